@@ -1,0 +1,121 @@
+import type { EventName, Events, MessageName, Messages, RequestName, Requests } from './channels.ts'
+import { createSubscriptions, type Listen, type Listener, type Unsubscribe } from './subscriptions.ts'
+
+/** The page's end of the connection to the main process. */
+export interface Transport {
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>
+  send(channel: string, ...args: unknown[]): void
+  on: Listen
+}
+
+export type Request<C extends RequestName> = (
+  ...args: Parameters<Requests[C]>
+) => Promise<Awaited<ReturnType<Requests[C]>>>
+export type Message<C extends MessageName> = (...args: Parameters<Messages[C]>) => void
+export type Subscription<C extends EventName> = (callback: Events[C]) => Unsubscribe
+
+/**
+ * What the API groups make their methods of. A channel that a group names here may
+ * also be used through the generic object.
+ */
+export interface Calls {
+  /** Sends its arguments as they are and answers what the main process answers. */
+  request<C extends RequestName>(channel: C): Request<C>
+  /** Fire-and-forget. */
+  message<C extends MessageName>(channel: C): Message<C>
+  /** All callbacks share one listener; an error of one is logged. */
+  subscription<C extends EventName>(channel: C): Subscription<C>
+  /** Every call has a listener of its own, so a callback subscribed twice runs twice. */
+  directSubscription<C extends EventName>(channel: C): Subscription<C>
+}
+
+export interface GenericChannel {
+  send<C extends MessageName>(channel: C, ...args: Parameters<Messages[C]>): void
+  invoke<C extends RequestName>(
+    channel: C,
+    ...args: Parameters<Requests[C]>
+  ): Promise<Awaited<ReturnType<Requests[C]>>>
+  on<C extends EventName>(channel: C, callback: Events[C]): Unsubscribe
+  /** The callback runs for the next event only. */
+  once<C extends EventName>(channel: C, callback: Events[C]): Unsubscribe
+}
+
+export function createCalls(
+  transport: Transport,
+  genericChannels: readonly string[],
+): { calls: Calls; generic: GenericChannel } {
+  const subscriptions = createSubscriptions(transport.on)
+  const allowed = new Set(genericChannels)
+
+  const calls: Calls = {
+    request(channel) {
+      allowed.add(channel)
+      return (...args) => transport.invoke(channel, ...args) as never
+    },
+    message(channel) {
+      allowed.add(channel)
+      return (...args) => transport.send(channel, ...args)
+    },
+    subscription(channel) {
+      allowed.add(channel)
+      return callback => subscriptions.add(channel, callback as Listener)
+    },
+    directSubscription(channel) {
+      allowed.add(channel)
+      return callback => transport.on(channel, (...payload) => (callback as Listener)(...payload))
+    },
+  }
+
+  const check = (channel: unknown) => {
+    if (!isAllowed(channel, allowed)) throw new Error(`Unauthorized IPC channel: ${channel}`)
+  }
+
+  const generic: GenericChannel = {
+    send(channel, ...args) {
+      check(channel)
+      transport.send(channel, ...args)
+    },
+    invoke(channel, ...args) {
+      check(channel)
+      return transport.invoke(channel, ...args) as never
+    },
+    on(channel, callback) {
+      check(channel)
+      return subscriptions.add(channel, callback as Listener)
+    },
+    once(channel, callback) {
+      check(channel)
+      return subscriptions.addOnce(channel, callback as Listener)
+    },
+  }
+
+  return { calls, generic }
+}
+
+function isAllowed(channel: unknown, allowed: ReadonlySet<string>): boolean {
+  if (typeof channel !== 'string' || !channel) {
+    console.error(`[Security Error] Invalid IPC channel name: ${typeof channel}`)
+    return false
+  }
+  if (allowed.has(channel)) return true
+  console.error(REFUSAL.replace('{channel}', () => channel))
+  console.trace('[IPC Channel Stack Trace]')
+  return false
+}
+
+const REFUSAL = `
+╔══════════════════════════════════════════════════════════════════╗
+
+  🚨 SECURITY ERROR: Unauthorized IPC Channel Access
+
+  Channel: "{channel}"
+  This channel is not in the IPC whitelist.
+
+  Action Required:
+  1. Verify this is a legitimate channel used by the application
+  2. If it is, name it in an API group of the bridge or in genericChannels.ts
+  3. If this is an attack attempt, investigate immediately
+
+  Location: Check the stack trace below for the source
+
+╚══════════════════════════════════════════════════════════════════╝`

@@ -1,0 +1,60 @@
+import type { Calls } from '../calls.ts'
+
+/** The page's access to the settings; the main process decides over the keys. */
+export function storeGroup({ request }: Calls) {
+  return {
+    get: request('store-get'),
+    set: request('store-set'),
+  }
+}
+
+export function updatesGroup({ request, directSubscription }: Calls) {
+  return {
+    check: request('updates:check'),
+    download: request('updates:download'),
+    install: request('updates:install'),
+    getState: request('updates:get-state'),
+    dismiss: request('updates:dismiss'),
+    onState: directSubscription('updates:state'),
+  }
+}
+
+export function windowGroup(
+  { request, message, directSubscription }: Calls,
+  pathOfFile: (file: File) => Promise<string>,
+) {
+  const modalOverlay = directSubscription('modal-overlay')
+  const saveForQuit = directSubscription('compose:save-for-quit')
+  const savedForQuit = message('compose:save-for-quit:done')
+
+  return {
+    restartApp: request('app:restart'),
+
+    /** True while a modal window covers this one. */
+    onModalOverlay(callback: (isCovered: boolean) => void): void {
+      modalOverlay(callback)
+    },
+
+    /** The app is about to end: `save` answers whether everything is saved. */
+    onSaveForQuit(save: () => unknown) {
+      return saveForQuit(async ({ requestId }) => {
+        let saved = false
+        try {
+          saved = Boolean(await save())
+        } catch {
+          // Not saved; the page has told its user why.
+        }
+        savedForQuit({ requestId, saved })
+      })
+    },
+
+    /** Where a file that the user dropped or picked lies; the empty text when it lies nowhere. */
+    async getPathForFile(file: File): Promise<string> {
+      try {
+        return (await pathOfFile(file)) || ''
+      } catch {
+        return ''
+      }
+    },
+  }
+}

@@ -1,0 +1,147 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { EventName, Events } from '#bridge/channels.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { app } from '#platform/app.ts'
+import type { AppWindow, Page } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+
+const REFRESH_DEBOUNCE_MS = 2_000
+const REFRESH_MAX_WAIT_MS = 5_000
+const PROGRESS_THROTTLE_MS = 400
+
+/** Stages that a large synchronisation reports in storms. */
+export const THROTTLED_SYNC_STAGES = [
+  'mailbox-metadata-progress',
+  'mailbox-body-progress',
+  'mailbox-hydration-progress',
+]
+
+type RefreshPayload = Parameters<Events['refresh-all-mail-data-from-db']>[0]
+
+/** Refresh requests that wait to go out as one. */
+interface RefreshBurst {
+  since: number
+  timer: NodeJS.Timeout
+  payload: RefreshPayload
+}
+
+let mainWindow: AppWindow | null = null
+let burst: RefreshBurst | null = null
+let lastProgressAt = 0
+
+/**
+ * Pushes an event to every window. Two channels that come in storms are thinned
+ * out: the request to reload the mail data, which goes to the main window while
+ * there is one, and the progress of a synchronisation.
+ */
+export function broadcast<C extends EventName>(channel: C, ...payload: Parameters<Events[C]>): void {
+  if (channel === 'refresh-all-mail-data-from-db') {
+    scheduleRefresh(payload[0] as RefreshPayload)
+  } else if (channel !== 'imap-sync-progress' || isProgressDue(payload[0])) {
+    for (const page of windowPages()) sendTo(page, channel, ...payload)
+  }
+}
+
+/** Leaves out the page that already shows the change. */
+export function broadcastExcept<C extends EventName>(
+  channel: C,
+  payload: Parameters<Events[C]>[0],
+  pageId?: number,
+): void {
+  for (const page of windowPages()) {
+    if (page.id !== pageId) page.send(channel, payload)
+  }
+}
+
+/** Pushes an event to one page. */
+export function sendTo<C extends EventName>(page: Page, channel: C, ...payload: Parameters<Events[C]>): void {
+  page.send(channel, ...payload)
+}
+
+export function setMainWindow(window: AppWindow | null): void {
+  mainWindow = window
+}
+
+export function getMainWindow(): AppWindow | null {
+  return mainWindow && !mainWindow.isDestroyed() ? mainWindow : null
+}
+
+/** A file below the app's `src` folder. */
+export function resolveAssetPath(...segments: string[]): string {
+  return path.join(app.appPath, 'src', ...segments)
+}
+
+/** On Linux a window shows an icon in the taskbar only when it is given one. */
+export function getWindowIcon(): string {
+  return resolveAssetPath('images', 'appicons', process.platform === 'win32' ? 'icon.ico' : 'icon.png')
+}
+
+export function shouldOpenDevTools(): boolean {
+  return !app.isPackaged && ['1', 'true'].includes(process.env.PENDRAVELL_DEVTOOLS ?? '')
+}
+
+/**
+ * Gives a development run on Linux its own icon and scheme handler. Call it before
+ * the first window: later ones only take over the class that is set by then.
+ */
+export function setupLinuxDevModeIcon(): void {
+  if (app.isPackaged || process.platform !== 'linux') return
+  const windowClass = 'pendravell-dev'
+  const entry = [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Pendravell (Dev)',
+    `Icon=${getWindowIcon()}`,
+    `Exec=${process.execPath} "${process.argv[1]}" %u`,
+    'Terminal=false',
+    'NoDisplay=true',
+    `StartupWMClass=${windowClass}`,
+    'MimeType=x-scheme-handler/pendravell;',
+  ]
+  try {
+    const folder = path.join(app.getPath('home'), '.local', 'share', 'applications')
+    fs.mkdirSync(folder, { recursive: true })
+    fs.writeFileSync(path.join(folder, `${windowClass}.desktop`), `${entry.join('\n')}\n`, { mode: 0o644 })
+    app.commandLine.append('class', windowClass)
+  } catch (error) {
+    console.warn('[icon] Could not set up Linux dev desktop entry:', error)
+  }
+}
+
+/** Two seconds after the last request of a burst, five after its first at the latest. */
+function scheduleRefresh(payload: RefreshPayload): void {
+  const since = burst?.since ?? Date.now()
+  if (burst) clearTimeout(burst.timer)
+  const wait = Math.max(0, Math.min(REFRESH_DEBOUNCE_MS, REFRESH_MAX_WAIT_MS - wallAgeMs(since)))
+  burst = { since, payload: mergeRefresh(burst?.payload, payload), timer: setTimeout(sendRefresh, wait) }
+}
+
+function mergeRefresh(pending: RefreshPayload, added: RefreshPayload): RefreshPayload {
+  const merged = { ...pending, ...added }
+  if (pending?.reloadMailList) merged.reloadMailList = true
+  return Object.keys(merged).length > 0 ? merged : undefined
+}
+
+function sendRefresh(): void {
+  const payload = burst?.payload
+  burst = null
+  const page = getMainWindow()?.page
+  const receivers = page && !page.isDestroyed() ? [page] : windowPages()
+  for (const receiver of receivers) sendTo(receiver, 'refresh-all-mail-data-from-db', payload)
+}
+
+function isProgressDue(payload: unknown): boolean {
+  const { stage } = (payload ?? {}) as { stage?: unknown }
+  if (!THROTTLED_SYNC_STAGES.includes(String(stage))) return true
+  if (wallAgeMs(lastProgressAt) < PROGRESS_THROTTLE_MS) return false
+  lastProgressAt = Date.now()
+  return true
+}
+
+function windowPages(): Page[] {
+  return windows
+    .all()
+    .filter(window => !window.isDestroyed() && !window.page.isDestroyed())
+    .map(window => window.page)
+}

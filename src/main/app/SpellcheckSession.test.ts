@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { applySpellcheckToSession } from './SpellcheckSession.ts'
+
+const available = ['en-US', 'pt-BR', 'de']
+
+const cases: [settings: object, locale: string, available: string[], isEnabled: boolean, string[]][] = [
+  [{}, 'de', available, true, ['de']],
+  [{}, 'fi', available, true, []],
+  [{ spellcheckLanguages: ['en', 'pt', 'pt-br', 5] }, 'de', available, true, ['en-US', 'pt-BR']],
+  [{ spellcheckLanguages: ['it'] }, 'de', available, true, []],
+  [{ spellcheckLanguages: ['it'] }, 'de', [], true, ['it']],
+  [{ spellcheckEnabled: false, spellcheckLanguages: ['en'] }, 'de', available, false, []],
+]
+
+for (const [settings, locale, dictionaries, isEnabled, languages] of cases) {
+  test(`${JSON.stringify(settings)} in ${locale} with ${dictionaries.length} dictionaries`, () => {
+    const result: unknown[] = []
+    const session = {
+      availableSpellCheckerLanguages: dictionaries,
+      setSpellCheckerEnabled: (value: boolean) => result.push(value),
+      setSpellCheckerLanguages: (value: string[]) => result.push(value),
+    }
+    applySpellcheckToSession(session, settings, locale)
+    assert.deepEqual(result, [isEnabled, languages])
+  })
+}

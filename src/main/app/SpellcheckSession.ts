@@ -1,0 +1,54 @@
+import { getLocale, mapAppLocaleToSpellcheckLang } from '#main/i18n/mainI18n.ts'
+import { session } from '#platform/session.ts'
+import type { Session } from '#platform/types.ts'
+import { handleRequest } from './requests.ts'
+import { store } from './Store.ts'
+
+type SpellcheckSession = Pick<
+  Session,
+  'setSpellCheckerEnabled' | 'setSpellCheckerLanguages' | 'availableSpellCheckerLanguages'
+>
+
+interface SpellcheckSettings {
+  spellcheckEnabled?: unknown
+  spellcheckLanguages?: unknown
+}
+
+export function registerSpellcheckRequest(): void {
+  handleRequest('apply-spellcheck-settings', () => {
+    applySpellcheckSettings()
+    return true
+  })
+}
+
+/** Brings the spell checker of all windows in line with the settings and the app's language. */
+export function applySpellcheckSettings(): void {
+  try {
+    const compose = (store.get('appSettings.compose') ?? {}) as SpellcheckSettings
+    applySpellcheckToSession(session, compose, getLocale())
+  } catch (error) {
+    console.warn('Failed to apply spell-check settings:', error)
+  }
+}
+
+/** The chosen languages, or the app's own when none are chosen, as far as there are dictionaries. */
+export function applySpellcheckToSession(
+  target: SpellcheckSession,
+  { spellcheckEnabled, spellcheckLanguages }: SpellcheckSettings,
+  locale: string,
+): void {
+  const isEnabled = spellcheckEnabled !== false
+  target.setSpellCheckerEnabled(isEnabled)
+  if (!isEnabled) {
+    target.setSpellCheckerLanguages([])
+    return
+  }
+  const chosen = Array.isArray(spellcheckLanguages)
+    ? spellcheckLanguages.filter(code => typeof code === 'string')
+    : []
+  const available = target.availableSpellCheckerLanguages
+  const languages = (chosen.length > 0 ? chosen : [locale])
+    .flatMap(code => mapAppLocaleToSpellcheckLang(code) ?? [])
+    .filter(language => available.length === 0 || available.includes(language))
+  target.setSpellCheckerLanguages([...new Set(languages)])
+}

@@ -1,0 +1,56 @@
+import type { UpdateMessage } from './updates/updateState.ts'
+
+export interface Toast {
+  type: 'info' | 'success' | 'warning' | 'error'
+  title: string
+  message: string
+  /** How long it stays; 0 until the user closes it. */
+  timeoutMs?: number
+  /** A toast replaces an earlier one with the same key. */
+  key?: string
+}
+
+export interface SyncProgress {
+  stage: string
+  [detail: string]: unknown
+}
+
+export interface AppRequests {
+  'store-get': (key: string) => unknown
+  'store-set': (key: string, value: unknown) => boolean
+  'apply-spellcheck-settings': () => boolean
+  'import-export:take-request': () => 'import' | 'export' | null
+  'app:restart': () => boolean
+  'app:set-launch-at-startup': (enabled: boolean) => boolean
+  'app:get-launch-at-startup': () => boolean
+  'app:set-default-mail-client': (enabled: boolean) => boolean
+  'app:is-default-mail-client': () => boolean
+  'updates:check': (options?: { silent?: boolean }) => boolean
+  /** Null in a build that has no updates. */
+  'updates:download': () => boolean | null
+  'updates:get-state': () => UpdateMessage
+  'updates:dismiss': (version: string) => boolean
+  'updates:install': () => boolean
+  'logging:update-level': () => boolean
+  'logging:get-path': () => string | null
+  'logging:open-folder': () => boolean
+}
+
+export interface AppMessages {
+  'main-window:first-paint': () => void
+  'shortcuts-settings-changed': () => void
+  'compose:save-for-quit:done': (answer: { requestId: string; saved: boolean }) => void
+}
+
+export interface AppEvents {
+  'compose:save-for-quit': (request: { requestId: string }) => void
+  'app-settings-updated': (appSettings: Record<string, unknown>) => void
+  'refresh-all-mail-data-from-db': (payload?: { reloadMailList?: boolean }) => void
+  'imap-sync-progress': (progress: SyncProgress) => void
+  'show-toast': (toast: Toast) => void
+  'shortcuts-settings-changed': () => void
+  'updates:state': (message: UpdateMessage) => void
+  'trigger-iframe-copy': () => void
+  'modal-overlay': (covered: boolean) => void
+  'import-export-requested': () => void
+}

@@ -1,0 +1,26 @@
+/**
+ * Where the process stands on its way out. It only moves forward; whoever moves
+ * it from "running" owns the teardown, so two ways out never run at once.
+ */
+export type ExitPhase = 'running' | 'tearing-down' | 'done'
+
+let exitPhase: ExitPhase = 'running'
+
+export function getExitPhase(): ExitPhase {
+  return exitPhase
+}
+
+export function isLeaving(): boolean {
+  return exitPhase !== 'running'
+}
+
+/** True for the one caller that may tear the app down. */
+export function beginTeardown(): boolean {
+  if (exitPhase !== 'running') return false
+  exitPhase = 'tearing-down'
+  return true
+}
+
+export function finishTeardown(): void {
+  exitPhase = 'done'
+}

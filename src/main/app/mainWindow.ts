@@ -1,0 +1,129 @@
+import { isAppLocked } from '#main/security/AppLockMain.ts'
+import { app } from '#platform/app.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+import { isAppRendererUrl } from './AppOrigin.ts'
+import { getAppBase } from './appBase.ts'
+import { isLeaving } from './exitState.ts'
+import { getMainWindow, sendTo, setMainWindow, shouldOpenDevTools } from './MainProcessHelper.ts'
+import {
+  clearRevealTimers,
+  getSavedWindowState,
+  mainWindowReveal,
+  resolveExpectedWindowWidth,
+  resolveStartupBackgroundColor,
+  saveWindowState,
+  trackNormalBounds,
+} from './mainWindowState.ts'
+import { onMessage } from './requests.ts'
+import { buildRendererUrl } from './rendererUrl.ts'
+import { appWindowWebPreferences } from './secureWebPreferences.ts'
+
+const MIN_WIDTH = 800
+const MIN_HEIGHT = 500
+/** A page that loaded but never tells of its first frame is shown all the same. */
+const AFTER_LOAD_MS = 1_000
+const LATEST_REVEAL_MS = 8_000
+
+/**
+ * Creates the main window hidden; it shows itself with its page's first frame, so
+ * that nobody sees an empty one. Closing it closes every other window.
+ */
+export function createWindow(): void {
+  const state = getSavedWindowState()
+  const window = windows.create({
+    width: state.width,
+    height: state.height,
+    x: state.x,
+    y: state.y,
+    minWidth: MIN_WIDTH,
+    minHeight: MIN_HEIGHT,
+    title: app.name,
+    show: false,
+    backgroundColor: resolveStartupBackgroundColor(),
+    page: appWindowWebPreferences(),
+  })
+  mainWindowReveal.everCreated = true
+  mainWindowReveal.revealed = false
+  setMainWindow(window)
+
+  window.page.once('did-finish-load', () => {
+    if (!isAppRendererUrl(window.page.getURL(), getAppBase())) {
+      console.error(
+        '[Security] The main window URL does not match the renderer base; IPC will be rejected:',
+        window.page.getURL(),
+        getAppBase(),
+      )
+    }
+  })
+  armReveal(window, state.isMaximized)
+  void window.loadURL(`${buildRendererUrl()}?qxw=${Math.round(resolveExpectedWindowWidth(state))}`)
+  if (shouldOpenDevTools()) window.page.openDevTools()
+
+  const moved = () => {
+    trackNormalBounds()
+    saveWindowState()
+  }
+  window.on('resize', moved)
+  window.on('move', moved)
+  window.on('maximize', saveWindowState)
+  window.on('unmaximize', saveWindowState)
+  window.page.on('before-input', input => {
+    const isCopy =
+      input.type === 'keyDown' &&
+      input.key.toLowerCase() === 'c' &&
+      (process.platform === 'darwin' ? input.meta : input.control) &&
+      !input.shift &&
+      !input.alt
+    if (isCopy) sendTo(window.page, 'trigger-iframe-copy')
+  })
+  window.on('focus', () => window.flashFrame(false))
+  window.once('closed', () => handleClosed(window))
+}
+
+function armReveal(window: AppWindow, isMaximized: boolean): void {
+  const startedAt = performance.now()
+  const stopListening = onMessage('main-window:first-paint', event => {
+    if (event.page.id === window.page.id) reveal('first-paint')
+  })
+
+  function reveal(reason: string): void {
+    if (mainWindowReveal.revealed || getMainWindow() !== window) return
+    mainWindowReveal.revealed = true
+    clearRevealTimers()
+    stopListening()
+    console.info(
+      `[Main] main window revealed via ${reason} after ${Math.round(performance.now() - startedAt)}ms`,
+    )
+    if (isMaximized) window.maximize()
+    const focused = windows.focused()
+    const othersWork = focused !== null && focused !== window
+    if (othersWork && !mainWindowReveal.focusPending) window.showInactive()
+    else window.show()
+    if (mainWindowReveal.focusPending) window.focus()
+    mainWindowReveal.focusPending = false
+  }
+
+  window.once('ready-to-show', () => reveal('ready-to-show'))
+  window.page.once('did-fail-load', () => reveal('did-fail-load'))
+  window.page.once('did-finish-load', () => {
+    mainWindowReveal.timers.push(setTimeout(reveal, AFTER_LOAD_MS, 'did-finish-load+1s'))
+  })
+  mainWindowReveal.timers.push(setTimeout(reveal, LATEST_REVEAL_MS, 'timeout'))
+  window.once('closed', stopListening)
+}
+
+function handleClosed(closed: AppWindow): void {
+  clearRevealTimers()
+  mainWindowReveal.revealed = false
+  mainWindowReveal.focusPending = false
+  setMainWindow(null)
+  // Without its main window a locked app could only be unlocked by starting it again.
+  if (process.platform !== 'darwin' && isAppLocked() && !isLeaving()) {
+    app.quit()
+    return
+  }
+  for (const window of windows.all()) {
+    if (window !== closed && !window.isDestroyed()) window.close()
+  }
+}

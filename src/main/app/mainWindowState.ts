@@ -1,0 +1,136 @@
+import { appearance } from '#platform/appearance.ts'
+import { displays } from '#platform/displays.ts'
+import type { AppWindow, Rectangle } from '#platform/types.ts'
+import { isLeaving } from './exitState.ts'
+import { getMainWindow } from './MainProcessHelper.ts'
+import { store } from './Store.ts'
+
+export interface WindowState {
+  width: number
+  height: number
+  isMaximized: boolean
+  x?: number
+  y?: number
+}
+
+const STATE_KEY = 'appSettings.windowState'
+const DEFAULT_WINDOW_STATE: WindowState = { width: 1500, height: 700, isMaximized: true }
+const SAVE_DELAY_MS = 500
+const MIN_VISIBLE_WIDTH = 100
+const MIN_VISIBLE_HEIGHT = 50
+const DARK_BACKGROUND = '#171717'
+const LIGHT_BACKGROUND = '#ffffff'
+
+/** What creating, showing and bringing forward the main window have to tell each other. */
+export const mainWindowReveal = {
+  /** It was created at least once in this run. */
+  everCreated: false,
+  /** The current one has been shown. */
+  revealed: false,
+  /** Somebody asked for it before it was shown. */
+  focusPending: false,
+  timers: [] as NodeJS.Timeout[],
+}
+
+/** A maximized window does not tell the bounds that it had before. */
+const normalBounds = new WeakMap<AppWindow, Rectangle>()
+let pendingSave: NodeJS.Timeout | undefined
+let createMainWindow: () => void = () => {}
+
+export function provideMainWindowFactory(create: () => void): void {
+  createMainWindow = create
+}
+
+/** Where the user left the window; without the position when no display shows enough of it any more. */
+export function getSavedWindowState(): WindowState {
+  const saved = store.get(STATE_KEY) as Partial<WindowState> | undefined
+  if (typeof saved?.width !== 'number' || typeof saved.height !== 'number') return { ...DEFAULT_WINDOW_STATE }
+  const state = { width: saved.width, height: saved.height, isMaximized: Boolean(saved.isMaximized) }
+  const bounds = positioned(saved)
+  return bounds && isReachable(bounds) ? { ...state, x: bounds.x, y: bounds.y } : state
+}
+
+/** The width that the window will have once it is shown; until then a maximized one still has its normal size. */
+export function resolveExpectedWindowWidth(state: WindowState): number {
+  if (!state.isMaximized) return state.width
+  try {
+    const bounds = positioned(state)
+    return (bounds ? displays.matching(bounds) : displays.primary()).workArea.width
+  } catch {
+    return state.width
+  }
+}
+
+export function resolveStartupBackgroundColor(): string {
+  try {
+    const theme = store.get('appSettings.theme')
+    const isDark = theme === 'dark' || (theme !== 'light' && appearance.isDark())
+    return isDark ? DARK_BACKGROUND : LIGHT_BACKGROUND
+  } catch {
+    return LIGHT_BACKGROUND
+  }
+}
+
+export function trackNormalBounds(): void {
+  const window = getMainWindow()
+  if (window && !window.isMaximized()) normalBounds.set(window, window.getBounds())
+}
+
+/** Saves once the window has come to rest. */
+export function saveWindowState(): void {
+  if (!getMainWindow()) return
+  clearTimeout(pendingSave)
+  pendingSave = setTimeout(saveWindowStateNow, SAVE_DELAY_MS)
+}
+
+export function saveWindowStateNow(): void {
+  cancelWindowStateSave()
+  const window = getMainWindow()
+  if (!window) return
+  const isMaximized = window.isMaximized()
+  const bounds = (isMaximized && normalBounds.get(window)) || window.getBounds()
+  const { x, y, width, height } = bounds
+  store.set(STATE_KEY, { x, y, width, height, isMaximized })
+}
+
+export function cancelWindowStateSave(): void {
+  clearTimeout(pendingSave)
+}
+
+/** Brings the main window to the front, creating it again when it was closed. */
+export function revealMainWindow(): void {
+  const window = getMainWindow()
+  if (!window) {
+    reopenMainWindow()
+  } else if (!mainWindowReveal.revealed) {
+    mainWindowReveal.focusPending = true
+  } else {
+    if (window.isMinimized()) window.restore()
+    if (!window.isVisible()) window.show()
+    window.focus()
+  }
+}
+
+export function reopenMainWindow(): void {
+  if (isLeaving() || !mainWindowReveal.everCreated || getMainWindow()) return
+  createMainWindow()
+  mainWindowReveal.focusPending = true
+}
+
+export function clearRevealTimers(): void {
+  for (const timer of mainWindowReveal.timers.splice(0)) clearTimeout(timer)
+}
+
+function positioned({ x, y, width, height }: Partial<WindowState>): Rectangle | null {
+  return typeof x === 'number' && typeof y === 'number' ? { x, y, width: width!, height: height! } : null
+}
+
+function isReachable(bounds: Rectangle): boolean {
+  const { workArea } = displays.matching(bounds)
+  const overlap = (start: number, size: number, otherStart: number, otherSize: number) =>
+    Math.min(start + size, otherStart + otherSize) - Math.max(start, otherStart)
+  return (
+    overlap(bounds.x, bounds.width, workArea.x, workArea.width) >= MIN_VISIBLE_WIDTH &&
+    overlap(bounds.y, bounds.height, workArea.y, workArea.height) >= MIN_VISIBLE_HEIGHT
+  )
+}

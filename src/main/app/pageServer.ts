@@ -1,0 +1,63 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { app } from '#platform/app.ts'
+import { session } from '#platform/session.ts'
+import type { ServedFile } from '#platform/types.ts'
+import { APP_ORIGIN } from './rendererUrl.ts'
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+  '.mp3': 'audio/mpeg',
+  '.wasm': 'application/wasm',
+}
+
+/**
+ * Frames that show mails take over this policy: their styles and pictures must work,
+ * scripts and forms must not.
+ */
+const POLICY = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob: https: http:",
+  "font-src 'self' data:",
+  "media-src 'self' data: blob:",
+  "connect-src 'self'",
+  "worker-src 'self'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+].join('; ')
+
+const HEADERS = {
+  'Content-Security-Policy': POLICY,
+  'Permissions-Policy':
+    'display-capture=(), camera=(), microphone=(), geolocation=(), usb=(), serial=(), hid=()',
+  'X-Content-Type-Options': 'nosniff',
+  'Referrer-Policy': 'no-referrer',
+}
+
+/** Lets the app's windows load their page; must be called before the first one is created. */
+export function servePages(): void {
+  const folder = path.join(app.appPath, 'dist', 'pages')
+  session.serve(APP_ORIGIN, url => answerFrom(folder, url))
+}
+
+async function answerFrom(folder: string, url: URL): Promise<ServedFile | null> {
+  try {
+    // The address parser has resolved every "..", but not one behind an escaped separator.
+    const file = path.join(folder, decodeURIComponent(url.pathname))
+    const type = TYPES[path.extname(file)]
+    if (!type || !file.startsWith(folder + path.sep)) return null
+    return { body: await fs.readFile(file), type, headers: HEADERS }
+  } catch {
+    return null
+  }
+}

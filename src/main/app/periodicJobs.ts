@@ -1,0 +1,56 @@
+import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { broadcastAppSettings } from './IPC-Store.ts'
+import { runEvery, trackCron } from './runEvery.ts'
+import { store } from './Store.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const FIRST_QUOTA_FETCH_MS = 30_000
+
+interface PeriodicJob {
+  label: string
+  everyMs: number
+  run: () => unknown
+}
+
+/** Armed while the app loads: their periods count from there. */
+const EARLY_JOBS: readonly PeriodicJob[] = [
+  { label: 'quota fetch', everyMs: HOUR, run: () => fetchQuota('Cron quota fetch error:') },
+]
+
+/** Armed once the database is up and the main window created. */
+const JOBS: readonly PeriodicJob[] = [
+  { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
+]
+
+export function armEarlyJobs(): void {
+  arm(EARLY_JOBS)
+  setTimeout(fetchQuota, FIRST_QUOTA_FETCH_MS, 'Initial quota fetch error:').unref()
+}
+
+export function armPeriodicJobs(): void {
+  arm(JOBS)
+}
+
+function arm(jobs: readonly PeriodicJob[]): void {
+  for (const { label, everyMs, run } of jobs) trackCron(runEvery(everyMs, label, run))
+}
+
+async function fetchQuota(failure: string): Promise<void> {
+  if (!networkMonitor.isOnline) return
+  try {
+    await fetchQuotaForAllAccounts()
+  } catch (error) {
+    console.error(failure, error)
+  }
+}
+
+/** Without an end time it lasts until the user ends it. */
+export function endDoNotDisturb(): void {
+  const endTime = Number(store.get('appSettings.dnd.endTime') || 0)
+  if (store.get('appSettings.dnd.enabled') !== true || endTime === 0 || Date.now() < endTime) return
+  store.set('appSettings.dnd.enabled', false)
+  store.set('appSettings.dnd.endTime', null)
+  broadcastAppSettings()
+}

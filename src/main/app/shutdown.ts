@@ -1,0 +1,114 @@
+import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
+import { stopBackgroundIntegrityCheck } from '#main/database/backgroundIntegrityCheck.ts'
+import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
+import { closeDB } from '#main/database/sqliteDatabase.ts'
+import { app } from '#platform/app.ts'
+import type { Preventable } from '#platform/types.ts'
+import { installUpdateOnQuit, stopUpdateTimers } from './autoUpdates.ts'
+import { beginTeardown, finishTeardown, getExitPhase } from './exitState.ts'
+import { cancelWindowStateSave, saveWindowStateNow } from './mainWindowState.ts'
+import { handleRequest } from './requests.ts'
+import { stopTrackedJobs } from './runEvery.ts'
+import { currentSettingsWindow } from './settingsWindow.ts'
+import { flushComposeWindowsForExit } from './windowSaves.ts'
+
+/**
+ * Every way out of the app (quit, restart, install of an update) ends in the same
+ * teardown. Each step logs its own failure, so the database is closed whatever
+ * went wrong before; every wait has a limit of its own below the hard exit.
+ */
+
+const HARD_EXIT_MS = 24_000
+const SETTINGS_SAVE_MS = 1_500
+const STOP_MS = 3_000
+
+export type ExitReason = 'on before-quit' | 'before restart' | 'before install'
+
+/** Holds the first quit until the teardown is over; the process then exits by itself. */
+export function handleBeforeQuit(event: Preventable): void {
+  if (getExitPhase() === 'done') return
+  event.preventDefault()
+  if (!beginTeardown()) return
+  saveWindowStateNow()
+  const hardExit = setTimeout(() => {
+    console.error('[shutdown] cleanup exceeded 24s, forcing exit')
+    app.exit(0)
+  }, HARD_EXIT_MS)
+  saveWindowsForExit()
+    .then(() => closeForExit('on before-quit'))
+    .then(() => installUpdateOnQuit())
+    .finally(() => {
+      clearTimeout(hardExit)
+      app.exit(0)
+    })
+}
+
+/** Answers false when the app is on its way out already, so two callers never start two instances. */
+export async function restartApp(): Promise<boolean> {
+  if (!beginTeardown()) return false
+  try {
+    await saveWindowsForExit()
+    await closeForExit('before restart')
+  } catch (error) {
+    console.error('app:restart teardown failed:', error)
+  }
+  finishTeardown()
+  try {
+    app.relaunch()
+  } catch (error) {
+    console.error('app:restart handler failed:', error)
+    return false
+  }
+  setImmediate(() => app.exit(0))
+  return true
+}
+
+export function registerRestartRequest(): void {
+  handleRequest('app:restart', () => restartApp())
+}
+
+/** Gives the open windows a moment to save what they hold. */
+export async function saveWindowsForExit(): Promise<void> {
+  const settingsWindow = currentSettingsWindow()
+  if (settingsWindow) await flushComposeWindowsForExit([settingsWindow], SETTINGS_SAVE_MS)
+}
+
+/** The only place that closes the database. */
+export async function closeForExit(reason: ExitReason): Promise<void> {
+  try {
+    await stopBackgroundActivities()
+  } catch (error) {
+    console.error(`stopBackgroundActivities ${reason} failed:`, error)
+  }
+  try {
+    await closeDB()
+  } catch (error) {
+    console.error(`closeDB ${reason} failed:`, error)
+  }
+}
+
+async function stopBackgroundActivities(): Promise<void> {
+  stopTrackedJobs()
+  stopUpdateTimers()
+  cancelWindowStateSave()
+  const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
+  await within(STOP_MS, 'cleanupAllImapConnections', cleanupAllImapConnections())
+  await Promise.all([within(STOP_MS, 'DBWorkerPool', shutdownDBWorker()), integrityCheck])
+}
+
+/** Waits for the work, but never longer than the limit. */
+async function within(limitMs: number, label: string, work: Promise<unknown>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise<'late'>(resolve => {
+    timer = setTimeout(resolve, limitMs, 'late')
+  })
+  try {
+    if ((await Promise.race([work, limit])) === 'late') {
+      console.warn(`[shutdown] ${label} timed out after ${limitMs}ms, continuing`)
+    }
+  } catch (error) {
+    console.error(`[shutdown] ${label} failed:`, error)
+  } finally {
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict'
+import { afterEach, mock, test } from 'node:test'
+import { dialogs } from '#platform/dialogs.ts'
+import { createTestProfile } from '#test/profile.ts'
+import { dbLockedDialogPlatform, handleOrphanedDatabase } from './startupDialogs.ts'
+
+afterEach(() => mock.restoreAll())
+
+test('nothing is deleted without a second yes, and closing the question quits', async () => {
+  const profile = createTestProfile()
+  const answers = [1, 0, 2]
+  const titles: string[] = []
+  mock.method(dialogs, 'showMessage', async (_parent: null, options: { title: string }) => {
+    titles.push(options.title)
+    return { response: answers.shift()!, checkboxChecked: false }
+  })
+  profile.settings.set('encryptedDbKey', 'sealed')
+
+  assert.equal(await handleOrphanedDatabase(), false)
+  assert.deepEqual(titles, ['Recovery key needed', 'Delete local data', 'Recovery key needed'])
+  assert.equal(profile.settings.get('encryptedDbKey'), 'sealed')
+
+  answers.push(1, 1)
+  assert.equal(await handleOrphanedDatabase(), true)
+  assert.equal(profile.settings.get('encryptedDbKey'), undefined)
+  profile.remove()
+})
+
+test('the tool that shows who holds the database', () => {
+  const toolOf = (platform: NodeJS.Platform, env = {}) => dbLockedDialogPlatform(platform, env).toolPath
+  assert.equal(toolOf('win32'), 'C:\\Windows\\System32\\Taskmgr.exe')
+  assert.equal(toolOf('win32', { SystemRoot: 'D:\\Win' }), 'D:\\Win\\System32\\Taskmgr.exe')
+  assert.equal(toolOf('linux'), undefined)
+})

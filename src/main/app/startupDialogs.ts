@@ -1,0 +1,139 @@
+import path from 'node:path'
+import { resetOrphanedDatabase, tryRestoreDatabaseKey } from '#main/database/encryption/lostKey.ts'
+import { logger } from '#main/foundation/Logger.ts'
+import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
+import { promptForDatabaseKey } from '#main/security/DatabaseKeyPrompt.ts'
+import { dialogs } from '#platform/dialogs.ts'
+import { opener } from '#platform/opener.ts'
+
+/**
+ * The encrypted database is there, but no stored key opens it. True when the start
+ * may go on, with the key restored or the local data deleted; false to quit.
+ */
+export async function handleOrphanedDatabase(): Promise<boolean> {
+  for (;;) {
+    const { response } = await dialogs.showMessage(null, {
+      type: 'warning',
+      title: t('dialog.orphanedDb.recovery.title'),
+      message: t('dialog.orphanedDb.recovery.message'),
+      detail: t('dialog.orphanedDb.recovery.detail'),
+      buttons: [
+        t('dialog.orphanedDb.recovery.enterKey'),
+        t('dialog.orphanedDb.recovery.resetData'),
+        t('dialog.orphanedDb.recovery.quit'),
+      ],
+      defaultId: 0,
+      cancelId: 2,
+    })
+    if (response === 2) return false
+    const isSettled = response === 0 ? await restoreKey() : await resetData()
+    if (isSettled) return true
+  }
+}
+
+async function restoreKey(): Promise<boolean> {
+  const key = await promptForDatabaseKey()
+  if (!key) return false
+  if (tryRestoreDatabaseKey(key)) return true
+  await dialogs.showMessage(null, {
+    type: 'error',
+    title: t('dialog.orphanedDb.invalidKey.title'),
+    message: t('dialog.orphanedDb.invalidKey.message'),
+    detail: t('dialog.orphanedDb.invalidKey.detail'),
+    buttons: [t('dialog.orphanedDb.invalidKey.ok')],
+  })
+  return false
+}
+
+async function resetData(): Promise<boolean> {
+  const { response } = await dialogs.showMessage(null, {
+    type: 'warning',
+    title: t('dialog.orphanedDb.confirmReset.title'),
+    message: t('dialog.orphanedDb.confirmReset.message'),
+    detail: t('dialog.orphanedDb.confirmReset.detail'),
+    buttons: [t('dialog.orphanedDb.confirmReset.cancel'), t('dialog.orphanedDb.confirmReset.delete')],
+    defaultId: 0,
+    cancelId: 0,
+  })
+  if (response !== 1) return false
+  try {
+    resetOrphanedDatabase()
+    return true
+  } catch (error) {
+    dialogs.showErrorBox(
+      t('dialog.orphanedDb.resetFailed.title'),
+      t('dialog.orphanedDb.resetFailed.message', { error: (error as Error).message }),
+    )
+    return false
+  }
+}
+
+/** The steps of the start that have a text of their own. */
+type StartupStep = MessageKey extends infer Key
+  ? Key extends `dialog.startupError.step.${infer Step}`
+    ? Step
+    : never
+  : never
+
+export function showStartupErrorDialog(error: unknown, step: StartupStep, logContext: string): void {
+  logger.error(`[STARTUP ERROR] ${logContext}:`, error)
+  try {
+    const key: MessageKey = `dialog.startupError.step.${step}`
+    const text = `${t(key)}\n\n${logger.getUserFriendlyError(error)}${t('dialog.startupError.outro')}`
+    dialogs.showErrorBox(t('dialog.startupError.title'), text)
+  } catch (dialogError) {
+    console.error('Failed to show error dialog:', dialogError)
+  }
+}
+
+/** Another process holds the database; the user can look which one, try again or quit. */
+export async function showDatabaseLockedDialog(): Promise<'retry' | 'quit'> {
+  const { detailKey, openToolButtonKey, toolPath } = dbLockedDialogPlatform(process.platform, process.env)
+  const choices = [
+    { label: t('dialog.dbLocked.retry'), value: 'retry' as const },
+    { label: t('dialog.dbLocked.quit'), value: 'quit' as const },
+    ...(openToolButtonKey ? [{ label: t(openToolButtonKey), value: 'tool' as const }] : []),
+  ]
+  for (;;) {
+    const { response } = await dialogs.showMessage(null, {
+      type: 'warning',
+      title: t('dialog.dbLocked.title'),
+      message: t('dialog.dbLocked.message'),
+      detail: t(detailKey),
+      buttons: choices.map(choice => choice.label),
+      defaultId: 0,
+      cancelId: 1,
+    })
+    const choice = choices[response]?.value ?? 'quit'
+    if (choice !== 'tool') return choice
+    if (toolPath) await opener.openPath(toolPath)
+  }
+}
+
+interface DbLockedPlatform {
+  detailKey: MessageKey
+  openToolButtonKey?: MessageKey
+  toolPath?: string
+}
+
+export function dbLockedDialogPlatform(
+  platform: NodeJS.Platform,
+  env: NodeJS.ProcessEnv = {},
+): DbLockedPlatform {
+  if (platform === 'darwin') {
+    return {
+      detailKey: 'dialog.dbLocked.detail',
+      openToolButtonKey: 'dialog.dbLocked.openActivityMonitor',
+      toolPath: '/System/Applications/Utilities/Activity Monitor.app',
+    }
+  }
+  if (platform === 'win32') {
+    const systemRoot = env.SystemRoot || env.SYSTEMROOT || 'C:\\Windows'
+    return {
+      detailKey: 'dialog.dbLocked.detailWindows',
+      openToolButtonKey: 'dialog.dbLocked.openTaskManager',
+      toolPath: path.win32.join(systemRoot, 'System32', 'Taskmgr.exe'),
+    }
+  }
+  return { detailKey: 'dialog.dbLocked.detailLinux' }
+}

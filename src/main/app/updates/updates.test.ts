@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict'
+import { createHash, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { after, afterEach, before, beforeEach, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
+import { downloadInstaller, runInstaller } from './installer.ts'
+import { findNewerRelease, type UpdateSource } from './releaseFeed.ts'
+
+let folder: string
+let server: Server
+let answers: Record<string, string | Buffer>
+let source: UpdateSource
+let signingKey: KeyObject
+
+before(async () => {
+  server = createServer((request, response) => {
+    const answer = answers[request.url!]
+    response.writeHead(answer === undefined ? 404 : 200).end(answer)
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { privateKey, publicKey } = generateKeyPairSync('ed25519')
+  signingKey = privateKey
+  const { port } = server.address() as AddressInfo
+  source = {
+    feed: `http://127.0.0.1:${port}/feed.json`,
+    publicKey: publicKey.export({ format: 'der', type: 'spki' }).toString('base64'),
+  }
+})
+
+after(() => server.close())
+
+beforeEach(() => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'updates-'))
+})
+
+afterEach(() => fs.rmSync(folder, { recursive: true }))
+
+/** An installer that writes down how it was started. */
+const installer = () => Buffer.from(`#!/bin/sh\necho "$@" > '${folder}/ran'\n`)
+
+function publish(version: string, file: Buffer, key = signingKey): void {
+  const release = JSON.stringify({
+    version,
+    notes: 'Faster',
+    installers: {
+      [`${process.platform}-${process.arch}`]: {
+        url: 'files/installer.sh',
+        size: file.length,
+        sha512: createHash('sha512').update(file).digest('base64'),
+      },
+    },
+  })
+  answers = {
+    '/feed.json': JSON.stringify({
+      release,
+      signature: sign(null, Buffer.from(release), key).toString('base64'),
+    }),
+    '/files/installer.sh': file,
+  }
+}
+
+test('a newer release is found, downloaded, verified and run', {
+  skip: process.platform !== 'linux',
+}, async () => {
+  publish('1.10.0', installer())
+  const release = await findNewerRelease(source, '1.9.3')
+  assert.deepEqual(release?.info, { version: '1.10.0', notes: 'Faster', releaseDate: undefined })
+
+  const progress: number[] = []
+  const downloaded = await downloadInstaller(release!.installer, path.join(folder, 'new'), ({ percent }) =>
+    progress.push(percent),
+  )
+  assert.equal(progress.at(-1), 100)
+
+  await runInstaller(downloaded, { startApp: true })
+  while (!fs.existsSync(path.join(folder, 'ran'))) await pause(10)
+  await pause(50)
+  assert.equal(fs.readFileSync(path.join(folder, 'ran'), 'utf8'), '--silent --start\n')
+})
+
+test('the running version and older ones are no update', async () => {
+  publish('1.10.0', installer())
+  assert.equal(await findNewerRelease(source, '1.10.0'), null)
+  assert.equal(await findNewerRelease(source, '2.0.0'), null)
+})
+
+test('a release that somebody else signed, or changed, does not count', async () => {
+  publish('9.0.0', installer(), generateKeyPairSync('ed25519').privateKey)
+  await assert.rejects(findNewerRelease(source, '1.0.0'), /not signed/)
+
+  publish('1.10.0', installer())
+  answers['/feed.json'] = String(answers['/feed.json']).replace('1.10.0', '9.10.0')
+  await assert.rejects(findNewerRelease(source, '1.0.0'), /not signed/)
+})
+
+test('another file than the signed one is neither kept nor run', async () => {
+  publish('1.10.0', installer())
+  const { installer: signed } = (await findNewerRelease(source, '1.0.0'))!
+  const target = path.join(folder, 'new')
+  const ignoreProgress = () => {}
+
+  for (const forged of [Buffer.alloc(signed.size), Buffer.concat([installer(), Buffer.from('rm -rf ~')])]) {
+    answers['/files/installer.sh'] = forged
+    await assert.rejects(downloadInstaller(signed, target, ignoreProgress), /not the signed one/)
+    assert.deepEqual(fs.readdirSync(target), [])
+  }
+
+  answers['/files/installer.sh'] = installer()
+  const downloaded = await downloadInstaller(signed, target, ignoreProgress)
+  fs.appendFileSync(downloaded.file, 'echo more')
+  await assert.rejects(runInstaller(downloaded, { startApp: false }), /not the signed one/)
+  assert.equal(fs.existsSync(path.join(folder, 'ran')), false)
+})

@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto'
+import type { AppWindow } from '#platform/types.ts'
+import { onMessage } from './requests.ts'
+
+/**
+ * Before the app ends, each window that holds unsaved work is asked once to save
+ * it. What it saves is the page's business; here only the answers count.
+ */
+
+const COMPOSE_SAVE_MS = 3_000
+
+const pending = new Map<string, { pageId: number; answered: () => void }>()
+
+/** An answer counts only from the page that was asked, and only while its batch waits. */
+export function registerWindowSaveAnswers(): void {
+  onMessage('compose:save-for-quit:done', (event, answer) => {
+    const request = pending.get(answer?.requestId)
+    if (request?.pageId === event.page.id) request.answered()
+  })
+}
+
+/** Asks the windows to save and answers how many did within the limit. */
+export async function flushComposeWindowsForExit(
+  windows: readonly AppWindow[],
+  timeoutMs = COMPOSE_SAVE_MS,
+): Promise<number> {
+  const askable = windows.filter(window => !window.isDestroyed() && !window.page.isDestroyed())
+  if (askable.length === 0) return 0
+  const requestIds: string[] = []
+  let answers = 0
+  const saves = askable.map(window => {
+    const requestId = randomUUID()
+    requestIds.push(requestId)
+    return new Promise<void>(resolve => {
+      const answered = () => {
+        pending.delete(requestId)
+        answers++
+        resolve()
+      }
+      pending.set(requestId, { pageId: window.page.id, answered })
+      try {
+        window.page.send('compose:save-for-quit', { requestId })
+      } catch {
+        pending.delete(requestId)
+        resolve()
+      }
+    })
+  })
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise<void>(resolve => {
+    timer = setTimeout(resolve, timeoutMs)
+  })
+  await Promise.race([Promise.all(saves), limit])
+  clearTimeout(timer)
+  for (const requestId of requestIds) pending.delete(requestId)
+  if (answers < askable.length) {
+    console.warn(
+      `[shutdown] ${askable.length - answers} of ${askable.length} window(s) did not save within ${timeoutMs}ms`,
+    )
+  }
+  return answers
+}

@@ -1,0 +1,53 @@
+import { broadcast } from '#main/app/MainProcessHelper.ts'
+import { handleRequest } from '#main/app/requests.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { accountServices } from './accountServices.ts'
+import type { AccountQuotaStatus, QuotaStatus } from './channels.ts'
+import { useImapflow } from './useImapflow.ts'
+
+/** The last answer of each account, for the life of the process. */
+const accountQuotaStatus = new Map<number, QuotaStatus>()
+
+export function registerQuotaRequests(): void {
+  handleRequest('quota:get-all-statuses', () => getAccountQuotaStatuses())
+  handleRequest('quota:fetch-for-account', (_event, accountId) => fetchQuotaForAccount(Number(accountId)))
+}
+
+export function getAccountQuotaStatuses(): AccountQuotaStatus[] {
+  return [...accountQuotaStatus].map(([accountId, status]) => ({ accountId, ...status }))
+}
+
+/** Null when the server cannot be asked; the last answer then stays. */
+export async function fetchQuotaForAccount(accountId: number): Promise<QuotaStatus | null> {
+  const { leaseImapClient, releaseImapClient } = useImapflow()
+  const client = await leaseImapClient(accountId)
+  if (!client) return null
+  try {
+    const quota = await client.getQuota('INBOX')
+    const { usage = 0, limit = 0 } = (quota ? quota.storage : undefined) ?? {}
+    const status = { usage, limit, supported: limit > 0 }
+    noteQuotaStatus(accountId, status)
+    return status
+  } catch (error) {
+    console.error(`[ImapQuota] Failed to fetch quota for account ${accountId}:`, error)
+    return null
+  } finally {
+    releaseImapClient(accountId, client)
+  }
+}
+
+function noteQuotaStatus(accountId: number, status: QuotaStatus): void {
+  const last = accountQuotaStatus.get(accountId)
+  const { usage, limit, supported } = status
+  if (last?.usage === usage && last.limit === limit && last.supported === supported) return
+  accountQuotaStatus.set(accountId, status)
+  broadcast('quota:status', { accountId, ...status })
+}
+
+/** One account after the other; does nothing while the database is closed. */
+export async function fetchQuotaForAllAccounts(): Promise<void> {
+  if (!db) return
+  for (const { id, account_type } of accountServices().findAllAccounts()) {
+    if (account_type !== 'local') await fetchQuotaForAccount(id)
+  }
+}

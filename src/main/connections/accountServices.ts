@@ -1,0 +1,61 @@
+import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+
+/** What a token request of either provider answers. */
+export type TokenRefreshResult =
+  | { ok: true; access_token: string; expires_at?: number; refresh_token?: string }
+  /** "transport": the provider was out of reach, and the stored token may still be good. */
+  | { ok: false; kind: 'invalid-grant' | 'transport'; error?: unknown }
+
+/** The certificate of a local mail bridge, pinned on first contact. */
+export interface BridgeCertificate {
+  pem: string
+  /** As the TLS layer writes it: upper-case byte pairs with colons between them. */
+  sha256: string
+}
+
+/** What connections need of the accounts, and how providers are told apart. */
+export interface AccountServices {
+  /** Server settings and secrets; nothing for a local account or one without stored secrets. */
+  getStoredCredentialsForMailAccount(accountId: number): MailAccountCredentials | null | undefined
+  /** Keeps the tokens only while the stored refresh token is still `usedRefreshToken`. */
+  storeRefreshedOAuthTokens(
+    accountId: number,
+    usedRefreshToken: string,
+    tokens: { access_token: string; expires_at?: number; refresh_token?: string },
+  ): unknown
+  refreshGoogleAccessTokenResult(
+    clientId: string,
+    clientSecret: string | undefined,
+    refreshToken: string,
+  ): Promise<TokenRefreshResult>
+  refreshMicrosoftTokenResult(
+    tenant: string,
+    clientId: string,
+    refreshToken: string,
+  ): Promise<TokenRefreshResult>
+  microsoftTenantForProvider(provider: string): string
+  getBridgeCertForMailAccount(
+    accountId: number,
+  ): (BridgeCertificate & { pinnedAt?: number | null }) | null | undefined
+  /** True when it was written. */
+  setBridgeCertForMailAccount(
+    accountId: number,
+    certificate: BridgeCertificate,
+    options?: { onlyIfUnpinned?: boolean },
+  ): boolean
+  findAllAccounts(): { id: number; account_type: string }[]
+  detectGmail(credentials: Partial<MailAccountCredentials>): boolean
+  gmailSavesSentCopy(credentials: Partial<MailAccountCredentials>): boolean
+}
+
+let provided: AccountServices | null = null
+
+export function provideAccountServices(services: AccountServices): void {
+  provided = services
+}
+
+/** Throws while none have been provided. */
+export function accountServices(): AccountServices {
+  if (!provided) throw new Error('The account services have not been provided yet')
+  return provided
+}

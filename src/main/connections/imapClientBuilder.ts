@@ -1,0 +1,233 @@
+import { ImapFlow } from 'imapflow'
+import { broadcast } from '#main/app/MainProcessHelper.ts'
+import { accountToastLabel, signInExpiredToast } from '#main/foundation/addresses/accountNotices.ts'
+import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import { revisionForBuild, stampClient } from './AccountConnectionRevision.ts'
+import { noteSignInRejected, signInFingerprint, signInVerdict } from './AccountSignInGate.ts'
+import { accountServices } from './accountServices.ts'
+import { ensureBridgeCertPinned } from './BridgeCertPin.ts'
+import { refusalRecordingLogger } from './imapCommandRefusals.ts'
+import { guardConnect } from './imapConnect.ts'
+import { isLoopbackHost, isProtonBridgeProvider } from './LoopbackHost.ts'
+import type { LeaseFailureReason } from './leaseErrors.ts'
+import { imapTlsOptions, mailTlsReady } from './MailTlsOptions.ts'
+import { getSocketTimeout, isGmailAccount } from './providerProfile.ts'
+
+/** A client that is built but not connected, or why there is none. */
+export type BuildResult = { client: ImapFlow } | { client: null; cause: LeaseFailureReason }
+
+const MICROSOFT_OAUTH_PROVIDERS = ['microsoft365', 'outlook']
+const OAUTH_PROVIDERS = ['gmail', ...MICROSOFT_OAUTH_PROVIDERS]
+
+/** An access token is renewed from this long before it expires. */
+const RENEWAL_MARGIN_MS = 30_000
+
+/** One renewal for each account at a time; every build that arrives meanwhile waits for it. */
+const activeRefreshes = new Map<number, Promise<{ invalidGrant: boolean }>>()
+
+export function isOAuthProvider(provider: unknown): boolean {
+  return OAUTH_PROVIDERS.includes(providerKey(provider))
+}
+
+export function isMicrosoftOAuthProvider(provider: unknown): boolean {
+  return MICROSOFT_OAUTH_PROVIDERS.includes(providerKey(provider))
+}
+
+function providerKey(provider: unknown): string {
+  return String(provider ?? '')
+    .trim()
+    .toLowerCase()
+}
+
+/**
+ * The account's credentials after a due OAuth renewal. A provider that is out of reach leaves the
+ * stored token in place, which may still be good. Never rejects.
+ */
+export async function prepareCredentials(
+  accountId: number,
+  stored?: MailAccountCredentials,
+): Promise<{ credentials?: MailAccountCredentials; refreshFailure?: 'invalid-grant' }> {
+  let credentials = stored
+  try {
+    credentials ??= readCredentials(accountId)
+    if (!credentials) {
+      console.warn(`getClientForMailaccount: credentials not found for account ${accountId}`)
+      return {}
+    }
+    const renewal = renewIfDue(accountId, credentials)
+    if (!renewal) return { credentials }
+    const { invalidGrant } = await renewal
+    credentials = readCredentials(accountId) ?? credentials
+    return invalidGrant ? { credentials, refreshFailure: 'invalid-grant' } : { credentials }
+  } catch (error) {
+    console.error(`prepareCredentials failed for account ${accountId}:`, error)
+    return { credentials }
+  }
+}
+
+function readCredentials(accountId: number): MailAccountCredentials | undefined {
+  return accountServices().getStoredCredentialsForMailAccount(accountId) ?? undefined
+}
+
+function renewIfDue(
+  accountId: number,
+  credentials: MailAccountCredentials,
+): Promise<{ invalidGrant: boolean }> | null {
+  const { oauth_refresh_token: refreshToken, oauth_client_id: clientId } = credentials
+  const isDue = isTokenDue(Number(credentials.oauth_expiry ?? 0))
+  if (!isOAuthProvider(credentials.provider) || !isDue || !refreshToken || !clientId) return null
+  let renewal = activeRefreshes.get(accountId)
+  if (!renewal) {
+    renewal = renewTokens(accountId, credentials, clientId, refreshToken).finally(() =>
+      activeRefreshes.delete(accountId),
+    )
+    activeRefreshes.set(accountId, renewal)
+  }
+  return renewal
+}
+
+/** 0 stands for an unknown expiry and is due; a negative one is no date and is not. */
+function isTokenDue(expiry: number): boolean {
+  return expiry >= 0 && Date.now() > expiry - RENEWAL_MARGIN_MS
+}
+
+async function renewTokens(
+  accountId: number,
+  credentials: MailAccountCredentials,
+  clientId: string,
+  refreshToken: string,
+): Promise<{ invalidGrant: boolean }> {
+  const services = accountServices()
+  const isMicrosoft = isMicrosoftOAuthProvider(credentials.provider)
+  const result = isMicrosoft
+    ? await services.refreshMicrosoftTokenResult(
+        services.microsoftTenantForProvider(credentials.provider),
+        clientId,
+        refreshToken,
+      )
+    : await services.refreshGoogleAccessTokenResult(clientId, credentials.oauth_client_secret, refreshToken)
+
+  if (result.ok) {
+    const { access_token, expires_at, refresh_token } = result
+    services.storeRefreshedOAuthTokens(accountId, refreshToken, { access_token, expires_at, refresh_token })
+    return { invalidGrant: false }
+  }
+  if (result.kind === 'transport') {
+    const label = isMicrosoft ? 'Microsoft' : 'Gmail'
+    console.warn(
+      `OAuth token refresh could not reach ${label} for account ${accountId}, using the stored token`,
+    )
+    return { invalidGrant: false }
+  }
+  console.error(`CRITICAL: Refresh token is revoked for account ${accountId}. User needs to re-authenticate.`)
+  if (noteSignInRejected(accountId, signInFingerprint(credentials), 'reauth-required')) {
+    const label = accountToastLabel(accountId, credentials.email_address)
+    broadcast('show-toast', signInExpiredToast(accountId, label))
+  }
+  return { invalidGrant: true }
+}
+
+/** A client for the account, with its token renewed and its TLS settings ready; not connected. */
+export async function buildImapClientWithReason(accountId: number): Promise<BuildResult> {
+  if (!(Number(accountId) > 0)) return { client: null, cause: 'invalid-account-id' }
+  const stored = readCredentials(accountId)
+  if (!stored) {
+    console.warn(`[buildImapClientAsync] No credentials found for account ${accountId}`)
+    return { client: null, cause: 'no-credentials' }
+  }
+  const revision = revisionForBuild(accountId, stored)
+  const pause = signInVerdict(accountId, stored)
+  if (pause) return { client: null, cause: pause.cause }
+
+  const [{ credentials, refreshFailure }] = await Promise.all([
+    prepareCredentials(accountId, stored),
+    mailTlsReady(),
+  ])
+  if (!credentials) {
+    console.warn(`[buildImapClientAsync] No credentials found for account ${accountId}`)
+    return { client: null, cause: 'no-credentials' }
+  }
+  if (refreshFailure) {
+    console.error(
+      `[buildImapClientAsync] Account ${accountId} needs re-authentication: the OAuth grant was revoked.`,
+    )
+    return { client: null, cause: 'reauth-required' }
+  }
+  if (isProtonBridgeProvider(credentials.provider) && !isLoopbackHost(credentials.incoming_server)) {
+    console.error(
+      `[buildImapClientAsync] Account ${accountId} is a Proton Bridge account on a host that is not 127.0.0.1 or ::1.`,
+    )
+    return { client: null, cause: 'bridge-host-not-loopback' }
+  }
+  await ensureBridgeCertPinned(credentials)
+  if (!hasSignInMaterial(credentials)) {
+    reportNoSignInMaterial('buildImapClientAsync', accountId, credentials)
+    return { client: null, cause: 'no-auth-material' }
+  }
+  return { client: createClient(accountId, credentials, revision) }
+}
+
+export async function buildImapClientAsync(accountId: number): Promise<ImapFlow | null> {
+  return (await buildImapClientWithReason(accountId)).client
+}
+
+/**
+ * A client at once, from what is stored: no token is renewed and no bridge certificate fetched.
+ * The caller connects it and hears of an unreachable server only then.
+ */
+export function buildImapClient(accountId: number): ImapFlow | null {
+  if (!(Number(accountId) > 0)) return null
+  const credentials = readCredentials(accountId)
+  if (!credentials) {
+    console.warn(`[buildImapClient] No credentials found for account ${accountId}`)
+    return null
+  }
+  const revision = revisionForBuild(accountId, credentials)
+  if (signInVerdict(accountId, credentials)) return null
+  if (!hasSignInMaterial(credentials)) {
+    reportNoSignInMaterial('buildImapClient', accountId, credentials)
+    return null
+  }
+  return createClient(accountId, credentials, revision)
+}
+
+function hasSignInMaterial(credentials: MailAccountCredentials): boolean {
+  const { oauth_access_token, incoming_password, provider } = credentials
+  return Boolean(oauth_access_token || incoming_password) || !isOAuthProvider(provider)
+}
+
+function reportNoSignInMaterial(
+  builder: string,
+  accountId: number,
+  { provider }: MailAccountCredentials,
+): void {
+  console.error(
+    `[${builder}] Account ${accountId} (${provider}) has neither OAuth token nor password. Cannot authenticate.`,
+  )
+}
+
+/** Credentials saved since `revision` was read leave the new client outdated at once. */
+function createClient(accountId: number, credentials: MailAccountCredentials, revision: number): ImapFlow {
+  const recorder = refusalRecordingLogger()
+  const secure = Boolean(credentials.incoming_secure)
+  const user = credentials.incoming_username
+  const client = new ImapFlow({
+    host: credentials.incoming_server,
+    port: Number(credentials.incoming_port),
+    secure,
+    // Either demanded or off: an upgrade that is merely tried can be stripped from the server's offer.
+    doSTARTTLS: !secure && starttlsFromRow(credentials, 'incoming'),
+    auth: credentials.oauth_access_token
+      ? { user, accessToken: credentials.oauth_access_token }
+      : { user, pass: credentials.incoming_password },
+    tls: imapTlsOptions(credentials),
+    socketTimeout: getSocketTimeout(accountId, credentials),
+    disableCompression: isGmailAccount(accountId, credentials),
+    qresync: true,
+    logger: recorder.logger,
+  })
+  recorder.bind(client)
+  guardConnect(client, accountId, credentials)
+  stampClient(client, accountId, revision)
+  return client
+}

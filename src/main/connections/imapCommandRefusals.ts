@@ -1,0 +1,62 @@
+import type { ImapFlow, Logger } from 'imapflow'
+import { fieldsOf, textOf } from './errorFields.ts'
+
+/** What the server last refused on a connection. `seq` orders the refusals of all connections. */
+export interface Refusal {
+  code?: string
+  text?: string
+  seq: number
+}
+
+const MAX_TEXT_LENGTH = 300
+const TRANSIENT_CODES = ['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'THROTTLED']
+const TRANSIENT_TEXT = /\b(temporar\w*|try again|throttl\w*)\b/i
+
+const lastRefusals = new WeakMap<object, Refusal>()
+let sequence = 0
+
+/**
+ * The logger of every IMAP client. The client answers a refused command with nothing and tells
+ * the server's reason to its log alone; this one prints nothing and keeps that reason. `bind`
+ * names the client before it connects.
+ */
+export function refusalRecordingLogger(): { logger: Required<Logger>; bind(client: ImapFlow): void } {
+  let client: ImapFlow | null = null
+  const record = (entry: unknown) => {
+    const { serverResponseCode, responseText, response } = fieldsOf(fieldsOf(entry).err)
+    const code = textOf(serverResponseCode)
+    const text = (textOf(responseText) || textOf(response)).slice(0, MAX_TEXT_LENGTH)
+    if (!client || !(code || text)) return
+    lastRefusals.set(client, { ...(code && { code }), ...(text && { text }), seq: ++sequence })
+  }
+  const ignore = () => {}
+  return {
+    logger: { trace: ignore, debug: ignore, info: ignore, warn: record, error: record, fatal: ignore },
+    bind: bound => {
+      client = bound
+    },
+  }
+}
+
+/** Taken right before a command, so that an earlier refusal is never read as this command's. */
+export function refusalMark(): number {
+  return sequence
+}
+
+export function refusalSince(client: ImapFlow | null | undefined, mark: number): Refusal | undefined {
+  const refusal = client && lastRefusals.get(client)
+  return refusal && refusal.seq > mark ? refusal : undefined
+}
+
+/** The server refused for now and may take the same command a little later. */
+export function isTransientRefusal(refusal: Refusal | undefined): boolean {
+  if (!refusal) return false
+  return (
+    TRANSIENT_CODES.includes(refusal.code?.toUpperCase() ?? '') || TRANSIENT_TEXT.test(refusal.text ?? '')
+  )
+}
+
+export function describeRefusal(refusal: Refusal | undefined): string {
+  if (!refusal) return 'no reason given'
+  return [refusal.code && `[${refusal.code}]`, refusal.text].filter(Boolean).join(' ')
+}

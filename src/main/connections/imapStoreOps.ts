@@ -1,0 +1,426 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { CopyResponseObject, ImapFlow } from 'imapflow'
+import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { describeRefusal, isTransientRefusal, refusalMark, refusalSince } from './imapCommandRefusals.ts'
+import { isImapConnectionClosed, isMailboxAlreadyExistsError, isMissingMailboxError } from './imapErrors.ts'
+import {
+  isMailboxSelected,
+  mailboxAllowsFlag,
+  selectedValidityIfPath,
+  serverSupportsUidPlus,
+} from './imapMailbox.ts'
+import {
+  CopyLandedError,
+  ImapCommandConnectionLostError,
+  ImapCommandRejectedError,
+} from './imapStoreErrors.ts'
+
+/**
+ * Everything that changes messages on a server. A refused command never passes for a success, and
+ * no message that somebody else marked as deleted is expunged. The caller holds the mailbox lock
+ * of the folder; messages are always addressed by UID.
+ */
+
+/** UIDs in one command. */
+export const IMAP_UID_CHUNK_SIZE = 1_000
+
+const TRANSIENT_REFUSAL_RETRY_MS = 1_000
+const MAX_RANGE_UIDS = 100_000
+const DELETED = '\\Deleted'
+
+/**
+ * The UIDs that this app marked as deleted on a server without UIDPLUS and that are still there.
+ * Keyed by account, folder and UIDVALIDITY; a validity of 0 records and finds nothing.
+ */
+export interface FlaggedDeletionLedger {
+  held(accountId: number, path: string, uidValidity: number): Set<number>
+  record(accountId: number, path: string, uidValidity: number, uids: number[]): void
+  forget(accountId: number, path: string, uidValidity: number, uids: number[]): void
+  /** Drops the records made before `askedAt` whose UIDs are no longer marked. */
+  prune(
+    accountId: number,
+    path: string,
+    uidValidity: number,
+    stillFlagged: Set<number>,
+    askedAt: number,
+  ): void
+}
+
+/** Where a delete happens: the folder as the caller opened it. */
+export interface DeleteSource {
+  accountId: number
+  path: string
+  ledger: FlaggedDeletionLedger
+}
+
+/** "flagged-only": marked and recorded, but other marks in the folder forbid the EXPUNGE. A retry ends the same way. */
+export type DeleteOutcome = 'expunged' | 'flagged-only' | 'not-permitted'
+export type FlagStoreOutcome = 'stored' | 'not-permitted'
+
+/** A sequence set such as "3,5:9", one UID, or a list of them. */
+export type UidRange = string | number | number[]
+
+/** The IMAP client answers a refused or unsent command with false or nothing. */
+type Answer<T> = T | false | null | undefined
+
+const BY_UID = { uid: true }
+
+/** Runs a command and answers its result; an empty answer throws with what is known of the reason. */
+export async function runImapCommandChecked<T>(
+  client: ImapFlow,
+  operation: string,
+  detail: string | undefined,
+  run: () => Promise<Answer<T>>,
+): Promise<T> {
+  const mark = refusalMark()
+  const answer = await run()
+  if (answer) return answer
+  assertConnected(client, operation)
+  throw new ImapCommandRejectedError(operation, detail, refusalSince(client, mark))
+}
+
+/** The same for commands whose answer is a bare success. */
+export async function runImapCommandOrThrow(
+  client: ImapFlow,
+  operation: string,
+  detail: string | undefined,
+  run: () => Promise<Answer<unknown>>,
+): Promise<void> {
+  await runImapCommandChecked(client, operation, detail, run)
+}
+
+/** A connection that the server ended counts as lost, so that the work is tried on the next one. */
+function assertConnected(client: ImapFlow, operation: string): void {
+  if (isImapConnectionClosed(client)) throw new ImapCommandConnectionLostError(operation)
+}
+
+/**
+ * Moves, and creates the target folder when it turns out not to exist on the server. `runMove`
+ * takes and gives back the lock that it needs, as the CREATE runs between two attempts.
+ */
+export async function moveOrThrowCreatingTarget(
+  client: ImapFlow,
+  targetPath: string,
+  detail: string,
+  runMove: () => Promise<Answer<CopyResponseObject>>,
+  onCreated?: () => void,
+): Promise<CopyResponseObject> {
+  const attempt = async () => {
+    const mark = refusalMark()
+    const answer = await runMove()
+    if (!answer) assertConnected(client, 'move')
+    return { answer, refusal: refusalSince(client, mark) }
+  }
+
+  let { answer, refusal } = await attempt()
+  if (answer) return answer
+  const unsent = answer === undefined || answer === null
+  if (unsent || isTransientRefusal(refusal)) {
+    if (unsent) {
+      console.warn('[imap] move was not sent, no folder selected; trying once more')
+    } else {
+      console.warn(`[imap] move refused for now: ${describeRefusal(refusal)}; trying once more`)
+      await sleep(TRANSIENT_REFUSAL_RETRY_MS)
+    }
+    const second = await attempt()
+    if (second.answer) return second.answer
+    refusal = second.refusal ?? refusal
+  }
+
+  if (await targetMailboxIsMissing(client, targetPath)) {
+    await createMailbox(client, targetPath)
+    onCreated?.()
+    return runImapCommandChecked(client, 'move', detail, runMove)
+  }
+  console.warn(`[imap] move refused: ${describeRefusal(refusal)}`)
+  throw new ImapCommandRejectedError('move', detail, refusal)
+}
+
+async function createMailbox(client: ImapFlow, path: string): Promise<void> {
+  try {
+    await client.mailboxCreate(path)
+  } catch (error) {
+    if (!isMailboxAlreadyExistsError(error)) throw error
+  }
+}
+
+/**
+ * True only when the server says that the folder does not exist. Asked by STATUS, which leaves the
+ * selected folder alone.
+ */
+export async function targetMailboxIsMissing(client: ImapFlow, path: string): Promise<boolean> {
+  try {
+    await client.status(path, { messages: true })
+    return false
+  } catch (error) {
+    return isMissingMailboxError(error)
+  }
+}
+
+/**
+ * A move on a server without MOVE: COPY, then delete. A refused COPY answers exactly false and
+ * leaves the source alone; a delete that fails after the copy landed throws `CopyLandedError`.
+ */
+export async function moveViaCopy(
+  client: ImapFlow,
+  range: UidRange,
+  destination: string,
+  detail: string,
+  source: DeleteSource,
+): Promise<CopyResponseObject | false> {
+  // Where nothing can be deleted, the copy would end up in both folders.
+  if (!mailboxAllowsFlag(client, DELETED)) throw new ImapCommandRejectedError('delete', detail)
+  const copied = await client.messageCopy(range, destination, { ...BY_UID })
+  if (!copied) {
+    assertConnected(client, 'copy')
+    return false
+  }
+  try {
+    await deleteUidRangeOrThrow(client, range, detail, source)
+  } catch (error) {
+    throw new CopyLandedError(copied, error)
+  }
+  return copied
+}
+
+/**
+ * Takes another program's deletion mark off mails that are about to be moved: the mark would travel
+ * along, and the copy would vanish at the target's next EXPUNGE. Answers the UIDs that lost it.
+ */
+export async function clearForeignDeletedMarks(
+  client: ImapFlow,
+  uids: unknown,
+  source: DeleteSource,
+): Promise<number[]> {
+  const valid = usableUids(uids)
+  if (valid.length === 0 || !isMailboxSelected(client, source.path)) return []
+
+  let own: Set<number>
+  try {
+    own = source.ledger.held(source.accountId, source.path, selectedValidityIfPath(client, source.path))
+  } catch (error) {
+    console.warn(
+      '[ImapStore] could not read the recorded deletions, \\Deleted stays on these mails:',
+      messageOf(error),
+    )
+    return []
+  }
+  const foreign = [...new Set(valid)].filter(uid => !own.has(uid))
+  if (foreign.length === 0) return []
+
+  try {
+    await storeFlagsChunkedOrThrow(client, foreign, [DELETED], 'remove')
+  } catch (error) {
+    console.warn(`[ImapStore] could not take \\Deleted off ${foreign.length} mail(s):`, messageOf(error))
+    return []
+  }
+  console.info(`[ImapStore] took another program's \\Deleted off ${foreign.length} mail(s)`)
+  return foreign
+}
+
+/** When a chunk is refused, the ones before it stay as they are and the rest is not sent. */
+export async function storeFlagsChunkedOrThrow(
+  client: ImapFlow,
+  uids: unknown,
+  flags: string[],
+  operation: 'add' | 'remove',
+): Promise<FlagStoreOutcome> {
+  const valid = usableUids(uids)
+  if (valid.length === 0 || !flags?.length) return 'stored'
+  if (operation === 'add' && !flags.every(flag => mailboxAllowsFlag(client, flag))) {
+    console.warn(
+      `[ImapStore] mailbox does not permit ${flags.join(', ')}; skipping STORE for ${valid.length} uids`,
+    )
+    return 'not-permitted'
+  }
+  for (const { range, detail } of rangesOf(valid)) {
+    await runImapCommandOrThrow(client, `store ${operation}`, detail, () =>
+      operation === 'add'
+        ? client.messageFlagsAdd(range, flags, { ...BY_UID })
+        : client.messageFlagsRemove(range, flags, { ...BY_UID }),
+    )
+  }
+  return 'stored'
+}
+
+/** Deletes one range for good. Without UIDPLUS it may stay marked and recorded instead. */
+export async function deleteUidRangeOrThrow(
+  client: ImapFlow,
+  range: UidRange,
+  detail: string,
+  source: DeleteSource,
+): Promise<DeleteOutcome> {
+  if (serverSupportsUidPlus(client)) {
+    await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
+    return 'expunged'
+  }
+  if (!(await flagRangeDeleted(client, range, detail))) return 'not-permitted'
+  const uids = uidsOfRange(range) ?? []
+  const uidValidity = recordFlagged(client, uids, detail, source)
+  return uidValidity === 0 ? 'flagged-only' : expungeIfOnlyOurs(client, uidValidity, uids, detail, source)
+}
+
+/** The same for any number of UIDs. */
+export async function deleteUidsChunkedOrThrow(
+  client: ImapFlow,
+  uids: unknown,
+  source: DeleteSource,
+): Promise<DeleteOutcome> {
+  const valid = usableUids(uids)
+  if (valid.length === 0) return 'expunged'
+  const ranges = rangesOf(valid)
+  if (serverSupportsUidPlus(client)) {
+    for (const { range, detail } of ranges) await deleteUidRangeOrThrow(client, range, detail, source)
+    return 'expunged'
+  }
+
+  let uidValidity = 0
+  let allRecorded = true
+  for (const { range, detail, uids: chunk } of ranges) {
+    if (!(await flagRangeDeleted(client, range, detail))) return 'not-permitted'
+    const validity = recordFlagged(client, chunk, detail, source)
+    if (validity === 0) allRecorded = false
+    else uidValidity = validity
+  }
+  if (!allRecorded) return 'flagged-only'
+  return expungeIfOnlyOurs(client, uidValidity, valid, countOf(valid), source)
+}
+
+/** False when the folder does not permit the mark; nothing was sent then. */
+async function flagRangeDeleted(client: ImapFlow, range: UidRange, detail: string): Promise<boolean> {
+  if (!mailboxAllowsFlag(client, DELETED)) {
+    console.warn(`[ImapStore] mailbox does not permit \\Deleted; skipping delete for ${detail}`)
+    return false
+  }
+  await runImapCommandOrThrow(client, 'store add', detail, () =>
+    client.messageFlagsAdd(range, [DELETED], { ...BY_UID }),
+  )
+  return true
+}
+
+/** Only after the STORE went through: a record states a fact. Answers the UIDVALIDITY, 0 without a record. */
+function recordFlagged(client: ImapFlow, uids: number[], detail: string, source: DeleteSource): number {
+  const uidValidity = selectedValidityIfPath(client, source.path)
+  if (uidValidity === 0 || uids.length === 0) {
+    console.warn(
+      `[ImapStore] no UIDPLUS, and the flagged mails could not be recorded (${detail}); the next sync lists them again`,
+    )
+    return 0
+  }
+  try {
+    source.ledger.record(source.accountId, source.path, uidValidity, uids)
+    return uidValidity
+  } catch (error) {
+    console.warn(
+      `[ImapStore] no UIDPLUS, recording the flagged mails failed (${detail}); the next sync lists them again:`,
+      messageOf(error),
+    )
+    return 0
+  }
+}
+
+/**
+ * Sends the folder-wide EXPUNGE when every marked message of the folder is one that this app
+ * recorded. Never throws: the delete is done once the marks are set, and a mover that took a
+ * failure here for its own would copy again. A mark that somebody sets between the SEARCH and the
+ * EXPUNGE is taken along.
+ */
+async function expungeIfOnlyOurs(
+  client: ImapFlow,
+  uidValidity: number,
+  uids: number[],
+  detail: string,
+  source: DeleteSource,
+): Promise<DeleteOutcome> {
+  const { accountId, path, ledger } = source
+  let flagged: Set<number>
+  try {
+    if (!client.mailbox || client.mailbox.readOnly) return 'flagged-only'
+    const askedAt = Date.now()
+    const found = await client.search({ deleted: true }, { ...BY_UID })
+    if (!Array.isArray(found)) return 'flagged-only'
+    flagged = new Set(usableUids(found))
+    ledger.prune(accountId, path, uidValidity, flagged, askedAt)
+    const held = ledger.held(accountId, path, uidValidity)
+    const foreign = [...flagged].filter(uid => !held.has(uid)).length
+    if (foreign > 0) {
+      console.info(
+        `[ImapStore] no UIDPLUS: ${foreign} message(s) another client marked \\Deleted share the folder, ${detail} stay flagged`,
+      )
+      return 'flagged-only'
+    }
+    if (flagged.size === 0 || selectedValidityIfPath(client, path) !== uidValidity) return 'flagged-only'
+    const expunged = await client.messageDelete(buildSequenceString([...flagged]), { ...BY_UID })
+    if (!expunged) return 'flagged-only'
+  } catch (error) {
+    console.warn(
+      `[ImapStore] no UIDPLUS: expunge for ${detail} skipped, the mails stay flagged:`,
+      messageOf(error),
+    )
+    return 'flagged-only'
+  }
+  try {
+    ledger.forget(accountId, path, uidValidity, [...flagged.union(new Set(uids))])
+  } catch (error) {
+    console.warn(`[ImapStore] expunged ${detail}, but the records could not be cleared:`, messageOf(error))
+  }
+  return 'expunged'
+}
+
+/**
+ * For the user's confirmed purge of a folder alone: without UIDPLUS this removes every message that
+ * is marked as deleted, whoever marked it. `flaggedUids` is what the confirmation showed.
+ */
+export async function expungeFlaggedOrThrow(
+  client: ImapFlow,
+  flaggedUids: unknown,
+  detail: string,
+): Promise<void> {
+  const range = buildSequenceString(usableUids(flaggedUids))
+  if (range === '') return
+  await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
+}
+
+/** The positive numbers of a list, in its order. */
+export function usableUids(uids: unknown): number[] {
+  if (!Array.isArray(uids)) return []
+  return uids.map(Number).filter(uid => Number.isFinite(uid) && uid > 0)
+}
+
+/** The UIDs that a range names, or none when it cannot be said. */
+export function uidsOfRange(range: unknown): number[] | undefined {
+  if (typeof range === 'string') return uidsOfSequence(range)
+  const uids = (Array.isArray(range) ? range : [range]).map(Number)
+  if (uids.length === 0 || !uids.every(uid => Number.isInteger(uid) && uid > 0)) return undefined
+  return [...new Set(uids)]
+}
+
+function uidsOfSequence(sequence: string): number[] | undefined {
+  const uids: number[] = []
+  for (const part of sequence.split(',')) {
+    const [, from, to = from] = /^\s*(\d+)(?::(\d+))?\s*$/.exec(part) ?? []
+    if (!from) return undefined
+    const first = Math.min(Number(from), Number(to))
+    const last = Math.max(Number(from), Number(to))
+    if (first === 0 || uids.length + last - first + 1 > MAX_RANGE_UIDS) return undefined
+    for (let uid = first; uid <= last; uid++) uids.push(uid)
+  }
+  return [...new Set(uids)]
+}
+
+/** Folded into ranges: a long list of single UIDs would make one enormous command line. */
+function rangesOf(uids: number[]): { range: string; detail: string; uids: number[] }[] {
+  return chunkArray(uids, IMAP_UID_CHUNK_SIZE).map(chunk => ({
+    range: buildSequenceString(chunk),
+    detail: countOf(chunk),
+    uids: chunk,
+  }))
+}
+
+function countOf(uids: number[]): string {
+  return `${uids.length} uids`
+}
+
+function messageOf(error: unknown): unknown {
+  return error instanceof Error ? error.message : error
+}

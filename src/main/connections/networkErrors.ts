@@ -1,0 +1,71 @@
+import { fieldsOf, isObject, textOf } from './errorFields.ts'
+
+/** Codes that always mean the network, whatever the message says. */
+const NETWORK_ERROR_CODES = new Set([
+  'ECONNRESET',
+  'EPIPE',
+  'ETIMEDOUT',
+  'ECONNREFUSED',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+  'ECONNABORTED',
+  'NOCONNECTION',
+])
+
+/** Codes of wrapping layers: a refused connect and a refused certificate share them and differ in wording. */
+const WRAPPER_ERROR_CODES = new Set([
+  'EDNS',
+  'ESOCKET',
+  'ECONNECTION',
+  'ECONNECTIONCLOSED',
+  'ETIMEOUT',
+  'CONNECT_TIMEOUT',
+  'GREETING_TIMEOUT',
+  'UPGRADE_TIMEOUT',
+  'NOMAILBOXSELECTED',
+])
+
+const NON_NETWORK_PATTERNS = [
+  'authentication',
+  'auth failed',
+  'login failed',
+  'invalid credentials',
+  'permission denied',
+  'certificate',
+  'command timeout',
+]
+
+const NETWORK_ERROR_PATTERNS = [
+  'socket timeout',
+  'timed out',
+  'socket hang up',
+  'connection closed unexpectedly',
+  'connection lost',
+  'read econnreset',
+  'write econnreset',
+  'network error',
+  'network is unreachable',
+  'no internet',
+]
+
+/**
+ * Whether work that failed this way waits for the network and is tried again; any other
+ * failure is a refusal and is reported. An error class that must never count as a network
+ * failure carries no `code`: a code outranks the message.
+ */
+export function isNetworkError(error: unknown): boolean {
+  if (error === null || error === undefined) return false
+  const code = textOf(fieldsOf(error).code).toUpperCase()
+  if (NETWORK_ERROR_CODES.has(code)) return true
+  const message = messageOf(error).toLowerCase()
+  if (NON_NETWORK_PATTERNS.some(pattern => message.includes(pattern))) return false
+  if (WRAPPER_ERROR_CODES.has(code)) return true
+  return NETWORK_ERROR_PATTERNS.some(pattern => message.includes(pattern))
+}
+
+function messageOf(error: unknown): string {
+  if (isObject(error) && typeof error.message === 'string' && error.message !== '') return error.message
+  return String(error)
+}

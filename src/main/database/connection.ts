@@ -1,0 +1,44 @@
+import Database from 'better-sqlite3-multiple-ciphers'
+import { foldCase } from '#main/foundation/foldCase.ts'
+
+export type Connection = Database.Database
+export type PreparedStatement = Database.Statement<unknown[]>
+
+/** The database key as text: 32 bytes as 64 hexadecimal digits. */
+export function isSqlCipherHexKey(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/i.test(value)
+}
+
+/**
+ * Opens a database file: with a key as SQLCipher 4, without one as plain SQLite.
+ * A key that does not fit shows only at the first read, as "file is not a database".
+ */
+export function openConnection(path: string, key: string | null, options?: Database.Options): Connection {
+  if (key !== null && !isSqlCipherHexKey(key)) throw new Error('Invalid database key format')
+  const conn = new Database(path, options)
+  if (key !== null) {
+    conn.pragma(`cipher = 'sqlcipher'`)
+    conn.pragma('legacy = 4')
+    conn.pragma('kdf_iter = 256000')
+    conn.pragma('legacy_page_size = 4096')
+    conn.pragma(`key = "x'${key}'"`)
+  }
+  return conn
+}
+
+/** The settings that every lasting connection of the app shares, on whatever thread it lives. */
+export function configureConnection(conn: Connection, cacheKiB = 65536): void {
+  conn.pragma('busy_timeout = 15000')
+  conn.pragma('journal_mode = WAL')
+  conn.pragma('synchronous = NORMAL')
+  conn.pragma(`cache_size = -${cacheKiB}`)
+  conn.pragma('temp_store = MEMORY')
+  conn.pragma('mmap_size = 268435456')
+  conn.pragma('foreign_keys = ON')
+  registerSqliteFunctions(conn)
+}
+
+/** `zv_lower(text)` folds case beyond ASCII; NULL stays NULL. */
+export function registerSqliteFunctions(conn: Connection): void {
+  conn.function('zv_lower', { deterministic: true }, foldCase)
+}

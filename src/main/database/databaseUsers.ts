@@ -1,0 +1,33 @@
+/** A subsystem that keeps something of the open database outside of it. */
+export interface DatabaseUser {
+  /** Ends its own connections: the file is about to be replaced. */
+  release?(): Promise<void>
+  /** Forgets what names rows of the database that was just closed. */
+  forget?(): void
+  /** Tables that it creates outside the schema, by name; a new file needs them again. */
+  tables?: Record<string, () => void>
+}
+
+const users: DatabaseUser[] = []
+
+export function registerDatabaseUser(user: DatabaseUser): void {
+  users.push(user)
+}
+
+export async function releaseDatabase(): Promise<void> {
+  await Promise.all(users.map(user => user.release?.()))
+}
+
+export function forgetDatabase(): void {
+  for (const user of users) user.forget?.()
+}
+
+export function recreateTables(): void {
+  for (const [name, create] of users.flatMap(user => Object.entries(user.tables ?? {}))) {
+    try {
+      create()
+    } catch (error) {
+      console.warn(`[DB] Could not recreate ${name} after mode switch: ${(error as Error).message}`)
+    }
+  }
+}

@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { createTestProfile, type TestProfile } from '#test/profile.ts'
+import { dbAsync, initDBWorker, shutdownDBWorker } from './dbWorkerPool.ts'
+import { restoreDatabaseKeyState, snapshotDatabaseKeyState } from './encryption/databaseKey.ts'
+import { closeDB, db, initDB, provideSchemaSetUp } from './sqliteDatabase.ts'
+import { endStartupDbWindow } from './startupWindow.ts'
+
+let profile: TestProfile
+
+before(() => {
+  profile = createTestProfile()
+  profile.settings.set('appSettings.hasCompletedFirstRun', true)
+  provideSchemaSetUp(conn => {
+    conn.exec('CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, text TEXT UNIQUE, raw BLOB)')
+  })
+  initDB()
+  endStartupDbWindow()
+})
+
+after(async () => {
+  await shutdownDBWorker()
+  closeDB()
+  profile.remove()
+})
+
+test('each kind of task answers as the main connection would, rows as stored', async () => {
+  const { changes, lastInsertRowid } = await dbAsync.run('INSERT INTO notes (text, raw) VALUES (?, ?)', [
+    '["a"]',
+    Buffer.from([1, 2]),
+  ])
+  assert.deepEqual([changes, lastInsertRowid], [1, 1])
+  const inserted = await dbAsync.preparedBatch(
+    'INSERT INTO notes (text) VALUES (@text)',
+    Array.from({ length: 1000 }, (_, index) => [{ text: `Datei ${index}` }]),
+  )
+  assert.equal(inserted.length, 1000)
+  assert.deepEqual(await dbAsync.get('SELECT text, raw FROM notes WHERE id = @id', [{ id: 1 }]), {
+    text: '["a"]',
+    raw: new Uint8Array([1, 2]),
+  })
+  assert.equal(await dbAsync.get('SELECT 1 FROM notes WHERE id = 0'), undefined)
+  assert.deepEqual(await dbAsync.preparedBatch('SELECT text FROM notes WHERE id = ?', [[2], [0]], 'all'), [
+    [{ text: 'Datei 0' }],
+    [],
+  ])
+  const page = await dbAsync.collatedPage(
+    {
+      keySql: 'SELECT id, text FROM notes WHERE raw IS NULL',
+      rowSql: 'SELECT id, text FROM notes WHERE id IN (SELECT value FROM json_each(?))',
+      params: [],
+      locale: 'de',
+      desc: false,
+      offset: 9,
+      limit: 2,
+    },
+    { lane: 'ui' },
+  )
+  assert.deepEqual(
+    page.map(({ text }) => text),
+    ['Datei 9', 'Datei 10'],
+  )
+})
+
+test('a batch is all or nothing, and its reads see its writes', async () => {
+  const [, row] = await dbAsync.batch<[unknown, { count: number }]>([
+    { sql: `INSERT INTO notes (text) VALUES ('twin')` },
+    { sql: `SELECT count(*) AS count FROM notes WHERE text = 'twin'`, method: 'get' },
+  ])
+  assert.deepEqual(row, { count: 1 })
+  await assert.rejects(
+    dbAsync.batch([
+      { sql: `INSERT INTO notes (text) VALUES ('alone')` },
+      { sql: `INSERT INTO notes (text) VALUES ('twin')` },
+    ]),
+    /UNIQUE constraint failed/,
+  )
+  assert.equal(await dbAsync.get(`SELECT 1 FROM notes WHERE text = 'alone'`), undefined)
+})
+
+test('a batch that reads before it writes waits for the lock of the main connection', async () => {
+  db.exec('BEGIN IMMEDIATE')
+  const batch = dbAsync.batch([
+    { sql: 'SELECT 1', method: 'get' },
+    { sql: `UPDATE notes SET text = 'waited' WHERE id = 1` },
+  ])
+  await new Promise(resolve => setTimeout(resolve, 200))
+  db.exec('COMMIT')
+  await batch
+  assert.deepEqual(db.prepare('SELECT text FROM notes WHERE id = 1').get(), { text: 'waited' })
+})
+
+test('a long background read delays neither the reads of a window nor writes', async () => {
+  const long = dbAsync.get(
+    'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3e6) SELECT count(*) AS count FROM n',
+  )
+  let isLongDone = false
+  void long.then(() => {
+    isLongDone = true
+  })
+  await dbAsync.get('SELECT 1', [], { lane: 'ui' })
+  await dbAsync.run(`UPDATE notes SET text = 'meanwhile' WHERE id = 1`)
+  assert.equal(isLongDone, false)
+  assert.deepEqual(await long, { count: 3e6 })
+})
+
+test('a write that timed out fails for its caller and is committed all the same', async () => {
+  db.exec('BEGIN IMMEDIATE')
+  const late = dbAsync.preparedBatch('INSERT INTO notes (text) VALUES (?)', [['late']], 'run', 50)
+  await assert.rejects(late, {
+    message: '[DBWorkerPool] Prepared batch timeout after 50ms: INSERT INTO notes (text) VALUES (?)',
+  })
+  db.exec('COMMIT')
+  await dbAsync.walCheckpointPassive()
+  assert.ok(db.prepare(`SELECT 1 FROM notes WHERE text = 'late'`).get())
+})
+
+test('the lanes end with their tasks done and start again with the next one', async () => {
+  const last = dbAsync.run(`INSERT INTO notes (text) VALUES ('last')`)
+  await shutdownDBWorker()
+  assert.equal(dbAsync.isInitialized(), false)
+  assert.equal((await last).changes, 1)
+  await Promise.all([initDBWorker(), initDBWorker()])
+  assert.equal(dbAsync.isInitialized(), true)
+  assert.ok(await dbAsync.get(`SELECT 1 FROM notes WHERE text = 'last'`))
+})
+
+test('a start that cannot open the database fails with the reason, and the next one starts afresh', async () => {
+  await shutdownDBWorker()
+  const keyState = snapshotDatabaseKeyState()
+  restoreDatabaseKeyState({ ...keyState, cachedKey: 'f'.repeat(64) })
+  await assert.rejects(initDBWorker(), /Failed to initialize database: file is not a database/)
+  restoreDatabaseKeyState(keyState)
+  assert.ok(await dbAsync.get('SELECT 1 FROM notes'))
+})

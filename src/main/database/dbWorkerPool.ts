@@ -1,0 +1,185 @@
+import type { CollatedPageRequest } from '#main/foundation/collation.ts'
+import { getDatabasePath } from './databaseFile.ts'
+import { getDatabaseEncryptionKey } from './encryption/databaseKey.ts'
+import { describeWrite } from './lockTiming.ts'
+import { isStartupDbWindowOpen } from './startupWindow.ts'
+import {
+  type CheckpointResult,
+  hasWrite,
+  type Method,
+  type Params,
+  type RunResult,
+  type Statement,
+  type Task,
+} from './workers/tasks.ts'
+import { WorkerThread } from './workers/WorkerThread.ts'
+
+/**
+ * Three threads, so that no kind of work stands in front of another: one for every
+ * write, one for background reads, one for reads that a window waits for.
+ */
+interface Lane {
+  label: string
+  cacheKiB: number
+  thread: WorkerThread | null
+}
+
+const writeLane: Lane = { label: 'DBWriteWorker', cacheKiB: 65536, thread: null }
+const readLane: Lane = { label: 'DBReadWorker', cacheKiB: 65536, thread: null }
+/** Its queries are short and use indexes. */
+const uiReadLane: Lane = { label: 'DBUiReadWorker', cacheKiB: 16384, thread: null }
+const lanes = [writeLane, readLane, uiReadLane]
+
+export interface ReadOptions {
+  /** For reads that a window waits for, and only for those. */
+  lane?: 'ui'
+}
+
+const TASK_MS = 30_000
+const CHECKPOINT_MS = 120_000
+
+function threadOf(lane: Lane): WorkerThread {
+  if (lane.thread) return lane.thread
+  if (isStartupDbWindowOpen()) {
+    console.warn(
+      '[DBWorkerPool] Started inside the startup window, while the startup migrations still run:',
+      new Error().stack,
+    )
+  }
+  const thread = new WorkerThread(lane.label, {
+    path: getDatabasePath(),
+    key: getDatabaseEncryptionKey(),
+    cacheKiB: lane.cacheKiB,
+  })
+  lane.thread = thread
+  thread.ended.then(() => {
+    if (lane.thread === thread) lane.thread = null
+  })
+  return thread
+}
+
+/**
+ * Starts the lanes. They also start with their first task, and again after they
+ * ended; but not before the start-up migrations are through.
+ */
+export async function initDBWorker(): Promise<void> {
+  try {
+    await Promise.all(lanes.map(lane => threadOf(lane).started))
+  } catch (error) {
+    await shutdownDBWorker()
+    throw error
+  }
+}
+
+/**
+ * Ends the lanes after the tasks they have, within five seconds. Called before the
+ * main connection closes, and around every exchange of the database file. Never fails.
+ */
+export async function shutdownDBWorker(): Promise<void> {
+  const threads = lanes.map(lane => lane.thread)
+  for (const lane of lanes) lane.thread = null
+  await Promise.all(threads.map(thread => thread?.stop()))
+}
+
+interface Order {
+  task: Task
+  /** Both name the task when it takes too long. */
+  name: string
+  detail?: string
+  timeoutMs?: number
+  /** Names a write while lock timing is on. */
+  description?: string
+}
+
+function carryOut<Result>(lane: Lane, order: Order): Promise<Result> {
+  const { task, name, detail, timeoutMs = TASK_MS, description } = order
+  const which = detail === undefined ? '' : `: ${detail.slice(0, 100)}`
+  const timeoutMessage = `[DBWorkerPool] ${name} timeout after ${timeoutMs}ms${which}`
+  return threadOf(lane).run(task, { timeoutMs, timeoutMessage, description }) as Promise<Result>
+}
+
+function readLaneOf({ lane }: ReadOptions): Lane {
+  return lane === 'ui' ? uiReadLane : readLane
+}
+
+/**
+ * The database off the main thread. Within a lane tasks run in the order of the
+ * calls; a read does not wait for a write of before unless its caller does. Rows
+ * come as stored: `parseRow` shapes them like those of `db`. A task that takes
+ * longer than its time-out fails, and yet may be committed.
+ */
+export const dbAsync = {
+  all<Row = Record<string, unknown>>(
+    sql: string,
+    params?: Params,
+    options: ReadOptions = {},
+  ): Promise<Row[]> {
+    const task: Task = { type: 'query', sql, params, method: 'all' }
+    return carryOut(readLaneOf(options), { task, name: 'Query', detail: sql })
+  },
+
+  get<Row = Record<string, unknown>>(
+    sql: string,
+    params?: Params,
+    options: ReadOptions = {},
+  ): Promise<Row | undefined> {
+    const task: Task = { type: 'query', sql, params, method: 'get' }
+    return carryOut(readLaneOf(options), { task, name: 'Query', detail: sql })
+  },
+
+  run(sql: string, params?: Params): Promise<RunResult> {
+    const task: Task = { type: 'query', sql, params, method: 'run' }
+    const description = describeWrite('run', sql, 1, params)
+    return carryOut(writeLane, { task, name: 'Query', detail: sql, description })
+  },
+
+  /**
+   * All statements in one transaction: all or nothing. Answers their results in
+   * order. One write among them sends the whole batch to the write lane.
+   */
+  batch<Results extends unknown[] = unknown[]>(
+    statements: Statement[],
+    options: ReadOptions = {},
+  ): Promise<Results> {
+    const task: Task = { type: 'batch', statements }
+    if (!hasWrite(statements)) return carryOut(readLaneOf(options), { task, name: 'Batch query' })
+    const args = statements.map(({ params }) => params)
+    const description = describeWrite('batch', statements[0]!.sql, statements.length, args)
+    return carryOut(writeLane, { task, name: 'Batch query', description })
+  },
+
+  /**
+   * One statement for each list of parameters, on the write lane; writes in one
+   * transaction. Large batches bring a longer time-out.
+   */
+  preparedBatch<Result = RunResult>(
+    sql: string,
+    paramsList: Params[],
+    method: Method = 'run',
+    timeoutMs = TASK_MS,
+  ): Promise<Result[]> {
+    const task: Task = { type: 'prepared-batch', sql, paramsList, method }
+    const description =
+      method === 'run' ? describeWrite('prepared batch', sql, paramsList.length, paramsList) : undefined
+    return carryOut(writeLane, { task, name: 'Prepared batch', detail: sql, timeoutMs, description })
+  },
+
+  /** One page of a list in the order of the user's language. */
+  collatedPage<Row = Record<string, unknown>>(
+    request: CollatedPageRequest,
+    options: ReadOptions = {},
+  ): Promise<Row[]> {
+    const task: Task = { type: 'collated-page', request }
+    return carryOut(readLaneOf(options), { task, name: 'Collated page', detail: request.keySql })
+  },
+
+  /** Writes back what it can without waiting for other connections. */
+  walCheckpointPassive(): Promise<CheckpointResult[]> {
+    const task: Task = { type: 'checkpoint' }
+    return carryOut(writeLane, { task, name: 'WAL checkpoint', timeoutMs: CHECKPOINT_MS })
+  },
+
+  init: initDBWorker,
+  shutdown: shutdownDBWorker,
+  isInitialized: (): boolean => lanes.every(lane => lane.thread?.isRunning),
+}

@@ -1,0 +1,235 @@
+import { randomBytes } from 'node:crypto'
+import { settings } from '#main/foundation/settings.ts'
+import { type Connection, isSqlCipherHexKey, openConnection } from '../connection.ts'
+import { getDatabasePath, isPlaintextSqliteFile, removeCompanionFiles, removeFile } from '../databaseFile.ts'
+import { noteLocalDataReset } from './localDataReset.ts'
+import { decryptFromBase64, encryptToBase64, isSecureStorageAvailable } from './SecureStorage.ts'
+
+/**
+ * One random key for each installation, sealed in the settings store. A database
+ * file keeps the mode it was created in:
+ * - `encryptedDbKey`: the sealed key, present exactly when the file is encrypted
+ * - `dbEncryptionActive`: that mode; absent until the first-run set-up settled it
+ */
+const KEY = 'encryptedDbKey'
+const ACTIVE = 'dbEncryptionActive'
+
+/** The opened key, so that the secure storage is asked once. */
+let heldKey: string | null = null
+/** Shown by the first-run set-up as the recovery key before any file is encrypted with it. */
+let setupKey: string | null = null
+
+function newKey(): string {
+  return randomBytes(32).toString('hex')
+}
+
+/** The sealed key as stored. */
+export function storedDatabaseKey(): string | null {
+  return (settings().get(KEY) as string | undefined) || null
+}
+
+export function isDatabaseEncryptionEnabled(): boolean {
+  try {
+    return settings().get('appSettings.security.databaseEncryption') !== false
+  } catch {
+    return true
+  }
+}
+
+export function isFirstRunPending(): boolean {
+  try {
+    return settings().get('appSettings.hasCompletedFirstRun') !== true
+  } catch {
+    return false
+  }
+}
+
+/** The state of the keyring decides only over a new file: an existing one opens in no other mode than its own. */
+export function shouldEncryptDatabase(): boolean {
+  if (storedDatabaseKey()) return true
+  const active = settings().get(ACTIVE)
+  if (typeof active === 'boolean') return active
+  return !isFirstRunPending() && isDatabaseEncryptionEnabled() && isSecureStorageAvailable()
+}
+
+/** Seals the key and makes it the one that the next open uses. */
+export function storeDatabaseKey(key: string): void {
+  settings().set(KEY, encryptToBase64(key))
+  settings().set(ACTIVE, true)
+  heldKey = key
+}
+
+/** Forgets the key: the database file is plain. */
+export function storePlainMode(): void {
+  settings().delete(KEY)
+  settings().set(ACTIVE, false)
+  heldKey = null
+}
+
+/** Forgets the key and the mode: the next open creates a file under the mode rule. */
+export function forgetDatabaseKey(): void {
+  settings().delete(KEY)
+  settings().delete(ACTIVE)
+  heldKey = null
+}
+
+function openStoredKey(sealed: string): string {
+  try {
+    const key = decryptFromBase64(sealed)
+    if (!key) throw new Error('Stored database key could not be decoded.')
+    return key
+  } catch (error) {
+    console.error('[DB] Failed to decrypt database key:', error)
+    throw error
+  }
+}
+
+/**
+ * The key to open the database with, or null for a plain one. Creates and stores a
+ * key when a new database is to be encrypted. Throws when the stored key does not
+ * open; nothing may open the file then.
+ */
+export function getOrCreateDatabaseKey(): string | null {
+  if (heldKey) return heldKey
+  const sealed = storedDatabaseKey()
+  if (sealed) {
+    try {
+      heldKey = openStoredKey(sealed)
+    } catch (error) {
+      throw new Error(
+        'Failed to decrypt database encryption key. The database cannot be opened. This may happen if the system keychain was reset. Original error: ' +
+          (error as Error).message,
+        { cause: error },
+      )
+    }
+    return heldKey
+  }
+  if (!shouldEncryptDatabase() || keepsPlainFile()) {
+    if (!isFirstRunPending()) settings().set(ACTIVE, false)
+    return null
+  }
+  storeDatabaseKey(newKey())
+  return heldKey
+}
+
+/**
+ * The very first start creates a plain file, before the user was asked. When the
+ * app ended between the answer and its application, that file is still there: it
+ * makes way for an encrypted one unless something was stored in it.
+ */
+function keepsPlainFile(): boolean {
+  const path = getDatabasePath()
+  if (!isPlaintextSqliteFile(path)) return false
+  const conn = openConnection(path, null, { fileMustExist: true, timeout: 2000 })
+  try {
+    if (holdsUserData(conn)) return true
+  } finally {
+    conn.close()
+  }
+  if (!removeFile(path)) return true
+  removeCompanionFiles(path)
+  noteLocalDataReset()
+  return false
+}
+
+export function holdsUserData(conn: Connection): boolean {
+  return ['mails', 'mail_accounts', 'contacts'].some(
+    table =>
+      conn.prepare(`SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?`).get(table) &&
+      conn.prepare(`SELECT 1 FROM ${table} LIMIT 1`).get(),
+  )
+}
+
+/** The current key without creating one; null for a plain database and for a key that does not open. */
+export function getDatabaseEncryptionKey(): string | null {
+  if (heldKey) return heldKey
+  const sealed = storedDatabaseKey()
+  if (!sealed) {
+    if (isDatabaseEncryptionEnabled()) {
+      console.warn(
+        '[DB] getDatabaseEncryptionKey: No encryption key in cache or store. Was initDB() called first?',
+      )
+    }
+    return null
+  }
+  try {
+    heldKey = openStoredKey(sealed)
+  } catch {
+    return null
+  }
+  return heldKey
+}
+
+/**
+ * The recovery key that the first-run set-up shows: stable while the user moves
+ * back and forth, and the key of the database when they choose to encrypt it.
+ */
+export function getSetupEncryptionKeyForDisplay(): string | null {
+  if (heldKey || storedDatabaseKey()) return getDatabaseEncryptionKey()
+  if (!isFirstRunPending()) return null
+  setupKey ??= newKey()
+  return setupKey
+}
+
+/** The key that the set-up showed, for the database that it now encrypts. */
+export function takeSetupKey(): string {
+  const key = setupKey ?? newKey()
+  forgetSetupKey()
+  return key
+}
+
+export function forgetSetupKey(): void {
+  setupKey = null
+}
+
+/** A recovery key as people paste it: grouped, with blanks and line breaks, in capitals. */
+export function normalizeCandidateKey(text: string): string | null {
+  const key = text
+    .replace(/[\s\u00AD\u200B-\u200D\u2060]+/g, '')
+    .toLowerCase()
+    .replace(/^0x/, '')
+  return isSqlCipherHexKey(key) ? key : null
+}
+
+/** Whether the key opens that encrypted file; a plain file opens with none. */
+export function opensWithSqlCipherKey(path: string, key: string): boolean {
+  const error = probeDatabaseFile(path, key)
+  if (error) console.warn('[DB] Key probe failed:', error.message)
+  return error === null
+}
+
+/** Reads from a database file that nothing has open; answers what went wrong, or null. */
+export function probeDatabaseFile(path: string, key: string | null): Error | null {
+  let conn: Connection | undefined
+  try {
+    conn = openConnection(path, key, { fileMustExist: true, timeout: 2000 })
+    conn.prepare('SELECT count(*) FROM sqlite_master').get()
+    return null
+  } catch (error) {
+    return error as Error
+  } finally {
+    conn?.close()
+  }
+}
+
+export interface DatabaseKeyState {
+  storedKey: unknown
+  activeFlag: unknown
+  cachedKey: string | null
+}
+
+export function snapshotDatabaseKeyState(): DatabaseKeyState {
+  return { storedKey: settings().get(KEY), activeFlag: settings().get(ACTIVE), cachedKey: heldKey }
+}
+
+/** A snapshot whose `cachedKey` is null makes the next open read the stored key afresh. */
+export function restoreDatabaseKeyState(snapshot: DatabaseKeyState): void {
+  for (const [key, value] of [
+    [KEY, snapshot.storedKey],
+    [ACTIVE, snapshot.activeFlag],
+  ] as const) {
+    if (value === undefined) settings().delete(key)
+    else settings().set(key, value)
+  }
+  heldKey = snapshot.cachedKey
+}

@@ -1,0 +1,114 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { settings } from '#main/foundation/settings.ts'
+import { getDatabasePath, removeCompanionFiles, removeFile } from '../databaseFile.ts'
+import { recreateTables, releaseDatabase } from '../databaseUsers.ts'
+import { shutdownDBWorker } from '../dbWorkerPool.ts'
+import { closeDB, db, initDB } from '../sqliteDatabase.ts'
+import { wipeFileStores } from '../storeFolders.ts'
+import { stopBackgroundIntegrityCheck } from '../upkeep/integrityCheck.ts'
+import { isSyncActive } from '../upkeep/walCheckpoints.ts'
+import {
+  forgetSetupKey,
+  holdsUserData,
+  storeDatabaseKey,
+  storedDatabaseKey,
+  storePlainMode,
+  takeSetupKey,
+} from './databaseKey.ts'
+import { isSecureStorageAvailable } from './SecureStorage.ts'
+
+let inFlight: Promise<void> = Promise.resolve()
+
+/**
+ * Commits the user's answer of the first-run set-up. The very first start created
+ * an empty plain database; when the answer asks for the other mode, that file is
+ * replaced, encrypted with exactly the recovery key that the set-up showed. A
+ * database that holds anything of the user is never replaced. Calls run one after
+ * the other; errors of the new open pass to the caller.
+ */
+export function applyDatabaseEncryptionChoice(enabled: boolean): Promise<void> {
+  const run = inFlight.then(() => applyChoice(enabled))
+  inFlight = run.catch(() => {})
+  return run
+}
+
+async function applyChoice(enabled: boolean): Promise<void> {
+  const encrypt = enabled && isSecureStorageAvailable()
+  const isEncrypted = storedDatabaseKey() !== null
+  if (encrypt === isEncrypted) {
+    settings().set('dbEncryptionActive', encrypt)
+    forgetSetupKey()
+    return
+  }
+  if (mustKeepFile()) return
+  const [target, current] = encrypt ? ['ENCRYPTED', 'PLAINTEXT'] : ['PLAINTEXT', 'ENCRYPTED']
+  console.info(`[DB] Applying first-run encryption choice: ${target} (was ${current})`)
+
+  const checkStopped = stopBackgroundIntegrityCheck('encryption mode switch')
+  await endOtherConnections('Could not shut down DB/phishing workers before mode switch:')
+  await checkStopped
+  if (mustKeepFile()) return
+  closeDB()
+
+  const path = getDatabasePath()
+  if (!(await removePatiently(path))) {
+    console.error(
+      '[DB] applyDatabaseEncryptionChoice: database file still locked after retries — aborting mode switch to avoid corrupting it. Reopening in the current mode; encryption preference not applied this run.',
+    )
+    forgetSetupKey()
+    try {
+      initDB()
+    } catch (error) {
+      console.error('[DB] Reopen after aborted mode switch failed:', (error as Error).message)
+    }
+    return
+  }
+  removeCompanionFiles(path)
+  // Stored at once: should the app end here, the next start creates the file with this key.
+  if (encrypt) storeDatabaseKey(takeSetupKey())
+  else storePlainMode()
+  forgetSetupKey()
+  wipeFileStores('mode switch')
+  initDB()
+  recreateTables()
+  // A worker that started meanwhile may hold the old file or key.
+  await endOtherConnections('Post-switch DB/phishing worker shutdown failed:')
+}
+
+function mustKeepFile(): boolean {
+  const reason = databaseHasUserData()
+    ? 'database already has user data'
+    : isSyncActive() && 'a mail sync is active'
+  if (!reason) return false
+  console.warn(
+    `[DB] applyDatabaseEncryptionChoice: ${reason} — refusing to recreate the database. Encryption mode left unchanged.`,
+  )
+  return true
+}
+
+function databaseHasUserData(): boolean {
+  if (!db) return false
+  try {
+    return holdsUserData(db)
+  } catch (error) {
+    console.warn('[DB] databaseHasUserData probe failed, assuming non-empty:', error)
+    return true
+  }
+}
+
+async function endOtherConnections(failure: string): Promise<void> {
+  try {
+    await Promise.all([shutdownDBWorker(), releaseDatabase()])
+  } catch (error) {
+    console.warn(`[DB] ${failure}`, (error as Error).message)
+  }
+}
+
+/** A process that just ended may hold the file a moment longer. */
+async function removePatiently(path: string): Promise<boolean> {
+  for (let attempt = 1; attempt < 5; attempt++) {
+    if (removeFile(path, { quiet: true })) return true
+    await delay(150)
+  }
+  return removeFile(path)
+}

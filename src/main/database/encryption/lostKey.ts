@@ -1,0 +1,75 @@
+import { existsSync, statSync } from 'node:fs'
+import { isSqlCipherHexKey } from '../connection.ts'
+import { getDatabasePath, isPlaintextSqliteFile, removeCompanionFiles, removeFile } from '../databaseFile.ts'
+import { wipeFileStores } from '../storeFolders.ts'
+import { isConvertedFile } from './conversionToPlain.ts'
+import {
+  forgetDatabaseKey,
+  normalizeCandidateKey,
+  opensWithSqlCipherKey,
+  probeDatabaseFile,
+  storeDatabaseKey,
+  storedDatabaseKey,
+} from './databaseKey.ts'
+import { noteLocalDataReset } from './localDataReset.ts'
+import { decryptFromBase64 } from './SecureStorage.ts'
+
+/**
+ * Whether the database file is encrypted and no stored key opens it, so that
+ * `initDB` would fail. Asked while nothing has the file open. Any other trouble,
+ * such as a held file, answers false.
+ */
+export function isOrphanedEncryptedDatabase(): boolean {
+  try {
+    const path = getDatabasePath()
+    if (!existsSync(path) || statSync(path).size === 0) return false
+
+    const sealed = storedDatabaseKey()
+    if (!sealed) return !isPlaintextSqliteFile(path)
+
+    const key = openedOrNull(sealed)
+    if (!isSqlCipherHexKey(key)) return true
+    const error = probeDatabaseFile(path, key)
+    if (!error || !/not a database|file is encrypted|malformed/i.test(error.message)) return false
+    return !isConvertedFile(path)
+  } catch {
+    return false
+  }
+}
+
+function openedOrNull(sealed: string): string | null {
+  try {
+    return decryptFromBase64(sealed)
+  } catch {
+    return null
+  }
+}
+
+/** Takes a recovery key that opens the database file; false leaves everything as it was. */
+export function tryRestoreDatabaseKey(text: string): boolean {
+  const key = normalizeCandidateKey(text)
+  if (!key || !opensWithSqlCipherKey(getDatabasePath(), key)) return false
+  storeDatabaseKey(key)
+  return true
+}
+
+/**
+ * Gives up a database whose key is lost; the next `initDB` creates an empty one.
+ * The messages of Local Folders stay, readable again should the key be found.
+ */
+export function resetOrphanedDatabase(): void {
+  const path = getDatabasePath()
+  removeFile(path)
+  removeCompanionFiles(path)
+  try {
+    forgetDatabaseKey()
+  } catch {
+    // The next open finds the stale key and asks again.
+  }
+  wipeFileStores('database reset')
+  try {
+    noteLocalDataReset()
+  } catch (error) {
+    console.warn('[DB] Could not record the reset:', (error as Error).message)
+  }
+}

@@ -1,0 +1,125 @@
+import { settings } from '#main/foundation/settings.ts'
+import { type Connection, configureConnection, openConnection } from './connection.ts'
+import { getDatabasePath } from './databaseFile.ts'
+import { forgetDatabase } from './databaseUsers.ts'
+import { getOrCreateDatabaseKey, isDatabaseEncryptionEnabled } from './encryption/databaseKey.ts'
+import { readPlaintextEnvelope } from './encryption/SecureStorage.ts'
+import { isLockTimingEnabled, noteMainLockWait } from './lockTiming.ts'
+import { shapeStatements } from './shapedStatements.ts'
+import { useImmediateTransactions } from './sqliteTransactions.ts'
+import { killBackgroundIntegrityCheck, scheduleBackgroundIntegrityCheck } from './upkeep/integrityCheck.ts'
+import { schedulePageCacheWarmup } from './upkeep/pageCacheWarmup.ts'
+import {
+  checkpointBeforeClose,
+  isSyncActive,
+  startWalCheckpoints,
+  stopWalCheckpoints,
+} from './upkeep/walCheckpoints.ts'
+
+const CLOSED = null as unknown as Connection
+
+/**
+ * The main connection, for short statements on the main thread; long reads and
+ * batches of writes go through `dbAsync`. Null before `initDB`, after `closeDB`
+ * and for a moment while the first-run set-up replaces the file, which only code
+ * that may run at those times has to test.
+ */
+export let db: Connection = CLOSED
+
+let openedEncrypted = false
+
+type SetUpSchema = (conn: Connection, options: { encrypted: boolean }) => void
+
+let setUpSchema: SetUpSchema | null = null
+
+/** What creates the schema and brings an older one up to date, on each open. */
+export function provideSchemaSetUp(setUp: SetUpSchema): void {
+  setUpSchema = setUp
+}
+
+/**
+ * Opens the database, creating the file when there is none, and brings its schema
+ * up to date. Throws, with nothing left open, when the stored key does not open or
+ * does not fit the file.
+ */
+export function initDB(): void {
+  if (!setUpSchema) throw new Error('The schema set-up has not been provided')
+  const key = getOrCreateDatabaseKey()
+  db = openConnection(getDatabasePath(), key)
+  openedEncrypted = key !== null
+  if (openedEncrypted) console.info('[DB] Database encryption enabled (SQLCipher AES-256)')
+  else console.warn(`[DB] Database running UNENCRYPTED (${whyPlain()})`)
+
+  try {
+    useImmediateTransactions(db, isLockTimingEnabled() ? noteMainLockWait : undefined)
+    configureConnection(db)
+    db.pragma('wal_autocheckpoint = 0')
+    startWalCheckpoints(db)
+    setUpSchema(db, { encrypted: openedEncrypted })
+  } catch (error) {
+    stopWalCheckpoints()
+    db.close()
+    db = CLOSED
+    throw error
+  }
+  scheduleBackgroundIntegrityCheck()
+  schedulePageCacheWarmup()
+  shapeStatements(db)
+}
+
+function whyPlain(): string {
+  return isDatabaseEncryptionEnabled()
+    ? 'no secure storage available on this system'
+    : 'encryption disabled in settings'
+}
+
+/**
+ * Folds the write-ahead log and closes the main connection. The worker pool is to
+ * be shut down before; a connection that still reads leaves the log for the next
+ * start. Never throws.
+ */
+export function closeDB(): void {
+  stopWalCheckpoints()
+  if (!db) return
+  try {
+    // The killed process may hold the file for a moment longer.
+    if (killBackgroundIntegrityCheck('closeDB')) db.pragma('busy_timeout = 1000')
+    const { checkpointed, busy, error } = checkpointBeforeClose(db)
+    if (busy) {
+      console.error(
+        `[closeDB] WAL checkpoint busy: another connection still reads. syncActive=${isSyncActive()}. The WAL stays for the next startup.`,
+      )
+    } else if (!checkpointed) {
+      console.error(
+        `[closeDB] WAL checkpoint failed after 5 retries. syncActive=${isSyncActive()}. Next startup may block on the stale WAL. Error:`,
+        error,
+      )
+    }
+    db.close()
+  } catch (error) {
+    console.error('closeDB failed:', error)
+  } finally {
+    db = CLOSED
+    forgetDatabase()
+  }
+}
+
+/** The mode of the open file, whatever the settings say. */
+export function isDatabaseOpenedEncrypted(): boolean {
+  return openedEncrypted
+}
+
+/** Whether the open file is encrypted and its key really sealed, not in a readable envelope. */
+export function isDatabaseProtectedAtRest(): boolean {
+  try {
+    const sealed = settings().get('encryptedDbKey')
+    return (
+      openedEncrypted &&
+      typeof sealed === 'string' &&
+      sealed !== '' &&
+      readPlaintextEnvelope(Buffer.from(sealed, 'base64')) === null
+    )
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,98 @@
+/**
+ * WHERE fragments that find the user's text literally and in any letter case, also
+ * beyond ASCII. LIKE would read % and _ as wildcards, and SQLite's own functions
+ * fold A to Z only. The caller binds its text, unchanged unless a matcher says
+ * otherwise, under the named parameter that it passed.
+ */
+
+export const RECIPIENT_COLUMNS = ['m.mail_to', 'm.mail_cc', 'm.mail_bcc']
+export const ADDRESS_LIST_COLUMNS = ['m.mail_from', ...RECIPIENT_COLUMNS, 'm.mail_replyto']
+
+/** The folded name or address of some entry contains the text. */
+export function addressListContainsSql(column: string, valueRef: string): string {
+  return someEntry(column, valueRef, field => containsFolded(field, valueRef), ['name', 'address'])
+}
+
+/** As above, without the names. */
+export function addressListAddressContainsSql(column: string, valueRef: string): string {
+  return someEntry(column, valueRef, field => containsFolded(field, valueRef), ['address'])
+}
+
+export function addressListHasAddressSql(column: string, valueRef: string): string {
+  return someEntry(column, valueRef, field => `zv_lower(${field}) = zv_lower(${valueRef})`, ['address'])
+}
+
+/** NULL counts as the empty text. */
+export function textContainsSql(column: string, valueRef: string): string {
+  return containsFolded(textColumn(column), checkedRef(valueRef))
+}
+
+export function textEqualsSql(column: string, valueRef: string): string {
+  return `zv_lower(${textColumn(column)}) = zv_lower(${checkedRef(valueRef)})`
+}
+
+export interface LiteralMatcher {
+  /** The text to bind. */
+  value: string
+  text(column: string): string
+  addressList(column: string): string
+}
+
+/**
+ * For search terms, which are tested against every candidate row. `zv_lower` copies
+ * each text out of SQLite and back, so it folds only for a term that needs it.
+ */
+export function literalTermMatcher(term: string, valueRef: string): LiteralMatcher {
+  checkedRef(valueRef)
+  const fold = literalCaseFold(term)
+  if (fold === 'unicode') {
+    return {
+      value: term,
+      text: column => textContainsSql(column, valueRef),
+      addressList: column => addressListContainsSql(column, valueRef),
+    }
+  }
+  const contains = (expression: string) =>
+    fold === 'ascii' ? `${expression} LIKE ${valueRef} ESCAPE '\\'` : `instr(${expression}, ${valueRef}) > 0`
+  return {
+    value: fold === 'ascii' ? `%${term.replace(/[\\%_]/g, '\\$&')}%` : term,
+    text: column => contains(textColumn(column)),
+    addressList: column => someEntry(column, valueRef, contains, ['name', 'address']),
+  }
+}
+
+/** Which letters of the term have a case: none, ASCII letters alone, or others too. */
+function literalCaseFold(term: string): 'none' | 'ascii' | 'unicode' {
+  const cased = [...term].filter(character => character.toLowerCase() !== character.toUpperCase())
+  if (cased.length === 0) return 'none'
+  return cased.every(character => /[a-z]/i.test(character)) ? 'ascii' : 'unicode'
+}
+
+function containsFolded(expression: string, valueRef: string): string {
+  return `instr(zv_lower(${expression}), zv_lower(${valueRef})) > 0`
+}
+
+/** Text that is no JSON list has no entries; an entry that is no object has empty fields. */
+function someEntry(
+  column: string,
+  valueRef: string,
+  test: (field: string) => string,
+  fields: ('name' | 'address')[],
+): string {
+  if (!ADDRESS_LIST_COLUMNS.includes(column)) throw new Error(`Invalid address column: ${column}`)
+  checkedRef(valueRef)
+  const tests = fields.map(field =>
+    test(`coalesce(CASE WHEN entry.type = 'object' THEN json_extract(entry.value, '$.${field}') END, '')`),
+  )
+  return `EXISTS (SELECT 1 FROM json_each(CASE WHEN json_valid(${column}) THEN ${column} ELSE '[]' END) AS entry WHERE ${tests.join(' OR ')})`
+}
+
+function textColumn(column: string): string {
+  if (!/^[a-z]\w*\.\w+$/.test(column)) throw new Error(`Invalid text column: ${column}`)
+  return `coalesce(${column}, '')`
+}
+
+function checkedRef(valueRef: string): string {
+  if (!/^@\w+$/.test(valueRef)) throw new Error(`Invalid address value reference: ${valueRef}`)
+  return valueRef
+}

@@ -1,0 +1,69 @@
+import { statSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
+import { type Connection, openConnection } from '../connection.ts'
+import { getDatabasePath, isPlaintextSqliteFile } from '../databaseFile.ts'
+import { getDatabaseEncryptionKey } from '../encryption/databaseKey.ts'
+import { db } from '../sqliteDatabase.ts'
+import { stopBackgroundIntegrityCheck } from './integrityCheck.ts'
+import { truncateWal } from './walCheckpoints.ts'
+
+export class DatabaseFileBusyError extends Error {
+  override name = 'DatabaseFileBusyError'
+
+  constructor() {
+    super('The database is busy, the backup could not take a consistent copy.')
+  }
+}
+
+export interface FrozenFile {
+  path: string
+  /** Bytes from the start of the file that are complete and stay unchanged. */
+  size: number
+  /** Reads the same state as those bytes hold. */
+  conn: Connection
+}
+
+/**
+ * Runs `use` while the database file holds every commit and does not change.
+ * Writers go on meanwhile, into the write-ahead log, which grows until `use`
+ * settles. Fails with `DatabaseFileBusyError` when a writer never leaves the log
+ * empty for a moment.
+ */
+export async function withFrozenDatabaseFile<Result>(
+  use: (file: FrozenFile) => Promise<Result>,
+  { attempts = 5, delayMs = 250 } = {},
+): Promise<Result> {
+  await stopBackgroundIntegrityCheck('full backup')
+  const path = getDatabasePath()
+  const isPlain = isPlaintextSqliteFile(path)
+  const key = isPlain ? null : getDatabaseEncryptionKey()
+  if (!isPlain && !key) throw new Error('The database is encrypted but its key is not available.')
+
+  for (let attempt = 1; attempt <= attempts; attempt++) {
+    if (attempt > 1) await delay(delayMs)
+    foldWal()
+    const conn = openConnection(path, key, { readonly: true, fileMustExist: true, timeout: 15_000 })
+    try {
+      // A reader that began with an empty log depends on the file alone, and no
+      // checkpoint may write into the file until it ends.
+      conn.exec('BEGIN')
+      conn.prepare('SELECT count(*) FROM sqlite_master').get()
+      if (isWalEmpty(path)) return await use({ path, size: statSync(path).size, conn })
+    } finally {
+      conn.close()
+    }
+  }
+  throw new DatabaseFileBusyError()
+}
+
+function foldWal(): void {
+  try {
+    if (db) truncateWal(db)
+  } catch {
+    // Whether the log is empty decides.
+  }
+}
+
+function isWalEmpty(path: string): boolean {
+  return (statSync(`${path}-wal`, { throwIfNoEntry: false })?.size ?? 0) === 0
+}

@@ -1,0 +1,91 @@
+import { isDebugLoggingEnabled } from '#main/foundation/Logger.ts'
+import type { Connection } from '../connection.ts'
+import { dbAsync } from '../dbWorkerPool.ts'
+import { isStartupDbWindowOpen } from '../startupWindow.ts'
+import type { CheckpointResult } from '../workers/tasks.ts'
+
+/**
+ * Committed pages wait in the write-ahead log until a checkpoint writes them back.
+ * Under encryption that takes long, so the main connection never does it by itself:
+ * the write lane folds the log every minute and after each sync.
+ */
+const PERIOD_MS = 60_000
+
+let connection: Connection | null = null
+let timer: NodeJS.Timeout | undefined
+let inFlight = false
+let syncActive = false
+
+export function startWalCheckpoints(conn: Connection): void {
+  connection = conn
+  timer = setInterval(periodicCheckpoint, PERIOD_MS)
+  timer.unref()
+}
+
+export function stopWalCheckpoints(): void {
+  connection = null
+  clearInterval(timer)
+}
+
+/** Marks a phase of heavy writes: no checkpoint disturbs it, one follows it. */
+export function setSyncActive(active: boolean): void {
+  syncActive = active
+  if (!active && connection) void checkpoint('sync-end')
+}
+
+export function isSyncActive(): boolean {
+  return syncActive
+}
+
+async function periodicCheckpoint(): Promise<void> {
+  if (isStartupDbWindowOpen() || syncActive || inFlight) return
+  inFlight = true
+  await checkpoint('periodic')
+  inFlight = false
+}
+
+async function checkpoint(label: string): Promise<void> {
+  try {
+    const [result] = await dbAsync.walCheckpointPassive()
+    if (result) logCheckpoint(label, result)
+  } catch {
+    try {
+      connection?.pragma('wal_checkpoint(PASSIVE)')
+    } catch {
+      // The log keeps the pages until the next one.
+    }
+  }
+}
+
+function logCheckpoint(label: string, { busy, log, checkpointed }: CheckpointResult): void {
+  if ((busy || checkpointed > 0) && isDebugLoggingEnabled()) {
+    console.log(`[WAL] ${label} checkpoint (worker): busy=${busy} log=${log} checkpointed=${checkpointed}`)
+  }
+}
+
+/**
+ * Writes the whole log back and empties it. Waits for other connections up to the
+ * busy timeout; false when one of them still read or wrote then.
+ */
+export function truncateWal(conn: Connection): boolean {
+  const [result] = conn.pragma('wal_checkpoint(TRUNCATE)') as CheckpointResult[]
+  return !result?.busy
+}
+
+/** Blocks the thread through its pauses: nothing else is to happen any more. */
+export function checkpointBeforeClose(
+  conn: Connection,
+  { attempts = 5, retryDelayMs = 500 } = {},
+): { checkpointed: boolean; busy: boolean; error: unknown } {
+  let error: unknown = null
+  for (let attempt = 1; attempt <= attempts; attempt++) {
+    if (attempt > 1) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retryDelayMs)
+    try {
+      const checkpointed = truncateWal(conn)
+      return { checkpointed, busy: !checkpointed, error: null }
+    } catch (thrown) {
+      error = thrown
+    }
+  }
+  return { checkpointed: false, busy: false, error }
+}

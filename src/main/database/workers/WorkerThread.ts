@@ -1,0 +1,112 @@
+import { Worker } from 'node:worker_threads'
+import { noteWorkerWrite } from '../lockTiming.ts'
+import { workerEntry } from '../workerEntry.ts'
+import type { Reply, Request, Task, WorkerStart } from './tasks.ts'
+
+const SHUTDOWN_MS = 5000
+
+interface PendingTask {
+  resolve: (result: unknown) => void
+  reject: (error: Error) => void
+  timer: NodeJS.Timeout
+  description?: string
+}
+
+export interface TaskOptions {
+  timeoutMs: number
+  /** What the caller reads when the answer took too long. */
+  timeoutMessage: string
+  /** Names a write while lock timing is on. */
+  description?: string
+}
+
+/** A worker thread with a connection of its own. Tasks run one at a time in the order of the calls. */
+export class WorkerThread {
+  /** Fails when the thread could not open the database. */
+  readonly started: Promise<void>
+  readonly ended: Promise<void>
+  isRunning = false
+  readonly #worker: Worker
+  readonly #tasks = new Map<number, PendingTask>()
+  #lastId = 0
+
+  constructor(label: string, startData: WorkerStart) {
+    const worker = new Worker(workerEntry('./dbWorker.ts', import.meta.url), {
+      name: label,
+      workerData: startData,
+    })
+    this.#worker = worker
+    const started = Promise.withResolvers<void>()
+    const ended = Promise.withResolvers<void>()
+    this.started = started.promise
+    this.ended = ended.promise
+
+    const fail = (error: Error) => {
+      started.reject(error)
+      for (const id of this.#tasks.keys()) this.#take(id)?.reject(error)
+    }
+    worker.on('message', (reply: Reply) => {
+      if (reply.id !== 0) {
+        this.#settle(reply)
+      } else if ('error' in reply) {
+        console.error(`[${label}] Worker initialization failed:`, reply.error)
+        fail(new Error(`Failed to initialize database: ${reply.error}`))
+      } else {
+        console.log(`[${label}] Worker initialized successfully`)
+        // From here on the timers of its tasks keep the process alive, as long as there are any.
+        worker.unref()
+        this.isRunning = true
+        started.resolve()
+      }
+    })
+    worker.on('error', error => {
+      console.error(`[${label}] Worker error:`, error)
+      fail(error as Error)
+    })
+    worker.on('exit', code => {
+      if (code !== 0) console.error(`[${label}] Worker exited with code ${code}`)
+      this.isRunning = false
+      fail(new Error(`${label} exited with code ${code}`))
+      ended.resolve()
+    })
+    this.started.catch(() => {})
+  }
+
+  /** After a time-out the thread still finishes the task: a write may yet be committed. */
+  run(task: Task, { timeoutMs, timeoutMessage, description }: TaskOptions): Promise<unknown> {
+    const id = ++this.#lastId
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => this.#take(id)?.reject(new Error(timeoutMessage)), timeoutMs)
+      this.#tasks.set(id, { resolve, reject, timer, description })
+      this.#worker.postMessage({ id, ...task } satisfies Request)
+    })
+  }
+
+  /** Lets the thread finish its tasks for up to five seconds. Never fails. */
+  async stop(): Promise<void> {
+    try {
+      await this.run(
+        { type: 'shutdown' },
+        { timeoutMs: SHUTDOWN_MS, timeoutMessage: 'The worker did not end in time' },
+      )
+      await this.ended
+    } catch {
+      await this.#worker.terminate()
+    }
+  }
+
+  #settle(reply: Reply): void {
+    const task = this.#take(reply.id)
+    if (!task) return
+    if (task.description) noteWorkerWrite(task.description, reply.ms)
+    if ('error' in reply) task.reject(new Error(reply.error))
+    else task.resolve(reply.result)
+  }
+
+  #take(id: number): PendingTask | undefined {
+    const task = this.#tasks.get(id)
+    clearTimeout(task?.timer)
+    this.#tasks.delete(id)
+    return task
+  }
+}

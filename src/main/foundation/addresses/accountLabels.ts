@@ -1,0 +1,50 @@
+/** How accounts are named in lists and notices, by the main process and the pages alike. */
+
+export interface LabelledAccount {
+  id: number
+  name?: string | null
+  internal_name?: string | null
+  email_address?: string | null
+}
+
+/** The account's address; with its name when another account of the list has the same address. */
+export function accountAddressLabel(account: LabelledAccount, accounts: readonly LabelledAccount[]): string {
+  const address = textOf(account.email_address)
+  const name = textOf(account.internal_name) || textOf(account.name)
+  if (address === '') return name
+  const isShared = accounts.some(
+    other =>
+      Number(other.id) !== Number(account.id) &&
+      textOf(other.email_address).toLowerCase() === address.toLowerCase(),
+  )
+  return isShared && name !== '' && name.toLowerCase() !== address.toLowerCase()
+    ? `${address} · ${name}`
+    : address
+}
+
+/**
+ * Notices keep naming an account as the caller did (`fallback`); only where
+ * another account shares its address do they switch to "address · name".
+ */
+export function accountNoticeLabel(
+  accountId: unknown,
+  accounts: readonly LabelledAccount[] | null | undefined,
+  fallback: string,
+): string {
+  const id = Number(accountId)
+  if (!(id > 0) || !accounts) return fallback
+  const account = accounts.find(entry => Number(entry.id) === id)
+  const address = textOf(account?.email_address)
+  if (!account || address === '') return fallback
+  const label = accountAddressLabel(account, accounts)
+  return label === address ? fallback : label
+}
+
+/** One toast an account for its expired sign-in, whoever reports it. */
+export function signInExpiredToastKey(accountId: number): string {
+  return `sign-in-expired:${accountId}`
+}
+
+function textOf(value: unknown): string {
+  return String(value ?? '').trim()
+}

@@ -1,0 +1,94 @@
+/** One address of a mail as the address columns store it. */
+export interface AddressEntry {
+  address: string
+  name: string
+}
+
+/** RFC 5322 specials and control characters: a display name with one of them is written in quotes. */
+const ADDRESS_DISPLAY_NAME_SPECIALS = /[()<>[\]:;@\\,."\u0000-\u001F\u007F]/
+
+/**
+ * One address as a header shows it, such as `"Doe, Jane" <jane@example.org>`; the
+ * empty text without an address. Encoding for the wire is the sending code's.
+ */
+export function formatAddressHeader(
+  name: string | null | undefined,
+  address: string | null | undefined,
+): string {
+  const bareAddress = (address ?? '').trim()
+  const displayName = (name ?? '').replace(/[\r\n]+/g, ' ').trim()
+  if (bareAddress === '' || displayName === '') return bareAddress
+  if (!ADDRESS_DISPLAY_NAME_SPECIALS.test(displayName)) return `${displayName} <${bareAddress}>`
+  return `"${displayName.replace(/[\\"]/g, '\\$&')}" <${bareAddress}>`
+}
+
+export function buildFromHeader(name: string | null | undefined, address: string | null | undefined): string {
+  return formatAddressHeader(name, address) || (address ?? '')
+}
+
+/** Splits a From text into name and address; text without a bracketed address at its end is all address. */
+export function parseFromHeader(header: string | null | undefined): AddressEntry {
+  const text = (header ?? '').trim()
+  const open = text.lastIndexOf('<')
+  const before = text.slice(0, Math.max(open, 0))
+  const isBracketed = open >= 0 && text.indexOf('>', open) === text.length - 1 && open < text.length - 2
+  if (!isBracketed || /[\n\r\u2028\u2029]/.test(before)) return { name: '', address: text }
+  const address = text.slice(open + 1, -1).trim()
+  const name = before.trim()
+  if (!name.startsWith('"') || !name.endsWith('"')) return { name, address }
+  return {
+    name: name.slice(1, -1).replace(/\\(.)/gs, '$1').trim(),
+    address,
+  }
+}
+
+/** An address header as the MIME parser delivers it: addresses, and groups of further ones. */
+export interface ParsedAddresses {
+  value?: readonly ParsedAddress[]
+}
+
+interface ParsedAddress {
+  address?: string
+  name?: string
+  group?: readonly ParsedAddress[]
+}
+
+/** The parser's addresses in the form of the IMAP envelope: one flat list, groups dissolved. */
+export function parsedAddressesToEnvelopeFormat(
+  parsed: ParsedAddresses | readonly ParsedAddresses[] | null | undefined,
+): AddressEntry[] {
+  const records = [parsed ?? []].flat()
+  return records.flatMap(record => record.value ?? []).flatMap(flatEntries)
+}
+
+function flatEntries(entry: ParsedAddress): AddressEntry[] {
+  if (Array.isArray(entry.group)) return entry.group.flatMap(flatEntries)
+  if (typeof entry.address !== 'string' || entry.address === '') return []
+  return [{ address: entry.address, name: typeof entry.name === 'string' ? entry.name : '' }]
+}
+
+/** A loose test of the form only: one "@" and a dot inside what follows it. */
+export function isValidEmail(value: unknown): boolean {
+  if (typeof value !== 'string') return false
+  const [local, domain, ...rest] = value.trim().split('@')
+  if (!local || !domain || rest.length > 0 || /\s/.test(local + domain)) return false
+  return domain.slice(1, -1).includes('.')
+}
+
+/**
+ * Whether a stored Bcc list outlives a refresh: servers never return the Bcc
+ * that only the sender's own copy knew. Both are the JSON text of the column.
+ */
+export function shouldPreserveLocalBcc(
+  stored: string | null | undefined,
+  incoming: string | null | undefined,
+): boolean {
+  if (incoming && incoming.trim() !== '[]') return false
+  if (!stored) return false
+  try {
+    const parsed: unknown = JSON.parse(stored)
+    return Array.isArray(parsed) ? parsed.length > 0 : Boolean(parsed)
+  } catch {
+    return true
+  }
+}

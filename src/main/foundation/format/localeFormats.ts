@@ -1,0 +1,77 @@
+import { LRUCache } from '../LRUCache.ts'
+
+/**
+ * Locale formatters are costly to build, so one is kept for each locale and set
+ * of options. A change of the app's language needs no clearing: it asks under
+ * other keys.
+ */
+const dateTimeFormats = new LRUCache<string, Intl.DateTimeFormat>(256)
+const numberFormats = new LRUCache<string, Intl.NumberFormat>(64)
+const canonicalLocales = new LRUCache<string, string>(128)
+
+/** The empty text for what is no valid date. */
+export function formatLocaleDateTime(
+  value: Date | number | string | null | undefined,
+  locale: string | null | undefined,
+  options?: Intl.DateTimeFormatOptions,
+): string {
+  const date = new Date(value ?? Number.NaN)
+  return Number.isNaN(date.getTime()) ? '' : getDateTimeFormat(locale, options).format(date)
+}
+
+export function getDateTimeFormat(
+  locale: string | null | undefined,
+  options?: Intl.DateTimeFormatOptions,
+): Intl.DateTimeFormat {
+  return cached(dateTimeFormats, locale, options, tags => new Intl.DateTimeFormat(tags, options))
+}
+
+export function getNumberFormat(
+  locale: string | null | undefined,
+  options?: Intl.NumberFormatOptions,
+): Intl.NumberFormat {
+  return cached(numberFormats, locale, options, tags => new Intl.NumberFormat(tags, options))
+}
+
+function cached<F>(
+  formats: LRUCache<string, F>,
+  locale: string | null | undefined,
+  options: object | undefined,
+  make: (tags: string[]) => F,
+): F {
+  const tag = canonicalizeIntlLocale(locale)
+  const key = `${tag}|${optionsKey(options)}`
+  let format = formats.get(key)
+  if (!format) {
+    // English, not the system's language, for a tag that has no locale data.
+    format = make([tag, 'en'])
+    formats.set(key, format)
+  }
+  return format
+}
+
+function canonicalizeIntlLocale(locale: string | null | undefined): string {
+  const text = (locale || 'en').trim().replace('_', '-')
+  let tag = canonicalLocales.get(text)
+  if (!tag) {
+    tag = canonicalTag(text)
+    canonicalLocales.set(text, tag)
+  }
+  return tag
+}
+
+function canonicalTag(text: string): string {
+  try {
+    return Intl.getCanonicalLocales(text)[0] ?? 'en'
+  } catch {
+    return 'en'
+  }
+}
+
+function optionsKey(options: object = {}): string {
+  return Object.entries(options)
+    .filter(([, value]) => value !== undefined && value !== null)
+    .map(([name, value]) => `${name}=${value};`)
+    .sort()
+    .join('')
+}

@@ -1,0 +1,51 @@
+import { createHash } from 'node:crypto'
+
+/** The Message-ID as `mails.message_id` holds it: without angle brackets. */
+export function getSanitizedMessageId<T extends string | null | undefined>(messageId: T): T {
+  if (typeof messageId !== 'string' || !messageId.includes('<')) return messageId
+  return messageId.replace(/[<>]/g, '') as T
+}
+
+/** The Message-ID as headers carry it: in angle brackets. */
+export function getFullMessageId<T extends string | null | undefined>(messageId: T): T {
+  if (!messageId || messageId.includes('<')) return messageId
+  return `<${messageId}>` as T
+}
+
+/** What is read of the envelope that the IMAP client reports. */
+export interface MessageEnvelope {
+  from?: ReadonlyArray<{ address?: string | null }> | null
+  subject?: string | null
+  date?: Date | string | null
+}
+
+/**
+ * The id under which a mail without a Message-ID is stored. It has no "@",
+ * which tells it from a real one, and it never identifies a message: mails of
+ * one sender with one subject sent within one second share it.
+ */
+export function generateFallbackFullMessageId(envelope: MessageEnvelope): string {
+  const senders = Array.isArray(envelope.from)
+    ? envelope.from
+        .map(sender => (sender?.address ?? '').trim().toLowerCase())
+        .filter(address => address !== '')
+    : []
+  return md5(
+    JSON.stringify(['fallback-2', senders, String(envelope.subject ?? ''), wholeSecond(envelope.date)]),
+  )
+}
+
+/** The id that rows stored by earlier versions carry: only to recognise them, never to store one. */
+export function legacyFallbackMessageId(envelope: MessageEnvelope): string {
+  return md5(`<${envelope.from}${envelope.subject}${envelope.date}>`)
+}
+
+function wholeSecond(date: Date | string | null | undefined): string {
+  if (date === null || date === undefined) return ''
+  const time = new Date(date).getTime()
+  return Number.isNaN(time) ? String(date) : new Date(Math.floor(time / 1000) * 1000).toISOString()
+}
+
+function md5(text: string): string {
+  return createHash('md5').update(text, 'utf8').digest('hex')
+}

@@ -1,0 +1,57 @@
+type Settings = Record<string, unknown>
+
+interface SecretSpec {
+  /** Settings whose text is a secret. */
+  fields?: string[]
+  /** Settings that hold a list of records with secrets in them; every value of a map is one. */
+  lists?: Record<string, { fields: string[]; maps?: string[] }>
+}
+
+const SPECS = new Map<string, SecretSpec>([
+  ['trello', { fields: ['token'] }],
+  ['todoist', { fields: ['token'] }],
+  ['notion', { fields: ['token'] }],
+  ['asana', { fields: ['token', 'refreshToken'] }],
+  ['jira', { fields: ['token', 'refreshToken'] }],
+  ['caldav', { lists: { accounts: { fields: ['password'] } } }],
+  ['webhooks', { lists: { endpoints: { fields: ['secret', 'url'], maps: ['headers'] } } }],
+])
+
+/** A copy of an integration's settings in which `replace` has been applied to every secret that is not empty. */
+export function mapIntegrationSecrets(
+  id: string,
+  settings: Settings,
+  replace: (secret: string) => string,
+): Settings {
+  const spec = SPECS.get(id)
+  if (!spec) return settings
+
+  const mapped = replaceTexts(settings, spec.fields ?? [], replace)
+  for (const [name, { fields, maps = [] }] of Object.entries(spec.lists ?? {})) {
+    const entries = mapped[name]
+    if (!Array.isArray(entries)) continue
+    mapped[name] = entries.map((entry: unknown) => {
+      if (!isRecord(entry)) return entry
+      const copy = replaceTexts(entry, fields, replace)
+      for (const map of maps) {
+        const values = copy[map]
+        if (isRecord(values)) copy[map] = replaceTexts(values, Object.keys(values), replace)
+      }
+      return copy
+    })
+  }
+  return mapped
+}
+
+function replaceTexts(record: Settings, names: string[], replace: (secret: string) => string): Settings {
+  const copy = { ...record }
+  for (const name of names) {
+    const value = copy[name]
+    if (typeof value === 'string' && value !== '') copy[name] = replace(value)
+  }
+  return copy
+}
+
+function isRecord(value: unknown): value is Settings {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

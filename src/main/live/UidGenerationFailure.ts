@@ -1,0 +1,19 @@
+// What the offline queue stores as the last error of an action whose uids name other mails by now. Such an
+// action has ended: it can only be discarded, and it holds nothing up.
+
+const UID_GENERATION_FAILURE_PREFIX = 'uidvalidity:'
+const MAILBOX_SWITCH_FAILURE_PREFIX = 'uidvalidity:switch:'
+
+/** The server renumbered the folder. */
+export function uidGenerationFailure(path: string): string {
+  return `${UID_GENERATION_FAILURE_PREFIX} ${path}`
+}
+
+/** The account was pointed at another mailbox. */
+export function mailboxSwitchFailure(path: string): string {
+  return `${MAILBOX_SWITCH_FAILURE_PREFIX} ${path}`
+}
+
+export function isUidGenerationFailure(lastError: string | null | undefined): boolean {
+  return (lastError ?? '').startsWith(UID_GENERATION_FAILURE_PREFIX)
+}

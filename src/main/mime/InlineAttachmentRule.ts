@@ -1,0 +1,80 @@
+import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { EMBEDDED_CIDS_META, OWN_INLINE_CID_SUFFIX, TOKEN_ESCAPES } from '#main/mime/EmbeddedCidImages.ts'
+
+// Whether an attachment part is a picture shown inside the text or a file of the mail, as SQL, so that the
+// triggers of `attachments` decide it for every writer alike.
+
+/**
+ * The type of a Content-Disposition in lower case, taken from the raw header, from an IMAP body structure or
+ * from a parsed header. Never give it a parser's own guess, which calls parts without the header attachments.
+ */
+export function normalizeDisposition(value: unknown): string | null {
+  const text = value !== null && typeof value === 'object' && 'value' in value ? value.value : value
+  if (typeof text !== 'string') return null
+  const type = text.split(';', 1)[0]!.trim()
+  return type === '' ? null : type.replace(/[A-Z]/g, letter => letter.toLowerCase())
+}
+
+interface RuleOperands {
+  body: string
+  cid: string
+  mime: string
+  disposition: string
+}
+
+/** 1 for a picture of the text, 0 for a file; the operands are SQL expressions. */
+export function inlineRuleSql({ body, cid, mime, disposition }: RuleOperands): string {
+  const bare = `lower(trim(trim(trim(${cid}), '<>')))`
+  const isImage = `ifnull(${mime}, '') LIKE 'image/%'`
+  return `CASE
+    WHEN ifnull(${bare}, '') = '' THEN 0
+    WHEN ${bare} LIKE '%${OWN_INLINE_CID_SUFFIX}' THEN 1
+    WHEN ${holdsTextSql(body)}
+      THEN (${isImage} AND ${isNamedInMarkerSql(body, bare)}) OR ${isReferencedSql(body, bare)}
+    WHEN lower(trim(ifnull(${disposition}, ''))) = 'attachment' THEN 0
+    ELSE ${isImage}
+  END`
+}
+
+function holdsTextSql(body: string): string {
+  return `ifnull(${body} NOT IN (${BODY_PLACEHOLDERS_SQL}) AND ${body} GLOB '*[^ ' || char(9, 10, 13) || ']*', 0)`
+}
+
+function isNamedInMarkerSql(body: string, bare: string): string {
+  const token = TOKEN_ESCAPES.reduce(
+    (text, [char, escaped]) => `replace(${text}, char(${char.charCodeAt(0)}), '${escaped}')`,
+    bare,
+  )
+  const rest = `substr(${body}, instr(${body}, '${EMBEDDED_CIDS_META}') + ${EMBEDDED_CIDS_META.length})`
+  return `(instr(${body}, '${EMBEDDED_CIDS_META}') > 0
+    AND instr(substr(${rest}, 1, instr(${rest}, '"')), ' ' || ${token} || ' ') > 0)`
+}
+
+// Senders write the reference with or without the angle bracket and with "@" escaped or not. A substring
+// search: as a LIKE pattern a Content-ID of many kilobytes would fail, and with it the whole INSERT.
+function isReferencedSql(body: string, bare: string): string {
+  const needles = ['cid:', 'cid:<', 'cid:%3c'].flatMap(prefix => [
+    `'${prefix}' || ${bare}`,
+    `'${prefix}' || replace(${bare}, '@', '%40')`,
+  ])
+  const found = needles.map(needle => `instr(lower(${body}), ${needle}) > 0`)
+  return `(${body} LIKE '%cid:%' AND (${found.join(' OR ')}))`
+}
+
+/** The rule for a stored row of `attachments`, over the body of the mail with the pid given by an SQL expression. */
+export function inlineRuleForRowSql(alias: string, mailPid = `${alias}.mail_pid`): string {
+  const operands = { cid: `${alias}.cid`, mime: `${alias}.mime_type`, disposition: `${alias}.disposition` }
+  return `CASE WHEN ifnull(${alias}.cid, '') = '' THEN 0 ELSE ifnull(
+    (SELECT ${inlineRuleSql({ ...operands, body: 'mail.mail_body' })} FROM mails mail WHERE mail.pid = ${mailPid}),
+    ${inlineRuleSql({ ...operands, body: 'NULL' })}) END`
+}
+
+/** The condition that a row of `attachments` is a file of its mail. An undecided row counts as one without a cid. */
+export function fileRowSql(alias: string): string {
+  return `ifnull(${alias}.is_inline, ifnull(${alias}.cid, '') != '') = 0`
+}
+
+/** The number of a mail's files, which `mails.amount_attachments` holds. */
+export function fileCountSql(mailPid: string): string {
+  return `(SELECT COUNT(*) FROM attachments file WHERE file.mail_pid = ${mailPid} AND ${fileRowSql('file')})`
+}

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import Database from 'better-sqlite3-multiple-ciphers'
+import {
+  actionMailPids,
+  dropQueueOwnedFlagColumns,
+  pidsWithPendingFlagActions,
+  pidsWithPendingFlagActionsAllAccounts,
+} from './PendingFlagActions.ts'
+
+test('the mails that a payload names', () => {
+  const cases: [payload: unknown, pids: number[]][] = [
+    [{ mailPids: [3, '4', 4, -1, 2.5], mail_pid: 3 }, [3, 4]],
+    ['{"mail_pid": 9}', [9]],
+    ['{"mailPid": 7}', []],
+    ['{not json', []],
+    ['null', []],
+    [null, []],
+  ]
+  for (const [payload, pids] of cases) assert.deepEqual(actionMailPids(payload), pids)
+})
+
+test('an unfinished change of flags protects its mails, also a failed one', () => {
+  const db = new Database(':memory:')
+  db.exec(`
+    CREATE TABLE pending_actions (action_type TEXT, mail_account_id INTEGER, payload TEXT, status TEXT);
+    INSERT INTO pending_actions VALUES
+      ('set_seen', 1, '{"mailPids": [1]}', 'failed'),
+      ('add_tag', 2, '{"mail_pid": 2}', 'pending'),
+      ('move_to_mailbox', 1, '{"mailPids": [3]}', 'pending');
+  `)
+  assert.deepEqual(pidsWithPendingFlagActions(db, 1), new Set([1]))
+  assert.deepEqual(pidsWithPendingFlagActionsAllAccounts(db), new Set([1, 2]))
+  for (const id of [0, -1, Number.NaN, '1']) assert.equal(pidsWithPendingFlagActions(db, id).size, 0)
+  db.close()
+
+  const update = { flags: '[]', flag_color: null, subject: 'Hello' }
+  dropQueueOwnedFlagColumns(update)
+  assert.deepEqual(update, { subject: 'Hello' })
+})

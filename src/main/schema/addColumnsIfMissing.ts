@@ -1,0 +1,70 @@
+import type { Connection } from '#main/database/connection.ts'
+import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { columnsOf } from '#main/schema/schemaProbes.ts'
+
+export interface ColumnSpec {
+  name: string
+  /** Type, NOT NULL and DEFAULT, as they stand in a CREATE TABLE. */
+  def: string
+}
+
+// Names and definitions go into the SQL text, so nothing but these forms may pass.
+const SQL_IDENTIFIER = /^[a-z_][a-z0-9_]*$/i
+const COLUMN_DEFINITION =
+  /^(INTEGER|TEXT|REAL|BLOB|NUMERIC)( NOT NULL)?( DEFAULT (-?\d+(\.\d+)?|NULL|'[^']*'))?$/i
+
+/** The columns as a CREATE TABLE lists them. */
+export function columnsSql(columns: readonly ColumnSpec[]): string {
+  return columns.map(({ name, def }) => `${name} ${def}`).join(',\n  ')
+}
+
+/**
+ * Adds the columns a table still lacks and returns the names of those it added. Never throws: a column
+ * that cannot be added is logged, and the columns behind it are added all the same.
+ */
+export function addColumnsIfMissing(
+  db: Connection,
+  table: string,
+  columns: readonly ColumnSpec[],
+  log: MigrationLog = {},
+): string[] {
+  const present = columnsOf(db, table)
+  const added: string[] = []
+  for (const { name, def } of columns) {
+    try {
+      if (![table, name].every(text => SQL_IDENTIFIER.test(text)) || !COLUMN_DEFINITION.test(def)) {
+        throw new Error(`Invalid column spec for ${table}.${name}`)
+      }
+      if (present.has(name.toLowerCase())) continue
+      db.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${def}`)
+      added.push(name)
+      log.info?.(`Added ${name} column to ${table} table`)
+    } catch (error) {
+      log.error?.(`Failed to add ${name} column to ${table}`, error)
+    }
+  }
+  return added
+}
+
+/**
+ * Adds one column and fills it, in one transaction: a process that ends in between finds the column missing
+ * at its next start and does both again. A fill that fails leaves the column there and is logged with `failure`.
+ */
+export function addFilledColumn(
+  db: Connection,
+  table: string,
+  column: ColumnSpec,
+  fill: () => void,
+  failure: string,
+  log: MigrationLog = {},
+): void {
+  if (columnsOf(db, table).has(column.name)) return
+  db.transaction(() => {
+    if (addColumnsIfMissing(db, table, [column], log).length === 0) return
+    try {
+      db.transaction(fill)()
+    } catch (error) {
+      log.error?.(failure, error)
+    }
+  }).immediate()
+}

@@ -1,0 +1,36 @@
+import { setTimeout } from 'node:timers/promises'
+import type { Connection } from '#main/database/connection.ts'
+import { truncateWal } from '#main/database/upkeep/walCheckpoints.ts'
+import type { MigrationLog } from '#main/schema/migrationLog.ts'
+
+/**
+ * Hears how far a long migration is. `phase` names a text of the splash window; `params` are its placeholders.
+ * Both counts are 0 while a step has no measure.
+ */
+export type OnProgress = (
+  done: number,
+  total: number,
+  phase: string,
+  params?: { current: number; total: number },
+) => void
+
+/** Lets the splash window show the next line before a long statement blocks the thread. */
+export function nextPaint(): Promise<void> {
+  return setTimeout(50)
+}
+
+/** Lets the event loop turn once between two batches. */
+export function nextTurn(): Promise<void> {
+  return setTimeout(0)
+}
+
+/** Starts a heavy step with an empty write-ahead log. */
+export async function compact(db: Connection, onProgress: OnProgress, log: MigrationLog): Promise<void> {
+  onProgress(0, 0, 'compacting')
+  await nextPaint()
+  try {
+    truncateWal(db)
+  } catch (error) {
+    log.warn?.(`Pre-migration WAL checkpoint failed (continuing): ${(error as Error).message}`)
+  }
+}

@@ -1,0 +1,117 @@
+import type { Connection } from '#main/database/connection.ts'
+import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { dropMovedGhostRows } from '#main/schema/repairs/dropMovedGhostRows.ts'
+
+interface Pair {
+  pid: number
+  keptPid: number
+  accountId: number
+  mailboxId: string
+  uid: number
+  messageId: string
+  keptMessageId: string
+}
+
+const PAIR_COLUMNS = `twin.pid, kept.pid AS keptPid, twin.mail_account_id AS accountId, twin.mailbox_id AS mailboxId,
+  twin.uid, twin.message_id AS messageId, kept.message_id AS keptMessageId`
+const IS_ON_THE_SAME_UID = `kept.mail_account_id = twin.mail_account_id AND kept.mailbox_id = twin.mailbox_id
+  AND kept.uid = twin.uid AND kept.pid != twin.pid`
+
+/**
+ * Earlier versions made up an id for a copy into a server folder, and the sync then stored the same mail again
+ * under its own. Removes the made-up row; tags, notes and all pass to the other one.
+ */
+export function repairCopyRowDuplicates(db: Connection, log: MigrationLog = {}): number {
+  const hasCopyId = (alias: string) =>
+    `${alias}.message_id >= 'copy-' AND ${alias}.message_id < 'copy.' AND ${alias}.message_id LIKE '%@local'`
+  const removed = removePairs(
+    db,
+    `SELECT ${PAIR_COLUMNS} FROM mails twin JOIN mails kept ON ${IS_ON_THE_SAME_UID}
+     WHERE ${hasCopyId('twin')} AND twin.uid > 0 AND kept.message_id IS NOT NULL AND NOT (${hasCopyId('kept')})
+     ORDER BY twin.pid`,
+    pair => {
+      const identity = pair.keptMessageId.replace(/__dup_uid\d+$/, '')
+      if (identity !== '') moveIdentityMetadata(db, pair.accountId, pair.messageId, identity)
+    },
+    { lookup: 'Failed to look for copies stored twice', pair: 'Failed to merge the copy row' },
+    log,
+  )
+  if (removed > 0) log.info?.(`Merged ${removed} copied mail(s) the sync had stored a second time`)
+  return removed
+}
+
+/** Removes the second row of one message on one uid, left behind when a folder was renumbered. */
+export function repairUidDuplicateRows(db: Connection, log: MigrationLog = {}): number {
+  const removed = removePairs(
+    db,
+    `SELECT ${PAIR_COLUMNS} FROM mails twin JOIN mails kept ON ${IS_ON_THE_SAME_UID}
+     WHERE twin.uid > 0 AND instr(twin.message_id, '__dup_uid') > 0 AND kept.message_id = twin.mail_identity
+     ORDER BY twin.pid`,
+    () => {}, // both rows share the identity
+    { lookup: 'Failed to look for mails stored twice on one uid', pair: 'Failed to merge row' },
+    log,
+  )
+  if (removed > 0) log.info?.(`Removed ${removed} mail(s) stored twice on one uid after a UIDVALIDITY change`)
+  return removed
+}
+
+/** Each pair goes by itself: a failed one is undone and logged, and the others stay done. */
+function removePairs(
+  db: Connection,
+  query: string,
+  beforeRemoval: (pair: Pair) => void,
+  failures: { lookup: string; pair: string },
+  log: MigrationLog,
+): number {
+  let pairs: Pair[]
+  try {
+    pairs = db.prepare(query).all() as Pair[]
+  } catch (error) {
+    log.error?.(failures.lookup, error)
+    return 0
+  }
+  let removed = 0
+  const handled = new Set<number>()
+  for (const pair of pairs) {
+    if (handled.has(pair.pid)) continue
+    handled.add(pair.pid)
+    const { pid, mailboxId, uid, keptPid } = pair
+    try {
+      removed += db.transaction(() => {
+        beforeRemoval(pair)
+        return dropMovedGhostRows(db, pair.accountId, [{ pid, mailboxId, uid, holderPid: keptPid }]).length
+      })()
+    } catch (error) {
+      log.error?.(`${failures.pair} ${pid} into ${keptPid}`, error)
+    }
+  }
+  return removed
+}
+
+/** Moves what hangs off one message identity of an account onto another. */
+export function moveIdentityMetadata(db: Connection, accountId: number, from: string, to: string): void {
+  const ofSource = 'WHERE mail_account_id = @accountId AND identity = @from'
+  for (const sql of [
+    `INSERT OR IGNORE INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind, label_seen)
+     SELECT tag_id, mail_account_id, @to, identity_kind, label_seen FROM mail_tag_metadata ${ofSource}`,
+    `DELETE FROM mail_tag_metadata ${ofSource}`,
+    `INSERT INTO mail_note_metadata (mail_account_id, identity, identity_kind, note, created_at, updated_at)
+     SELECT mail_account_id, @to, identity_kind, note, created_at, updated_at FROM mail_note_metadata ${ofSource}
+     ON CONFLICT (mail_account_id, identity) DO UPDATE
+       SET note = excluded.note, created_at = excluded.created_at, updated_at = excluded.updated_at
+       WHERE ifnull(excluded.updated_at, '') > ifnull(mail_note_metadata.updated_at, '')`,
+    `DELETE FROM mail_note_metadata ${ofSource}`,
+    `INSERT OR IGNORE INTO mail_pin_metadata (mail_account_id, identity, identity_kind, pinned_at)
+     SELECT mail_account_id, @to, identity_kind, pinned_at FROM mail_pin_metadata ${ofSource}`,
+    `DELETE FROM mail_pin_metadata ${ofSource}`,
+    `INSERT OR IGNORE INTO hidden_tag_assignments (hidden_group, mail_account_id, identity, identity_kind)
+     SELECT hidden_group, mail_account_id, @to, identity_kind FROM hidden_tag_assignments ${ofSource}`,
+    `DELETE FROM hidden_tag_assignments ${ofSource}`,
+    // What is left after the update is an open snooze that the other identity has too.
+    `UPDATE OR IGNORE snoozed_mails SET identity = @to ${ofSource}`,
+    `DELETE FROM snoozed_mails ${ofSource}`,
+  ]) {
+    const statement = db.prepare(sql)
+    statement.run(sql.includes('@to') ? { accountId, from, to } : { accountId, from })
+  }
+}

@@ -1,0 +1,150 @@
+import type { Connection } from '#main/database/connection.ts'
+import { migrationLog } from '#main/schema/migrationLog.ts'
+import { compact, nextPaint, nextTurn, type OnProgress } from '#main/schema/migrations/progress.ts'
+import { hasColumn } from '#main/schema/schemaProbes.ts'
+import {
+  buildableIndexes,
+  createMailIndex,
+  existingIndexes,
+  MAIL_LIST_INDEXES,
+  type MailIndexes,
+  READ_STATE_INDEXES,
+  SENDER_DOMAIN_INDEXES,
+  SMART_FOLDER_INDEXES,
+} from '#main/schema/tables/mailIndexes.ts'
+import { GENERATED_MAIL_COLUMNS } from '#main/schema/tables/mails.ts'
+
+// Changes that read the whole `mails` table. They run behind the splash window, after the database was opened and
+// before anything else uses it. Each is asked for with `needs…`, which reads only the schema, so an interrupted
+// one is simply due again at the next start.
+
+/** At least the number of mails; `pid` only grows, so one lookup tells. */
+export function estimateMailsRowCount(db: Connection): number {
+  try {
+    return db.prepare('SELECT ifnull(MAX(pid), 0) FROM mails').pluck().get() as number
+  } catch {
+    return 0
+  }
+}
+
+function probe(name: string, isDue: () => boolean): boolean {
+  try {
+    return isDue()
+  } catch (error) {
+    console.error(`[DB] ${name} check failed (skipping migration):`, error)
+    return false
+  }
+}
+
+const FLAGS_WINDOW = 5000
+
+export function needsIsSeenMigration(db: Connection): boolean {
+  return probe('needsIsSeenMigration', () => !hasColumn(db, 'mails', 'is_seen'))
+}
+
+/** Gives `mails` its read state. The column comes last, since it is what tells that the flags are in their form. */
+export async function runIsSeenMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+  migrationLog.info?.('Adding is_seen column…')
+  await compact(db, onProgress, migrationLog)
+
+  // Older versions stored system flags as the server writes them, with a backslash and capitals.
+  const normalize = db.prepare(`
+    UPDATE mails SET flags = replace(lower(flags), '\\', '')
+    WHERE pid > ? AND pid <= ? AND instr(flags, '\\') > 0
+  `)
+  const highest = estimateMailsRowCount(db)
+  for (let low = 0; low < highest; low += FLAGS_WINDOW) {
+    normalize.run(low, low + FLAGS_WINDOW)
+    onProgress(Math.min(low + FLAGS_WINDOW, highest), highest, 'normalizingReadFlags')
+    await nextTurn()
+  }
+
+  onProgress(0, 0, 'updatingSchema')
+  await nextPaint()
+  db.exec(`ALTER TABLE mails ADD COLUMN is_seen ${GENERATED_MAIL_COLUMNS.is_seen}`)
+  await buildIndexes(db, READ_STATE_INDEXES, () => 'creatingReadIndex', onProgress)
+  db.exec('DROP INDEX IF EXISTS idx_mails_flags')
+  migrationLog.info?.('is_seen migration complete')
+}
+
+export function needsSenderDomainMigration(db: Connection): boolean {
+  return probe(
+    'needsSenderDomainMigration',
+    () => !hasColumn(db, 'mails', 'sender_domain') || missingIndexes(db, SENDER_DOMAIN_INDEXES).length > 0,
+  )
+}
+
+export async function runSenderDomainMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+  migrationLog.info?.('Adding sender_domain column…')
+  await compact(db, onProgress, migrationLog)
+  onProgress(0, 0, 'updatingSchema')
+  await nextPaint()
+  if (!hasColumn(db, 'mails', 'sender_domain')) {
+    db.exec(`ALTER TABLE mails ADD COLUMN sender_domain ${GENERATED_MAIL_COLUMNS.sender_domain}`)
+  }
+  const phaseOf = (index: string) =>
+    index === 'idx_mails_contact_unsynced' ? 'creatingContactSyncIndex' : 'creatingSenderDomainIndex'
+  await buildIndexes(db, SENDER_DOMAIN_INDEXES, phaseOf, onProgress)
+  migrationLog.info?.('sender_domain migration complete')
+}
+
+export function needsSmartFolderIndexMigration(db: Connection): boolean {
+  return probe('needsSmartFolderIndexMigration', () => missingIndexes(db, SMART_FOLDER_INDEXES).length > 0)
+}
+
+/** Without the read state the two indexes over it stay due. */
+export async function runSmartFolderIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+  migrationLog.info?.('Building smart folder count indexes…')
+  await compact(db, onProgress, migrationLog)
+  const indexes = buildableIndexes(db, SMART_FOLDER_INDEXES)
+  await buildIndexes(db, indexes, () => 'creatingSmartFolderIndex', onProgress)
+  migrationLog.info?.(`smart folder index migration complete (${Object.keys(indexes).length} indexes)`)
+}
+
+const REPLACED_MAIL_LIST_INDEXES = ['idx_mails_thread_build', 'idx_mails_pgp_any']
+
+export function needsMailListIndexMigration(db: Connection): boolean {
+  return probe(
+    'needsMailListIndexMigration',
+    () =>
+      missingIndexes(db, MAIL_LIST_INDEXES).length > 0 ||
+      existingIndexes(db, REPLACED_MAIL_LIST_INDEXES).length > 0,
+  )
+}
+
+/** Builds the missing indexes and drops those that they replace. */
+export async function runMailListIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+  migrationLog.info?.('Building mail list indexes…')
+  const startedAt = performance.now()
+  await compact(db, onProgress, migrationLog)
+  const missing = missingIndexes(db, MAIL_LIST_INDEXES)
+  const indexes = Object.fromEntries(missing.map(name => [name, MAIL_LIST_INDEXES[name]!]))
+  await buildIndexes(db, indexes, () => 'creatingIndexes', onProgress)
+  const replaced = existingIndexes(db, REPLACED_MAIL_LIST_INDEXES)
+  for (const name of replaced) db.exec(`DROP INDEX ${name}`)
+  const ms = Math.round(performance.now() - startedAt)
+  const dropped = replaced.length > 0 ? `; dropped ${replaced.join(', ')}` : ''
+  migrationLog.info?.(`mail list indexes built in ${ms} ms (${missing.join(', ')}${dropped})`)
+}
+
+function missingIndexes(db: Connection, indexes: MailIndexes): string[] {
+  const names = Object.keys(indexes)
+  const existing = existingIndexes(db, names)
+  return names.filter(name => !existing.includes(name))
+}
+
+async function buildIndexes(
+  db: Connection,
+  indexes: MailIndexes,
+  phaseOf: (index: string) => string,
+  onProgress: OnProgress,
+): Promise<void> {
+  const entries = Object.entries(indexes)
+  const total = entries.length
+  for (const [done, [name, definition]] of entries.entries()) {
+    onProgress(done, total, phaseOf(name), { current: done + 1, total })
+    await nextPaint()
+    createMailIndex(db, name, definition)
+  }
+  onProgress(total, total, 'finishing')
+}

@@ -1,0 +1,192 @@
+import type { Connection } from '#main/database/connection.ts'
+import { addColumnsIfMissing, type ColumnSpec } from '#main/schema/addColumnsIfMissing.ts'
+import { countRepaired } from '#main/schema/guarded.ts'
+import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { setupContactLinks } from '#main/schema/migrations/contactLinks.ts'
+import { ensureTriggers } from '#main/schema/schemaProbes.ts'
+
+// `created_at` and `updated_at` are UTC texts as CURRENT_TIMESTAMP writes them, other times epoch ms.
+
+export function createContactGroupTables(db: Connection): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS contact_groups (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      name TEXT NOT NULL UNIQUE,
+      description TEXT,
+      created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+      updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
+    );
+    CREATE TABLE IF NOT EXISTS companies (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      name TEXT NOT NULL UNIQUE,
+      website TEXT,
+      notes TEXT,
+      created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+      updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
+    );
+  `)
+}
+
+const COUNT_COLUMNS: readonly ColumnSpec[] = [
+  { name: 'email_count_from', def: 'INTEGER DEFAULT 0' },
+  { name: 'email_count_to', def: 'INTEGER DEFAULT 0' },
+  { name: 'last_email_date', def: 'INTEGER' },
+]
+
+const SENT_COLUMNS: readonly ColumnSpec[] = [
+  { name: 'sent_count', def: 'INTEGER DEFAULT 0' },
+  { name: 'last_sent_at', def: 'INTEGER' },
+]
+
+/** Contacts with their addresses and links. */
+export function setupContacts(db: Connection, log?: MigrationLog): void {
+  createContacts(db)
+  createContactEmails(db)
+  addColumnsIfMissing(db, 'contact_emails', SENT_COLUMNS, log)
+  addColumnsIfMissing(db, 'contacts', [{ name: 'preferences_json', def: 'TEXT' }, ...COUNT_COLUMNS], log)
+  setupContactEmailSearchText(db, log)
+  setupContactLinks(db, log)
+  createContactIndexes(db)
+}
+
+export function createContacts(db: Connection): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS contacts (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      name TEXT,
+      background_color_hex TEXT DEFAULT '000000',
+      font_color_hex TEXT DEFAULT 'FFFFFF',
+      profile_image TEXT,
+      company TEXT,
+      contact_group TEXT,
+      company_id INTEGER REFERENCES companies (id) ON DELETE SET NULL,
+      contact_group_id INTEGER REFERENCES contact_groups (id) ON DELETE SET NULL,
+      phone_business TEXT,
+      phone_mobile TEXT,
+      phone_private TEXT,
+      is_blocked INTEGER DEFAULT 0,
+      is_deleted INTEGER DEFAULT 0,
+      preferences_json TEXT,
+      email_count_from INTEGER DEFAULT 0,
+      email_count_to INTEGER DEFAULT 0,
+      last_email_date INTEGER,
+      email_search_text TEXT, -- the addresses, kept by triggers: the search index needs them in one column
+      created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+      updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
+    )
+  `)
+}
+
+export function createContactIndexes(db: Connection): void {
+  db.exec(`
+    CREATE INDEX IF NOT EXISTS idx_contacts_is_deleted ON contacts (is_deleted);
+    CREATE INDEX IF NOT EXISTS idx_contacts_company_id ON contacts (company_id);
+    CREATE INDEX IF NOT EXISTS idx_contacts_group_id ON contacts (contact_group_id);
+    CREATE INDEX IF NOT EXISTS idx_contacts_created_at ON contacts (created_at);
+    CREATE INDEX IF NOT EXISTS idx_contacts_lower_name ON contacts (lower(name));
+    CREATE INDEX IF NOT EXISTS idx_contacts_lower_company ON contacts (lower(company));
+    CREATE INDEX IF NOT EXISTS idx_contacts_lower_contact_group ON contacts (lower(contact_group));
+  `)
+}
+
+/** An address belongs to at most one contact, whatever its case, and a contact has at most one primary address. */
+function createContactEmails(db: Connection): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS contact_emails (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      contact_id INTEGER NOT NULL REFERENCES contacts (id) ON DELETE CASCADE,
+      email TEXT NOT NULL COLLATE NOCASE,
+      is_primary INTEGER NOT NULL DEFAULT 0,
+      type TEXT NOT NULL DEFAULT 'other' CHECK (type IN ('work', 'private', 'other')),
+      sent_count INTEGER DEFAULT 0,
+      last_sent_at INTEGER,
+      created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+      updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
+    );
+    CREATE UNIQUE INDEX IF NOT EXISTS idx_contact_emails_email ON contact_emails (email COLLATE NOCASE);
+    CREATE INDEX IF NOT EXISTS idx_contact_emails_contact_id ON contact_emails (contact_id);
+    CREATE UNIQUE INDEX IF NOT EXISTS idx_contact_emails_one_primary
+      ON contact_emails (contact_id) WHERE is_primary = 1;
+  `)
+}
+
+function searchTextOf(contactId: string): string {
+  return `(SELECT group_concat(email, ' ' ORDER BY id) FROM contact_emails WHERE contact_id = ${contactId})`
+}
+
+function refreshSearchText(contactId: string): string {
+  return `UPDATE contacts SET email_search_text = ${searchTextOf(contactId)} WHERE id = ${contactId};`
+}
+
+/**
+ * Keeps `contacts.email_search_text` equal to the contact's addresses. Returns how many contacts it had to
+ * correct. Never throws.
+ */
+export function setupContactEmailSearchText(db: Connection, log: MigrationLog = {}): number {
+  return countRepaired(log, 'contacts.email_search_text setup failed', () => {
+    addColumnsIfMissing(db, 'contacts', [{ name: 'email_search_text', def: 'TEXT' }], log)
+    ensureTriggers(db, {
+      contact_emails_search_text_ai: `AFTER INSERT ON contact_emails
+        BEGIN ${refreshSearchText('new.contact_id')} END`,
+      contact_emails_search_text_ad: `AFTER DELETE ON contact_emails
+        BEGIN ${refreshSearchText('old.contact_id')} END`,
+      contact_emails_search_text_au: `AFTER UPDATE OF email, contact_id ON contact_emails
+        BEGIN ${refreshSearchText('new.contact_id')} ${refreshSearchText('old.contact_id')} END`,
+    })
+    const { changes } = db
+      .prepare(`
+        UPDATE contacts SET email_search_text = ${searchTextOf('contacts.id')}
+        WHERE email_search_text IS NOT ${searchTextOf('contacts.id')}
+      `)
+      .run()
+    if (changes > 0) log.info?.(`Filled the address search text of ${changes} contact(s)`)
+    return changes
+  })
+}
+
+/** Patterns of addresses whose mail is treated like that of a blocked contact. */
+export function createBlockedPatterns(db: Connection): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS blocked_patterns (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      pattern TEXT NOT NULL,
+      match_type TEXT NOT NULL DEFAULT 'exact', -- or 'domain', 'contains', 'starts_with', 'ends_with'
+      description TEXT,
+      created_at DATETIME DEFAULT CURRENT_TIMESTAMP
+    );
+    CREATE INDEX IF NOT EXISTS idx_blocked_patterns_match_type ON blocked_patterns (match_type);
+    CREATE INDEX IF NOT EXISTS idx_blocked_patterns_lower_pattern ON blocked_patterns (lower(pattern));
+  `)
+}
+
+/**
+ * Removes what an earlier version left when it tried to index the addresses directly; `dropContactsIndex` then
+ * removes the search index, which start-up builds anew.
+ */
+export function dropOrphanedContactIndexTriggers(db: Connection, dropContactsIndex: () => void): void {
+  const orphans = db
+    .prepare(`
+      SELECT name FROM sqlite_master
+      WHERE type = 'trigger' AND name GLOB 'contacts_fts_contact_emails_sync_*'
+    `)
+    .pluck()
+    .all() as string[]
+  if (orphans.length === 0) return
+
+  console.warn(
+    '[DB] Found orphan contacts_fts triggers from the broken aggregate-emails follow-up; cleaning up.',
+  )
+  for (const name of orphans) {
+    try {
+      db.exec(`DROP TRIGGER "${name}"`)
+    } catch (error) {
+      console.error(`[DB] failed to drop ${name}:`, error)
+    }
+  }
+  try {
+    dropContactsIndex()
+    console.warn('[DB] contacts_fts dropped; will be rebuilt by FTSService.initializeAllIndexes.')
+  } catch (error) {
+    console.error('[DB] failed to drop contacts_fts:', error)
+  }
+}

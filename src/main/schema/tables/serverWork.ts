@@ -1,0 +1,128 @@
+import type { Connection } from '#main/database/connection.ts'
+import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
+import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { createdNow } from '#main/schema/schemaProbes.ts'
+
+// Work owed to a server that has to survive a restart. Rows are claimed by comparing and setting their
+// `status` and deleted once the work is done. Pids and action ids here are plain numbers without foreign keys.
+
+/** The offline queue with the uids its actions hand to each other, and the deletions the sync decided on. */
+export function setupQueueTables(db: Connection, log?: MigrationLog): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS pending_actions (
+      id INTEGER PRIMARY KEY AUTOINCREMENT, -- other rows point at it, so it is never used again
+      action_type TEXT NOT NULL,
+      mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
+      payload TEXT NOT NULL, -- JSON object
+      status TEXT NOT NULL DEFAULT 'pending', -- or 'processing', 'failed'
+      created_at INTEGER NOT NULL,
+      processed_at INTEGER,
+      attempts INTEGER NOT NULL DEFAULT 0,
+      max_attempts INTEGER NOT NULL DEFAULT 5,
+      last_error TEXT,
+      revision INTEGER NOT NULL DEFAULT 0 -- a claim succeeds only for the revision that was read
+    );
+    CREATE INDEX IF NOT EXISTS idx_pending_actions_status ON pending_actions (status, created_at);
+    CREATE INDEX IF NOT EXISTS idx_pending_actions_account ON pending_actions (mail_account_id);
+
+    CREATE TABLE IF NOT EXISTS replay_uid_overrides (
+      action_id INTEGER NOT NULL,
+      mail_account_id INTEGER NOT NULL,
+      mail_pid INTEGER NOT NULL,
+      mailbox_path TEXT NOT NULL,
+      uid INTEGER NOT NULL,
+      uid_validity INTEGER,
+      PRIMARY KEY (action_id, mail_pid)
+    );
+    CREATE INDEX IF NOT EXISTS idx_replay_uid_overrides_pid ON replay_uid_overrides (mail_account_id, mail_pid);
+
+    CREATE TABLE IF NOT EXISTS pending_mail_deletions (
+      mail_pid INTEGER PRIMARY KEY,
+      mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
+      mailbox_path TEXT NOT NULL,
+      created_at INTEGER NOT NULL,
+      mail_uid INTEGER
+    );
+    CREATE INDEX IF NOT EXISTS idx_pending_mail_deletions_account ON pending_mail_deletions (mail_account_id);
+  `)
+  addColumnsIfMissing(db, 'pending_actions', [{ name: 'revision', def: 'INTEGER NOT NULL DEFAULT 0' }], log)
+  addColumnsIfMissing(db, 'replay_uid_overrides', [{ name: 'uid_validity', def: 'INTEGER' }], log)
+  addColumnsIfMissing(db, 'pending_mail_deletions', [{ name: 'mail_uid', def: 'INTEGER' }], log)
+}
+
+/** APPENDs without an answer yet: a retry with the same bytes finds the earlier copy instead of making another. */
+export function setupPendingAppendsTable(db: Connection, log: MigrationLog = {}): boolean {
+  const created = createdNow(db, 'pending_appends', () =>
+    db.exec(`
+      CREATE TABLE IF NOT EXISTS pending_appends (
+        id INTEGER PRIMARY KEY AUTOINCREMENT,
+        mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
+        mailbox_path TEXT NOT NULL,
+        content_hash TEXT NOT NULL, -- SHA-256 of the raw message
+        message_id TEXT,
+        fingerprint TEXT NOT NULL, -- JSON object: messageId, subject, from, date
+        uid_validity INTEGER,
+        uid_next INTEGER, -- before the APPEND: the copy lands at or above it
+        origin TEXT NOT NULL, -- 'copy', 'draft' or 'replay'
+        created_at INTEGER NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS idx_pending_appends_target ON pending_appends (mail_account_id, mailbox_path);
+    `),
+  )
+  if (created) log.info?.('[Migration] Created pending_appends')
+  return created
+}
+
+/** Mails the user deleted that the server only flagged \\Deleted. */
+export function setupImapFlaggedDeletionsTable(db: Connection, log: MigrationLog = {}): boolean {
+  const created = createdNow(db, 'imap_flagged_deletions', () =>
+    db.exec(`
+      CREATE TABLE IF NOT EXISTS imap_flagged_deletions (
+        mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
+        mailbox_path TEXT NOT NULL,
+        uid_validity INTEGER NOT NULL,
+        uid INTEGER NOT NULL,
+        created_at INTEGER NOT NULL,
+        PRIMARY KEY (mail_account_id, mailbox_path, uid_validity, uid)
+      )
+    `),
+  )
+  if (created) log.info?.('[Migration] Created imap_flagged_deletions')
+  return created
+}
+
+const CALDAV_COLUMNS: readonly ColumnSpec[] = [
+  { name: 'caldav_account_id', def: 'TEXT NOT NULL' },
+  { name: 'calendar_url', def: 'TEXT NOT NULL' },
+  { name: 'uid', def: 'TEXT NOT NULL' },
+  { name: 'action', def: 'TEXT NOT NULL' }, // 'put' or 'delete'
+  { name: 'ics', def: 'TEXT' },
+  { name: 'source', def: 'TEXT NOT NULL' }, // 'manual', 'rule' or 'invitation-reply'
+  { name: 'summary', def: 'TEXT' },
+  { name: 'generation', def: 'INTEGER NOT NULL DEFAULT 1' }, // a finished run removes the row only under the one it ran
+  { name: 'attempts', def: 'INTEGER NOT NULL DEFAULT 0' },
+  { name: 'next_attempt_at', def: 'INTEGER NOT NULL' },
+  { name: 'last_error', def: 'TEXT' },
+  { name: 'last_status', def: 'INTEGER' },
+  { name: 'created_at', def: 'INTEGER NOT NULL' },
+  { name: 'held', def: 'INTEGER NOT NULL DEFAULT 0' }, // 1: came with a backup and waits to be released
+  { name: 'sender', def: 'TEXT' },
+  { name: 'replace_confirmed', def: 'INTEGER NOT NULL DEFAULT 0' },
+  { name: 'add_only', def: 'INTEGER NOT NULL DEFAULT 0' },
+]
+
+/** Writes to CalDAV calendars. A newer write of an event replaces the content of its row. */
+export function setupCaldavPendingWritesTable(db: Connection, log: MigrationLog = {}): boolean {
+  const created = createdNow(db, 'caldav_pending_writes', () =>
+    db.exec(`
+CREATE TABLE IF NOT EXISTS caldav_pending_writes (
+  id INTEGER PRIMARY KEY,
+  ${columnsSql(CALDAV_COLUMNS)},
+  UNIQUE (caldav_account_id, calendar_url, uid)
+);
+CREATE INDEX IF NOT EXISTS idx_caldav_pending_writes_due ON caldav_pending_writes (next_attempt_at)`),
+  )
+  if (created) log.info?.('[Migration] Created caldav_pending_writes')
+  addColumnsIfMissing(db, 'caldav_pending_writes', CALDAV_COLUMNS, log)
+  return created
+}

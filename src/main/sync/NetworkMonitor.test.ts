@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+import { test } from 'node:test'
+import { NetworkMonitor } from './NetworkMonitor.ts'
+
+async function listen(port = 0) {
+  let connections = 0
+  const server = createServer(socket => {
+    connections++
+    socket.destroy()
+  }).listen(port, '127.0.0.1')
+  await once(server, 'listening')
+  return {
+    target: { host: '127.0.0.1', port: (server.address() as AddressInfo).port },
+    connections: () => connections,
+    close: () => new Promise(done => server.close(done)),
+  }
+}
+
+test('one reachable server makes the app online, and accounts on one server share a probe', async () => {
+  const up = await listen()
+  const gone = await listen()
+  await gone.close()
+  const monitor = new NetworkMonitor({
+    readTargets: () => [up.target, { ...up.target }, gone.target],
+    publicNames: [],
+  })
+  const [first, joined] = await Promise.all([monitor.checkNow(), monitor.checkNow()])
+  assert.deepEqual([first, joined, monitor.isOnline], [true, true, true])
+  assert.equal(up.connections(), 1)
+  await up.close()
+})
+
+test('changes are told once, and a grace bridges a network that needs a moment', async t => {
+  t.mock.method(console, 'info', () => {})
+  const server = await listen()
+  const { target } = server
+  await server.close()
+  const monitor = new NetworkMonitor({ readTargets: () => [target], publicNames: [] })
+  const changes: boolean[] = []
+  monitor.onChange(isOnline => changes.push(isOnline))
+  await monitor.checkNow()
+  await monitor.checkNow()
+  assert.deepEqual(changes, [false])
+  const check = monitor.checkWithGrace(10_000)
+  const back = await listen(target.port)
+  assert.equal(await check, true)
+  assert.deepEqual(changes, [false, true])
+  await back.close()
+})
+
+test('without any account only public names decide', async () => {
+  const check = (publicNames: string[]) =>
+    new NetworkMonitor({ readTargets: () => [], publicNames }).checkNow()
+  assert.equal(await check(['name.invalid', 'localhost']), true)
+  assert.equal(await check(['name.invalid']), false)
+})

@@ -1,0 +1,81 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { appearance } from './appearance.ts'
+import { findAppFolder, isBundled } from './browser/appFolder.ts'
+import { appEvents, pathOf, setUserData } from './browser/appState.ts'
+import { setFirstBackground, windowBrowser } from './browser/browsers.ts'
+import { exit, leaveWithoutWindows, quit } from './browser/lifecycle.ts'
+import { commandLine } from './browser/switches.ts'
+import * as registration from './desktopRegistration.ts'
+import { readDisplays } from './displays.ts'
+import { releaseSingleInstance, requestSingleInstance } from './singleInstance.ts'
+import type { App } from './types.ts'
+
+const appPath = findAppFolder()
+const { version } = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8')) as { version: string }
+const ready = Promise.withResolvers<void>()
+
+export const app: App = {
+  on: (event, listener) => appEvents.on(event, listener),
+  once: (event, listener) => appEvents.once(event, listener),
+  name: 'Pendravell',
+  version,
+  isPackaged: isBundled,
+  appPath,
+  getPath: pathOf,
+  setPath: (_, path) => setUserData(path),
+  getLocale: () => (process.platform === 'darwin' ? macLocale() : Intl.DateTimeFormat().resolvedOptions().locale),
+  commandLine,
+
+  startBrowser({ background } = {}) {
+    if (background) setFirstBackground(background)
+    startFirstWindow().then(
+      () => {
+        ready.resolve()
+        appEvents.emit('ready')
+      },
+      error => leaveWithoutWindows((error as Error).message),
+    )
+  },
+  whenReady: () => ready.promise,
+  quit: () => quit(),
+  exit,
+  relaunch({ args = process.argv.slice(2) } = {}) {
+    // Only the last moment of this process is late enough: the new one must find the profile free.
+    process.once('exit', () => {
+      const script = process.argv.slice(1, 2)
+      spawn(process.execPath, [...process.execArgv, ...script, ...args], { detached: true, stdio: 'ignore' }).unref()
+    })
+  },
+
+  requestSingleInstanceLock() {
+    return requestSingleInstance(pathOf('userData'), (argv, workingDirectory) => {
+      appEvents.emit('second-instance', argv, workingDirectory)
+    })
+  },
+  releaseSingleInstanceLock: releaseSingleInstance,
+  setAsDefaultProtocolClient: registration.setAsDefaultProtocolClient,
+  removeAsDefaultProtocolClient: registration.removeAsDefaultProtocolClient,
+  isDefaultProtocolClient: registration.isDefaultProtocolClient,
+  getLaunchAtLogin: registration.getLaunchAtLogin,
+  setLaunchAtLogin: registration.setLaunchAtLogin,
+  setBadgeCount: registration.setBadgeCount,
+}
+
+async function startFirstWindow(): Promise<void> {
+  await windowBrowser.start()
+  const [first] = windowBrowser.targets
+  if (!first) throw new Error('The browser closed its first window at once.')
+  const isDark = first.evaluate<boolean>(`matchMedia('(prefers-color-scheme: dark)').matches`)
+  await readDisplays(first)
+  appearance.note(await isDark)
+}
+
+/** A program started from the dock has no locale in its environment. */
+function macLocale(): string {
+  return execFileSync('/usr/bin/defaults', ['read', '-g', 'AppleLocale'], { encoding: 'utf8' })
+    .trim()
+    .replace('_', '-')
+    .replace(/@.*/, '')
+}

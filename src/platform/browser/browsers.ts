@@ -1,0 +1,60 @@
+import { join } from 'node:path'
+import { pathOf } from './appState.ts'
+import { BROWSER_VARIABLE, findBrowser } from './findBrowser.ts'
+import { BrowserHost } from './host.ts'
+import type { LaunchOptions } from './launch.ts'
+import { answerPageRequest } from './requestGate.ts'
+import { browserSwitches, commandLine } from './switches.ts'
+
+/** The app can't have windows, for a reason that the user can do something about. */
+export class NoWindowsError extends Error {}
+
+let background = 'light-dark(#ffffff, #171717)'
+
+/** What the first window shows until a page takes it over: any CSS colour. */
+export function setFirstBackground(color: string): void {
+  background = color
+}
+
+/** Draws the app's windows. */
+export const windowBrowser = createHost(() => ({
+  ...describeLaunch('browser'),
+  // The browser keeps the window's last place under this address, which may hold no dots.
+  startPage:
+    'data:text/html,<title>Pendravell</title>' +
+    `<style>html{color-scheme:light dark;background:${encodeURIComponent(background)}}</style>`,
+}))
+
+/** Draws what nobody sees: documents to be printed into a file. */
+export const offscreenBrowser = createHost(() => {
+  const options = describeLaunch('browser-offscreen')
+  return { ...options, switches: [...options.switches, '--headless'] }
+})
+
+function createHost(describe: () => LaunchOptions): BrowserHost {
+  const host = new BrowserHost(describe)
+  host.on('request', answerPageRequest)
+  return host
+}
+
+function describeLaunch(folder: string): LaunchOptions {
+  const program = findBrowser()
+  if (!program) {
+    throw new NoWindowsError(
+      process.env[BROWSER_VARIABLE]
+        ? `${BROWSER_VARIABLE} names no program: ${process.env[BROWSER_VARIABLE]}`
+        : 'Pendravell draws its windows with a browser of the Chromium family, such as Chromium, Chrome or Edge, ' +
+            'and found none. Install one, or name its program in the environment variable ' +
+            `${BROWSER_VARIABLE}.`,
+    )
+  }
+  if (!hasDisplay()) {
+    throw new NoWindowsError('There is no display: neither DISPLAY nor WAYLAND_DISPLAY is set.')
+  }
+  return { program, profile: join(pathOf('userData'), folder), switches: browserSwitches() }
+}
+
+function hasDisplay(): boolean {
+  if (process.platform !== 'linux' || commandLine.has('headless')) return true
+  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+}

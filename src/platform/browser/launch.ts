@@ -1,0 +1,80 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { BrowserConnection } from './connection.ts'
+
+export interface LaunchOptions {
+  program: string
+  /** The folder for everything the browser keeps. Two browsers can't share one. */
+  profile: string
+  /** Further switches with their leading dashes. */
+  switches: string[]
+  /** The address of the first window; without one the browser opens none. */
+  startPage?: string
+}
+
+export interface RunningBrowser {
+  connection: BrowserConnection
+  process: ChildProcess
+  /** Settles when the process has ended, with the last lines that it wrote about itself. */
+  ended: Promise<string>
+}
+
+/** Pages have no network of their own: names don't resolve, and everything else meets a dead proxy. */
+const NO_NETWORK = [
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  '--proxy-server=127.0.0.1:9',
+  '--proxy-bypass-list=<-loopback>',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '--disable-quic',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-domain-reliability',
+  '--disable-sync',
+]
+
+const NOTHING_OF_ITS_OWN = [
+  '--class=pendravell',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-breakpad',
+  '--hide-crash-restore-bubble',
+  // The browser has no secrets to keep, so it must not ask for the user's keyring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // A covered window must still report that it has painted.
+  '--disable-backgrounding-occluded-windows',
+]
+
+const LAST_WORDS = 2_000
+
+export function launch(options: LaunchOptions): RunningBrowser {
+  const child = spawn(
+    options.program,
+    [
+      '--remote-debugging-pipe',
+      `--user-data-dir=${options.profile}`,
+      ...NO_NETWORK,
+      ...NOTHING_OF_ITS_OWN,
+      // The browser refuses to run as root with its sandbox, as in a container.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...options.switches,
+      options.startPage ? `--app=${options.startPage}` : '--no-startup-window',
+    ],
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+  )
+  let lastWords = ''
+  child.stderr?.on('data', chunk => {
+    lastWords = (lastWords + chunk).slice(-LAST_WORDS)
+  })
+  const ended = new Promise<string>(resolve => {
+    child.once('error', error => resolve(error.message))
+    child.once('close', () => resolve(lastWords.trim()))
+  })
+  return {
+    connection: new BrowserConnection(child.stdio[3] as Writable, child.stdio[4] as Readable),
+    process: child,
+    ended,
+  }
+}

@@ -1,0 +1,259 @@
+import { Emitter } from '../emitter.ts'
+import type { Page, PagePreferences, Preventable } from '../types.ts'
+import type { BrowserConnection } from './connection.ts'
+import type { PageScripts } from './pageScripts.ts'
+import type { BrowserEvents, FrameInfo, TargetInfo } from './protocol.ts'
+import type { ShellReport } from '../page/reports.ts'
+
+/** The script world of the shell's own code, in every frame of every window. */
+const SHELL_WORLD = 'pendravell-shell'
+/** The script world of the bridge, in the main document only. */
+const BRIDGE_WORLD = 'pendravell-bridge'
+
+export interface CallingFrame {
+  url: string
+  hasParent: boolean
+}
+
+export type TargetEvents = {
+  report: [report: ShellReport, frame: CallingFrame]
+  /** A text of the bridge; `reply` answers into the same document. */
+  post: [text: string, frame: CallingFrame, context: number]
+  /** A page or frame wants to go elsewhere. */
+  'will-navigate': [event: Preventable, url: string, isMainFrame: boolean]
+  /** A new document has taken the place of the old one. */
+  navigated: [url: string, frameId: string]
+  'address-changed': []
+  'started-loading': []
+  loaded: []
+  painted: []
+  /** A document wants to be asked before it goes; the question is refused unless `leave` was told to. */
+  'refused-to-leave': []
+  'tried-to-open': [url: string]
+  console: [text: string]
+  'bridge-failed': [reason: string]
+  crashed: []
+  /** The window is closed, or its browser has ended. */
+  gone: [reason: 'closed' | 'browser-ended']
+}
+
+interface Frame {
+  url: string
+  parentId: string | null
+}
+
+interface Context {
+  frameId: string
+  world: string
+  sessionId: string
+}
+
+/** One page inside the browser, with the sessions of its frames. */
+export class PageTarget extends Emitter<TargetEvents> {
+  readonly connection: BrowserConnection
+  readonly targetId: string
+  readonly sessionId: string
+  /** False for the shell's own hidden pages. */
+  readonly isWindow: boolean
+  /** The object that the app knows this page by; none for the shell's own pages. */
+  page: Page | null = null
+  /** The address that the main process is loading itself. */
+  ownNavigation: string | null = null
+  /** Documents that the main process wrote, by their made-up addresses. */
+  readonly writtenDocuments = new Map<string, string>()
+  /** Set before a page is closed for good, so that it can't ask to stay. */
+  mayRefuseToLeave = true
+  readonly #frames = new Map<string, Frame>()
+  readonly #contexts = new Map<string, Context>()
+  readonly #scripts: PageScripts
+  #shellContext = Promise.withResolvers<number>()
+
+  constructor(connection: BrowserConnection, sessionId: string, info: TargetInfo, scripts: PageScripts) {
+    super()
+    this.connection = connection
+    this.sessionId = sessionId
+    this.targetId = info.targetId
+    this.isWindow = info.type === 'page'
+    this.#scripts = scripts
+    this.#frames.set(info.targetId, { url: info.url, parentId: null })
+    this.#watchSession(sessionId)
+    this.tell('Page.setLifecycleEventsEnabled', { enabled: true })
+  }
+
+  get url(): string {
+    return this.#frames.get(this.targetId)?.url ?? ''
+  }
+
+  hasFrame(frameId: string): boolean {
+    return this.#frames.has(frameId)
+  }
+
+  call<T>(method: string, params: object = {}): Promise<T> {
+    return this.connection.call(method, params, this.sessionId)
+  }
+
+  tell(method: string, params: object = {}): void {
+    this.connection.tell(method, params, this.sessionId)
+  }
+
+  /** What must hold before the page's own document runs its first script. */
+  prepare(preferences: PagePreferences, backgroundColor?: string): void {
+    const color = backgroundColor && parseColor(backgroundColor)
+    if (color) this.tell('Emulation.setDefaultBackgroundColorOverride', { color })
+    if (preferences.javascript === false) {
+      this.tell('Emulation.setScriptExecutionDisabled', { value: true })
+    }
+    if (!preferences.bridge) return
+    const start = { processArguments: preferences.bridgeArguments ?? [], platform: process.platform }
+    this.tell('Runtime.addBinding', { name: 'shellPost', executionContextName: BRIDGE_WORLD })
+    this.tell('Page.addScriptToEvaluateOnNewDocument', { source: this.#scripts.pageWorld })
+    this.tell('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: BRIDGE_WORLD,
+      source:
+        `if (window === window.top) { globalThis.shellStart = ${JSON.stringify(start)}\n` +
+        `${this.#scripts.bridges[preferences.bridge]}\n}`,
+    })
+  }
+
+  /** Lets a page run that has been waiting for its preparation. */
+  resume(): void {
+    this.tell('Runtime.runIfWaitingForDebugger')
+  }
+
+  /** Runs code beside the document, out of the reach of its scripts. */
+  async evaluate<T>(expression: string, options: { userGesture?: boolean } = {}): Promise<T> {
+    const contextId = await this.#shellContext.promise
+    const { result, exceptionDetails } = await this.call<{
+      result: { value: T }
+      exceptionDetails?: { text: string; exception?: { description?: string } }
+    }>('Runtime.evaluate', { expression, contextId, awaitPromise: true, returnByValue: true, ...options })
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    }
+    return result.value
+  }
+
+  /** Hands a text to the bridge of the main document, or into the document that `context` names. */
+  post(text: string, context = this.#mainContext(BRIDGE_WORLD)): void {
+    if (context === undefined) return
+    this.tell('Runtime.evaluate', { expression: `shellReceive(${JSON.stringify(text)})`, contextId: context })
+  }
+
+  /** Lives in another process than the page, such as the sandboxed frame of a mail. */
+  addFrameSession(sessionId: string, info: TargetInfo): void {
+    if (!this.#frames.has(info.targetId)) this.#frames.set(info.targetId, { url: info.url, parentId: '' })
+    this.#watchSession(sessionId)
+    this.connection.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
+  }
+
+  #mainContext(world: string): number | undefined {
+    for (const [key, context] of this.#contexts) {
+      if (context.world === world && context.frameId === this.targetId) return Number(key.split(' ')[1])
+    }
+    return undefined
+  }
+
+  #watchSession(sessionId: string): void {
+    const tell = (method: string, params: object = {}) => this.connection.tell(method, params, sessionId)
+    tell('Page.enable')
+    tell('Runtime.enable')
+    tell('Runtime.addBinding', { name: 'shellReport', executionContextName: SHELL_WORLD })
+    tell('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: SHELL_WORLD,
+      source: this.#scripts.shell,
+      runImmediately: true,
+    })
+    tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+  }
+
+  /** Takes every event of this page's sessions. */
+  take<M extends keyof BrowserEvents>(method: M, params: BrowserEvents[M][0], sessionId: string): void {
+    const handler = this.#handlers[method] as ((params: BrowserEvents[M][0], sessionId: string) => void) | undefined
+    handler?.(params, sessionId)
+  }
+
+  readonly #handlers: { [M in keyof BrowserEvents]?: (params: BrowserEvents[M][0], sessionId: string) => void } = {
+    'Inspector.targetCrashed': () => this.emit('crashed'),
+    'Page.frameAttached': ({ frameId, parentFrameId }) => {
+      this.#frames.set(frameId, { url: 'about:blank', parentId: parentFrameId })
+    },
+    'Page.frameDetached': ({ frameId, reason }) => {
+      if (reason === 'remove') this.#frames.delete(frameId)
+    },
+    'Page.frameNavigated': ({ frame }) => this.#noteNavigation(frame),
+    'Page.navigatedWithinDocument': ({ frameId, url }) => {
+      const frame = this.#frames.get(frameId)
+      if (frame) frame.url = url
+      if (frameId === this.targetId) this.emit('address-changed')
+    },
+    'Page.frameStartedLoading': ({ frameId }) => {
+      if (frameId === this.targetId) this.emit('started-loading')
+    },
+    'Page.lifecycleEvent': ({ frameId, name }) => {
+      if (frameId !== this.targetId) return
+      if (name === 'load') this.emit('loaded')
+      if (name === 'firstPaint') this.emit('painted')
+    },
+    'Page.javascriptDialogOpening': ({ type }) => {
+      const accept = type !== 'beforeunload' || !this.mayRefuseToLeave
+      this.tell('Page.handleJavaScriptDialog', { accept })
+      if (!accept) this.emit('refused-to-leave')
+    },
+    'Page.windowOpen': ({ url }) => this.emit('tried-to-open', url),
+    'Runtime.executionContextCreated': ({ context }, sessionId) => {
+      const { frameId, isDefault } = context.auxData
+      const world = isDefault ? '' : context.name
+      this.#contexts.set(`${sessionId} ${context.id}`, { frameId, world, sessionId })
+      if (world === SHELL_WORLD && frameId === this.targetId) this.#shellContext.resolve(context.id)
+    },
+    'Runtime.executionContextDestroyed': ({ executionContextId }, sessionId) => {
+      const key = `${sessionId} ${executionContextId}`
+      const context = this.#contexts.get(key)
+      this.#contexts.delete(key)
+      if (context) this.#forgetShellContext(context)
+    },
+    'Runtime.executionContextsCleared': (_, sessionId) => {
+      for (const [key, context] of this.#contexts) {
+        if (context.sessionId !== sessionId) continue
+        this.#contexts.delete(key)
+        this.#forgetShellContext(context)
+      }
+    },
+    'Runtime.bindingCalled': ({ name, payload, executionContextId }, sessionId) => {
+      const context = this.#contexts.get(`${sessionId} ${executionContextId}`)
+      const frame = context && this.#frames.get(context.frameId)
+      if (!frame) return
+      const caller = { url: frame.url, hasParent: frame.parentId !== null }
+      if (name === 'shellReport') this.emit('report', JSON.parse(payload) as ShellReport, caller)
+      else if (name === 'shellPost') this.emit('post', payload, caller, executionContextId)
+    },
+    'Runtime.consoleAPICalled': ({ args }) => {
+      this.emit('console', args.map(arg => String(arg.value ?? arg.description ?? '')).join(' '))
+    },
+    'Runtime.exceptionThrown': ({ exceptionDetails }, sessionId) => {
+      const context = this.#contexts.get(`${sessionId} ${exceptionDetails.executionContextId}`)
+      const reason = exceptionDetails.exception?.description ?? exceptionDetails.text
+      if (context?.world === BRIDGE_WORLD) this.emit('bridge-failed', reason)
+      else this.emit('console', reason)
+    },
+  }
+
+  #noteNavigation(info: FrameInfo): void {
+    const url = info.url + (info.urlFragment ?? '')
+    this.#frames.set(info.id, { url, parentId: info.parentId ?? (info.id === this.targetId ? null : '') })
+    this.emit('navigated', url, info.id)
+  }
+
+  #forgetShellContext(context: Context): void {
+    if (context.world !== SHELL_WORLD || context.frameId !== this.targetId) return
+    this.#shellContext = Promise.withResolvers()
+  }
+}
+
+/** The browser takes a colour as numbers; only "#rrggbb" is understood. */
+function parseColor(text: string): { r: number; g: number; b: number; a: number } | null {
+  const hex = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i.exec(text)
+  if (!hex) return null
+  const [r, g, b] = hex.slice(1).map(part => Number.parseInt(part, 16)) as [number, number, number]
+  return { r, g, b, a: 1 }
+}

@@ -1,0 +1,315 @@
+import { answerRequest, receiveMessage } from '../channels.ts'
+import { Emitter, preventable } from '../emitter.ts'
+import type { ShellReport } from '../page/reports.ts'
+import { spelling } from '../spelling.ts'
+import type { AppWindow, KeyInput, Page, PageEvents, PagePreferences, RequestEvent } from '../types.ts'
+import type { CallingFrame, PageTarget } from './pageTarget.ts'
+import { decode, encode } from './wire.ts'
+
+/** How the clipboard and undo commands are called inside the browser. */
+const EDIT_COMMANDS = {
+  cut: 'cut',
+  copy: 'copy',
+  paste: 'paste',
+  pasteAsPlainText: 'pasteAndMatchStyle',
+  undo: 'undo',
+  redo: 'redo',
+  selectAll: 'selectAll',
+  delete: 'delete',
+}
+
+/** Address of documents that the main process wrote. It belongs to no other page, so it shares no storage. */
+const WRITTEN_ORIGIN = 'https://document.pendravell.invalid/'
+
+const PAPER = { A4: { paperWidth: 8.27, paperHeight: 11.69 }, Letter: { paperWidth: 8.5, paperHeight: 11 } }
+
+let lastId = 0
+
+/** A page as the app sees it. It outlives its place in the browser, which may crash and come back. */
+export class ShellPage extends Emitter<PageEvents> implements Page {
+  readonly id = ++lastId
+  readonly window: AppWindow | null
+  readonly preferences: PagePreferences
+  /** Where the pointer was on the screen at the last right-click. */
+  pointer = { screenX: 0, screenY: 0 }
+  onUnusedKey: (input: KeyInput) => void = () => {}
+  onApplicationMenu: () => void = () => {}
+  /** A page without a place in the browser has been given something to load. */
+  onUnplacedLoad: () => void = () => {}
+  #target = Promise.withResolvers<PageTarget>()
+  #current: PageTarget | null = null
+  #url = ''
+  #html: string | null = null
+  #isLoading = false
+  #isDestroyed = false
+  #load: PromiseWithResolvers<void> | null = null
+  #zoom = 1
+  #title = ''
+  #onRefusedWindow: (url: string) => void = () => {}
+
+  constructor(window: AppWindow | null, preferences: PagePreferences) {
+    super()
+    this.window = window
+    this.preferences = preferences
+  }
+
+  /** The first address, for whoever opens the page's window. */
+  get address(): string {
+    return this.#url || 'about:blank'
+  }
+
+  /** Gives the page its place in the browser, before its document runs. */
+  attach(target: PageTarget, backgroundColor?: string): void {
+    this.#current = target
+    target.page = this
+    target.ownNavigation = this.address
+    if (this.#html !== null) target.writtenDocuments.set(this.address, this.#html)
+    target.prepare(this.preferences, backgroundColor)
+    target.on('will-navigate', (event, url, isMain) => this.emit('will-frame-navigate', event, url, isMain))
+    target.on('navigated', (url, frameId) => this.#noteNavigation(target, url, frameId === target.targetId, frameId))
+    target.on('address-changed', () => void (this.#url = target.url))
+    target.on('started-loading', () => void (this.#isLoading = true))
+    target.on('loaded', () => this.#noteLoaded(target))
+    target.on('report', (report, frame) => this.#takeReport(report, frame))
+    target.on('post', (text, frame, context) => void this.#takePost(target, text, frame, context))
+    target.on('console', text => this.emit('console-message', text))
+    target.on('bridge-failed', reason => this.emit('bridge-failed', reason))
+    this.#target.resolve(target)
+  }
+
+  /** The page has lost its place. What is asked of it now waits for the next one. */
+  detach(): void {
+    this.#current = null
+    this.#target = Promise.withResolvers()
+    this.#target.promise.catch(() => {})
+  }
+
+  destroy(): void {
+    if (this.#isDestroyed) return
+    this.#isDestroyed = true
+    this.#target.promise.catch(() => {})
+    this.#target.reject(new Error('The page is gone'))
+    this.#load?.reject(new Error('The page is gone'))
+    this.emit('destroyed')
+  }
+
+  async load(url: string, html: string | null = null): Promise<void> {
+    this.#load?.resolve()
+    const load = Promise.withResolvers<void>()
+    this.#load = load
+    this.#isLoading = true
+    this.#url = url
+    this.#html = html
+    const target = this.#current
+    if (!target) this.onUnplacedLoad()
+    else {
+      target.ownNavigation = url
+      if (html !== null) target.writtenDocuments.set(url, html)
+      try {
+        const { errorText, loaderId } = await target.call<{ errorText?: string; loaderId?: string }>(
+          'Page.navigate',
+          { url },
+        )
+        if (errorText) throw new Error(errorText)
+        // Only the fragment differs: the document stays and loads nothing.
+        if (!loaderId) this.#noteLoaded(target)
+      } catch (error) {
+        this.#failLoad((error as Error).message)
+      }
+    }
+    return load.promise
+  }
+
+  loadHTML(html: string): Promise<void> {
+    return this.load(`${WRITTEN_ORIGIN}${this.id}`, html)
+  }
+
+  getURL(): string {
+    return this.#url
+  }
+
+  isDestroyed(): boolean {
+    return this.#isDestroyed
+  }
+
+  isLoading(): boolean {
+    return this.#isLoading
+  }
+
+  send(channel: string, ...payload: unknown[]): void {
+    this.#current?.post(encode(['event', channel, payload]))
+  }
+
+  reload(): void {
+    this.load(this.#url, this.#html).catch(() => {})
+  }
+
+  openDevTools(): void {
+    this.#use(({ connection, targetId }) => connection.call('Target.openDevTools', { targetId }))
+  }
+
+  setWindowOpenHandler(handler: (url: string) => void): void {
+    this.#onRefusedWindow = handler
+  }
+
+  async evaluate<T>(expression: string): Promise<T> {
+    return (await this.#target.promise).evaluate<T>(expression)
+  }
+
+  edit(command: keyof typeof EDIT_COMMANDS): void {
+    this.#use(async target => {
+      await target.call('Input.dispatchKeyEvent', { type: 'keyDown', commands: [EDIT_COMMANDS[command]] })
+      await target.call('Input.dispatchKeyEvent', { type: 'keyUp' })
+    })
+  }
+
+  replaceMisspelling(word: string): void {
+    this.#use(target => target.evaluate(`shell.replaceWord(${JSON.stringify(word)})`))
+  }
+
+  addWordToDictionary(word: string): void {
+    spelling.addWord(word)
+  }
+
+  setZoomFactor(factor: number): void {
+    this.#zoom = factor
+    this.#use(target => this.#applyZoom(target))
+  }
+
+  setTitle(title: string): void {
+    this.#title = title
+    this.#use(target => this.#applyTitle(target))
+  }
+
+  /** Adds a mark before the title, whatever the page has put there, or takes it off again. */
+  markTitle(isMarked: boolean): void {
+    const title = "document.title.replace(/^● /, '')"
+    this.#use(target => target.evaluate(`void (document.title = ${isMarked ? "'● ' + " : ''}${title})`))
+  }
+
+  /** Keeps the page from taking input. */
+  block(isBlocked: boolean): void {
+    this.#use(target => target.evaluate(`shell.block(${isBlocked})`))
+  }
+
+  async printToPDF(options: Parameters<Page['printToPDF']>[0] = {}): Promise<Buffer> {
+    const { pageSize = 'A4', landscape = false, printBackground = false } = options
+    const target = await this.#target.promise
+    const { data } = await target.call<{ data: string }>('Page.printToPDF', {
+      ...PAPER[pageSize],
+      landscape,
+      printBackground,
+      preferCSSPageSize: true,
+    })
+    return Buffer.from(data, 'base64')
+  }
+
+  async print(): Promise<boolean> {
+    const target = await this.#target.promise
+    // Returns when the dialog is closed; the browser doesn't tell what the user did in it.
+    await target.evaluate('void window.print()', { userGesture: true })
+    return true
+  }
+
+  async capture(): Promise<Buffer> {
+    const target = await this.#target.promise
+    const { data } = await target.call<{ data: string }>('Page.captureScreenshot', { format: 'png' })
+    return Buffer.from(data, 'base64')
+  }
+
+  /** For what needs no answer and means nothing once the page is gone. */
+  #use(work: (target: PageTarget) => Promise<unknown>): void {
+    this.#target.promise.then(work).catch(() => {})
+  }
+
+  #noteNavigation(target: PageTarget, url: string, isMainFrame: boolean, frameId: string): void {
+    // Addresses without a request pass the gate unseen.
+    const isOwn = isMainFrame && (url === this.#url || target.ownNavigation === url)
+    if (/^(about|blob|data|javascript):/.test(url) && !isOwn) {
+      const event = preventable()
+      this.emit('will-frame-navigate', event, url, isMainFrame)
+      if (event.defaultPrevented) {
+        if (isMainFrame) this.reload()
+        else target.tell('Page.navigate', { url: 'about:blank', frameId })
+        return
+      }
+    }
+    if (!isMainFrame) return
+    if (url.startsWith('chrome-error:')) return this.#failLoad('The document could not be read')
+    this.#url = url
+    this.emit('did-navigate', url)
+  }
+
+  #noteLoaded(target: PageTarget): void {
+    // The blank document of a window that has just opened is not the page yet.
+    if (target.url !== this.#url) return
+    this.#isLoading = false
+    if (this.#zoom !== 1) void this.#applyZoom(target)
+    if (this.#title) void this.#applyTitle(target)
+    this.#load?.resolve()
+    this.#load = null
+    this.emit('did-finish-load')
+  }
+
+  #failLoad(reason: string): void {
+    this.#isLoading = false
+    this.#load?.reject(new Error(reason))
+    this.#load = null
+    this.emit('did-fail-load', reason)
+  }
+
+  #applyZoom(target: PageTarget): Promise<void> {
+    return target.evaluate(`void (document.documentElement.style.zoom = ${this.#zoom})`)
+  }
+
+  #applyTitle(target: PageTarget): Promise<void> {
+    return target.evaluate(`void (document.title = ${JSON.stringify(this.#title)})`)
+  }
+
+  #takeReport(report: ShellReport, frame: CallingFrame): void {
+    switch (report.kind) {
+      case 'key':
+        return this.emit('before-input', report.input)
+      case 'unused-key':
+        return this.onUnusedKey(report.input)
+      case 'pointer':
+        this.pointer = report
+        return
+      case 'open':
+        return this.#onRefusedWindow(report.url)
+      case 'application-menu':
+        return this.onApplicationMenu()
+      case 'context-menu': {
+        const { word, ...context } = report.context
+        const suggestions = word ? spelling.suggestionsFor(word) : null
+        this.emit('context-menu', {
+          ...context,
+          frameUrl: frame.url,
+          misspelledWord: suggestions ? word : '',
+          dictionarySuggestions: suggestions ?? [],
+        })
+      }
+    }
+  }
+
+  async #takePost(target: PageTarget, text: string, frame: CallingFrame, context: number): Promise<void> {
+    const [kind, id, channel, args] = decode(text) as ['request' | 'message' | 'path', number, string, unknown[]]
+    const event: RequestEvent = { page: this, pageUrl: target.url, frame }
+    if (kind === 'message') return receiveMessage(event, channel, args)
+    try {
+      const answer = kind === 'path' ? await pathOf(target, id, context) : await answerRequest(event, channel, args)
+      target.post(encode(['answer', id, answer]), context)
+    } catch (error) {
+      target.post(encode(['failure', id, error instanceof Error ? error.message : String(error)]), context)
+    }
+  }
+}
+
+async function pathOf(target: PageTarget, id: number, contextId: number): Promise<string> {
+  const { result } = await target.call<{ result: { objectId: string } }>('Runtime.evaluate', {
+    expression: `shellFiles.get(${id})`,
+    contextId,
+  })
+  const { path } = await target.call<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId })
+  return path
+}

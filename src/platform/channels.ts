@@ -1,0 +1,46 @@
+import type { Channels, RequestEvent, RequestHandler } from './types.ts'
+
+type Guard = Parameters<Channels['setGuard']>[0]
+
+const handlers = new Map<string, RequestHandler>()
+const listeners = new Map<string, Set<RequestHandler>>()
+let guard: Guard = () => null
+
+export const channels: Channels = {
+  handle(channel, handler) {
+    if (handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already`)
+    handlers.set(channel, handler)
+  },
+  removeHandler(channel) {
+    handlers.delete(channel)
+  },
+  on(channel, listener) {
+    const ofChannel = listeners.get(channel) ?? new Set()
+    listeners.set(channel, ofChannel)
+    ofChannel.add(listener)
+    return () => void ofChannel.delete(listener)
+  },
+  setGuard(newGuard) {
+    guard = newGuard
+  },
+}
+
+/** Answers what a page has asked; fails with the text that the page gets to see. */
+export async function answerRequest(event: RequestEvent, channel: string, args: unknown[]): Promise<unknown> {
+  const refusal = guard(event, channel, 'request')
+  if (refusal !== null) throw new Error(refusal)
+  const handler = handlers.get(channel)
+  if (!handler) throw new Error(`No handler for "${channel}"`)
+  return handler(event, ...(args as never[]))
+}
+
+export function receiveMessage(event: RequestEvent, channel: string, args: unknown[]): void {
+  if (guard(event, channel, 'message') !== null) return
+  for (const listener of [...(listeners.get(channel) ?? [])]) {
+    try {
+      listener(event, ...(args as never[]))
+    } catch (error) {
+      console.error(`A listener of the message "${channel}" failed:`, error)
+    }
+  }
+}

@@ -1,0 +1,95 @@
+/**
+ * What a bridge script has: the connection to the main process, and the way to hand
+ * named objects to the page. It runs in a script world that the page cannot reach.
+ * Import it only from there: without its binding it throws.
+ */
+import { decode, encode } from '../browser/wire.ts'
+import { type JoinedWorlds, joinWorlds } from './worlds.ts'
+
+type Listener = (...payload: never[]) => void
+
+/** What the main process puts into this world before the bridge script runs. */
+interface BridgeGlobals {
+  shellStart: { processArguments: string[]; platform: string }
+  /** Hands one text to the main process. */
+  shellPost(text: string): void
+  /** The main process calls it with an answer or an event. */
+  shellReceive(text: string): void
+  /** Files whose paths the main process is looking up. */
+  shellFiles: Map<number, File>
+}
+
+const globals = globalThis as unknown as BridgeGlobals
+
+export const { processArguments, platform } = globals.shellStart
+
+const calls = new Map<number, PromiseWithResolvers<unknown>>()
+const listeners = new Map<string, Set<Listener>>()
+let lastCall = 0
+let worlds: JoinedWorlds | null = null
+
+globals.shellFiles = new Map()
+globals.shellReceive = text => {
+  const [kind, key, value] = decode(text) as ['answer' | 'failure' | 'event', never, unknown]
+  if (kind === 'event') {
+    for (const listener of [...(listeners.get(key) ?? [])]) deliver(key, listener, value as never[])
+    return
+  }
+  const call = calls.get(key)
+  calls.delete(key)
+  if (kind === 'failure') call?.reject(new Error(value as string))
+  else call?.resolve(value)
+}
+
+function deliver(channel: string, listener: Listener, payload: never[]): void {
+  try {
+    listener(...payload)
+  } catch (error) {
+    console.error(`A listener of "${channel}" failed:`, error)
+  }
+}
+
+function call(kind: 'request' | 'path', channel: string, args: unknown[]): Promise<unknown> {
+  const id = ++lastCall
+  const promise = Promise.withResolvers<unknown>()
+  calls.set(id, promise)
+  globals.shellPost(encode([kind, id, channel, args]))
+  return promise.promise
+}
+
+/** Puts the object on the page's global object under this name, before the page's scripts run. */
+export function expose(name: string, object: object): void {
+  if (!worlds) {
+    const port = new EventTarget()
+    worlds = joinWorlds(port, 'bridge')
+    window.dispatchEvent(new MouseEvent('pendravell-bridge', { relatedTarget: port }))
+  }
+  worlds.expose(name, object)
+}
+
+/** Asks the main process; fails with the message of what its handler threw. */
+export function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+  return call('request', channel, args)
+}
+
+export function send(channel: string, ...args: unknown[]): void {
+  globals.shellPost(encode(['message', 0, channel, args]))
+}
+
+export function on(channel: string, listener: Listener): () => void {
+  const ofChannel = listeners.get(channel) ?? new Set()
+  listeners.set(channel, ofChannel)
+  ofChannel.add(listener)
+  return () => void ofChannel.delete(listener)
+}
+
+/** Where a file that the user dropped or picked lies; the empty text for a file made by a page. */
+export async function pathOfFile(file: File): Promise<string> {
+  const id = lastCall + 1
+  globals.shellFiles.set(id, file)
+  try {
+    return (await call('path', '', [])) as string
+  } finally {
+    globals.shellFiles.delete(id)
+  }
+}

@@ -1,0 +1,74 @@
+import type { EditorContext, KeyInput } from '../types.ts'
+
+/** What the shell's own script tells the main process about its document. */
+export type ShellReport =
+  /** A key with a modifier, or a function key, before the page sees it. */
+  | { kind: 'key'; input: KeyInput }
+  /** The same key afterwards, when nothing on the page made use of it. */
+  | { kind: 'unused-key'; input: KeyInput }
+  /** A right-click that the page left to the shell. */
+  | { kind: 'context-menu'; context: ClickedPlace }
+  /** Where the pointer is on the screen, told before the page acts on a right-click. */
+  | { kind: 'pointer'; screenX: number; screenY: number }
+  | { kind: 'focus'; focused: boolean }
+  /** What the system prefers, and whenever it changes. */
+  | { kind: 'appearance'; isDark: boolean }
+  /** The window may have another place, size or state. */
+  | { kind: 'moved' }
+  /** A click that would open another window. */
+  | { kind: 'open'; url: string }
+  | { kind: 'application-menu' }
+
+/** `word` is the one under the pointer in editable text. */
+export type ClickedPlace = Omit<
+  EditorContext,
+  'frameUrl' | 'misspelledWord' | 'dictionarySuggestions'
+> & { word: string }
+
+export interface MenuEntry {
+  id: number
+  type: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
+  label: string
+  enabled: boolean
+  checked: boolean
+  accelerator: string
+  /** PNG in base64. */
+  icon: string
+  submenu: MenuEntry[]
+}
+
+export type MenuPlace =
+  /** At the pointer of the last right-click, anywhere in the window. */
+  | { screenX: number; screenY: number }
+  | { x: number; y: number }
+  /** Below the element that opens the application menu. */
+  | 'application'
+
+export interface MessageBox {
+  type: 'none' | 'info' | 'warning' | 'error' | 'question'
+  message: string
+  detail: string
+  buttons: string[]
+  defaultId: number
+  cancelId: number
+  checkboxLabel: string
+  checkboxChecked: boolean
+}
+
+export interface MessageBoxAnswer {
+  response: number
+  checkboxChecked: boolean
+}
+
+/** What the main process can call in the shell's script world. */
+export interface ShellPage {
+  /** Answers the id of the chosen entry, or null. */
+  showMenu(entries: MenuEntry[], place: MenuPlace): Promise<number | null>
+  showMessageBox(box: MessageBox): Promise<MessageBoxAnswer>
+  /** While set, the user's attempt to close the window is held and reported. */
+  holdOpen: boolean
+  /** Keeps the page from taking input while a window of its own stands before it. */
+  block(blocked: boolean): void
+  /** Replaces the word of the last right-click in editable text. */
+  replaceWord(replacement: string): void
+}

@@ -1,0 +1,212 @@
+/**
+ * The shell's eyes and hands in a document: it runs in every frame of every window,
+ * in a script world that the page can't reach, and before the page's own scripts.
+ */
+import type { KeyInput } from '../types.ts'
+import { showMenu } from './menuView.ts'
+import { showMessageBox } from './messageBoxView.ts'
+import type { MenuPlace, ShellPage, ShellReport } from './reports.ts'
+import { noteClickedWord, replaceClickedWord } from './wordAtPointer.ts'
+
+const APPLICATION_MENU = '[data-application-menu]'
+/** Chromium tells scripts nothing when a window is only moved. */
+const MOVE_CHECK_MS = 1_000
+
+declare function shellReport(text: string): void
+
+const report = (told: ShellReport) => shellReport(JSON.stringify(told))
+
+/** Runs the listener after all that the page has for the event, and only when none of them used it. */
+function afterPage<K extends keyof WindowEventMap>(type: K, listener: (event: WindowEventMap[K]) => void): void {
+  window.addEventListener(
+    type,
+    () => {
+      // Added anew for every event, it stands behind the listeners that the page added meanwhile.
+      window.addEventListener(type, event => !event.defaultPrevented && listener(event), { once: true })
+    },
+    true,
+  )
+}
+
+function watchKeys(): void {
+  window.addEventListener(
+    'keydown',
+    event => {
+      if (isCommandKey(event)) report({ kind: 'key', input: describeKey(event) })
+    },
+    true,
+  )
+  afterPage('keydown', event => {
+    if (!isCommandKey(event)) return
+    if (isBrowserCommand(event)) event.preventDefault()
+    report({ kind: 'unused-key', input: describeKey(event) })
+  })
+
+  // Alt pressed and released with nothing between opens the application menu, as F10 does.
+  let isAltAlone = false
+  window.addEventListener('keydown', event => void (isAltAlone = event.key === 'Alt' && !event.repeat), true)
+  window.addEventListener('pointerdown', () => void (isAltAlone = false), true)
+  window.addEventListener('keyup', event => {
+    if (event.key !== 'Alt' || !isAltAlone) return
+    event.preventDefault()
+    report({ kind: 'application-menu' })
+  })
+}
+
+function isCommandKey(event: KeyboardEvent): boolean {
+  // AltGr types characters, and Windows reports it as Ctrl and Alt.
+  if (event.getModifierState('AltGraph') || event.isComposing) return false
+  return event.ctrlKey || event.metaKey || event.altKey || /^F\d+$/.test(event.key)
+}
+
+function describeKey(event: KeyboardEvent): KeyInput {
+  const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event
+  return { type: 'keyDown', key, code, control: ctrlKey, meta: metaKey, shift: shiftKey, alt: altKey }
+}
+
+/** What the browser would do with the key has no place in a window of the app, except editing text. */
+function isBrowserCommand(event: KeyboardEvent): boolean {
+  const key = event.key.toLowerCase()
+  if (/^f\d+$/.test(key)) return key !== 'f12'
+  if (event.altKey && !event.ctrlKey && !event.metaKey) return ['arrowleft', 'arrowright', 'home'].includes(key)
+  if (!event.ctrlKey && !event.metaKey) return false
+  if (event.shiftKey && 'ijc'.includes(key)) return false
+  if ('acvxyz'.includes(key)) return false
+  const target = event.composedPath()[0]
+  if ('biu'.includes(key)) return !(target instanceof HTMLElement && target.isContentEditable)
+  return key.length === 1 || ['tab', 'f4', 'pageup', 'pagedown'].includes(key)
+}
+
+function watchPointer(): void {
+  window.addEventListener(
+    'contextmenu',
+    ({ screenX, screenY }) => report({ kind: 'pointer', screenX, screenY }),
+    true,
+  )
+  afterPage('contextmenu', event => {
+    event.preventDefault()
+    report({ kind: 'context-menu', context: describePlace(event) })
+  })
+
+  const openLink = (event: MouseEvent) => {
+    const link = linkOf(event)
+    if (!link?.href) return
+    const opensWindow =
+      event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || !/^(_self|_top|_parent)?$/i.test(link.target)
+    if (!opensWindow) return
+    event.preventDefault()
+    report({ kind: 'open', url: link.href })
+  }
+  afterPage('click', openLink)
+  afterPage('auxclick', event => event.button === 1 && openLink(event as MouseEvent))
+
+  afterPage('click', event => {
+    const target = event.composedPath()[0]
+    if (target instanceof Element && target.closest(APPLICATION_MENU)) report({ kind: 'application-menu' })
+  })
+}
+
+function linkOf(event: Event): HTMLAnchorElement | undefined {
+  return event.composedPath().find(node => node instanceof HTMLAnchorElement)
+}
+
+function describePlace(event: MouseEvent) {
+  const target = event.composedPath()[0]
+  const link = linkOf(event)
+  const media = target instanceof HTMLImageElement ? 'image' : target instanceof HTMLMediaElement ? 'video' : 'none'
+  const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+  const isEditable = isField ? !target.readOnly && !target.disabled : isContentEditable(target)
+  return {
+    x: event.clientX,
+    y: event.clientY,
+    linkURL: link?.href ?? '',
+    linkText: link?.innerText ?? '',
+    srcURL: target instanceof HTMLImageElement || target instanceof HTMLMediaElement ? target.currentSrc : '',
+    mediaType: media as 'none' | 'image' | 'video',
+    selectionText: isField
+      ? target.value.slice(target.selectionStart ?? 0, target.selectionEnd ?? 0)
+      : String(getSelection()),
+    isEditable,
+    word: noteClickedWord(event),
+  }
+}
+
+function isContentEditable(target: EventTarget | undefined): boolean {
+  return target instanceof HTMLElement && target.isContentEditable
+}
+
+function watchWindow(): void {
+  const place = () => `${screenX} ${screenY} ${outerWidth} ${outerHeight}`
+  let known = place()
+  const check = () => {
+    if (place() === known) return
+    known = place()
+    report({ kind: 'moved' })
+  }
+  window.addEventListener('resize', check)
+  document.addEventListener('visibilitychange', () => report({ kind: 'moved' }))
+  setInterval(check, MOVE_CHECK_MS)
+
+  window.addEventListener('beforeunload', event => {
+    if (shell.holdOpen) event.preventDefault()
+  })
+
+  const dark = matchMedia('(prefers-color-scheme: dark)')
+  dark.addEventListener('change', () => report({ kind: 'appearance', isDark: dark.matches }))
+}
+
+function watchFocus(): void {
+  window.addEventListener('focus', () => report({ kind: 'focus', focused: true }))
+  // The focus may only have gone into a frame of this window.
+  window.addEventListener('blur', () => {
+    setTimeout(() => report({ kind: 'focus', focused: document.hasFocus() }))
+  })
+}
+
+// How far the content lies from the window's corner shows with every movement over it.
+let contentLeft = 0
+let contentTop = 0
+
+function pointOf(place: MenuPlace): { x: number; y: number } {
+  if (place === 'application') {
+    const box = document.querySelector(APPLICATION_MENU)?.getBoundingClientRect()
+    return box ? { x: box.left, y: box.bottom + 4 } : { x: 0, y: 0 }
+  }
+  if ('x' in place) return place
+  return { x: place.screenX - screenX - contentLeft, y: place.screenY - screenY - contentTop }
+}
+
+let blocker: HTMLDialogElement | null = null
+
+const shell: ShellPage = {
+  holdOpen: false,
+  showMenu: (entries, place) => showMenu(entries, pointOf(place)),
+  showMessageBox,
+  block(blocked) {
+    blocker?.remove()
+    blocker = null
+    if (!blocked) return
+    blocker = document.createElement('dialog')
+    blocker.style.cssText = 'opacity: 0; pointer-events: none'
+    blocker.addEventListener('cancel', event => event.preventDefault())
+    document.documentElement.append(blocker)
+    blocker.showModal()
+  },
+  replaceWord: replaceClickedWord,
+}
+
+watchKeys()
+watchPointer()
+watchFocus()
+if (window === window.top) {
+  Object.assign(globalThis, { shell })
+  watchWindow()
+  window.addEventListener(
+    'pointermove',
+    event => {
+      contentLeft = event.screenX - event.clientX - screenX
+      contentTop = event.screenY - event.clientY - screenY
+    },
+    { capture: true, passive: true },
+  )
+}

@@ -1,0 +1,525 @@
+/**
+ * What the rest of the app may ask of the desktop shell. Every module of this
+ * folder implements one of these interfaces; importing one starts nothing.
+ */
+
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export type Unsubscribe = () => void
+
+/** A typed set of events. `on` answers the function that takes the listener off again. */
+export interface Events<E extends Record<string, unknown[]>> {
+  on<K extends keyof E & string>(event: K, listener: (...args: E[K]) => void): Unsubscribe
+  once<K extends keyof E & string>(event: K, listener: (...args: E[K]) => void): Unsubscribe
+}
+
+/** An event whose default outcome a listener can stop. */
+export interface Preventable {
+  preventDefault(): void
+  readonly defaultPrevented: boolean
+}
+
+// ── The app as a process ────────────────────────────────────────────────
+
+export type PathName = 'userData' | 'temp' | 'home' | 'downloads' | 'desktop' | 'documents'
+
+export type AppEvents = {
+  ready: []
+  'before-quit': [event: Preventable]
+  'window-all-closed': []
+  'second-instance': [argv: string[], workingDirectory: string]
+  'open-url': [url: string]
+  /** The user asked for the app again while it runs without a window (macOS dock). */
+  activate: []
+  'window-created': [window: AppWindow]
+  'page-created': [page: Page]
+  /** Windows only: the session may end; nothing may be waited for. */
+  'query-session-end': []
+  'session-end': []
+}
+
+export interface App extends Events<AppEvents> {
+  readonly name: string
+  readonly version: string
+  readonly isPackaged: boolean
+  /** The folder that holds package.json. */
+  readonly appPath: string
+  getPath(name: PathName): string
+  /** Only before anything read the folder. */
+  setPath(name: 'userData', path: string): void
+  /** The system's locale, such as "de-AT". */
+  getLocale(): string
+  /** Switches handed to the browser; they count only before the app is ready. */
+  readonly commandLine: {
+    append(name: string, value?: string): void
+    remove(name: string): void
+    has(name: string): boolean
+    get(name: string): string
+  }
+  /**
+   * Starts the browser, so that it comes up while the rest of the app loads. To be called
+   * once the profile folder is settled and this process holds the single-instance lock.
+   * Its first window opens at once, blank, where the last run left it; the first window
+   * created with the 'app' bridge takes it over.
+   */
+  startBrowser(options?: { background?: string }): void
+  /** Resolves when windows can be created and the displays are known. */
+  whenReady(): Promise<void>
+  /** Asks to quit: 'before-quit' may hold it. */
+  quit(): void
+  /** Ends the process at once without 'before-quit'. */
+  exit(code?: number): void
+  /** Starts a new process of the app once this one has ended. */
+  relaunch(options?: { args?: string[] }): void
+  /** False when another process of the same profile runs; it then gets this one's arguments. */
+  requestSingleInstanceLock(): Promise<boolean>
+  releaseSingleInstanceLock(): void
+  setAsDefaultProtocolClient(scheme: string): boolean
+  removeAsDefaultProtocolClient(scheme: string): boolean
+  isDefaultProtocolClient(scheme: string): boolean
+  getLaunchAtLogin(): boolean
+  setLaunchAtLogin(enabled: boolean): void
+  /** Dock or taskbar number; false where the desktop has none. */
+  setBadgeCount(count: number): boolean
+}
+
+// ── Windows and their pages ─────────────────────────────────────────────
+
+export interface PagePreferences {
+  /** Name of the bridge script in src/bridge that runs before the page's own scripts; none: no bridge. */
+  bridge?: 'app' | 'key-prompt'
+  /** Command-line style arguments that the bridge can read. */
+  bridgeArguments?: string[]
+  /** False for documents that only show something. */
+  javascript?: boolean
+  /**
+   * A page that nobody sees, in a second browser without windows, for `printToPDF` and
+   * `capture`. It shares no storage with other pages.
+   */
+  offscreen?: boolean
+}
+
+/**
+ * The browser draws every window with a frame of its own, and the window manager decides
+ * which one is on top.
+ */
+export interface WindowOptions {
+  width?: number
+  height?: number
+  /** Without a position the window stands in the middle of the display. */
+  x?: number
+  y?: number
+  minWidth?: number
+  minHeight?: number
+  title?: string
+  /**
+   * False: the window opens all the same, blank in `backgroundColor`, since the browser has
+   * no invisible ones. It loads its page, emits 'ready-to-show' with the first paint, and
+   * counts as hidden until `show` brings it to the front.
+   */
+  show?: boolean
+  /** Such as "#171717"; seen until the page has painted. */
+  backgroundColor?: string
+  parent?: AppWindow
+  /** The parent takes no input while this window is open. */
+  modal?: boolean
+  resizable?: boolean
+  closable?: boolean
+  page?: PagePreferences
+}
+
+export type WindowEvents = {
+  'ready-to-show': []
+  show: []
+  hide: []
+  focus: []
+  blur: []
+  resize: []
+  move: []
+  minimize: []
+  maximize: []
+  unmaximize: []
+  restore: []
+  /** The user or `close` asked; a listener may hold it. */
+  close: [event: Preventable]
+  closed: []
+}
+
+export interface AppWindow extends Events<WindowEvents> {
+  readonly id: number
+  readonly page: Page
+  readonly parent: AppWindow | null
+  readonly modal: boolean
+  loadURL(url: string): Promise<void>
+  /** A document that the main process wrote itself. */
+  loadHTML(html: string): Promise<void>
+  show(): void
+  /** Shows it without taking the focus. */
+  showInactive(): void
+  /** Minimizes it. */
+  hide(): void
+  focus(): void
+  /** Asks the page first (`beforeunload`) and the listeners of 'close'. */
+  close(): void
+  /** Closes without asking. */
+  destroy(): void
+  isDestroyed(): boolean
+  isVisible(): boolean
+  isFocused(): boolean
+  isMinimized(): boolean
+  isMaximized(): boolean
+  isFullScreen(): boolean
+  setFullScreen(fullScreen: boolean): void
+  minimize(): void
+  maximize(): void
+  unmaximize(): void
+  restore(): void
+  getBounds(): Rectangle
+  /** The bounds the window has when neither maximized nor minimized. */
+  getNormalBounds(): Rectangle
+  setBounds(bounds: Partial<Rectangle>): void
+  setTitle(title: string): void
+  getTitle(): string
+  setClosable(closable: boolean): void
+  /** Marks the title in the taskbar until it is called with false or the window gets the focus. */
+  flashFrame(flash: boolean): void
+}
+
+export interface KeyInput {
+  type: 'keyDown'
+  key: string
+  code: string
+  control: boolean
+  meta: boolean
+  shift: boolean
+  alt: boolean
+}
+
+export interface EditorContext {
+  x: number
+  y: number
+  /** Document the click fell into. */
+  frameUrl: string
+  linkURL: string
+  linkText: string
+  srcURL: string
+  mediaType: 'none' | 'image' | 'audio' | 'video'
+  selectionText: string
+  isEditable: boolean
+  misspelledWord: string
+  dictionarySuggestions: string[]
+}
+
+export type PageEvents = {
+  'did-finish-load': []
+  'did-fail-load': [reason: string]
+  /** A main-frame navigation has been committed. */
+  'did-navigate': [url: string]
+  /**
+   * The page's process, or the whole browser, has ended. Without a listener the page is
+   * loaded again, in a new window if need be; a listener decides by itself, and what it
+   * doesn't `destroy` it can `reload`.
+   */
+  'page-gone': [reason: 'crashed' | 'killed']
+  /** A key with Ctrl, Alt or Command, or a function key, told before the page sees it. */
+  'before-input': [input: KeyInput]
+  /** A right-click that the page didn't use itself, in whichever frame. */
+  'context-menu': [context: EditorContext]
+  /** A page or one of its frames wants to go elsewhere: `preventDefault` cancels it. Not asked for `loadURL`. */
+  'will-frame-navigate': [event: Preventable, url: string, isMainFrame: boolean]
+  /** What the page's scripts write to their console, and errors nobody caught there. */
+  'console-message': [text: string]
+  /** The bridge script threw while it started; the page has no or only half a bridge. */
+  'bridge-failed': [reason: string]
+  destroyed: []
+}
+
+export interface Page extends Events<PageEvents> {
+  readonly id: number
+  readonly window: AppWindow | null
+  getURL(): string
+  isDestroyed(): boolean
+  isLoading(): boolean
+  /** Pushes an event to the main frame's bridge. */
+  send(channel: string, ...payload: unknown[]): void
+  reload(): void
+  openDevTools(): void
+  /** Told of `window.open` and links to new windows, which are always refused. */
+  setWindowOpenHandler(handler: (url: string) => void): void
+  /** Runs code in a world of its own, out of the page's reach. */
+  evaluate<T = unknown>(expression: string): Promise<T>
+  /** Edit commands of the focused field. */
+  edit(
+    command: 'cut' | 'copy' | 'paste' | 'pasteAsPlainText' | 'undo' | 'redo' | 'selectAll' | 'delete',
+  ): void
+  replaceMisspelling(word: string): void
+  addWordToDictionary(word: string): void
+  setZoomFactor(factor: number): void
+  printToPDF(options?: {
+    pageSize?: 'A4' | 'Letter'
+    landscape?: boolean
+    printBackground?: boolean
+  }): Promise<Buffer>
+  /** Opens the system's print dialog; answers whether something was printed, as far as it can be known. */
+  print(): Promise<boolean>
+  capture(): Promise<Buffer>
+}
+
+export interface Windows {
+  create(options: WindowOptions): AppWindow
+  all(): AppWindow[]
+  focused(): AppWindow | null
+  fromPage(page: Page): AppWindow | null
+}
+
+// ── Requests, messages and events between pages and the main process ────
+
+export interface RequestEvent {
+  /** The page that called. */
+  readonly page: Page
+  /** Address of the page's main document at the moment of the call. */
+  readonly pageUrl: string
+  /** The calling frame; null when it is gone. */
+  readonly frame: { readonly url: string; readonly hasParent: boolean } | null
+}
+
+export type RequestHandler = (event: RequestEvent, ...args: never[]) => unknown
+
+export interface Channels {
+  /** Answers a page's request. One handler a channel; a second one throws. */
+  handle(channel: string, handler: RequestHandler): void
+  removeHandler(channel: string): void
+  /** Receives fire-and-forget messages. */
+  on(channel: string, listener: RequestHandler): Unsubscribe
+  /** Every call passes this test first. A refused request fails on the page with the text it answers. */
+  setGuard(guard: (event: RequestEvent, channel: string, kind: 'request' | 'message') => string | null): void
+}
+
+// ── The profile that the app's pages share ──────────────────────────────
+
+export interface ResourceRequest {
+  url: string
+  /** 'mainFrame', 'subFrame', 'script', 'stylesheet', 'image', 'font', 'media', 'xhr', 'fetch', 'ping', 'other', … */
+  resourceType: string
+  page: Page | null
+  /** Address of the page's main document. */
+  documentUrl: string
+}
+
+export interface Session {
+  /**
+   * Asked once for each document of a served origin, about the one permission that pages
+   * can have: 'clipboard-sanitized-write'. All others are refused, as is this one without
+   * a handler.
+   */
+  setPermissionHandler(
+    handler: (permission: string, page: Page | null, requestingUrl: string, isMainFrame: boolean) => boolean,
+  ): void
+  /** Asked before every request of a page; false from any filter cancels it. */
+  onBeforeRequest(filter: (request: ResourceRequest) => boolean): void
+  /** Serves the documents and files of one made-up origin. */
+  serve(origin: string, answer: (url: URL) => Promise<ServedFile | null>): void
+  /**
+   * Fetches what lies outside the served origins, such as the pictures of a mail: pages
+   * have no network of their own. Null, and having no loader, fails the request.
+   */
+  setRemoteLoader(load: (request: ResourceRequest) => Promise<ServedFile | null>): void
+  setSpellCheckerEnabled(enabled: boolean): void
+  setSpellCheckerLanguages(languages: string[]): void
+  readonly availableSpellCheckerLanguages: string[]
+}
+
+export interface ServedFile {
+  body: Uint8Array | string
+  type: string
+  headers?: Record<string, string>
+}
+
+// ── Menus, dialogs, notifications ───────────────────────────────────────
+
+export type MenuRole =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'pasteAndMatchStyle'
+  | 'delete'
+  | 'selectAll'
+  | 'reload'
+  | 'toggleDevTools'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'togglefullscreen'
+  | 'minimize'
+  | 'zoom'
+  | 'close'
+  | 'front'
+  | 'quit'
+  | 'about'
+  | 'hide'
+  | 'hideOthers'
+  | 'unhide'
+  | 'services'
+  | 'startSpeaking'
+  | 'stopSpeaking'
+
+export interface MenuItem {
+  id?: string
+  type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
+  label?: string
+  role?: MenuRole
+  enabled?: boolean
+  visible?: boolean
+  checked?: boolean
+  /** Such as "CmdOrCtrl+Shift+N". */
+  accelerator?: string
+  /** PNG bytes, shown 16 pixels wide. */
+  icon?: Buffer
+  submenu?: MenuItem[]
+  click?: (window: AppWindow | null) => void
+}
+
+export interface Menus {
+  setApplicationMenu(items: MenuItem[] | null): void
+  /** Shows a context menu; settles when it is closed, after the chosen item's `click`. */
+  popup(window: AppWindow, items: MenuItem[], at?: { x: number; y: number }): Promise<void>
+}
+
+export interface FileFilter {
+  name: string
+  extensions: string[]
+}
+
+export interface Dialogs {
+  showMessage(
+    parent: AppWindow | null,
+    options: {
+      type?: 'none' | 'info' | 'warning' | 'error' | 'question'
+      title?: string
+      message: string
+      detail?: string
+      buttons?: string[]
+      defaultId?: number
+      cancelId?: number
+      checkboxLabel?: string
+      checkboxChecked?: boolean
+    },
+  ): Promise<{ response: number; checkboxChecked: boolean }>
+  /** Works without a window and before the app is ready. */
+  showErrorBox(title: string, content: string): void
+  /** Null when the user cancels. */
+  showOpen(
+    parent: AppWindow | null,
+    options: {
+      title?: string
+      defaultPath?: string
+      buttonLabel?: string
+      filters?: FileFilter[]
+      directory?: boolean
+      multiple?: boolean
+      createDirectory?: boolean
+    },
+  ): Promise<string[] | null>
+  showSave(
+    parent: AppWindow | null,
+    options: { title?: string; defaultPath?: string; buttonLabel?: string; filters?: FileFilter[] },
+  ): Promise<string | null>
+}
+
+export type NotificationEvents = {
+  show: []
+  click: []
+  action: [index: number]
+  reply: [text: string]
+  close: []
+  failed: [reason: string]
+}
+
+export interface SystemNotification extends Events<NotificationEvents> {
+  show(): void
+  close(): void
+}
+
+export interface Notifications {
+  isSupported(): boolean
+  /** Whether the running notification service offers the reply field. */
+  supportsReply(): boolean
+  create(options: {
+    title: string
+    body?: string
+    icon?: string
+    silent?: boolean
+    urgent?: boolean
+    actions?: string[]
+    replyPlaceholder?: string
+  }): SystemNotification
+}
+
+// ── Services of the operating system ────────────────────────────────────
+
+export interface SecureStorage {
+  isAvailable(): boolean
+  /** On Linux the service behind it; "basic_text" is none at all. */
+  backend(): string
+  encrypt(text: string): Buffer
+  /** Throws when the bytes do not open on this device. */
+  decrypt(bytes: Uint8Array): string
+}
+
+export type PowerEvents = {
+  suspend: []
+  resume: []
+  'lock-screen': []
+  'unlock-screen': []
+  shutdown: []
+}
+
+export interface Power extends Events<PowerEvents> {
+  /** Seconds since the last input; 0 where the system does not tell. */
+  getIdleSeconds(): number
+}
+
+export interface Clipboard {
+  writeText(text: string): Promise<void>
+  writeHTML(html: string, text: string): Promise<void>
+  readText(): Promise<string>
+}
+
+export interface Opener {
+  /** Hands an address to the system's default program for it. */
+  openExternal(url: string): Promise<void>
+  /** Answers the empty text, or what went wrong. */
+  openPath(path: string): Promise<string>
+  showItemInFolder(path: string): void
+}
+
+export interface Display {
+  id: string
+  bounds: Rectangle
+  workArea: Rectangle
+  scaleFactor: number
+}
+
+export interface Displays {
+  all(): Display[]
+  primary(): Display
+  /** The display that shows most of the given bounds. */
+  matching(bounds: Rectangle): Display
+}
+
+export interface Appearance extends Events<{ changed: [] }> {
+  isDark(): boolean
+}
+
+export interface Biometrics {
+  canPrompt(): boolean
+  /** Fails when the user refuses or cancels. */
+  prompt(reason: string): Promise<void>
+}

@@ -1,0 +1,108 @@
+import type { AddressInfo } from 'node:net'
+import { SMTPServer } from 'smtp-server'
+import { type Certificate, createAuthority } from './certificates.ts'
+
+export type SmtpStage = 'connect' | 'auth' | 'sender' | 'recipient' | 'data'
+
+export interface SmtpOptions {
+  /** Secrets by user name: the password or, for XOAUTH2, the access token. */
+  users?: Record<string, string>
+  /** TLS from the first byte on; otherwise STARTTLS. */
+  secure?: boolean
+  /** No TLS at all. */
+  withoutTls?: boolean
+  /** Largest message that the server announces, in bytes. */
+  size?: number
+  certificate?: Certificate
+}
+
+export interface ReceivedMail {
+  user: string
+  from: string
+  to: string[]
+  raw: Buffer
+}
+
+export interface SmtpPeer {
+  readonly host: string
+  readonly port: number
+  /** The authority to trust, as PEM text. */
+  readonly ca: string
+  /** What was accepted so far. */
+  readonly received: ReceivedMail[]
+  /** Refuses everything that reaches the stage until `accept` is called; `only` narrows it to one address. */
+  refuse(stage: SmtpStage, code: number, text: string, only?: string): void
+  accept(): void
+  stop(): Promise<void>
+}
+
+/** An SMTP server in the test's own process; without users for alice@example.test with "secret". */
+export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPeer> {
+  const { users = { 'alice@example.test': 'secret' }, secure = false, withoutTls = false, size } = options
+  const authority = options.certificate ? null : createAuthority()
+  const certificate = options.certificate ?? authority!.issue()
+  const received: ReceivedMail[] = []
+  const refusals = new Map<SmtpStage, { code: number; text: string; only?: string }>()
+
+  const check = (stage: SmtpStage, subject?: string): Error | null => {
+    const refusal = refusals.get(stage)
+    if (!refusal || (refusal.only && refusal.only !== subject)) return null
+    return Object.assign(new Error(refusal.text), { responseCode: refusal.code })
+  }
+
+  const server = new SMTPServer({
+    secure,
+    ...certificate,
+    size,
+    authMethods: ['PLAIN', 'LOGIN', 'XOAUTH2'],
+    allowInsecureAuth: withoutTls,
+    disabledCommands: withoutTls ? ['STARTTLS'] : [],
+    disableReverseLookup: true,
+    logger: false,
+    onConnect: (_session, done) => done(check('connect')),
+    onAuth: ({ username, password, accessToken }, _session, done) => {
+      const refusal = check('auth', username)
+      if (refusal) return done(refusal)
+      const secret = username ? users[username] : undefined
+      if (secret && secret === (password ?? accessToken)) return done(null, { user: username })
+      done(Object.assign(new Error('Wrong user name or secret'), { responseCode: 535 }))
+    },
+    onMailFrom: (address, _session, done) => done(check('sender', address.address)),
+    onRcptTo: (address, _session, done) => done(check('recipient', address.address)),
+    onData: (stream, session, done) => {
+      const chunks: Buffer[] = []
+      stream.on('data', chunk => chunks.push(chunk))
+      stream.on('end', () => {
+        const tooBig = stream.sizeExceeded
+          ? Object.assign(new Error('Message too big'), { responseCode: 552 })
+          : null
+        const refusal = tooBig ?? check('data')
+        if (refusal) return done(refusal)
+        const { mailFrom, rcptTo } = session.envelope
+        received.push({
+          user: String(session.user ?? ''),
+          from: mailFrom ? mailFrom.address : '',
+          to: rcptTo.map(recipient => recipient.address),
+          raw: Buffer.concat(chunks),
+        })
+        done()
+      })
+    },
+  })
+  // Clients that a test cuts off or that refuse the certificate are no fault of the server.
+  server.on('error', () => {})
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  server.server.unref()
+
+  return {
+    host: '127.0.0.1',
+    port: (server.server.address() as AddressInfo).port,
+    ca: authority?.cert ?? certificate.cert,
+    received,
+    refuse: (stage, code, text, only) => {
+      refusals.set(stage, { code, text, only })
+    },
+    accept: () => refusals.clear(),
+    stop: () => new Promise(resolve => server.close(() => resolve())),
+  }
+}
