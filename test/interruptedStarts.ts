@@ -1,6 +1,52 @@
 import { createHash } from 'node:crypto'
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import Database from 'better-sqlite3-multiple-ciphers'
+import type { Connection } from '#main/database/connection.ts'
+import { provideSettings } from '#main/foundation/settings.ts'
+import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
+import { setUpSchema } from '#main/schema/setUpSchema.ts'
+import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
+import { createMemorySettings } from './profile.ts'
+
+/** What a start does to the database, with settings in which nothing has been done yet. */
+export async function bringUpToDate(db: Connection): Promise<void> {
+  db.pragma('foreign_keys = ON')
+  provideSettings(createMemorySettings())
+  setUpSchema(db, { encrypted: false })
+  await runLongMigrations(db)
+}
+
+export async function runLongMigrations(db: Connection): Promise<void> {
+  for (const { isDue, run } of STARTUP_MIGRATIONS) if (isDue(db)) await run(db, () => {})
+  if (needsMailBodyLayoutMove(db)) runMailBodyLayoutMove(db, Number.POSITIVE_INFINITY)
+}
+
+export async function startOnce(file: string): Promise<void> {
+  const db = new Database(file)
+  db.pragma('synchronous = OFF')
+  await bringUpToDate(db)
+  db.close()
+}
+
+/** Every row but for the times it was written at, and every table, index and trigger by name. */
+export function contentOf(file: string): Record<string, unknown[]> {
+  const db = new Database(file, { readonly: true })
+  const names = db
+    .prepare("SELECT type || ' ' || name FROM sqlite_master ORDER BY 1")
+    .pluck()
+    .all() as string[]
+  const tables = names.filter(name => name.startsWith('table ')).map(name => name.slice('table '.length))
+  const content = Object.fromEntries(
+    tables
+      .filter(table => table !== 'sqlite_sequence')
+      .map(table => {
+        const rows = db.prepare(`SELECT * FROM ${table} ORDER BY rowid`).all() as Record<string, unknown>[]
+        return [table, rows.map(({ created_at, updated_at, ...row }) => row)]
+      }),
+  )
+  db.close()
+  return { ...content, names }
+}
 
 /**
  * Runs `work` on the database and returns copies of the file as a process leaves it that is killed on the way:
@@ -8,7 +54,7 @@ import Database from 'better-sqlite3-multiple-ciphers'
  */
 export async function statesLeftByKill(
   file: string,
-  work: (db: Database.Database) => Promise<void>,
+  work: (db: Connection) => Promise<void>,
 ): Promise<string[]> {
   const copies: string[] = []
   const seen = new Set<string>()

@@ -25,7 +25,8 @@ export const app: App = {
   appPath,
   getPath: pathOf,
   setPath: (_, path) => setUserData(path),
-  getLocale: () => (process.platform === 'darwin' ? macLocale() : Intl.DateTimeFormat().resolvedOptions().locale),
+  getLocale: () =>
+    process.platform === 'darwin' ? macLocale() : Intl.DateTimeFormat().resolvedOptions().locale,
   commandLine,
 
   startBrowser({ background } = {}) {
@@ -45,7 +46,10 @@ export const app: App = {
     // Only the last moment of this process is late enough: the new one must find the profile free.
     process.once('exit', () => {
       const script = process.argv.slice(1, 2)
-      spawn(process.execPath, [...process.execArgv, ...script, ...args], { detached: true, stdio: 'ignore' }).unref()
+      spawn(process.execPath, [...process.execArgv, ...script, ...args], {
+        detached: true,
+        stdio: 'ignore',
+      }).unref()
     })
   },
 

@@ -4,7 +4,8 @@ type Guard = Parameters<Channels['setGuard']>[0]
 
 const handlers = new Map<string, RequestHandler>()
 const listeners = new Map<string, Set<RequestHandler>>()
-let guard: Guard = () => null
+// Nobody is let in before the app has said who may.
+let guard: Guard = () => 'The app takes no calls yet'
 
 export const channels: Channels = {
   handle(channel, handler) {

@@ -2,7 +2,7 @@ import type { Events, Preventable, Unsubscribe } from './types.ts'
 
 /** The events of one object of this folder: it emits, everybody else listens. */
 export class Emitter<E extends Record<string, unknown[]>> implements Events<E> {
-  readonly #listeners = new Map<string, Set<(...args: never[]) => void>>()
+  readonly #listeners = new Map<string, Set<unknown>>()
 
   on<K extends keyof E & string>(event: K, listener: (...args: E[K]) => void): Unsubscribe {
     const listeners = this.#listeners.get(event) ?? new Set()

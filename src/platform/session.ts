@@ -1,5 +1,5 @@
-import type { ResourceRequest, ServedFile, Session } from './types.ts'
 import { spelling } from './spelling.ts'
+import type { ResourceRequest, ServedFile, Session } from './types.ts'
 
 type PermissionHandler = Parameters<Session['setPermissionHandler']>[0]
 type RemoteLoader = Parameters<Session['setRemoteLoader']>[0]

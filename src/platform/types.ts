@@ -449,15 +449,15 @@ export interface SystemNotification extends Events<NotificationEvents> {
 
 export interface Notifications {
   isSupported(): boolean
-  /** Whether the running notification service offers the reply field. */
-  supportsReply(): boolean
   create(options: {
     title: string
     body?: string
+    /** Path of a picture. */
     icon?: string
     silent?: boolean
     urgent?: boolean
     actions?: string[]
+    /** Asks for a reply field; a notification service that has none leaves it out. */
     replyPlaceholder?: string
   }): SystemNotification
 }
@@ -483,7 +483,7 @@ export type PowerEvents = {
 
 export interface Power extends Events<PowerEvents> {
   /** Seconds since the last input; 0 where the system does not tell. */
-  getIdleSeconds(): number
+  getIdleSeconds(): Promise<number>
 }
 
 export interface Clipboard {

@@ -1,6 +1,7 @@
 import { appearance } from './appearance.ts'
 import { appEvents } from './browser/appState.ts'
 import { offscreenBrowser, windowBrowser } from './browser/browsers.ts'
+import { diedTooOften } from './browser/deaths.ts'
 import { leaveWithoutWindows } from './browser/lifecycle.ts'
 import type { PageTarget } from './browser/pageTarget.ts'
 import type { BrowserBounds } from './browser/protocol.ts'
@@ -10,23 +11,24 @@ import { Emitter, preventable } from './emitter.ts'
 import type { ShellReport } from './page/reports.ts'
 import type { AppWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions, Windows } from './types.ts'
 
-/** A page or browser that ends this often within this time is not started again. */
-const MAX_DEATHS = 3
-const DEATHS_WITHIN_MS = 60_000
+type WindowState = BrowserBounds['windowState']
 
 const open = new Set<ShellWindow>()
 let lastId = 0
-let deaths: number[] = []
 
 class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   readonly id = ++lastId
   readonly page: ShellPage
   readonly parent: ShellWindow | null
+  readonly isOffscreen: boolean
   readonly #options: WindowOptions
   #target: PageTarget | null = null
   #bounds: Rectangle
   #normalBounds: Rectangle
-  #state: BrowserBounds['windowState'] = 'normal'
+  #state: WindowState = 'normal'
+  /** Changes of place and state, one after the other; the first waits for the window to be there. */
+  #changes: Promise<void>
+  readonly #opened = Promise.withResolvers<void>()
   #isShown: boolean
   #isFocused = false
   #isClosable: boolean
@@ -38,16 +40,18 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   constructor(options: WindowOptions) {
     super()
     this.#options = options
+    this.isOffscreen = options.page?.offscreen === true
     this.parent = (options.parent as ShellWindow | undefined) ?? null
     this.#bounds = placeOf(options)
     this.#normalBounds = this.#bounds
+    this.#changes = this.#opened.promise
     this.#isShown = options.show !== false
     this.#isClosable = options.closable !== false
     this.#title = options.title ?? ''
     this.page = new ShellPage(this, options.page ?? {})
   }
 
-  get isModal(): boolean {
+  get modal(): boolean {
     return this.#options.modal === true
   }
 
@@ -56,8 +60,9 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     const { page } = this
     page.onUnplacedLoad = () => {}
     const url = page.address
-    const { x, y, width, height } = this.#bounds
-    const host = page.preferences.offscreen ? offscreenBrowser : windowBrowser
+    const stateBefore = this.#state
+    const { x, y, width, height } = this.#normalBounds
+    const host = this.isOffscreen ? offscreenBrowser : windowBrowser
     try {
       await host.open({
         url,
@@ -72,10 +77,14 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     }
     if (this.#isDestroyed) return this.#closeTarget()
     if (page.address !== url) page.reload()
-    if (!page.preferences.offscreen) await this.#settleBounds()
+    await this.#settle(stateBefore)
+    this.#opened.resolve()
   }
 
-  on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): Unsubscribe {
+  override on<K extends keyof WindowEvents>(
+    event: K,
+    listener: (...args: WindowEvents[K]) => void,
+  ): Unsubscribe {
     const unsubscribe = super.on(event, listener)
     if (event === 'close') this.#updateHold()
     return unsubscribe
@@ -95,9 +104,8 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   showInactive(): void {
-    if (this.#isShown) return
-    this.#isShown = true
-    this.emit('show')
+    this.restore()
+    this.#noteShown()
   }
 
   hide(): void {
@@ -108,17 +116,20 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   focus(): void {
-    this.#target?.tell('Page.bringToFront')
+    void this.#enqueue(target => target.call('Page.bringToFront'))
   }
 
   close(): void {
     const event = preventable()
     this.emit('close', event)
     if (event.defaultPrevented || this.#isDestroyed) return
-    if (!this.#target) return this.destroy()
-    void this.#hold(false)
+    const target = this.#target
+    if (!target) return this.destroy()
+    // The page may still refuse.
+    target
+      .callShell('holdOpen', false)
       .catch(() => {})
-      .then(() => this.#target?.tell('Page.close'))
+      .then(() => target.tell('Page.close'))
   }
 
   destroy(): void {
@@ -152,23 +163,23 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   minimize(): void {
-    this.#setState('minimized')
+    this.#changeState(() => 'minimized')
   }
 
   maximize(): void {
-    this.#setState('maximized')
+    this.#changeState(() => 'maximized')
   }
 
   unmaximize(): void {
-    if (this.isMaximized()) this.#setState('normal')
+    this.#changeState(state => (state === 'maximized' ? 'normal' : state))
   }
 
   restore(): void {
-    if (this.isMinimized()) this.#setState('normal')
+    this.#changeState(state => (state === 'minimized' ? 'normal' : state))
   }
 
   setFullScreen(fullScreen: boolean): void {
-    this.#setState(fullScreen ? 'fullscreen' : 'normal')
+    this.#changeState(state => (fullScreen ? 'fullscreen' : state === 'fullscreen' ? 'normal' : state))
   }
 
   getBounds(): Rectangle {
@@ -183,7 +194,11 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#bounds = { ...this.#bounds, ...bounds }
     this.#normalBounds = this.#bounds
     const { x: left, y: top, width, height } = this.#bounds
-    void this.#change({ left, top, width, height })
+    void this.#enqueue(async target => {
+      if (this.#state !== 'normal') await setBounds(target, { windowState: 'normal' })
+      await setBounds(target, { left, top, width, height })
+      await this.#readBounds()
+    })
   }
 
   setTitle(title: string): void {
@@ -213,9 +228,9 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     target.on('painted', () => this.#notePaint(target))
     target.on('loaded', () => this.#updateHold())
     target.on('report', report => this.#takeReport(report))
-    target.on('refused-to-leave', () => this.#noteRefusal())
-    target.on('crashed', () => this.#losePage('crashed'))
-    target.on('gone', reason => (reason === 'closed' ? this.#finish() : this.#loseBrowser()))
+    target.on('refused-to-leave', () => void this.#noteRefusal(target))
+    target.on('crashed', () => this.#losePage('crashed', target))
+    target.on('gone', reason => (reason === 'closed' ? this.#finish() : this.#loseBrowser(target)))
   }
 
   #notePaint(target: PageTarget): void {
@@ -223,6 +238,12 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     if (this.#hasPainted || target.url !== this.page.getURL()) return
     this.#hasPainted = true
     this.emit('ready-to-show')
+  }
+
+  #noteShown(): void {
+    if (this.#isShown) return
+    this.#isShown = true
+    this.emit('show')
   }
 
   #takeReport(report: ShellReport): void {
@@ -245,20 +266,15 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   // ── Closing ──
 
   /** The browser asks a page before it closes its window; that is the only way to hold a close. */
-  async #hold(isHeld: boolean): Promise<void> {
-    await this.#target?.evaluate(`void (shell.holdOpen = ${isHeld})`, { userGesture: true })
-  }
-
   #updateHold(): void {
     const isHeld = !this.#isClosable || this.hasListeners('close')
-    if (isHeld) this.#hold(true).catch(() => {})
+    if (isHeld) this.#target?.callShell('holdOpen', true).catch(() => {})
   }
 
-  #noteRefusal(): void {
-    const target = this.#target
-    if (!target) return
-    const wasHeld = target.evaluate<boolean>('shell.holdOpen')
-    wasHeld.then(held => (held ? this.#isClosable && this.close() : this.#updateHold())).catch(() => {})
+  async #noteRefusal(target: PageTarget): Promise<void> {
+    const wasHeld = await target.callShell('takeHeldClose').catch(() => false)
+    if (!wasHeld) this.#updateHold()
+    else if (this.#isClosable) this.close()
   }
 
   #closeTarget(): void {
@@ -274,80 +290,97 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#isFocused = false
     open.delete(this)
     for (const child of [...open]) if (child.parent === this) child.close()
-    if (this.parent && this.#options.modal) this.parent.page.block(modalChildOf(this.parent) !== null)
+    if (this.modal && this.parent) this.parent.page.block(modalChildOf(this.parent) !== null)
     this.page.destroy()
     this.emit('closed')
-    if (open.size === 0) appEvents.emit('window-all-closed')
+    if (!this.isOffscreen && ![...open].some(window => !window.isOffscreen)) appEvents.emit('window-all-closed')
   }
 
   // ── Crashes ──
 
-  #losePage(reason: 'crashed' | 'killed'): void {
-    if (this.page.hasListeners('page-gone')) this.page.emit('page-gone', reason)
-    else if (!diedTooOften()) this.page.reload()
-    else leaveWithoutWindows('The browser that draws the windows keeps ending.')
+  /** `cause` is the same for all pages that ended together. */
+  #losePage(reason: 'crashed' | 'killed', cause: object): void {
+    if (diedTooOften(cause)) leaveWithoutWindows('The browser that draws the windows keeps ending.')
+    else if (this.page.hasListeners('page-gone')) this.page.emit('page-gone', reason)
+    else this.page.reload()
   }
 
-  #loseBrowser(): void {
+  #loseBrowser({ connection }: PageTarget): void {
     if (this.#isDestroyed) return
     this.#target = null
     this.#isFocused = false
     this.page.detach()
     this.page.onUnplacedLoad = () => void this.open()
-    this.#losePage('killed')
+    this.#losePage('killed', connection)
   }
 
   // ── Place and size ──
 
-  #setState(windowState: BrowserBounds['windowState']): void {
-    void this.#change({ windowState })
+  #enqueue(change: (target: PageTarget) => Promise<unknown>): Promise<void> {
+    this.#changes = this.#changes.then(async () => {
+      if (this.#target && !this.isOffscreen) await change(this.#target)
+    })
+    // The window may be closed meanwhile.
+    this.#changes = this.#changes.catch(() => {})
+    return this.#changes
   }
 
-  async #change(bounds: Partial<BrowserBounds>): Promise<void> {
-    if (this.page.preferences.offscreen) return
-    const target = this.#target
-    if (!target) return
-    try {
-      // The browser changes either the state or the place, and the place of normal windows only.
-      if (!bounds.windowState && this.#state !== 'normal') await setBounds(target, { windowState: 'normal' })
-      await setBounds(target, bounds)
+  #changeState(next: (state: WindowState) => WindowState): void {
+    void this.#enqueue(async target => {
       await this.#readBounds()
+      const before = this.#state
+      const windowState = next(before)
+      if (windowState === before) return
+      // The browser knows no way from one of the other states to the next.
+      if (before !== 'normal' && windowState !== 'normal') await setBounds(target, { windowState: 'normal' })
+      await setBounds(target, { windowState })
+      await this.#readBounds()
+    })
+  }
+
+  /** Brings a window that has just opened to its place, when the browser chose another. */
+  async #settle(state: WindowState): Promise<void> {
+    const target = this.#target
+    if (!target || this.isOffscreen) return
+    const { x: left, y: top, width, height } = this.#normalBounds
+    try {
+      const opened = await boundsOf(target)
+      const isPlaced = opened.left === left && opened.top === top && opened.width === width && opened.height === height
+      if (opened.windowState === 'normal' && !isPlaced) await setBounds(target, { left, top, width, height })
+      if (state !== 'normal' && state !== opened.windowState) await setBounds(target, { windowState: state })
+      this.#take(await boundsOf(target))
     } catch {
       // The window is closed.
     }
   }
 
-  /** Brings a window that has just opened to the wanted place, when the browser chose another. */
-  async #settleBounds(): Promise<void> {
-    const wanted = this.#bounds
-    await this.#readBounds()
-    const differs = Object.entries(wanted).some(([key, value]) => this.#bounds[key as keyof Rectangle] !== value)
-    if (differs && this.#state === 'normal') this.setBounds(wanted)
-  }
-
   async #readBounds(): Promise<void> {
     const target = this.#target
-    if (!target || this.page.preferences.offscreen) return
-    const answer = await target.connection
-      .call<{ bounds: BrowserBounds }>('Browser.getWindowForTarget', { targetId: target.targetId })
-      .catch(() => null)
-    if (!answer || this.#isDestroyed) return
-    const { left: x, top: y, width, height, windowState } = answer.bounds
-    const before = { bounds: this.#bounds, state: this.#state }
-    this.#bounds = { x, y, width, height }
-    this.#state = windowState
-    if (windowState === 'normal') this.#normalBounds = this.#bounds
-    this.#announceChanges(before.bounds, before.state)
+    if (!target || this.isOffscreen) return
+    const bounds = await boundsOf(target).catch(() => null)
+    if (!bounds || this.#isDestroyed) return
+    const before = { ...this.#bounds, state: this.#state }
+    this.#take(bounds)
+    this.#announceChanges(before)
     this.#keepWithinLimits()
   }
 
-  #announceChanges(before: Rectangle, stateBefore: BrowserBounds['windowState']): void {
+  #take({ left: x, top: y, width, height, windowState }: BrowserBounds): void {
+    this.#bounds = { x, y, width, height }
+    this.#state = windowState
+    if (windowState === 'normal') this.#normalBounds = this.#bounds
+  }
+
+  #announceChanges(before: Rectangle & { state: WindowState }): void {
     const { x, y, width, height } = this.#bounds
-    if (this.#state !== stateBefore) {
-      if (stateBefore === 'minimized') this.emit('restore')
+    if (this.#state !== before.state) {
       if (this.#state === 'minimized') this.emit('minimize')
+      if (before.state === 'minimized') {
+        this.emit('restore')
+        this.#noteShown()
+      }
       if (this.#state === 'maximized') this.emit('maximize')
-      else if (stateBefore === 'maximized') this.emit('unmaximize')
+      if (before.state === 'maximized') this.emit('unmaximize')
     }
     if (width !== before.width || height !== before.height) this.emit('resize')
     if (x !== before.x || y !== before.y) this.emit('move')
@@ -387,13 +420,17 @@ export const windows: Windows = {
 }
 
 function modalChildOf(parent: AppWindow): ShellWindow | null {
-  return [...open].find(window => window.parent === parent && window.isModal) ?? null
+  return [...open].find(window => window.parent === parent && window.modal) ?? null
 }
 
-function setBounds({ connection, targetId }: PageTarget, bounds: Partial<BrowserBounds>): Promise<unknown> {
-  return connection
-    .call<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
-    .then(({ windowId }) => connection.call('Browser.setWindowBounds', { windowId, bounds }))
+async function boundsOf({ connection, targetId }: PageTarget): Promise<BrowserBounds> {
+  const { bounds } = await connection.call<{ bounds: BrowserBounds }>('Browser.getWindowForTarget', { targetId })
+  return bounds
+}
+
+async function setBounds({ connection, targetId }: PageTarget, bounds: Partial<BrowserBounds>): Promise<void> {
+  const { windowId } = await connection.call<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
+  await connection.call('Browser.setWindowBounds', { windowId, bounds })
 }
 
 function placeOf({ x, y, width = 800, height = 600 }: WindowOptions): Rectangle {
@@ -404,10 +441,4 @@ function placeOf({ x, y, width = 800, height = 600 }: WindowOptions): Rectangle 
     width,
     height,
   }
-}
-
-function diedTooOften(): boolean {
-  const now = Date.now()
-  deaths = [...deaths.filter(time => now - time < DEATHS_WITHIN_MS), now]
-  return deaths.length > MAX_DEATHS
 }

@@ -59,7 +59,7 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
       open.delete(client)
     }
     open.add(client)
-    for (const socket of [client, server]) socket.on('error', cut).on('close', cut)
+    for (const socket of [client, server]) socket.setNoDelay().on('error', cut).on('close', cut)
     const cutAfter = new Set<string>()
 
     relay(client, server, async line => {

@@ -83,7 +83,7 @@ test('line proxy: refuses, edits, delays and cuts single commands', async () => 
   const proxy = await startLineProxy(server.port)
   const count = async (imap: ImapFlow, path: string) => {
     const status = await imap.status(path, { messages: true })
-    return status && status.messages
+    return status ? status.messages : null
   }
   const connected = async (secure = true) => {
     const { tlsPort, port, ca } = proxy
@@ -102,9 +102,9 @@ test('line proxy: refuses, edits, delays and cuts single commands', async () => 
   proxy.onAnswer(/^\* STATUS /, { edit: line => line.replace('MESSAGES 1', 'MESSAGES 7') })
   proxy.onCommand(/ STATUS /, { delay: 50 }, 1)
   const asked = Date.now()
-  assert.equal((await imap.status('Sent', { messages: true }))?.messages, 0)
+  assert.equal(await count(imap, 'Sent'), 0)
   assert.ok(Date.now() - asked >= 49)
-  assert.equal((await imap.status('INBOX', { messages: true }))?.messages, 7)
+  assert.equal(await count(imap, 'INBOX'), 7)
 
   proxy.onCommand(/ CREATE /, { cut: 'after' })
   await assert.rejects(imap.mailboxCreate('Work'))

@@ -28,6 +28,11 @@ export function windowGroup(
   const savedForQuit = message('compose:save-for-quit:done')
 
   return {
+    openSettingsWindow: request('open-settings-window'),
+    openMailAccountSetupWindow: request('open-mailaccount-setup-window'),
+    openUrlInSystemBrowser: request('open-url-in-system-browser'),
+    showToastInMain: request('show-toast-in-main'),
+    getOSLocale: request('app:get-locale'),
     restartApp: request('app:restart'),
 
     /** True while a modal window covers this one. */

@@ -11,8 +11,14 @@ import { isOrphanedEncryptedDatabase } from '#main/database/encryption/lostKey.t
 import { db, initDB } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { probeDatabaseLockWithRetry } from '#main/database/upkeep/lockProbe.ts'
-import { getVacuumMaintenanceStats, runMaintenanceVacuum } from '#main/database/upkeep/maintenance.ts'
-import { evaluateVacuumMaintenance } from '#main/database/upkeep/maintenanceDecisions.ts'
+import {
+  getFtsMaintenanceStats,
+  getVacuumMaintenanceStats,
+  type MaintenanceResult,
+  runFtsOptimize,
+  runMaintenanceVacuum,
+} from '#main/database/upkeep/maintenance.ts'
+import { evaluateFtsOptimize, evaluateVacuumMaintenance } from '#main/database/upkeep/maintenanceDecisions.ts'
 import { rebaseStorePaths } from '#main/database/upkeep/StorePathRebase.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
@@ -33,12 +39,13 @@ import {
 } from '#main/schema/startupMigrations.ts'
 import { app } from '#platform/app.ts'
 import { type Splash, type SplashProgress, showStartupSplash, splashProgress } from './StartupSplash.ts'
-import { handleOrphanedDatabase, showDatabaseLockedDialog } from './startupDialogs.ts'
 import { store } from './Store.ts'
+import { handleOrphanedDatabase, showDatabaseLockedDialog } from './startupDialogs.ts'
 
 /** Smaller databases are through before a window could tell anything. */
 const SPLASH_FROM_MAILS = 20_000
 
+const FTS_OPTIMIZE_ATTEMPT_KEY = 'dbMaintenance.lastFtsOptimizeAt'
 const VACUUM_ATTEMPT_KEY = 'dbMaintenance.lastVacuumAt'
 /** Secrets that were sealed in a plain database still lie readable in its free pages. */
 const SCRUB_PENDING_KEY = 'dbMaintenance.integrationSecretsScrubPending'
@@ -67,6 +74,7 @@ export async function bringUpDatabase(): Promise<boolean> {
   logFailure('rebaseStorePaths', () => rebaseStorePaths(db, app.getPath('userData')))
   await runMigrations()
   await moveMailBodyToEndIfNeeded()
+  await optimizeMailsIndexIfWorthIt()
   await vacuumIfWorthIt()
   endStartupDbWindow()
   await initDBWorker()
@@ -87,19 +95,23 @@ async function clearTheWay(): Promise<boolean> {
 }
 
 async function runMigrations(): Promise<void> {
-  let splash: Splash | null = null
-  for (const { isDue, run } of MIGRATIONS) {
-    if (!isDue(db)) continue
-    splash ??= await splashForLargeDatabase('startupSplash.phase.preparing')
-    await logFailure(run.name, () => run(db, splashProgress(splash)))
+  const due = MIGRATIONS.filter(({ isDue }) => isDue(db))
+  if (due.length === 0) return
+  const splash = await updateSplash('startupSplash.phase.preparing')
+  for (const { isDue, run } of due) {
+    // An earlier one may have done its work too.
+    if (isDue(db)) await logFailure(run.name, () => run(db, splashProgress(splash)))
   }
-  splash?.close()
+  splash.close()
 }
 
 /** Bodies that stand in front of small columns make every list page read past them. */
 async function moveMailBodyToEndIfNeeded(): Promise<void> {
   if (!needsMailBodyLayoutMove(db)) return
-  const splash = await splashForLargeDatabase('startupSplash.phase.reorderingMailStorage', 'indeterminate')
+  const isWorthTelling = estimateMailsRowCount(db) > SPLASH_FROM_MAILS
+  const splash = isWorthTelling
+    ? await updateSplash('startupSplash.phase.reorderingMailStorage', 'indeterminate')
+    : null
   try {
     runMailBodyLayoutMove(db, freeDiskBytesForDatabase())
   } finally {
@@ -107,29 +119,46 @@ async function moveMailBodyToEndIfNeeded(): Promise<void> {
   }
 }
 
+/** Frees pages, which the VACUUM after it gives back. */
+async function optimizeMailsIndexIfWorthIt(): Promise<void> {
+  const stats = getFtsMaintenanceStats()
+  if (!stats) return
+  const { run } = evaluateFtsOptimize({ ...stats, ...circumstances(FTS_OPTIMIZE_ATTEMPT_KEY) })
+  if (run) await maintain('runFtsOptimize', FTS_OPTIMIZE_ATTEMPT_KEY, runFtsOptimize)
+}
+
 async function vacuumIfWorthIt(): Promise<void> {
   const stats = getVacuumMaintenanceStats()
   if (!stats) return
-  const { run } = evaluateVacuumMaintenance({
-    ...stats,
-    freeDiskBytes: freeDiskBytesForDatabase(),
-    lastAttemptAtMs: Number(store.get(VACUUM_ATTEMPT_KEY) ?? 0),
-    nowMs: Date.now(),
-    force: store.get(SCRUB_PENDING_KEY) === true,
-  })
+  const force = store.get(SCRUB_PENDING_KEY) === true
+  const { run } = evaluateVacuumMaintenance({ ...stats, ...circumstances(VACUUM_ATTEMPT_KEY), force })
   if (!run) return
-  store.set(VACUUM_ATTEMPT_KEY, Date.now())
-  const splash = await splashForLargeDatabase('startupSplash.phase.compacting', 'indeterminate')
-  await logFailure('runMaintenanceVacuum', () => {
-    const { beforeBytes, afterBytes, durationMs } = runMaintenanceVacuum()
+  await maintain('runMaintenanceVacuum', VACUUM_ATTEMPT_KEY, () => {
+    const result = runMaintenanceVacuum()
     store.delete(SCRUB_PENDING_KEY)
-    console.info(`[DB] VACUUM: ${beforeBytes} → ${afterBytes} bytes in ${Math.round(durationMs)} ms`)
+    return result
   })
-  splash?.close()
 }
 
-function splashForLargeDatabase(phase: MessageKey, mode?: 'indeterminate'): Promise<Splash> | null {
-  if (estimateMailsRowCount(db) <= SPLASH_FROM_MAILS) return null
+function circumstances(attemptKey: string) {
+  return {
+    freeDiskBytes: freeDiskBytesForDatabase(),
+    lastAttemptAtMs: Number(store.get(attemptKey) ?? 0),
+    nowMs: Date.now(),
+  }
+}
+
+async function maintain(name: string, attemptKey: string, work: () => MaintenanceResult): Promise<void> {
+  store.set(attemptKey, Date.now())
+  const splash = await updateSplash('startupSplash.phase.compacting', 'indeterminate')
+  await logFailure(name, () => {
+    const { beforeBytes, afterBytes, durationMs } = work()
+    console.info(`[DB] ${name}: ${beforeBytes} → ${afterBytes} bytes in ${Math.round(durationMs)} ms`)
+  })
+  splash.close()
+}
+
+function updateSplash(phase: MessageKey, mode?: 'indeterminate'): Promise<Splash> {
   return showStartupSplash({ title: t('startupSplash.title.databaseUpdate'), phase: t(phase), mode })
 }
 

@@ -15,8 +15,8 @@ import {
   saveWindowState,
   trackNormalBounds,
 } from './mainWindowState.ts'
-import { onMessage } from './requests.ts'
 import { buildRendererUrl } from './rendererUrl.ts'
+import { onMessage } from './requests.ts'
 import { appWindowWebPreferences } from './secureWebPreferences.ts'
 
 const MIN_WIDTH = 800

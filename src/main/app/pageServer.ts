@@ -47,10 +47,11 @@ const HEADERS = {
 /** Lets the app's windows load their page; must be called before the first one is created. */
 export function servePages(): void {
   const folder = path.join(app.appPath, 'dist', 'pages')
-  session.serve(APP_ORIGIN, url => answerFrom(folder, url))
+  session.serve(APP_ORIGIN, url => readPageFile(folder, url))
 }
 
-async function answerFrom(folder: string, url: URL): Promise<ServedFile | null> {
+/** What a page gets for an address of the app's origin; null when there is no such file. */
+export async function readPageFile(folder: string, url: URL): Promise<ServedFile | null> {
   try {
     // The address parser has resolved every "..", but not one behind an escaped separator.
     const file = path.join(folder, decodeURIComponent(url.pathname))

@@ -20,9 +20,7 @@ const EARLY_JOBS: readonly PeriodicJob[] = [
 ]
 
 /** Armed once the database is up and the main window created. */
-const JOBS: readonly PeriodicJob[] = [
-  { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
-]
+const JOBS: readonly PeriodicJob[] = [{ label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb }]
 
 export function armEarlyJobs(): void {
   arm(EARLY_JOBS)

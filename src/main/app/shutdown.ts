@@ -1,7 +1,8 @@
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
-import { stopBackgroundIntegrityCheck } from '#main/database/backgroundIntegrityCheck.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB } from '#main/database/sqliteDatabase.ts'
+import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
+import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { app } from '#platform/app.ts'
 import type { Preventable } from '#platform/types.ts'
 import { installUpdateOnQuit, stopUpdateTimers } from './autoUpdates.ts'
@@ -9,7 +10,6 @@ import { beginTeardown, finishTeardown, getExitPhase } from './exitState.ts'
 import { cancelWindowStateSave, saveWindowStateNow } from './mainWindowState.ts'
 import { handleRequest } from './requests.ts'
 import { stopTrackedJobs } from './runEvery.ts'
-import { currentSettingsWindow } from './settingsWindow.ts'
 import { flushComposeWindowsForExit } from './windowSaves.ts'
 
 /**
@@ -80,11 +80,7 @@ export async function closeForExit(reason: ExitReason): Promise<void> {
   } catch (error) {
     console.error(`stopBackgroundActivities ${reason} failed:`, error)
   }
-  try {
-    await closeDB()
-  } catch (error) {
-    console.error(`closeDB ${reason} failed:`, error)
-  }
+  closeDB()
 }
 
 async function stopBackgroundActivities(): Promise<void> {

@@ -1,4 +1,4 @@
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
 import { accountServices, type BridgeCertificate } from './accountServices.ts'
 import { probeBridgeCertificate } from './BridgeCertProbe.ts'
 import { isLocalProtonBridge, isLoopbackHost, isProtonBridgeProvider } from './LoopbackHost.ts'
@@ -49,7 +49,7 @@ export async function ensureBridgeCertPinned(
   credentials: Partial<MailAccountCredentials> | null | undefined,
 ): Promise<PinOutcome> {
   if (!credentials || !isLocalBridge(credentials)) return 'not-applicable'
-  if (!credentials.incoming_secure && !credentials.incoming_starttls) return 'not-applicable'
+  if (!credentials.incoming_secure && !starttlsFromRow(credentials, 'incoming')) return 'not-applicable'
   if (credentials.bridge_cert_pem && credentials.bridge_cert_sha256) return 'already-pinned'
 
   const accountId = Number(credentials.mail_account_id) || 0
@@ -146,7 +146,7 @@ function probe(credentials: Partial<MailAccountCredentials>): Promise<BridgeCert
     host: credentials.incoming_server ?? '',
     port: Number(credentials.incoming_port),
     secure: Boolean(credentials.incoming_secure),
-    starttls: Boolean(credentials.incoming_starttls),
+    starttls: starttlsFromRow(credentials, 'incoming'),
   })
 }
 

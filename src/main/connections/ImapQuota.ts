@@ -47,7 +47,15 @@ function noteQuotaStatus(accountId: number, status: QuotaStatus): void {
 /** One account after the other; does nothing while the database is closed. */
 export async function fetchQuotaForAllAccounts(): Promise<void> {
   if (!db) return
-  for (const { id, account_type } of accountServices().findAllAccounts()) {
-    if (account_type !== 'local') await fetchQuotaForAccount(id)
+  for (const accountId of imapAccountIds()) await fetchQuotaForAccount(accountId)
+}
+
+function imapAccountIds(): number[] {
+  try {
+    const accounts = accountServices().findAllAccounts()
+    return accounts.filter(account => account.account_type !== 'local').map(account => account.id)
+  } catch (error) {
+    console.error('[ImapQuota] Failed to load accounts:', error)
+    return []
   }
 }

@@ -11,6 +11,7 @@ export interface Refusal {
 const MAX_TEXT_LENGTH = 300
 const TRANSIENT_CODES = ['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'THROTTLED']
 const TRANSIENT_TEXT = /\b(temporar\w*|try again|throttl\w*)\b/i
+const MESSAGES_GONE_TEXT = 'Some of the requested messages no longer exist'
 
 const lastRefusals = new WeakMap<object, Refusal>()
 let sequence = 0
@@ -52,8 +53,18 @@ export function refusalSince(client: ImapFlow | null | undefined, mark: number):
 export function isTransientRefusal(refusal: Refusal | undefined): boolean {
   if (!refusal) return false
   return (
-    TRANSIENT_CODES.includes(refusal.code?.toUpperCase() ?? '') || TRANSIENT_TEXT.test(refusal.text ?? '')
+    TRANSIENT_CODES.includes(refusal.code?.toUpperCase() ?? '') ||
+    TRANSIENT_TEXT.test(refusal.text ?? '') ||
+    isMessagesGoneRefusal(refusal)
   )
+}
+
+/**
+ * Somebody else expunged some of the messages meanwhile. The client reports this refusal as a
+ * success, which it is for a FETCH; a COPY or MOVE answered so has done nothing at all.
+ */
+export function isMessagesGoneRefusal(refusal: Refusal | undefined): boolean {
+  return refusal?.text?.includes(MESSAGES_GONE_TEXT) ?? false
 }
 
 export function describeRefusal(refusal: Refusal | undefined): string {

@@ -1,7 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { describeRefusal, isTransientRefusal, refusalMark, refusalSince } from './imapCommandRefusals.ts'
+import {
+  describeRefusal,
+  isMessagesGoneRefusal,
+  isTransientRefusal,
+  refusalMark,
+  refusalSince,
+} from './imapCommandRefusals.ts'
 import { isImapConnectionClosed, isMailboxAlreadyExistsError, isMissingMailboxError } from './imapErrors.ts'
 import {
   isMailboxSelected,
@@ -94,6 +100,30 @@ function assertConnected(client: ImapFlow, operation: string): void {
   if (isImapConnectionClosed(client)) throw new ImapCommandConnectionLostError(operation)
 }
 
+/** UID COPY; use it in place of the client's own, which takes one kind of refusal for a success. */
+export function copyMessages(
+  client: ImapFlow,
+  range: UidRange,
+  destination: string,
+): Promise<Answer<CopyResponseObject>> {
+  return answerOf(client, () => client.messageCopy(range, destination, { ...BY_UID }))
+}
+
+/** UID MOVE; likewise. Only for a server that has it (`serverSupportsMove`). */
+export function moveMessages(
+  client: ImapFlow,
+  range: UidRange,
+  destination: string,
+): Promise<Answer<CopyResponseObject>> {
+  return answerOf(client, () => client.messageMove(range, destination, { ...BY_UID }))
+}
+
+async function answerOf<T>(client: ImapFlow, run: () => Promise<Answer<T>>): Promise<Answer<T>> {
+  const mark = refusalMark()
+  const answer = await run()
+  return answer && isMessagesGoneRefusal(refusalSince(client, mark)) ? false : answer
+}
+
 /**
  * Moves, and creates the target folder when it turns out not to exist on the server. `runMove`
  * takes and gives back the lock that it needs, as the CREATE runs between two attempts.
@@ -170,7 +200,7 @@ export async function moveViaCopy(
 ): Promise<CopyResponseObject | false> {
   // Where nothing can be deleted, the copy would end up in both folders.
   if (!mailboxAllowsFlag(client, DELETED)) throw new ImapCommandRejectedError('delete', detail)
-  const copied = await client.messageCopy(range, destination, { ...BY_UID })
+  const copied = await copyMessages(client, range, destination)
   if (!copied) {
     assertConnected(client, 'copy')
     return false
@@ -337,7 +367,7 @@ async function expungeIfOnlyOurs(
   try {
     if (!client.mailbox || client.mailbox.readOnly) return 'flagged-only'
     const askedAt = Date.now()
-    const found = await client.search({ deleted: true }, { ...BY_UID })
+    const found = await answerOf(client, () => client.search({ deleted: true }, { ...BY_UID }))
     if (!Array.isArray(found)) return 'flagged-only'
     flagged = new Set(usableUids(found))
     ledger.prune(accountId, path, uidValidity, flagged, askedAt)
@@ -381,10 +411,10 @@ export async function expungeFlaggedOrThrow(
   await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
 }
 
-/** The positive numbers of a list, in its order. */
+/** The positive whole numbers of a list, in its order. */
 export function usableUids(uids: unknown): number[] {
   if (!Array.isArray(uids)) return []
-  return uids.map(Number).filter(uid => Number.isFinite(uid) && uid > 0)
+  return uids.map(Number).filter(uid => Number.isSafeInteger(uid) && uid > 0)
 }
 
 /** The UIDs that a range names, or none when it cannot be said. */

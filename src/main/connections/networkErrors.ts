@@ -66,6 +66,5 @@ export function isNetworkError(error: unknown): boolean {
 }
 
 function messageOf(error: unknown): string {
-  if (isObject(error) && typeof error.message === 'string' && error.message !== '') return error.message
-  return String(error)
+  return isObject(error) ? textOf(error.message) : String(error)
 }

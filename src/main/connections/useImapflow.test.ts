@@ -1,28 +1,211 @@
 import assert from 'node:assert/strict'
-import { after, afterEach, before, test } from 'node:test'
+import { once } from 'node:events'
+import { after, afterEach, before, mock, test } from 'node:test'
+import type { ImapFlow } from 'imapflow'
+import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
-import { provideTestAccounts } from '#test/mailAccounts.ts'
-import { useImapflow } from './useImapflow.ts'
+import { noteConnectionCredentials } from './AccountConnectionRevision.ts'
+import { allowSignInRetry, isSignInPaused } from './AccountSignInGate.ts'
+import { cleanupAllImapConnections, retirePoolAfterWake, useImapflow } from './useImapflow.ts'
 
 let server: Dovecot
 let proxy: LineProxy
+let accountId = 0
+const accounts = provideTestAccounts()
+const {
+  leaseImapClient,
+  leaseImapClientResult,
+  releaseImapClient,
+  createDedicatedClientResult,
+  getClientForMailaccount,
+} = useImapflow()
+
 before(async () => {
+  for (const level of ['info', 'warn', 'error'] as const) mock.method(console, level, () => {})
   server = await startDovecot()
   proxy = await startLineProxy(server.port)
 })
-const accounts = provideTestAccounts()
-const pool = useImapflow()
+afterEach(async () => {
+  mock.timers.reset()
+  proxy.clear()
+  proxy.commands.length = 0
+  await cleanupAllImapConnections()
+})
 after(async () => {
-  await pool.cleanupAllImapConnections()
   await proxy.stop()
   await server.stop()
 })
 
-test('twenty', async () => {
-  accounts.save(1, { incoming_port: proxy.port })
-  const clients = await Promise.all(Array.from({ length: 20 }, () => pool.leaseImapClient(1)))
-  assert.equal(new Set(clients).size, 1)
-  console.log(proxy.commands)
-  for (const client of clients) pool.releaseImapClient(1, client)
+function newAccount(settings: Parameters<typeof accounts.save>[1] = {}): number {
+  accounts.save(++accountId, { incoming_port: proxy.port, ...settings })
+  return accountId
+}
+
+function signIns(): number {
+  return proxy.commands.filter(command => command.includes(' AUTHENTICATE ')).length
+}
+
+async function lease(id: number): Promise<ImapFlow> {
+  const client = await leaseImapClient(id)
+  assert.ok(client)
+  return client
+}
+
+test('twenty users share one login, which ends a minute after the last of them', async () => {
+  const id = newAccount()
+  const unread = await Promise.all(
+    Array.from({ length: 20 }, async (_, user) => {
+      const client = await lease(id)
+      const lock = await client.getMailboxLock(user % 2 ? 'INBOX' : 'Archive')
+      try {
+        return await client.search({ seen: false }, { uid: true })
+      } finally {
+        lock.release()
+        releaseImapClient(id, client)
+      }
+    }),
+  )
+  assert.deepEqual(new Set(unread.map(String)), new Set(['']))
+  assert.equal(signIns(), 1)
+
+  const client = await lease(id)
+  mock.timers.enable({ apis: ['setTimeout'] })
+  releaseImapClient(id, client)
+  mock.timers.tick(59_000)
+  assert.equal(await lease(id), client)
+  mock.timers.tick(120_000)
+  assert.equal(client.usable, true)
+  const closed = once(client, 'close')
+  releaseImapClient(id, client)
+  mock.timers.tick(60_000)
+  await closed
+  mock.timers.reset()
+  assert.match(proxy.commands.at(-1)!, / LOGOUT$/)
+  assert.equal(signIns(), 1)
+})
+
+test('a wrong password is tried once until something changes', async () => {
+  const id = newAccount({ incoming_password: 'wrong' })
+  const results = await Promise.all(Array.from({ length: 20 }, () => leaseImapClientResult(id)))
+  for (const result of results)
+    assert.partialDeepStrictEqual(result, { client: null, cause: 'auth-rejected' })
+  assert.equal((await createDedicatedClientResult(id)).client, null)
+  assert.equal(getClientForMailaccount(id), null)
+  assert.equal(signIns(), 1)
+
+  allowSignInRetry([id])
+  await Promise.all([createDedicatedClientResult(id), leaseImapClient(id), createDedicatedClientResult(id)])
+  assert.equal(signIns(), 2)
+
+  accounts.save(id, { incoming_password: 'secret' })
+  releaseImapClient(id, await lease(id))
+  assert.equal(isSignInPaused(id), false)
+})
+
+test('a refusal counts against the password only when the server means it', async () => {
+  const refusals: [answer: string, cause: string][] = [
+    ['NO [UNAVAILABLE] Too busy', 'connect-failed'],
+    ['NO [ALERT] Too many simultaneous connections. (Failure)', 'connect-failed'],
+    ['NO [AUTHENTICATIONFAILED] No\r\n* BYE Go away', 'auth-rejected'],
+  ]
+  for (const [refuse, cause] of refusals) {
+    const id = newAccount()
+    proxy.onCommand(/ AUTHENTICATE /, { refuse }, 1)
+    const result = await leaseImapClientResult(id)
+    assert.partialDeepStrictEqual(result, { client: null, cause })
+    assert.equal(isSignInPaused(id), cause === 'auth-rejected')
+  }
+  assert.equal(signIns(), refusals.length)
+})
+
+test('a server that hangs up over a connection limit is not dialled again', async () => {
+  const id = newAccount()
+  let greetings = 0
+  proxy.onAnswer(/^\* OK/, {
+    edit: () => {
+      greetings++
+      return '* BYE Maximum number of connections from user+IP exceeded'
+    },
+  })
+  assert.partialDeepStrictEqual(await leaseImapClientResult(id), { client: null, cause: 'connect-failed' })
+  assert.equal(greetings, 1)
+})
+
+test('a login on a connection that the server ends at once has failed', async () => {
+  const id = newAccount()
+  proxy.onAnswer(/^\w+ OK .*Logged in/, { edit: line => `${line}\r\n* BYE Shutting down` })
+  const result = await createDedicatedClientResult(id)
+  assert.ok('original' in result)
+  assert.deepEqual({ ...(result.original as Error) }, { code: 'NoConnection', reason: 'Shutting down' })
+})
+
+test('a connect ends when its client is closed', async () => {
+  proxy.onAnswer(/^\* OK/, { delay: 60_000 })
+  const client = getClientForMailaccount(newAccount())!
+  const connecting = client.connect()
+  setTimeout(() => client.close(), 50)
+  await assert.rejects(connecting, { code: 'NoConnection', message: 'Connection closed while connecting' })
+})
+
+test('after the line was cut under its users, the next lease connects anew', async () => {
+  const id = newAccount()
+  const client = await lease(id)
+  const closed = once(client, 'close')
+  proxy.cut()
+  await closed
+  const next = await lease(id)
+  assert.notEqual(next, client)
+  releaseImapClient(id, client, { forceClose: true })
+  assert.equal(await lease(id), next)
+  assert.equal(signIns(), 2)
+})
+
+test('new settings bring a new connection; the old one ends with its last user', async () => {
+  const id = newAccount()
+  const old = await lease(id)
+  accounts.save(id, { incoming_server: 'localhost' })
+  noteConnectionCredentials(id, accounts.stored.get(id))
+  const current = await lease(id)
+  assert.notEqual(current, old)
+  await old.noop()
+  const closed = once(old, 'close')
+  releaseImapClient(id, old)
+  await closed
+
+  releaseImapClient(id, current)
+  const idleEnds = once(current, 'close')
+  accounts.save(id, { incoming_server: '127.0.0.1' })
+  noteConnectionCredentials(id, accounts.stored.get(id))
+  await idleEnds
+})
+
+test('settings that change while a lease connects are the ones it ends up with', async () => {
+  const id = newAccount()
+  proxy.onCommand(/ NAMESPACE/, { delay: 100 }, 1)
+  const leasing = lease(id)
+  while (signIns() === 0) await new Promise(setImmediate)
+  accounts.save(id, { incoming_port: server.port })
+  noteConnectionCredentials(id, accounts.stored.get(id))
+  assert.equal((await leasing).port, server.port)
+})
+
+test('after a sleep no connection from before is lent', async () => {
+  const [idle, busy, connecting] = [newAccount(), newAccount(), newAccount()]
+  const before = await Promise.all([lease(idle), lease(busy)])
+  releaseImapClient(idle, before[0])
+  proxy.onCommand(/ NAMESPACE/, { delay: 100 }, 1)
+  const arriving = lease(connecting)
+  while (signIns() < 3) await new Promise(setImmediate)
+  retirePoolAfterWake()
+  assert.notEqual(await lease(idle), before[0])
+  assert.notEqual(await lease(busy), before[1])
+  assert.equal(await lease(connecting), await arriving)
+})
+
+test('a server that is out of reach is tried again', async () => {
+  const id = newAccount()
+  proxy.onAnswer(/^\* OK/, { cut: 'before' }, 1)
+  releaseImapClient(id, await lease(id))
+  assert.equal((await leaseImapClientResult(0)).client, null)
 })

@@ -288,7 +288,8 @@ async function cleanupImapConnectionForAccount(accountId: number): Promise<void>
   await closeWithGrace(entry.client)
 }
 
-async function cleanupAllImapConnections(): Promise<void> {
+/** The same for all accounts, at shut-down. */
+export async function cleanupAllImapConnections(): Promise<void> {
   await Promise.all([...clientPool.keys()].map(cleanupImapConnectionForAccount))
   for (const client of [...retiredEntries.keys()]) closeRetiredClient(client)
 }

@@ -1,4 +1,5 @@
 import type { CollatedPageRequest } from '#main/foundation/collation.ts'
+import type { RankedContactsRequest } from '#main/foundation/suggestionRanking.ts'
 import { getDatabasePath } from './databaseFile.ts'
 import { getDatabaseEncryptionKey } from './encryption/databaseKey.ts'
 import { describeWrite } from './lockTiming.ts'
@@ -171,6 +172,15 @@ export const dbAsync = {
   ): Promise<Row[]> {
     const task: Task = { type: 'collated-page', request }
     return carryOut(readLaneOf(options), { task, name: 'Collated page', detail: request.keySql })
+  },
+
+  /** The contacts that best match what the user typed, best first. */
+  rankedContacts<Row = Record<string, unknown>>(
+    request: RankedContactsRequest,
+    options: ReadOptions = {},
+  ): Promise<Row[]> {
+    const task: Task = { type: 'ranked-contacts', request }
+    return carryOut(readLaneOf(options), { task, name: 'Ranked contacts', detail: request.term })
   },
 
   /** Writes back what it can without waiting for other connections. */

@@ -86,13 +86,16 @@ interface PageStatement {
   all(...params: unknown[]): unknown[]
 }
 
+/** Turns SQL into a statement of the caller's connection. */
+export type RowSource = (sql: string) => PageStatement
+
 /**
  * One page of a list, cut from the collated order. Reads two columns of every
  * row and the full rows of the page alone, and blocks while it sorts: it runs in
  * a database worker.
  */
 export function runCollatedPage(
-  prepare: (sql: string) => PageStatement,
+  prepare: RowSource,
   collator: Intl.Collator,
   request: CollatedPageRequest,
 ): Record<string, unknown>[] {
@@ -100,10 +103,19 @@ export function runCollatedPage(
   const ids = sortKeyedRows(keys, collator, request.desc)
     .slice(request.offset, request.offset + request.limit)
     .map(([id]) => id)
+  return readRowsInOrder(prepare, request.rowSql, ids)
+}
+
+/** The full rows of these ids, in this order; `rowSql` as in `CollatedPageRequest`. */
+export function readRowsInOrder(
+  prepare: RowSource,
+  rowSql: string,
+  ids: readonly number[],
+): Record<string, unknown>[] {
   if (ids.length === 0) return []
   const positions = new Map(ids.map((id, position) => [id, position]))
   const positionOf = (row: Record<string, unknown>) => positions.get(row.id as number) ?? 0
-  const rows = prepare(request.rowSql).all(JSON.stringify(ids)) as Record<string, unknown>[]
+  const rows = prepare(rowSql).all(JSON.stringify(ids)) as Record<string, unknown>[]
   return rows.sort((a, b) => positionOf(a) - positionOf(b))
 }
 

@@ -51,6 +51,7 @@ test('no secret gets through, whatever it travels in', () => {
     'password in an address': [`imaps://ann@example.org:${secret}@imap.example.org/INBOX`],
     'IMAP login': [`A1 LOGIN "ann" "${secret} \\" ${secret}"`],
     'SMTP sign-in': [`AUTH XOAUTH2 ${secret}`],
+    'password of odd characters': [`password=${secret}\\${secret}\`${secret} next`],
     'cut-off JSON': [`{"access_token":"${secret}`],
     'private key without its end': [`-----BEGIN PGP PRIVATE KEY BLOCK-----\n\n${secret}\n${secret}`],
     'nested errors': [

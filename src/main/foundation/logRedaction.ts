@@ -78,7 +78,8 @@ export function redactLogString(text: string): string {
 /** A name and what separates it from its value in JSON, query strings, headers and dumped objects. */
 const NAME_AND_SEPARATOR = /(?<![\w-])([\w-]+)(?:\\*["'`])?\]?\s*(?:=>|[:=]|%3[AD])\s*/gi
 const OPENING_QUOTE = /\\*["'`]/y
-const UNQUOTED_VALUE = /[^\s&"'`,;})\]\\]+/y
+/** A backslash ends it only in front of a quote: there, JSON stands inside JSON. */
+const UNQUOTED_VALUE = /(?:\\(?!\\*["'])|[^\s&"',;})\]\\])+/y
 const REST_OF_LINE = /[^\r\n]+/y
 const SCHEME_WORD = /[a-z][\w-]* +(?=\S)/iy
 

@@ -11,6 +11,11 @@ type KeysOf<Node> = {
 /** The dotted key of a text, such as `common.cancel`. */
 export type MessageKey = KeysOf<Catalogue>
 
+/** How the keys of one group go on behind its name, for keys that are put together at run time. */
+export type KeyEnding<Group extends string, Key = MessageKey> = Key extends `${Group}${infer Ending}`
+  ? Ending
+  : never
+
 export type MessageParams = Readonly<Record<string, string | number>>
 
 type PlaceholdersOf<Key> = Key extends keyof Placeholders ? Placeholders[Key] : never

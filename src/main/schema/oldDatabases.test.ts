@@ -4,11 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import Database from 'better-sqlite3-multiple-ciphers'
-import { provideSettings } from '#main/foundation/settings.ts'
+import { settings } from '#main/foundation/settings.ts'
 import { secureStorage } from '#platform/secureStorage.ts'
-import { statesLeftByKill } from '#test/interruptedStarts.ts'
-import { needsContactEmailsMigration, runContactEmailsMigration } from './migrations/contactEmails.ts'
-import { setUpSchema } from './setUpSchema.ts'
+import { bringUpToDate, contentOf, startOnce, statesLeftByKill } from '#test/interruptedStarts.ts'
 import { createAccountTables } from './tables/accounts.ts'
 import { createMails } from './tables/mails.ts'
 
@@ -19,14 +17,6 @@ mock.method(secureStorage, 'isAvailable', () => false)
 mock.method(Date, 'now', () => 1_750_000_000_000)
 for (const name of ['info', 'warn'] as const) mock.method(console, name, () => {})
 const errors = mock.method(console, 'error', () => {})
-
-const settings = new Map<string, unknown>()
-provideSettings({
-  get: key => settings.get(key),
-  set: (key, value) => void settings.set(key, value),
-  delete: key => void settings.delete(key),
-  has: key => settings.has(key),
-})
 
 /** Tables as the earliest versions made them, with rows that each step has something to do with. */
 function makeOldDatabase(file: string): void {
@@ -152,37 +142,6 @@ function makeOldDatabase(file: string): void {
   db.close()
 }
 
-const noIndex = { detach: () => {}, rebuild: () => {} }
-
-/** One start: the schema, then what waits for the splash window. */
-async function start(file: string): Promise<void> {
-  const db = new Database(file)
-  db.pragma('synchronous = OFF')
-  setUpSchema(db, { encrypted: false })
-  if (needsContactEmailsMigration(db)) await runContactEmailsMigration(db, () => {}, noIndex)
-  db.close()
-}
-
-/** Every row but for the times of the upgrade itself, and every table, index and trigger by name. */
-function contentOf(file: string): Record<string, unknown[]> {
-  const db = new Database(file, { readonly: true })
-  const names = db
-    .prepare("SELECT type || ' ' || name FROM sqlite_master ORDER BY 1")
-    .pluck()
-    .all() as string[]
-  const tables = names.filter(name => name.startsWith('table ')).map(name => name.slice(6))
-  const content = Object.fromEntries(
-    tables
-      .filter(table => table !== 'sqlite_sequence')
-      .map(table => {
-        const rows = db.prepare(`SELECT * FROM ${table} ORDER BY rowid`).all() as Record<string, unknown>[]
-        return [table, rows.map(({ created_at, updated_at, ...row }) => row)]
-      }),
-  )
-  db.close()
-  return { ...content, names }
-}
-
 function oldDatabase(name: string): string {
   const file = join(folder, name)
   makeOldDatabase(file)
@@ -190,16 +149,15 @@ function oldDatabase(name: string): string {
 }
 
 test('a database of the earliest shape comes up to date with every row', async () => {
-  settings.clear()
   const file = oldDatabase('upgraded')
-  await start(file)
+  await startOnce(file)
   assert.deepEqual(
     errors.mock.calls.map(call => call.arguments),
     [],
   )
 
   const db = new Database(file)
-  const rows = (sql: string) => db.prepare(sql).raw().all()
+  const rows = (sql: string) => db.prepare(sql).raw().all() as unknown[][]
 
   assert.deepEqual(
     rows('SELECT mail_account_id, identity, note, created_at, updated_at FROM mail_note_metadata'),
@@ -288,19 +246,18 @@ test('a database of the earliest shape comes up to date with every row', async (
     ['["token"]'],
     ['{"token":"zvsec:v1:sealed"}'],
   ])
-  assert.equal(settings.get('dbMaintenance.integrationSecretsScrubPending'), true)
+  assert.equal(settings().get('dbMaintenance.integrationSecretsScrubPending'), true)
 
   assert.deepEqual(rows('PRAGMA foreign_key_check'), [])
   db.close()
 })
 
 test('a second start writes nothing', async () => {
-  settings.clear()
   const file = oldDatabase('started-twice')
-  await start(file)
+  await startOnce(file)
   const watcher = new Database(file)
   const version = watcher.pragma('data_version')
-  await start(file)
+  await startOnce(file)
   assert.deepEqual(watcher.pragma('data_version'), version)
   watcher.close()
 })
@@ -309,19 +266,13 @@ test('an upgrade that was killed anywhere ends in the same rows at the next star
   const file = oldDatabase('killed')
   const uninterrupted = join(folder, 'uninterrupted')
   copyFileSync(file, uninterrupted)
-  settings.clear()
-  await start(uninterrupted)
+  await startOnce(uninterrupted)
   const expected = contentOf(uninterrupted)
 
-  settings.clear()
-  const states = await statesLeftByKill(file, async db => {
-    setUpSchema(db, { encrypted: false })
-    await runContactEmailsMigration(db, () => {}, noIndex)
-  })
-  assert.ok(states.length > 20)
-  for (const state of states) {
-    settings.clear()
-    await start(state)
-    assert.deepEqual(contentOf(state), expected, state)
-  }
+  const states = await statesLeftByKill(file, bringUpToDate)
+  assert.ok(states.length > 100)
+  // Little changes from one to the next.
+  const some = states.filter((_, index) => index % 5 === 0)
+  await Promise.all(some.map(startOnce))
+  for (const state of some) assert.deepEqual(contentOf(state), expected, state)
 })

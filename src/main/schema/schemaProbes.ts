@@ -49,8 +49,19 @@ export function ensureTriggers(db: Connection, triggers: Readonly<Record<string,
   })()
 }
 
-export function isDuplicateColumn(error: unknown): boolean {
-  return error instanceof Error && error.message.includes('duplicate column')
+/**
+ * Takes the triggers off tables whose rows are about to be copied and returns what makes them again: they would take
+ * the copy for new rows.
+ */
+export function takeTriggers(db: Connection, tables: readonly string[]): string[] {
+  const triggers = db
+    .prepare(`
+      SELECT name, sql FROM sqlite_master
+      WHERE type = 'trigger' AND tbl_name IN (SELECT value FROM json_each(?)) ORDER BY rowid
+    `)
+    .all(JSON.stringify(tables)) as { name: string; sql: string }[]
+  for (const { name } of triggers) db.exec(`DROP TRIGGER "${name}"`)
+  return triggers.map(({ sql }) => sql)
 }
 
 /**

@@ -1,6 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
 import { settings } from '#main/foundation/settings.ts'
-import { t } from '#main/i18n/mainI18n.ts'
 import { guarded } from '#main/schema/guarded.ts'
 import { migrationLog as log } from '#main/schema/migrationLog.ts'
 import { moveLegacyTagAssignments } from '#main/schema/migrations/legacyMailTags.ts'
@@ -77,6 +76,7 @@ import {
   removeOldTags,
 } from '#main/schema/tables/tags.ts'
 import { createThreadTables, setupThreadEvents } from '#main/schema/tables/threads.ts'
+import { mainTagNamer } from '#main/tags/MainTagNamer.ts'
 
 /**
  * Creates the schema or brings an older one up to date. There is no version number: every step looks for itself
@@ -171,7 +171,7 @@ function setUpMessageMetadata(db: Connection): void {
 /** Tags, notes and pins of databases in which they hung off the stored copy. */
 function dropLegacyStorage(db: Connection): void {
   guarded('[DB Migration] Failed to drop the legacy note/tag/pin storage:', () => {
-    moveLegacyTagAssignments(db)
+    moveLegacyTagAssignments(db, log)
     dropLegacyNotesAndPins(db, log)
   })
   guarded('[DB Migration] Failed to add COLLATE NOCASE to tags.name:', () => {
@@ -180,24 +180,16 @@ function dropLegacyStorage(db: Connection): void {
   })
 }
 
-const THUNDERBIRD_TAG_NAMES = [
-  'thunderbirdImportant',
-  'thunderbirdWork',
-  'thunderbirdPersonal',
-  'thunderbirdToDo',
-  'thunderbirdLater',
-] as const
-
 /** Rows that earlier versions stored in another form or twice. */
 function repairRows(db: Connection): void {
   guarded('[DB Migration] Updating PGP signature verdicts from before verdict states failed:', () =>
-    updateLegacyPgpVerdicts(db),
+    updateLegacyPgpVerdicts(db, log),
   )
-  once('multiSenderPgpVerdictRecheckVersion', () => recheckMultiSenderPgpVerdicts(db))
+  once('multiSenderPgpVerdictRecheckVersion', () => recheckMultiSenderPgpVerdicts(db, log))
   normalizeLegacyFlagColors(db, log)
   repairTextMailDates(db, log)
   removeFlagBitTags(db, log)
-  migrateTagKeywords(db, index => t(`mailActions.tags.serverTags.${THUNDERBIRD_TAG_NAMES[index - 1]!}`), log)
+  migrateTagKeywords(db, mainTagNamer, log)
   repairCopyRowDuplicates(db, log)
   repairLocalAccountType(db, log)
   repairUnflaggedFlagColors(db, log)

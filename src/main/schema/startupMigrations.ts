@@ -1,22 +1,38 @@
 import type { Connection } from '#main/database/connection.ts'
 import { migrationLog } from '#main/schema/migrationLog.ts'
-import { compact, nextPaint, nextTurn, type OnProgress } from '#main/schema/migrations/progress.ts'
+import {
+  needsContactEmailsMigration,
+  runContactEmailsMigration,
+} from '#main/schema/migrations/contactEmails.ts'
+import {
+  needsMailsConstraintMigration,
+  runMailsConstraintMigration,
+} from '#main/schema/migrations/mailsConstraint.ts'
+import {
+  compact,
+  nextPaint,
+  nextTurn,
+  type OnProgress,
+  type StartupPhase,
+} from '#main/schema/migrations/progress.ts'
 import { hasColumn } from '#main/schema/schemaProbes.ts'
 import {
   buildableIndexes,
   createMailIndex,
+  dropObsoleteMailListIndexes,
   existingIndexes,
   MAIL_LIST_INDEXES,
   type MailIndexes,
+  obsoleteMailListIndexes,
   READ_STATE_INDEXES,
   SENDER_DOMAIN_INDEXES,
   SMART_FOLDER_INDEXES,
 } from '#main/schema/tables/mailIndexes.ts'
 import { GENERATED_MAIL_COLUMNS } from '#main/schema/tables/mails.ts'
 
-// Changes that read the whole `mails` table. They run behind the splash window, after the database was opened and
-// before anything else uses it. Each is asked for with `needs…`, which reads only the schema, so an interrupted
-// one is simply due again at the next start.
+// Changes that read a whole large table. They run behind the splash window, after the database was opened and before
+// anything else uses it. Each is asked for with `needs…`, which reads only the schema, so an interrupted one is simply
+// due again at the next start.
 
 /** At least the number of mails; `pid` only grows, so one lookup tells. */
 export function estimateMailsRowCount(db: Connection): number {
@@ -101,30 +117,32 @@ export async function runSmartFolderIndexMigration(db: Connection, onProgress: O
   migrationLog.info?.(`smart folder index migration complete (${Object.keys(indexes).length} indexes)`)
 }
 
-const REPLACED_MAIL_LIST_INDEXES = ['idx_mails_thread_build', 'idx_mails_pgp_any']
-
 export function needsMailListIndexMigration(db: Connection): boolean {
   return probe(
     'needsMailListIndexMigration',
-    () =>
-      missingIndexes(db, MAIL_LIST_INDEXES).length > 0 ||
-      existingIndexes(db, REPLACED_MAIL_LIST_INDEXES).length > 0,
+    () => missingIndexes(db, MAIL_LIST_INDEXES).length > 0 || obsoleteMailListIndexes(db).length > 0,
   )
 }
 
-/** Builds the missing indexes and drops those that they replace. */
 export async function runMailListIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
   migrationLog.info?.('Building mail list indexes…')
+  const { built, dropped, ms } = await buildMailListIndexes(db, onProgress)
+  const replaced = dropped.length > 0 ? `; dropped ${dropped.join(', ')}` : ''
+  migrationLog.info?.(`mail list indexes built in ${Math.round(ms)} ms (${built.join(', ')}${replaced})`)
+}
+
+/** Builds the missing indexes and drops those that they replace. */
+export async function buildMailListIndexes(
+  db: Connection,
+  onProgress: OnProgress,
+): Promise<{ built: string[]; dropped: string[]; ms: number }> {
   const startedAt = performance.now()
   await compact(db, onProgress, migrationLog)
-  const missing = missingIndexes(db, MAIL_LIST_INDEXES)
-  const indexes = Object.fromEntries(missing.map(name => [name, MAIL_LIST_INDEXES[name]!]))
+  const built = missingIndexes(db, MAIL_LIST_INDEXES)
+  const indexes = Object.fromEntries(built.map(name => [name, MAIL_LIST_INDEXES[name]!]))
   await buildIndexes(db, indexes, () => 'creatingIndexes', onProgress)
-  const replaced = existingIndexes(db, REPLACED_MAIL_LIST_INDEXES)
-  for (const name of replaced) db.exec(`DROP INDEX ${name}`)
-  const ms = Math.round(performance.now() - startedAt)
-  const dropped = replaced.length > 0 ? `; dropped ${replaced.join(', ')}` : ''
-  migrationLog.info?.(`mail list indexes built in ${ms} ms (${missing.join(', ')}${dropped})`)
+  const dropped = dropObsoleteMailListIndexes(db)
+  return { built, dropped, ms: performance.now() - startedAt }
 }
 
 function missingIndexes(db: Connection, indexes: MailIndexes): string[] {
@@ -136,7 +154,7 @@ function missingIndexes(db: Connection, indexes: MailIndexes): string[] {
 async function buildIndexes(
   db: Connection,
   indexes: MailIndexes,
-  phaseOf: (index: string) => string,
+  phaseOf: (index: string) => StartupPhase,
   onProgress: OnProgress,
 ): Promise<void> {
   const entries = Object.entries(indexes)
@@ -148,3 +166,18 @@ async function buildIndexes(
   }
   onProgress(total, total, 'finishing')
 }
+
+export interface StartupMigration {
+  isDue(db: Connection): boolean
+  run(db: Connection, onProgress: OnProgress): Promise<void>
+}
+
+/** Each builds on what stands above it: the first one rebuilds the table that most others change. */
+export const STARTUP_MIGRATIONS: readonly StartupMigration[] = [
+  { isDue: needsMailsConstraintMigration, run: runMailsConstraintMigration },
+  { isDue: needsIsSeenMigration, run: runIsSeenMigration },
+  { isDue: needsSenderDomainMigration, run: runSenderDomainMigration },
+  { isDue: needsSmartFolderIndexMigration, run: runSmartFolderIndexMigration },
+  { isDue: needsMailListIndexMigration, run: runMailListIndexMigration },
+  { isDue: needsContactEmailsMigration, run: runContactEmailsMigration },
+]

@@ -1,9 +1,10 @@
 import { createSingleRun } from './singleRun.ts'
 
+/** In the order in which they run; what the app doesn't have is left out. */
 export interface CatchUpSteps {
-  replayPendingWork: () => unknown
-  recoverLiveSync: () => unknown
-  syncAll: () => unknown
+  replayPendingWork?: () => unknown
+  recoverLiveSync?: () => unknown
+  syncAll?: () => unknown
   refreshWindows: () => unknown
 }
 
@@ -29,9 +30,9 @@ export function createConnectivityCatchUp(steps: CatchUpSteps): (request?: Catch
   return (request = {}) => catchUp({ liveSyncDone: request.liveSyncDone === true })
 }
 
-async function runStep(name: string, step: () => unknown): Promise<void> {
+async function runStep(name: string, step: (() => unknown) | undefined): Promise<void> {
   try {
-    await step()
+    await step?.()
   } catch (error) {
     console.error(`[catch-up] ${name} failed:`, error)
   }

@@ -1,6 +1,7 @@
 import { lookup } from 'node:dns/promises'
 import { connect } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { accountServices } from '#main/connections/accountServices.ts'
 
 /**
  * The one answer to whether the mail servers can be reached. It connects to the
@@ -167,4 +168,22 @@ async function anyConnects(targets: ServerTarget[]): Promise<boolean> {
   } finally {
     for (const socket of sockets) socket.destroy()
   }
+}
+
+/** Names of public resolvers; without an account they are all there is to ask for. */
+const PUBLIC_NAMES = ['one.one.one.one', 'dns.google', 'dns.quad9.net']
+const IMAPS_PORT = 993
+
+export const networkMonitor = new NetworkMonitor({ readTargets: incomingServers, publicNames: PUBLIC_NAMES })
+
+function incomingServers(): ServerTarget[] {
+  const { findAllAccounts, getStoredCredentialsForMailAccount } = accountServices()
+  return findAllAccounts().flatMap(({ id }) => {
+    try {
+      const { incoming_server, incoming_port } = getStoredCredentialsForMailAccount(id) ?? {}
+      return incoming_server ? [{ host: incoming_server, port: Number(incoming_port) || IMAPS_PORT }] : []
+    } catch {
+      return []
+    }
+  })
 }

@@ -24,9 +24,9 @@ export function createSingleRun<R>(
       waiting.request = merge(waiting.request, request)
       return waiting.done
     }
-    const next = {
+    const next: { request: R; done: Promise<void> } = {
       request,
-      done: running.then(() => {
+      done: running.then((): Promise<void> => {
         waiting = null
         return start(next.request)
       }),

@@ -2,7 +2,12 @@ import type { Readable, Writable } from 'node:stream'
 import { Emitter } from '../emitter.ts'
 import type { BrowserEvents } from './protocol.ts'
 
-export class BrowserGoneError extends Error {}
+/** What was asked can't be answered any more: the page is closed or the browser has ended. */
+export class GoneError extends Error {}
+
+interface Call extends PromiseWithResolvers<unknown> {
+  sessionId: string | undefined
+}
 
 interface Reply {
   id?: number
@@ -16,7 +21,7 @@ interface Reply {
 /** The pipe to the browser: JSON messages, each ended by a zero byte. */
 export class BrowserConnection extends Emitter<BrowserEvents> {
   readonly #input: Writable
-  readonly #calls = new Map<number, PromiseWithResolvers<unknown>>()
+  readonly #calls = new Map<number, Call>()
   #lastCall = 0
   #partial: Buffer[] = []
   #isClosed = false
@@ -31,11 +36,11 @@ export class BrowserConnection extends Emitter<BrowserEvents> {
     input.on('error', () => {})
   }
 
-  /** Fails when the browser refuses the command or ends before it has answered. */
+  /** Fails when the browser refuses the command, or when the page or the browser ends before the answer. */
   call<T>(method: string, params: object = {}, sessionId?: string): Promise<T> {
-    if (this.#isClosed) return Promise.reject(new BrowserGoneError(`${method}: the browser has ended`))
+    if (this.#isClosed) return Promise.reject(new GoneError(`${method}: the browser has ended`))
     const id = ++this.#lastCall
-    const call = Promise.withResolvers<unknown>()
+    const call = { ...Promise.withResolvers<unknown>(), sessionId }
     this.#calls.set(id, call)
     this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
     return call.promise as Promise<T>
@@ -59,7 +64,11 @@ export class BrowserConnection extends Emitter<BrowserEvents> {
   }
 
   #take(reply: Reply): void {
-    if (reply.method) return this.emit(reply.method, reply.params as never, reply.sessionId)
+    if (reply.method) {
+      // The browser leaves the open questions to a closed page unanswered.
+      if (reply.method === 'Target.detachedFromTarget') this.#abandon((reply.params as { sessionId: string }).sessionId)
+      return this.emit(reply.method, reply.params as never, reply.sessionId)
+    }
     const call = this.#calls.get(reply.id ?? 0)
     this.#calls.delete(reply.id ?? 0)
     if (reply.error) call?.reject(new Error(reply.error.message))
@@ -68,7 +77,15 @@ export class BrowserConnection extends Emitter<BrowserEvents> {
 
   #close(): void {
     this.#isClosed = true
-    for (const call of this.#calls.values()) call.reject(new BrowserGoneError('The browser has ended'))
-    this.#calls.clear()
+    this.#abandon()
+  }
+
+  /** Without a session: every call. */
+  #abandon(sessionId?: string): void {
+    for (const [id, call] of this.#calls) {
+      if (sessionId !== undefined && call.sessionId !== sessionId) continue
+      this.#calls.delete(id)
+      call.reject(new GoneError('The page is gone'))
+    }
   }
 }

@@ -43,6 +43,11 @@ export class BrowserHost extends Emitter<HostEvents> {
     this.#describeLaunch = describeLaunch
   }
 
+  /** The window that the browser opened at its start, until a page takes it over. */
+  get firstWindow(): PageTarget | null {
+    return this.#firstWindow
+  }
+
   get isRunning(): boolean {
     return this.#running !== null
   }
@@ -104,6 +109,7 @@ export class BrowserHost extends Emitter<HostEvents> {
     })
     // The gate stands before the first page can ask for anything.
     connection.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+    connection.tell('Browser.setDownloadBehavior', { behavior: 'deny' })
     void running.ended.then(() => this.#forget(running))
 
     const scripts = await this.#scripts
@@ -192,7 +198,7 @@ export class BrowserHost extends Emitter<HostEvents> {
   #closed(target: PageTarget): void {
     if (this.#firstWindow === target) this.#firstWindow = null
     if (!this.#awaited && !this.targets.some(({ isWindow }) => isWindow)) this.#end()
-    target.emit('gone', 'closed')
+    target.leave('closed')
   }
 
   /** The process has ended: whatever still had a page in it lost it. */
@@ -206,7 +212,7 @@ export class BrowserHost extends Emitter<HostEvents> {
     for (const [sessionId, target] of this.#sessions) {
       if (lost.includes(target)) this.#sessions.delete(sessionId)
     }
-    for (const target of lost) target.emit('gone', 'browser-ended')
+    for (const target of lost) target.leave('browser-ended')
   }
 }
 
@@ -221,7 +227,6 @@ const PAGE_EVENTS = [
   'Page.frameStartedLoading',
   'Page.lifecycleEvent',
   'Page.javascriptDialogOpening',
-  'Page.windowOpen',
   'Runtime.executionContextCreated',
   'Runtime.executionContextDestroyed',
   'Runtime.executionContextsCleared',

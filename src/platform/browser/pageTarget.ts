@@ -1,9 +1,9 @@
 import { Emitter } from '../emitter.ts'
+import type { ShellFunctions, ShellReport } from '../page/reports.ts'
 import type { Page, PagePreferences, Preventable } from '../types.ts'
-import type { BrowserConnection } from './connection.ts'
+import { type BrowserConnection, GoneError } from './connection.ts'
 import type { PageScripts } from './pageScripts.ts'
-import type { BrowserEvents, FrameInfo, TargetInfo } from './protocol.ts'
-import type { ShellReport } from '../page/reports.ts'
+import type { BrowserEvents, ExceptionDetails, FrameInfo, TargetInfo } from './protocol.ts'
 
 /** The script world of the shell's own code, in every frame of every window. */
 const SHELL_WORLD = 'pendravell-shell'
@@ -17,8 +17,8 @@ export interface CallingFrame {
 
 export type TargetEvents = {
   report: [report: ShellReport, frame: CallingFrame]
-  /** A text of the bridge; `reply` answers into the same document. */
-  post: [text: string, frame: CallingFrame, context: number]
+  /** A text of the bridge in the given script world. */
+  post: [text: string, frame: CallingFrame, context: Context]
   /** A page or frame wants to go elsewhere. */
   'will-navigate': [event: Preventable, url: string, isMainFrame: boolean]
   /** A new document has taken the place of the old one. */
@@ -27,9 +27,8 @@ export type TargetEvents = {
   'started-loading': []
   loaded: []
   painted: []
-  /** A document wants to be asked before it goes; the question is refused unless `leave` was told to. */
+  /** The document refused to be closed or left. */
   'refused-to-leave': []
-  'tried-to-open': [url: string]
   console: [text: string]
   'bridge-failed': [reason: string]
   crashed: []
@@ -42,7 +41,9 @@ interface Frame {
   parentId: string | null
 }
 
-interface Context {
+/** One script world of one document. */
+export interface Context {
+  uniqueId: string
   frameId: string
   world: string
   sessionId: string
@@ -66,7 +67,9 @@ export class PageTarget extends Emitter<TargetEvents> {
   readonly #frames = new Map<string, Frame>()
   readonly #contexts = new Map<string, Context>()
   readonly #scripts: PageScripts
-  #shellContext = Promise.withResolvers<number>()
+  #shellContext: Context | null = null
+  #shellReady = Promise.withResolvers<void>()
+  #bridgeContext: Context | null = null
 
   constructor(connection: BrowserConnection, sessionId: string, info: TargetInfo, scripts: PageScripts) {
     super()
@@ -106,12 +109,11 @@ export class PageTarget extends Emitter<TargetEvents> {
     if (!preferences.bridge) return
     const start = { processArguments: preferences.bridgeArguments ?? [], platform: process.platform }
     this.tell('Runtime.addBinding', { name: 'shellPost', executionContextName: BRIDGE_WORLD })
-    this.tell('Page.addScriptToEvaluateOnNewDocument', { source: this.#scripts.pageWorld })
     this.tell('Page.addScriptToEvaluateOnNewDocument', {
       worldName: BRIDGE_WORLD,
       source:
         `if (window === window.top) { globalThis.shellStart = ${JSON.stringify(start)}\n` +
-        `${this.#scripts.bridges[preferences.bridge]}\n}`,
+        `${this.#scripts[preferences.bridge]}\n}`,
     })
   }
 
@@ -122,21 +124,41 @@ export class PageTarget extends Emitter<TargetEvents> {
 
   /** Runs code beside the document, out of the reach of its scripts. */
   async evaluate<T>(expression: string, options: { userGesture?: boolean } = {}): Promise<T> {
-    const contextId = await this.#shellContext.promise
-    const { result, exceptionDetails } = await this.call<{
-      result: { value: T }
-      exceptionDetails?: { text: string; exception?: { description?: string } }
-    }>('Runtime.evaluate', { expression, contextId, awaitPromise: true, returnByValue: true, ...options })
-    if (exceptionDetails) {
-      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    while (!this.#shellContext) await this.#shellReady.promise
+    const context = this.#shellContext
+    try {
+      const { result, exceptionDetails } = await this.call<{
+        result: { value: T }
+        exceptionDetails?: ExceptionDetails
+      }>('Runtime.evaluate', {
+        expression,
+        uniqueContextId: context.uniqueId,
+        awaitPromise: true,
+        returnByValue: true,
+        ...options,
+      })
+      if (exceptionDetails) throw new Error(reasonOf(exceptionDetails))
+      return result.value
+    } catch (error) {
+      if (!isMissingContext(error)) throw error
+      // The document was replaced before the code could run.
+      this.#forget(context)
+      return this.evaluate(expression, options)
     }
-    return result.value
+  }
+
+  callShell<K extends keyof ShellFunctions>(
+    name: K,
+    ...args: Parameters<ShellFunctions[K]>
+  ): Promise<Awaited<ReturnType<ShellFunctions[K]>>> {
+    return this.evaluate(`shell.${name}(${args.map(arg => JSON.stringify(arg)).join()})`, { userGesture: true })
   }
 
   /** Hands a text to the bridge of the main document, or into the document that `context` names. */
-  post(text: string, context = this.#mainContext(BRIDGE_WORLD)): void {
-    if (context === undefined) return
-    this.tell('Runtime.evaluate', { expression: `shellReceive(${JSON.stringify(text)})`, contextId: context })
+  post(text: string, context = this.#bridgeContext): void {
+    if (!context) return
+    const expression = `shellReceive(${JSON.stringify(text)})`
+    this.tell('Runtime.evaluate', { expression, uniqueContextId: context.uniqueId })
   }
 
   /** Lives in another process than the page, such as the sandboxed frame of a mail. */
@@ -146,24 +168,25 @@ export class PageTarget extends Emitter<TargetEvents> {
     this.connection.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
   }
 
-  #mainContext(world: string): number | undefined {
-    for (const [key, context] of this.#contexts) {
-      if (context.world === world && context.frameId === this.targetId) return Number(key.split(' ')[1])
-    }
-    return undefined
-  }
-
   #watchSession(sessionId: string): void {
     const tell = (method: string, params: object = {}) => this.connection.tell(method, params, sessionId)
     tell('Page.enable')
     tell('Runtime.enable')
     tell('Runtime.addBinding', { name: 'shellReport', executionContextName: SHELL_WORLD })
+    tell('Page.addScriptToEvaluateOnNewDocument', { source: this.#scripts.pageWorld })
     tell('Page.addScriptToEvaluateOnNewDocument', {
       worldName: SHELL_WORLD,
       source: this.#scripts.shell,
       runImmediately: true,
     })
     tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+  }
+
+  /** The window is closed, or its browser has ended. */
+  leave(reason: 'closed' | 'browser-ended'): void {
+    this.#shellReady.promise.catch(() => {})
+    this.#shellReady.reject(new GoneError('The page is gone'))
+    this.emit('gone', reason)
   }
 
   /** Takes every event of this page's sessions. */
@@ -195,28 +218,32 @@ export class PageTarget extends Emitter<TargetEvents> {
       if (name === 'firstPaint') this.emit('painted')
     },
     'Page.javascriptDialogOpening': ({ type }) => {
-      const accept = type !== 'beforeunload' || !this.mayRefuseToLeave
+      const accept = type !== 'beforeunload' || !this.mayRefuseToLeave || this.ownNavigation !== null
       this.tell('Page.handleJavaScriptDialog', { accept })
       if (!accept) this.emit('refused-to-leave')
     },
-    'Page.windowOpen': ({ url }) => this.emit('tried-to-open', url),
-    'Runtime.executionContextCreated': ({ context }, sessionId) => {
-      const { frameId, isDefault } = context.auxData
-      const world = isDefault ? '' : context.name
-      this.#contexts.set(`${sessionId} ${context.id}`, { frameId, world, sessionId })
-      if (world === SHELL_WORLD && frameId === this.targetId) this.#shellContext.resolve(context.id)
+    'Runtime.executionContextCreated': ({ context: info }, sessionId) => {
+      const { frameId, isDefault } = info.auxData
+      const context = { uniqueId: info.uniqueId, frameId, world: isDefault ? '' : info.name, sessionId }
+      this.#contexts.set(`${sessionId} ${info.id}`, context)
+      if (frameId !== this.targetId) return
+      if (context.world === SHELL_WORLD) {
+        this.#shellContext = context
+        this.#shellReady.resolve()
+      }
+      if (context.world === BRIDGE_WORLD) this.#bridgeContext = context
     },
     'Runtime.executionContextDestroyed': ({ executionContextId }, sessionId) => {
       const key = `${sessionId} ${executionContextId}`
       const context = this.#contexts.get(key)
       this.#contexts.delete(key)
-      if (context) this.#forgetShellContext(context)
+      if (context) this.#forget(context)
     },
     'Runtime.executionContextsCleared': (_, sessionId) => {
       for (const [key, context] of this.#contexts) {
         if (context.sessionId !== sessionId) continue
         this.#contexts.delete(key)
-        this.#forgetShellContext(context)
+        this.#forget(context)
       }
     },
     'Runtime.bindingCalled': ({ name, payload, executionContextId }, sessionId) => {
@@ -225,14 +252,14 @@ export class PageTarget extends Emitter<TargetEvents> {
       if (!frame) return
       const caller = { url: frame.url, hasParent: frame.parentId !== null }
       if (name === 'shellReport') this.emit('report', JSON.parse(payload) as ShellReport, caller)
-      else if (name === 'shellPost') this.emit('post', payload, caller, executionContextId)
+      else if (name === 'shellPost') this.emit('post', payload, caller, context)
     },
     'Runtime.consoleAPICalled': ({ args }) => {
       this.emit('console', args.map(arg => String(arg.value ?? arg.description ?? '')).join(' '))
     },
     'Runtime.exceptionThrown': ({ exceptionDetails }, sessionId) => {
       const context = this.#contexts.get(`${sessionId} ${exceptionDetails.executionContextId}`)
-      const reason = exceptionDetails.exception?.description ?? exceptionDetails.text
+      const reason = reasonOf(exceptionDetails)
       if (context?.world === BRIDGE_WORLD) this.emit('bridge-failed', reason)
       else this.emit('console', reason)
     },
@@ -242,12 +269,23 @@ export class PageTarget extends Emitter<TargetEvents> {
     const url = info.url + (info.urlFragment ?? '')
     this.#frames.set(info.id, { url, parentId: info.parentId ?? (info.id === this.targetId ? null : '') })
     this.emit('navigated', url, info.id)
+    if (info.id === this.targetId) this.ownNavigation = null
   }
 
-  #forgetShellContext(context: Context): void {
-    if (context.world !== SHELL_WORLD || context.frameId !== this.targetId) return
-    this.#shellContext = Promise.withResolvers()
+  #forget(context: Context): void {
+    if (this.#bridgeContext === context) this.#bridgeContext = null
+    if (this.#shellContext !== context) return
+    this.#shellContext = null
+    this.#shellReady = Promise.withResolvers()
   }
+}
+
+function reasonOf({ exception, text }: ExceptionDetails): string {
+  return exception?.description ?? text
+}
+
+function isMissingContext(error: unknown): boolean {
+  return /uniqueContextId not found|Cannot find context/.test(String(error))
 }
 
 /** The browser takes a colour as numbers; only "#rrggbb" is understood. */

@@ -32,6 +32,8 @@ export interface FrameInfo {
 
 export interface ContextInfo {
   id: number
+  /** Unlike the id it never comes back after the page has changed its process. */
+  uniqueId: string
   name: string
   auxData: { frameId: string; isDefault: boolean }
 }
@@ -39,6 +41,12 @@ export interface ContextInfo {
 interface ConsoleValue {
   value?: unknown
   description?: string
+}
+
+export interface ExceptionDetails {
+  text: string
+  exception?: ConsoleValue
+  executionContextId?: number
 }
 
 type Params = {
@@ -53,15 +61,12 @@ type Params = {
   'Page.frameStartedLoading': { frameId: string }
   'Page.lifecycleEvent': { frameId: string; name: string }
   'Page.javascriptDialogOpening': { type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' }
-  'Page.windowOpen': { url: string }
   'Runtime.executionContextCreated': { context: ContextInfo }
   'Runtime.executionContextDestroyed': { executionContextId: number }
   'Runtime.executionContextsCleared': object
   'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number }
   'Runtime.consoleAPICalled': { type: string; args: ConsoleValue[]; executionContextId: number }
-  'Runtime.exceptionThrown': {
-    exceptionDetails: { text: string; exception?: ConsoleValue; executionContextId?: number }
-  }
+  'Runtime.exceptionThrown': { exceptionDetails: ExceptionDetails }
 }
 
 /** Every event with the session it belongs to; the browser's own have none. */

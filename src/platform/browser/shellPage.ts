@@ -1,9 +1,9 @@
 import { answerRequest, receiveMessage } from '../channels.ts'
 import { Emitter, preventable } from '../emitter.ts'
-import type { ShellReport } from '../page/reports.ts'
+import type { ClickedPlace, ShellFunctions, ShellReport } from '../page/reports.ts'
 import { spelling } from '../spelling.ts'
 import type { AppWindow, KeyInput, Page, PageEvents, PagePreferences, RequestEvent } from '../types.ts'
-import type { CallingFrame, PageTarget } from './pageTarget.ts'
+import type { CallingFrame, Context, PageTarget } from './pageTarget.ts'
 import { decode, encode } from './wire.ts'
 
 /** How the clipboard and undo commands are called inside the browser. */
@@ -156,6 +156,13 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     return (await this.#target.promise).evaluate<T>(expression)
   }
 
+  async callShell<K extends keyof ShellFunctions>(
+    name: K,
+    ...args: Parameters<ShellFunctions[K]>
+  ): Promise<Awaited<ReturnType<ShellFunctions[K]>>> {
+    return (await this.#target.promise).callShell(name, ...args)
+  }
+
   edit(command: keyof typeof EDIT_COMMANDS): void {
     this.#use(async target => {
       await target.call('Input.dispatchKeyEvent', { type: 'keyDown', commands: [EDIT_COMMANDS[command]] })
@@ -164,7 +171,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 
   replaceMisspelling(word: string): void {
-    this.#use(target => target.evaluate(`shell.replaceWord(${JSON.stringify(word)})`))
+    this.#use(target => target.callShell('replaceWord', word))
   }
 
   addWordToDictionary(word: string): void {
@@ -189,7 +196,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
 
   /** Keeps the page from taking input. */
   block(isBlocked: boolean): void {
-    this.#use(target => target.evaluate(`shell.block(${isBlocked})`))
+    this.#use(target => target.callShell('block', isBlocked))
   }
 
   async printToPDF(options: Parameters<Page['printToPDF']>[0] = {}): Promise<Buffer> {
@@ -223,7 +230,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 
   #noteNavigation(target: PageTarget, url: string, isMainFrame: boolean, frameId: string): void {
-    // Addresses without a request pass the gate unseen.
+    // Addresses without a request pass the gate, and the shell's script sees only what its own document does.
     const isOwn = isMainFrame && (url === this.#url || target.ownNavigation === url)
     if (/^(about|blob|data|javascript):/.test(url) && !isOwn) {
       const event = preventable()
@@ -277,22 +284,26 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
         return
       case 'open':
         return this.#onRefusedWindow(report.url)
+      case 'refused-navigation':
+        return this.emit('will-frame-navigate', preventable(), report.url, !frame.hasParent)
       case 'application-menu':
         return this.onApplicationMenu()
-      case 'context-menu': {
-        const { word, ...context } = report.context
-        const suggestions = word ? spelling.suggestionsFor(word) : null
-        this.emit('context-menu', {
-          ...context,
-          frameUrl: frame.url,
-          misspelledWord: suggestions ? word : '',
-          dictionarySuggestions: suggestions ?? [],
-        })
-      }
+      case 'context-menu':
+        void this.#announceContextMenu(report.context, frame.url)
     }
   }
 
-  async #takePost(target: PageTarget, text: string, frame: CallingFrame, context: number): Promise<void> {
+  async #announceContextMenu({ word, ...context }: ClickedPlace, frameUrl: string): Promise<void> {
+    const suggestions = word ? await spelling.suggestionsFor(word).catch(() => null) : null
+    this.emit('context-menu', {
+      ...context,
+      frameUrl,
+      misspelledWord: suggestions ? word : '',
+      dictionarySuggestions: suggestions ?? [],
+    })
+  }
+
+  async #takePost(target: PageTarget, text: string, frame: CallingFrame, context: Context): Promise<void> {
     const [kind, id, channel, args] = decode(text) as ['request' | 'message' | 'path', number, string, unknown[]]
     const event: RequestEvent = { page: this, pageUrl: target.url, frame }
     if (kind === 'message') return receiveMessage(event, channel, args)
@@ -305,10 +316,10 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 }
 
-async function pathOf(target: PageTarget, id: number, contextId: number): Promise<string> {
+async function pathOf(target: PageTarget, id: number, context: Context): Promise<string> {
   const { result } = await target.call<{ result: { objectId: string } }>('Runtime.evaluate', {
     expression: `shellFiles.get(${id})`,
-    contextId,
+    uniqueContextId: context.uniqueId,
   })
   const { path } = await target.call<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId })
   return path

@@ -15,8 +15,10 @@ export type ShellReport =
   | { kind: 'appearance'; isDark: boolean }
   /** The window may have another place, size or state. */
   | { kind: 'moved' }
-  /** A click that would open another window. */
+  /** A click or script that would open another window. */
   | { kind: 'open'; url: string }
+  /** A way to elsewhere that the browser goes without a request; refused already. */
+  | { kind: 'refused-navigation'; url: string }
   | { kind: 'application-menu' }
 
 /** `word` is the one under the pointer in editable text. */
@@ -61,12 +63,14 @@ export interface MessageBoxAnswer {
 }
 
 /** What the main process can call in the shell's script world. */
-export interface ShellPage {
+export interface ShellFunctions {
   /** Answers the id of the chosen entry, or null. */
   showMenu(entries: MenuEntry[], place: MenuPlace): Promise<number | null>
   showMessageBox(box: MessageBox): Promise<MessageBoxAnswer>
-  /** While set, the user's attempt to close the window is held and reported. */
-  holdOpen: boolean
+  /** While held, the user's attempt to close the window fails. */
+  holdOpen(isHeld: boolean): void
+  /** Whether a close was held since this was last asked. */
+  takeHeldClose(): boolean
   /** Keeps the page from taking input while a window of its own stands before it. */
   block(blocked: boolean): void
   /** Replaces the word of the last right-click in editable text. */

@@ -5,7 +5,8 @@
 import type { KeyInput } from '../types.ts'
 import { showMenu } from './menuView.ts'
 import { showMessageBox } from './messageBoxView.ts'
-import type { MenuPlace, ShellPage, ShellReport } from './reports.ts'
+import type { MenuPlace, ShellFunctions, ShellReport } from './reports.ts'
+import { OPEN_EVENT } from './windowOpen.ts'
 import { noteClickedWord, replaceClickedWord } from './wordAtPointer.ts'
 
 const APPLICATION_MENU = '[data-application-menu]'
@@ -148,11 +149,32 @@ function watchWindow(): void {
   setInterval(check, MOVE_CHECK_MS)
 
   window.addEventListener('beforeunload', event => {
-    if (shell.holdOpen) event.preventDefault()
+    hasHeldClose = isHeldOpen && !isNavigating
+    if (hasHeldClose) event.preventDefault()
   })
 
   const dark = matchMedia('(prefers-color-scheme: dark)')
   dark.addEventListener('change', () => report({ kind: 'appearance', isDark: dark.matches }))
+}
+
+/** The main process decides about every request; addresses without one must be refused right here. */
+function watchNavigation(): void {
+  const passes = window === window.top ? /^(https?|file):/ : /^(https?|file|about):/
+  navigation.addEventListener('navigate', event => {
+    const { url, sameDocument } = event.destination
+    if (sameDocument) return
+    if (!passes.test(url)) {
+      event.preventDefault()
+      report({ kind: 'refused-navigation', url })
+      return
+    }
+    // The question whether the document may be left follows at once.
+    isNavigating = true
+    setTimeout(() => void (isNavigating = false))
+  })
+  window.addEventListener(OPEN_EVENT, event => {
+    report({ kind: 'open', url: String((event as CustomEvent<string>).detail) })
+  })
 }
 
 function watchFocus(): void {
@@ -162,6 +184,8 @@ function watchFocus(): void {
     setTimeout(() => report({ kind: 'focus', focused: document.hasFocus() }))
   })
 }
+
+let isNavigating = false
 
 // How far the content lies from the window's corner shows with every movement over it.
 let contentLeft = 0
@@ -176,10 +200,19 @@ function pointOf(place: MenuPlace): { x: number; y: number } {
   return { x: place.screenX - screenX - contentLeft, y: place.screenY - screenY - contentTop }
 }
 
+let isHeldOpen = false
+let hasHeldClose = false
 let blocker: HTMLDialogElement | null = null
 
-const shell: ShellPage = {
-  holdOpen: false,
+const shell: ShellFunctions = {
+  holdOpen(isHeld) {
+    isHeldOpen = isHeld
+  },
+  takeHeldClose() {
+    const wasHeld = hasHeldClose
+    hasHeldClose = false
+    return wasHeld
+  },
   showMenu: (entries, place) => showMenu(entries, pointOf(place)),
   showMessageBox,
   block(blocked) {
@@ -197,6 +230,7 @@ const shell: ShellPage = {
 
 watchKeys()
 watchPointer()
+watchNavigation()
 watchFocus()
 if (window === window.top) {
   Object.assign(globalThis, { shell })

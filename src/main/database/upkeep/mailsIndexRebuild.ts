@@ -45,7 +45,8 @@ export const MAILS_FTS_REBUILD_MARKER = 'mails_fts_rebuild_pending'
 
 let rebuildPending = false
 
-function markRebuild(conn: Connection): void {
+/** The rebuild is owed from now on, also when the process ends before it ran. */
+export function requestMailsFtsRebuild(conn: Connection): void {
   conn
     .prepare('INSERT OR REPLACE INTO fts_meta (key, value) VALUES (?, ?)')
     .run(MAILS_FTS_REBUILD_MARKER, new Date().toISOString())
@@ -74,7 +75,7 @@ export function clearMailsFtsRebuildMarker(): void {
 
 /** Before any window opens: searches find nothing in an index that is being filled. */
 export async function runPendingMailsFtsRebuild(onProgress: ReportProgress): Promise<void> {
-  markRebuild(db)
+  requestMailsFtsRebuild(db)
   await mailsIndex().rebuild(db, onProgress)
   clearMailsFtsRebuildMarker()
   console.log('[DB] Deferred mails_fts rebuild completed')
@@ -95,7 +96,7 @@ export function needsMailSearchTextFill(): boolean {
  * to be emptied.
  */
 export async function runMailSearchTextFill(onProgress: ReportProgress): Promise<void> {
-  markRebuild(db)
+  requestMailsFtsRebuild(db)
   const index = mailsIndex()
   index.dropTriggers(db)
   try {

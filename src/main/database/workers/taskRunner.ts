@@ -1,5 +1,6 @@
 import { runCollatedPage, textCollator } from '#main/foundation/collation.ts'
 import { LRUCache } from '#main/foundation/LRUCache.ts'
+import { type ContactTextCache, runRankedContactSearch } from '#main/foundation/suggestionRanking.ts'
 import type { Connection, PreparedStatement } from '../connection.ts'
 import { hasWrite, type Method, type Params, type Task } from './tasks.ts'
 
@@ -9,6 +10,7 @@ const MAX_STATEMENTS = 200
 /** Carries out the tasks of one worker, on the connection that it owns. */
 export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type: 'shutdown' }>) => unknown {
   const statements = new LRUCache<string, PreparedStatement>(MAX_STATEMENTS)
+  const contactTexts: ContactTextCache = new Map()
 
   function prepare(sql: string): PreparedStatement {
     let statement = statements.get(sql)
@@ -40,6 +42,8 @@ export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type:
       }
       case 'collated-page':
         return runCollatedPage(prepare, textCollator(task.request.locale), task.request)
+      case 'ranked-contacts':
+        return runRankedContactSearch(prepare, contactTexts, task.request)
       case 'checkpoint':
         return conn.pragma('wal_checkpoint(PASSIVE)')
     }

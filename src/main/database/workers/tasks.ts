@@ -1,4 +1,5 @@
 import type { CollatedPageRequest } from '#main/foundation/collation.ts'
+import type { RankedContactsRequest } from '#main/foundation/suggestionRanking.ts'
 
 /** Positional values, or one object of named ones. */
 export type Params = unknown[]
@@ -35,6 +36,7 @@ export type Task =
   | { type: 'batch'; statements: Statement[] }
   | { type: 'prepared-batch'; sql: string; paramsList: Params[]; method: Method }
   | { type: 'collated-page'; request: CollatedPageRequest }
+  | { type: 'ranked-contacts'; request: RankedContactsRequest }
   | { type: 'checkpoint' }
   | { type: 'shutdown' }
 

@@ -1,14 +1,9 @@
 import type { Connection } from '#main/database/connection.ts'
+import { type MigrationLog, migrationLog } from '#main/schema/migrationLog.ts'
 import { nextPaint, type OnProgress } from '#main/schema/migrations/progress.ts'
-import { hasColumn, rebuildTable, tableExists } from '#main/schema/schemaProbes.ts'
+import { changesOf, hasColumn, rebuildTable, tableExists, takeTriggers } from '#main/schema/schemaProbes.ts'
 import { sharedColumns } from '#main/schema/sharedColumns.ts'
 import { createContactIndexes, createContacts } from '#main/schema/tables/contacts.ts'
-
-/** The search index over `contacts`, which must not see its table replaced. */
-export interface ContactsIndex {
-  detach(): void
-  rebuild(): void
-}
 
 /** Whether contacts still keep their one address themselves, or an interrupted move left their old table behind. */
 export function needsContactEmailsMigration(db: Connection): boolean {
@@ -20,55 +15,52 @@ export function needsContactEmailsMigration(db: Connection): boolean {
 }
 
 /**
- * Moves the address of every contact into `contact_emails` and gives `contacts` its present shape, all or
- * nothing. An address that belongs to another contact already stays there.
+ * Moves the address of every contact into `contact_emails` and gives `contacts` its present shape. An address that
+ * belongs to another contact already stays there.
  */
 export async function runContactEmailsMigration(
   db: Connection,
   onProgress: OnProgress,
-  index: ContactsIndex,
+  log: MigrationLog = migrationLog,
 ): Promise<void> {
-  console.info('[DB Migration] Migrating contacts → contact_emails…')
+  log.info?.('Migrating contacts → contact_emails…')
+  onProgress(0, 0, 'copyingContactEmails')
+  await nextPaint()
+  // The triggers of the search index follow each address; the new table then takes over its rows as they are.
+  if (hasColumn(db, 'contacts', 'email')) copyAddresses(db, 'contacts', log)
+
   onProgress(0, 0, 'rebuildingContactsTable')
   await nextPaint()
-  rebuildTable(db, () => replaceContacts(db, index), { legacyAlterTable: true })
-  createContactIndexes(db)
+  rebuildTable(db, () => replaceContacts(db, log), { legacyAlterTable: true })
 
-  onProgress(0, 0, 'rebuildingContactSearchIndex')
+  onProgress(0, 0, 'rebuildingContactIndexes')
   await nextPaint()
-  try {
-    index.rebuild()
-  } catch (error) {
-    console.warn('[DB Migration] contacts FTS rebuild failed (will retry on next start):', error)
-  }
-  console.info('[DB Migration] contact_emails migration complete')
+  createContactIndexes(db)
+  log.info?.('contact_emails migration complete')
 }
 
-function replaceContacts(db: Connection, index: ContactsIndex): void {
-  try {
-    index.detach()
-  } catch (error) {
-    console.warn('[DB Migration] Could not detach contacts_fts before rebuild:', error)
-  }
-  // Left by an interrupted run of an earlier version, the old table stands beside one of the present shape.
-  if (!tableExists(db, 'contacts_old')) db.exec('ALTER TABLE contacts RENAME TO contacts_old')
+function replaceContacts(db: Connection, log: MigrationLog): void {
+  const isLeftBehind = tableExists(db, 'contacts_old')
+  // Left by an interrupted run of an earlier version, the old table stands beside one of the present shape, which
+  // the search index knows; its rows are new to the index.
+  const triggers = isLeftBehind ? [] : takeTriggers(db, ['contacts'])
+  if (!isLeftBehind) db.exec('ALTER TABLE contacts RENAME TO contacts_old')
   createContacts(db)
   const columns = sharedColumns(db, 'contacts', 'contacts_old')
   db.exec(`INSERT OR IGNORE INTO contacts (${columns}) SELECT ${columns} FROM contacts_old`)
-  if (hasColumn(db, 'contacts_old', 'email')) copyAddresses(db)
+  if (isLeftBehind && hasColumn(db, 'contacts_old', 'email')) copyAddresses(db, 'contacts_old', log)
   db.exec('DROP TABLE contacts_old')
+  for (const sql of triggers) db.exec(sql)
 }
 
-function copyAddresses(db: Connection): void {
-  const { changes } = db
-    .prepare(`
-      INSERT OR IGNORE INTO contact_emails (contact_id, email, is_primary, type)
-      SELECT id, lower(email), 1, 'other' FROM contacts_old
-      WHERE email <> '' AND NOT EXISTS (
-        SELECT 1 FROM contact_emails AS known WHERE known.contact_id = contacts_old.id AND known.is_primary = 1
-      )
-      ORDER BY id
-    `)
-    .run()
-  console.info(`[DB Migration] Copied ${changes} primary emails into contact_emails`)
+function copyAddresses(db: Connection, source: 'contacts' | 'contacts_old', log: MigrationLog): void {
+  const copy = db.prepare(`
+    INSERT OR IGNORE INTO contact_emails (contact_id, email, is_primary, type)
+    SELECT id, lower(email), 1, 'other' FROM ${source}
+    WHERE email <> '' AND NOT EXISTS (
+      SELECT 1 FROM contact_emails AS known WHERE known.contact_id = ${source}.id AND known.is_primary = 1
+    )
+    ORDER BY id
+  `)
+  log.info?.(`Copied ${changesOf(copy.run())} primary emails into contact_emails`)
 }

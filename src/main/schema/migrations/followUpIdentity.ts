@@ -1,6 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { changesOf } from '#main/schema/schemaProbes.ts'
 
 const IDENTITY_COLUMNS = [
   { name: 'identity', def: 'TEXT' },
@@ -22,8 +23,9 @@ const WITHOUT_DUP_MARKER = `CASE
 export function addFollowUpIdentityColumns(db: Connection, log: MigrationLog = {}): void {
   addColumnsIfMissing(db, 'follow_up_reminders', IDENTITY_COLUMNS, log)
   try {
-    const filled = db
-      .prepare(`
+    const filled = changesOf(
+      db
+        .prepare(`
         UPDATE follow_up_reminders SET identity = tracked.identity, identity_kind = 'message-id'
         FROM (
           SELECT id, ${WITHOUT_DUP_MARKER} AS identity
@@ -31,7 +33,8 @@ export function addFollowUpIdentityColumns(db: Connection, log: MigrationLog = {
         ) AS tracked
         WHERE tracked.id = follow_up_reminders.id AND instr(tracked.identity, '@') > 0
       `)
-      .run().changes
+        .run(),
+    )
     if (filled > 0) log.info?.(`Backfilled identity for ${filled} follow_up_reminders row(s)`)
 
     const without = db

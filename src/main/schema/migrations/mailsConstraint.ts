@@ -1,8 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
-import { noteMailsFtsRebuild } from '#main/database/upkeep/mailsIndexRebuild.ts'
+import { requestMailsFtsRebuild } from '#main/database/upkeep/mailsIndexRebuild.ts'
 import { type MigrationLog, migrationLog } from '#main/schema/migrationLog.ts'
 import { compact, nextTurn, type OnProgress } from '#main/schema/migrations/progress.ts'
-import { changesOf, tableExists } from '#main/schema/schemaProbes.ts'
+import { changesOf, tableExists, takeTriggers } from '#main/schema/schemaProbes.ts'
 import { setupAttachmentInlineRule } from '#main/schema/tables/attachments.ts'
 import { ALL_MAIL_INDEXES, createMailIndex } from '#main/schema/tables/mailIndexes.ts'
 import { createMails } from '#main/schema/tables/mails.ts'
@@ -67,12 +67,7 @@ export async function runMailsConstraintMigration(
  * which must neither see the copy nor the removal of the old rows.
  */
 function replaceTable(db: Connection, log: MigrationLog): string[] {
-  const triggers = db
-    .prepare(
-      "SELECT name, sql FROM sqlite_master WHERE type = 'trigger' AND tbl_name IN ('mails', 'mails_old')",
-    )
-    .all() as { name: string; sql: string }[]
-  for (const { name } of triggers) db.exec(`DROP TRIGGER "${name}"`)
+  const triggers = takeTriggers(db, ['mails', 'mails_old'])
   if (!tableExists(db, 'mails_old')) db.exec('ALTER TABLE mails RENAME TO mails_old')
   // Their names are needed for the new table's, and they would only slow the removal down.
   const indexes = db
@@ -85,7 +80,7 @@ function replaceTable(db: Connection, log: MigrationLog): string[] {
   createMails(db)
   carryOverColumns(db, log)
   carryOverSequence(db)
-  return triggers.map(({ sql }) => sql.replaceAll('"mails_old"', 'mails'))
+  return triggers.map(sql => sql.replaceAll('"mails_old"', 'mails'))
 }
 
 function carryOverColumns(db: Connection, log: MigrationLog): void {
@@ -164,6 +159,8 @@ async function merge(
   log.warn?.(
     'mails table contains rows that are not from the interrupted copy (pre-fix crash + sync). Merging mails_old on natural keys…',
   )
+  // Whatever gets another pid is unknown to the search index. A run that is killed on the way must not forget it.
+  if (tableExists(db, 'mails_fts')) requestMailsFtsRebuild(db)
   const columns = sharedColumns(db)
     .filter(column => column !== '"pid"')
     .join(', ')
@@ -190,7 +187,6 @@ async function merge(
       `mails constraint merge recovery lost rows: expected at least ${newRows + merged}, mails has ${rows} — keeping mails_old for retry`,
     )
   }
-  if (merged > 0 && tableExists(db, 'mails_fts')) noteMailsFtsRebuild(db, true)
 }
 
 /** Runs an INSERT … SELECT over windows of pids, each in a transaction of its own; returns the rows inserted. */

@@ -1,6 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
 
-const HAS_MOVABLE_NOTE = `trim(note) <> '' AND instr(mail_identity, '@') > 0 AND mail_account_id IS NOT NULL`
+const HAS_MOVABLE_NOTE = `trim(note) <> '' AND ${HAS_USABLE_IDENTITY}`
 
 /**
  * Copies the notes of single rows onto their messages and returns how many it inserted. Of several folder

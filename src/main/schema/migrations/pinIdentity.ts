@@ -1,8 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { changesOf, hasColumn } from '#main/schema/schemaProbes.ts'
-
-// Mails may outlive their account for a while; a pin cannot hang off an account that is gone.
-const HAS_USABLE_IDENTITY = `mail_identity LIKE '%@%' AND mail_account_id IN (SELECT id FROM mail_accounts)`
+import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
 
 /** Whether `mails` still holds the pins of a database from before pins hung off the message. */
 export function hasLegacyPinnedAtColumn(db: Connection): boolean {
@@ -29,11 +27,8 @@ export function copyLegacyPinsToMetadata(db: Connection): number {
 
 /** Pinned mails without an identity to hang the pin off. Only to be asked while the legacy column exists. */
 export function countUnmigratablePins(db: Connection): number {
-  const row = db
-    .prepare(`
-      SELECT COUNT(*) AS n FROM mails
-      WHERE pinned_at IS NOT NULL AND (${HAS_USABLE_IDENTITY}) IS NOT TRUE
-    `)
-    .get()
-  return (row as { n: number }).n
+  return db
+    .prepare(`SELECT COUNT(*) FROM mails WHERE pinned_at IS NOT NULL AND ${HAS_USABLE_IDENTITY} IS NOT TRUE`)
+    .pluck()
+    .get() as number
 }

@@ -1,16 +1,20 @@
 import { setTimeout } from 'node:timers/promises'
 import type { Connection } from '#main/database/connection.ts'
 import { truncateWal } from '#main/database/upkeep/walCheckpoints.ts'
+import type { KeyEnding } from '#main/i18n/mainI18n.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
+/** A line of the splash window that tells what long start-up work does. */
+export type StartupPhase = KeyEnding<'startupSplash.phase.'>
+
 /**
- * Hears how far a long migration is. `phase` names a text of the splash window; `params` are its placeholders.
- * Both counts are 0 while a step has no measure.
+ * Hears how far a long migration is; `params` are the placeholders of the line. Both counts are 0 while a step has
+ * no measure.
  */
 export type OnProgress = (
   done: number,
   total: number,
-  phase: string,
+  phase: StartupPhase,
   params?: { current: number; total: number },
 ) => void
 

@@ -1,6 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
+import { countRepaired } from '#main/schema/guarded.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { changesOf } from '#main/schema/schemaProbes.ts'
 
 const IDENTITY_COLUMNS = [
   { name: 'identity', def: 'TEXT' },
@@ -13,36 +15,37 @@ const IDENTITY_COLUMNS = [
  */
 export function addSnoozeIdentityColumns(db: Connection, log: MigrationLog = {}): void {
   addColumnsIfMissing(db, 'snoozed_mails', IDENTITY_COLUMNS, log)
-  guarded('snoozed_mails identity backfill failed', () => fillIdentities(db, log), log)
-  guarded('snoozed_mails identity duplicate consolidation failed', () => consolidateByIdentity(db, log), log)
-  guarded('Failed to create identity indexes on snoozed_mails', () => createSnoozeIdentityIndexes(db), log)
-}
-
-function guarded(failure: string, work: () => void, log: MigrationLog): void {
+  countRepaired(log, 'snoozed_mails identity backfill failed', () => fillIdentities(db, log))
+  countRepaired(log, 'snoozed_mails identity duplicate consolidation failed', () =>
+    consolidateByIdentity(db, log),
+  )
   try {
-    work()
+    createSnoozeIdentityIndexes(db)
   } catch (error) {
-    log.error?.(failure, error)
+    log.error?.('Failed to create identity indexes on snoozed_mails', error)
   }
 }
 
-function fillIdentities(db: Connection, log: MigrationLog): void {
-  const filled = db
-    .prepare(`
+function fillIdentities(db: Connection, log: MigrationLog): number {
+  const filled = changesOf(
+    db
+      .prepare(`
       UPDATE snoozed_mails SET identity = mails.mail_identity, identity_kind = 'message-id'
       FROM mails
       WHERE snoozed_mails.identity IS NULL AND mails.pid = snoozed_mails.mail_pid
         AND instr(mails.mail_identity, '@') > 0
     `)
-    .run().changes
+      .run(),
+  )
   if (filled > 0) log.info?.(`Backfilled identity on ${filled} snoozed_mails row(s)`)
+  return filled
 }
 
 /**
  * Keeps the newest of several open snoozes of one message from one folder. From two folders they are two
  * snoozes: each copy returns to its own.
  */
-function consolidateByIdentity(db: Connection, log: MigrationLog): void {
+function consolidateByIdentity(db: Connection, log: MigrationLog): number {
   const duplicates = db
     .prepare(`
       SELECT mail_account_id AS accountId, identity, original_mailbox_path AS path,
@@ -52,7 +55,7 @@ function consolidateByIdentity(db: Connection, log: MigrationLog): void {
       GROUP BY mail_account_id, identity, original_mailbox_path HAVING count(*) > 1
     `)
     .all() as { accountId: number; identity: string; path: string; count: number; newest: number }[]
-  if (duplicates.length === 0) return
+  if (duplicates.length === 0) return 0
 
   const remove = db.prepare(`
     DELETE FROM snoozed_mails
@@ -61,12 +64,13 @@ function consolidateByIdentity(db: Connection, log: MigrationLog): void {
   `)
   let removed = 0
   for (const { count, ...group } of duplicates) {
-    removed += remove.run(group).changes
+    removed += changesOf(remove.run(group))
     log.warn?.(
       `identity ${group.identity} had ${count} pending snoozes from "${group.path}", kept the newest`,
     )
   }
   log.info?.(`Removed ${removed} duplicate pending snooze row(s) by identity`)
+  return removed
 }
 
 export function createSnoozeIdentityIndexes(db: Connection): void {

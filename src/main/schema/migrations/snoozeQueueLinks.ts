@@ -1,6 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
 import { jsonObject } from '#main/schema/jsonObject.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { changesOf } from '#main/schema/schemaProbes.ts'
 
 interface Candidates {
   id: number
@@ -36,7 +37,7 @@ export function linkSnoozesToQueuedMoves(db: Connection, log: MigrationLog = {})
       if (count > 1) {
         log.warn?.(`snooze ${id} (pid ${pid}) has ${count} candidate move actions, left as confirmed`)
       } else if (movesToSnoozed(payloadOf.get(actionId), pid)) {
-        linked += link.run({ id, actionId }).changes
+        linked += changesOf(link.run({ id, actionId }))
       }
     }
     if (linked > 0) log.info?.(`Linked ${linked} snoozed_mails row(s) to a queued move action`)

@@ -1,15 +1,14 @@
 import type { Connection } from '#main/database/connection.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { changesOf } from '#main/schema/schemaProbes.ts'
+import { setupTagKeywordTables } from '#main/schema/tables/tags.ts'
+import type { TagNamer } from '#main/tags/MainTagNamer.ts'
 import {
   canonicalTagName,
   keywordsForExistingTag,
   legacyTagKeyword,
-} from '#main/schema/migrations/tagKeywordEncoding.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
-import { setupTagKeywordTables } from '#main/schema/tables/tags.ts'
-
-/** The name in the user's language of built-in tag 1 to 5 of Thunderbird. */
-export type NameThunderbirdDefault = (index: number) => string
+  THUNDERBIRD_DEFAULT_TAG_COLORS,
+} from '#main/tags/TagKeywordCodec.ts'
 
 interface Tag {
   id: number
@@ -18,11 +17,7 @@ interface Tag {
 }
 
 /** Gives the tags of earlier versions their server keywords and labels. Nothing on a server changes. */
-export function migrateTagKeywords(
-  db: Connection,
-  nameThunderbirdDefault: NameThunderbirdDefault,
-  log: MigrationLog = {},
-): void {
+export function migrateTagKeywords(db: Connection, namer: TagNamer, log: MigrationLog = {}): void {
   try {
     setupTagKeywordTables(db, log)
     backfillTagKeywords(db, log)
@@ -31,7 +26,7 @@ export function migrateTagKeywords(
     once('gmail_label_tags_v1', 'Gmail labels mapped to their tags', () => mapGmailLabelTags(db))
     once('rename_aliases_v1', 'Old keywords kept for renamed tags', () => aliasRenamedTags(db))
     once('thunderbird_default_names_v1', 'Thunderbird default tags named', () =>
-      nameThunderbirdDefaultTags(db, nameThunderbirdDefault),
+      nameThunderbirdDefaultTags(db, namer),
     )
     once('primary_labels_v1', 'Primary labels chosen', () => choosePrimaryLabels(db))
     once('snoozed_folder_label_v1', 'Snoozed folder label taken off its tag', () =>
@@ -183,16 +178,15 @@ function aliasRenamedTags(db: Connection): number {
   return kept
 }
 
-const THUNDERBIRD_DEFAULT_TAG_COLORS = ['ff0000', 'ff9900', '009900', '3333ff', '993399']
 const UNCHOSEN_COLOR = '000000'
 
-function nameThunderbirdDefaultTags(db: Connection, nameOf: NameThunderbirdDefault): number {
+function nameThunderbirdDefaultTags(db: Connection, namer: TagNamer): number {
   const tags = tagsByName(db)
   const update = db.prepare('UPDATE tags SET name = ?, color_hex = ? WHERE id = ?')
   let named = 0
   for (const [position, color] of THUNDERBIRD_DEFAULT_TAG_COLORS.entries()) {
     const tag = tags.get(`label${position + 1}`)
-    const name = canonicalTagName(nameOf(position + 1))
+    const name = canonicalTagName(namer.thunderbirdDefault(position + 1))
     if (tag?.color_hex !== UNCHOSEN_COLOR || name === '' || tags.has(name.toLowerCase())) continue
     update.run(name, color, tag.id)
     tags.set(name.toLowerCase(), tag)

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { dropMovedGhostRows } from '#main/queue/MovedRowPlacement.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { dropMovedGhostRows } from '#main/schema/repairs/dropMovedGhostRows.ts'
 
 interface Pair {
   pid: number
@@ -111,7 +111,6 @@ export function moveIdentityMetadata(db: Connection, accountId: number, from: st
     `UPDATE OR IGNORE snoozed_mails SET identity = @to ${ofSource}`,
     `DELETE FROM snoozed_mails ${ofSource}`,
   ]) {
-    const statement = db.prepare(sql)
-    statement.run(sql.includes('@to') ? { accountId, from, to } : { accountId, from })
+    db.prepare(sql).run({ accountId, from, to })
   }
 }

@@ -1,6 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
 import { OWN_TWIN_INSERT_SQL, OWN_TWIN_NORMALIZE_SQL } from '#main/openpgp/PgpOwnKeyTwinSql.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { changesOf } from '#main/schema/schemaProbes.ts'
 
 export interface KeyChange {
   fingerprint: string
@@ -25,9 +26,9 @@ export function repairOwnPgpKeyTwins(db: Connection, log: MigrationLog = {}): Ke
   try {
     const { created, corrected, removed } = db
       .transaction(() => ({
-        created: db.prepare(OWN_TWIN_INSERT_SQL).run(params).changes,
+        created: changesOf(db.prepare(OWN_TWIN_INSERT_SQL).run(params)),
         corrected: db.prepare(OWN_TWIN_NORMALIZE_SQL).all(params) as KeyChange[],
-        removed: db.prepare(OWN_PEERS).run().changes,
+        removed: changesOf(db.prepare(OWN_PEERS).run()),
       }))
       .immediate()
     if (created + corrected.length + removed > 0) {

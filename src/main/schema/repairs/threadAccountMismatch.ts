@@ -1,5 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { changesOf } from '#main/schema/schemaProbes.ts'
 import { settleThreads } from '#main/threads/ThreadSettle.ts'
 
 const OUTSIDE_ITS_ACCOUNT = `thread_id IS NOT NULL AND NOT EXISTS (
@@ -24,9 +25,9 @@ export function repairThreadAccountMismatch(db: Connection, log: MigrationLog = 
         .prepare(`SELECT DISTINCT thread_id FROM mails WHERE ${OUTSIDE_ITS_ACCOUNT}`)
         .pluck()
         .all()
-      const released = db
-        .prepare(`UPDATE mails SET thread_id = NULL WHERE ${OUTSIDE_ITS_ACCOUNT}`)
-        .run().changes
+      const released = changesOf(
+        db.prepare(`UPDATE mails SET thread_id = NULL WHERE ${OUTSIDE_ITS_ACCOUNT}`).run(),
+      )
       const stray = removeStrayNodes(db)
       const threads = new Set([...left, ...stray])
       settleThreads(db, threads)

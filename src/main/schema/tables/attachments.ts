@@ -53,33 +53,38 @@ const INLINE_RULE_OF_NEW_BODY = inlineRuleSql({
   disposition: 'disposition',
 })
 
-/**
- * The triggers that decide for every writer which parts are pictures of the text (`is_inline`) and keep
- * `mails.amount_attachments`. False when they could not be made; the next start tries again.
- */
-export function setupAttachmentInlineRule(db: Connection, log: MigrationLog = {}): boolean {
-  try {
-    ensureTriggers(db, {
-      attachment_inline_ai: `AFTER INSERT ON attachments BEGIN
+/** By name, each as it goes on behind it. */
+function attachmentInlineTriggerSql(): Record<string, string> {
+  return {
+    attachment_inline_ai: `AFTER INSERT ON attachments BEGIN
   ${DECIDE_NEW_ROW}
   ${recount('NEW.mail_pid')}
 END`,
-      attachment_inline_ad: `AFTER DELETE ON attachments BEGIN
+    attachment_inline_ad: `AFTER DELETE ON attachments BEGIN
   ${recount('OLD.mail_pid')}
 END`,
-      attachment_inline_au: `AFTER UPDATE OF cid, mime_type, disposition, mail_pid ON attachments BEGIN
+    attachment_inline_au: `AFTER UPDATE OF cid, mime_type, disposition, mail_pid ON attachments BEGIN
   ${DECIDE_NEW_ROW}
   ${recount('NEW.mail_pid')}
   ${recount('OLD.mail_pid')}
 END`,
-      mail_body_inline_au: `AFTER UPDATE OF mail_body ON mails
+    mail_body_inline_au: `AFTER UPDATE OF mail_body ON mails
 WHEN NEW.mail_body IS NOT OLD.mail_body
   AND EXISTS (SELECT 1 FROM attachments WHERE mail_pid = NEW.pid AND cid != '')
 BEGIN
   UPDATE attachments SET is_inline = ${INLINE_RULE_OF_NEW_BODY} WHERE mail_pid = NEW.pid AND cid != '';
   ${recount('NEW.pid')}
 END`,
-    })
+  }
+}
+
+/**
+ * The triggers that decide for every writer which parts are pictures of the text (`is_inline`) and keep
+ * `mails.amount_attachments`. False when they could not be made; the next start tries again.
+ */
+export function setupAttachmentInlineRule(db: Connection, log: MigrationLog = {}): boolean {
+  try {
+    ensureTriggers(db, attachmentInlineTriggerSql())
     return true
   } catch (error) {
     log.error?.('attachment inline rule setup failed', error)

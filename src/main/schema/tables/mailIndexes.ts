@@ -133,6 +133,19 @@ export function buildableIndexes(db: Connection, indexes: MailIndexes): MailInde
   return Object.fromEntries(Object.entries(indexes).filter(buildable))
 }
 
+const OBSOLETE_MAIL_LIST_INDEXES = ['idx_mails_thread_build', 'idx_mails_pgp_any']
+
+export function obsoleteMailListIndexes(db: Connection): string[] {
+  return existingIndexes(db, OBSOLETE_MAIL_LIST_INDEXES)
+}
+
+/** Drops the indexes that the mail-list indexes replace, and returns their names. */
+export function dropObsoleteMailListIndexes(db: Connection): string[] {
+  const obsolete = obsoleteMailListIndexes(db)
+  for (const name of obsolete) db.exec(`DROP INDEX ${name}`)
+  return obsolete
+}
+
 /** Those of the named indexes that exist, in the order given. */
 export function existingIndexes(db: Connection, names: readonly string[]): string[] {
   const rows = db

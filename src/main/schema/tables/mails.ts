@@ -11,6 +11,7 @@ import {
   BASE_INDEXES,
   CONTENT_INDEXES,
   createMailIndexes,
+  dropObsoleteMailListIndexes,
   ensureMailIndexes,
   IDENTITY_INDEXES,
   MAIL_LIST_INDEXES,
@@ -34,6 +35,13 @@ export const GENERATED_MAIL_COLUMNS = {
     CASE WHEN instr(message_id, '__dup_uid') > 0
       THEN substr(message_id, 1, instr(message_id, '__dup_uid') - 1) ELSE message_id END) VIRTUAL`,
 }
+
+/**
+ * The mail has an identity to hang things off: a real Message-ID, and an account, which the mail may outlive for a
+ * while.
+ */
+export const HAS_USABLE_IDENTITY =
+  "(instr(mail_identity, '@') > 0 AND mail_account_id IN (SELECT id FROM mail_accounts))"
 
 const SENDER_EMAIL: ColumnSpec = { name: 'sender_email', def: 'TEXT' }
 const FIRST_RECIPIENT_EMAIL: ColumnSpec = { name: 'first_recipient_email', def: 'TEXT' }
@@ -189,10 +197,13 @@ export function stripReactionParentBrackets(db: Connection): void {
 /** The base indexes; on an empty table also those that a filled one gets only behind the start-up splash. */
 export function createIndexesOfMails(db: Connection, log?: MigrationLog): void {
   createMailIndexes(db, BASE_INDEXES)
-  ensureMailIndexes(db, READ_STATE_INDEXES, log)
-  db.exec('DROP INDEX IF EXISTS idx_mails_flags')
+  if (hasColumn(db, 'mails', 'is_seen')) {
+    ensureMailIndexes(db, READ_STATE_INDEXES, log)
+    db.exec('DROP INDEX IF EXISTS idx_mails_flags')
+  }
   if (db.prepare('SELECT 1 FROM mails LIMIT 1').get() !== undefined) return
   ensureMailIndexes(db, { ...SMART_FOLDER_INDEXES, ...MAIL_LIST_INDEXES, ...SENDER_DOMAIN_INDEXES }, log)
+  dropObsoleteMailListIndexes(db)
 }
 
 /**

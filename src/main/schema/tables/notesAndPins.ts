@@ -7,6 +7,7 @@ import {
   hasLegacyPinnedAtColumn,
 } from '#main/schema/migrations/pinIdentity.ts'
 import { hasColumn } from '#main/schema/schemaProbes.ts'
+import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
 
 /**
  * Private notes. They belong to the message, not to one folder copy of it, so they are stored by account
@@ -74,7 +75,7 @@ function countPinCollisions(db: Connection): number {
     .prepare(`
       SELECT count(*) FROM (
         SELECT 1 FROM mails
-        WHERE pinned_at IS NOT NULL AND instr(mail_identity, '@') > 0 AND mail_account_id IS NOT NULL
+        WHERE pinned_at IS NOT NULL AND ${HAS_USABLE_IDENTITY}
         GROUP BY mail_account_id, mail_identity HAVING count(DISTINCT pinned_at) > 1
       )
     `)

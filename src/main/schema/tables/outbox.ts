@@ -41,7 +41,7 @@ const SENT_COPY_COLUMNS: readonly ColumnSpec[] = [
   { name: 'raw_file', def: 'TEXT' }, // NULL once appended, or when no copy is owed
   { name: 'local_mail_pid', def: 'INTEGER' },
   { name: 'subject', def: 'TEXT' },
-  { name: 'in_reply_to', def: 'TEXT' }, // gets \\Answered
+  { name: 'in_reply_to', def: 'TEXT' }, // gets \Answered
   { name: 'forwarded_of', def: 'TEXT' }, // gets $Forwarded
   { name: 'append_done', def: 'INTEGER NOT NULL DEFAULT 0' },
   { name: 'answered_done', def: 'INTEGER NOT NULL DEFAULT 0' },
@@ -84,16 +84,17 @@ CREATE TABLE IF NOT EXISTS ${table} (
 CREATE INDEX IF NOT EXISTS idx_${table}_status ON ${table} (status, created_at)`)
 }
 
+const SCRUB_STORED_OUTBOX_PASSPHRASES_SQL = `
+  UPDATE outbox SET pgp_options_json = json_remove(pgp_options_json, '$.passphrase')
+  WHERE CASE WHEN json_valid(pgp_options_json)
+    THEN json_type(pgp_options_json, '$.passphrase') IS NOT NULL END`
+
 /** Adds what tables of earlier versions lack and removes passphrases that they stored. Never throws. */
 export function updateOutboxTables(db: Connection, log: MigrationLog = {}): void {
   addColumnsIfMissing(db, 'outbox', OUTBOX_COLUMNS, log)
   addColumnsIfMissing(db, 'pending_sent_copies', SENT_COPY_COLUMNS, log)
   try {
-    db.exec(`
-      UPDATE outbox SET pgp_options_json = json_remove(pgp_options_json, '$.passphrase')
-      WHERE CASE WHEN json_valid(pgp_options_json)
-        THEN json_type(pgp_options_json, '$.passphrase') IS NOT NULL END
-    `)
+    db.exec(SCRUB_STORED_OUTBOX_PASSPHRASES_SQL)
   } catch (error) {
     log.error?.('Removing stored outbox passphrases failed', error)
   }

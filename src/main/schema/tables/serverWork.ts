@@ -73,7 +73,7 @@ export function setupPendingAppendsTable(db: Connection, log: MigrationLog = {})
   return created
 }
 
-/** Mails the user deleted that the server only flagged \\Deleted. */
+/** Mails the user deleted that the server only flagged \Deleted. */
 export function setupImapFlaggedDeletionsTable(db: Connection, log: MigrationLog = {}): boolean {
   const created = createdNow(db, 'imap_flagged_deletions', () =>
     db.exec(`

@@ -10,7 +10,7 @@ import {
   addSnoozeWakeStartedColumn,
   createPendingSnoozeUniqueIndex,
 } from '#main/schema/migrations/snoozeMoveState.ts'
-import { rebuildTable, storedSql } from '#main/schema/schemaProbes.ts'
+import { changesOf, rebuildTable, storedSql } from '#main/schema/schemaProbes.ts'
 import { sharedColumns } from '#main/schema/sharedColumns.ts'
 
 // A snooze lies in the server's "Snoozed" folder until it wakes. `mail_pid` locates its row of `mails`; the
@@ -85,7 +85,7 @@ function consolidateDuplicatePendingSnoozes(db: Connection, log: MigrationLog = 
     `)
     let removed = 0
     for (const { pid, count, newest } of duplicates) {
-      removed += remove.run({ pid, newest }).changes
+      removed += changesOf(remove.run({ pid, newest }))
       log.warn?.(`pid ${pid} had ${count} pending snooze rows, kept the newest`)
     }
     log.info?.(`Removed ${removed} duplicate pending snooze row(s)`)

@@ -11,7 +11,7 @@ const LABEL_SEEN: ColumnSpec = { name: 'label_seen', def: 'INTEGER NOT NULL DEFA
 export function createTags(db: Connection): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS tags (
-      id INTEGER PRIMARY KEY,
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
       name TEXT NOT NULL UNIQUE COLLATE NOCASE,
       color_hex TEXT NOT NULL DEFAULT '000000'
     )

@@ -1,0 +1,68 @@
+import { relative } from 'node:path'
+import type { EventData } from 'node:test'
+import { run } from 'node:test'
+
+/** A test that hangs is named instead of holding up the run. */
+const TEST_TIMEOUT_MS = 120_000
+const MAX_OUTPUT_LINES = 40
+
+interface Failure {
+  file: string
+  line: number | undefined
+  name: string
+  reason: string
+}
+
+/** Runs each file in a process of its own; what failed stands together at the end. */
+export async function runTestFiles(files: string[], concurrency: number): Promise<boolean> {
+  const failures: Failure[] = []
+  const output = new Map<string, string[]>()
+  const counts = { passed: 0, failed: 0, skipped: 0 }
+
+  const keepOutput = ({ file, message }: EventData.TestStdout) => {
+    if (file) output.set(file, [...(output.get(file) ?? []), message])
+  }
+  const stream = run({ files, concurrency, timeout: TEST_TIMEOUT_MS })
+  stream.on('test:stdout', keepOutput)
+  stream.on('test:stderr', keepOutput)
+  stream.on('test:complete', ({ name, details }) => {
+    if (!files.includes(relative('.', name))) return
+    const seconds = (details.duration_ms / 1000).toFixed(1)
+    console.log(`${details.passed ? '✔' : '✖'} ${relative('.', name)} (${seconds} s)`)
+  })
+  stream.on('test:pass', ({ skip, details }) => {
+    if (details.type !== 'suite') counts[skip === undefined ? 'passed' : 'skipped']++
+  })
+  stream.on('test:fail', ({ name, file = '', line, details }) => {
+    const error = details.error as Error & { failureType?: string }
+    // A suite, or a test with steps, fails with what failed inside.
+    if (error.failureType === 'subtestsFailed') return
+    counts.failed++
+    failures.push({ file, line, name, reason: describe(error) })
+  })
+  for await (const _ of stream);
+
+  for (const [file, ofFile] of Map.groupBy(failures, failure => failure.file)) {
+    const path = relative('.', file)
+    console.log(`\n──── ${path}`)
+    for (const { name, line, reason } of ofFile) {
+      console.log(
+        `✖ ${name === file ? 'The file did not run to its end' : name} (${path}:${line})\n${indent(reason)}`,
+      )
+    }
+    const printed = (output.get(file) ?? []).join('').trimEnd().split('\n').slice(-MAX_OUTPUT_LINES)
+    if (printed.join('')) console.log(`It printed:\n${indent(printed.join('\n'))}`)
+    console.log(`To run it alone: script/test ${path}`)
+  }
+  console.log(`\n${counts.passed} passed, ${counts.failed} failed, ${counts.skipped} skipped`)
+  return failures.length === 0 && counts.passed > 0
+}
+
+function describe(error: Error & { cause?: unknown }): string {
+  const { cause } = error
+  return cause instanceof Error ? (cause.stack ?? cause.message) : String(cause ?? error.message)
+}
+
+function indent(text: string): string {
+  return text.replace(/^/gm, '    ')
+}

@@ -1,0 +1,13 @@
+# The programs that the tests start, beside those of the app itself.
+need_browser
+need xdg-utils has xdg-open
+need zenity has zenity
+need dovecot-imapd has dovecot
+need radicale has radicale
+need openssl has openssl
+need xvfb has Xvfb
+need xdotool has xdotool
+need dbus-daemon has dbus-daemon
+need gnome-keyring has gnome-keyring-daemon
+need dunst has dunst
+need hunspell-en-us test -e /usr/share/hunspell/en_US.dic

@@ -1,0 +1,57 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { availableParallelism } from 'node:os'
+import { dirname, join, relative } from 'node:path'
+import { startVirtualDisplay } from '#test/servers/display.ts'
+import { startSessionBus } from '#test/servers/sessionBus.ts'
+import { findFiles } from './findFiles.ts'
+import { runTestFiles } from './runTestFiles.ts'
+
+const CHECKS: [name: string, program: string, ...args: string[]][] = [
+  ['types', 'tsc', '-p', '.'],
+  ['types of the pages', 'vue-tsc', '--noEmit', '-p', 'src/pages'],
+  ['types of the page scripts', 'tsc', '--noEmit', '-p', 'src/platform/page'],
+  ['style', 'biome', 'check', '--colors=off', '--max-diagnostics=30'],
+]
+
+const root = dirname(import.meta.dirname)
+const paths = process.argv.slice(2).map(path => relative(root, path))
+process.chdir(root)
+process.env.PATH = `${dirname(process.execPath)}:${join(root, 'node_modules/.bin')}:${process.env.PATH}`
+
+const failed = paths.length ? [] : await runChecks()
+if (!(await runTests())) failed.push('tests')
+if (failed.length) console.log(`\nFailed: ${failed.join(', ')}`)
+process.exitCode = failed.length ? 1 : 0
+
+async function runChecks(): Promise<string[]> {
+  const results = await Promise.all(
+    CHECKS.map(async ([name, program, ...args]) => {
+      const started = Date.now()
+      const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'] })
+      let output = ''
+      for (const stream of [child.stdout, child.stderr]) {
+        stream.setEncoding('utf8').on('data', text => {
+          output += text
+        })
+      }
+      const [code] = await once(child, 'close')
+      console.log(`${code === 0 ? '✔' : '✖'} ${name} (${((Date.now() - started) / 1000).toFixed(1)} s)`)
+      if (code !== 0) console.log(output)
+      return code === 0 ? [] : [name]
+    }),
+  )
+  return results.flat()
+}
+
+/** All at once, on a desktop of their own that leaves the user's alone. */
+async function runTests(): Promise<boolean> {
+  const bus = await startSessionBus()
+  const display = await startVirtualDisplay()
+  try {
+    return await runTestFiles(await findFiles('.test.ts', paths), availableParallelism())
+  } finally {
+    await display.stop()
+    await bus.stop()
+  }
+}

@@ -1,0 +1,45 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findSetupMatch, secondAccountLabel } from './AccountSetupMatch.ts'
+import type { AccountSetup, AccountSetupAnswer } from './channels.ts'
+import { createOrUpdate, createOrUpdateWith } from './MailAccountCredentialsDAO.ts'
+import { createOrUpdate as createOrUpdateAccount } from './MailAccountDAO.ts'
+
+/**
+ * Saves what the set-up window collected: a new account, or new credentials for the account that
+ * already serves the mailbox, which keeps its own settings. Throws when nothing could be saved.
+ */
+export function saveAccountFromSetup(setup: AccountSetup): AccountSetupAnswer {
+  const { name = '', email_address, internal_name, hide_from_compose } = setup.account ?? {}
+  const address = email_address?.trim()
+  if (!address) throw new Error('The account setup sent no email address')
+  const credentials = {
+    ...setup.credentials,
+    id: undefined,
+    email_address: setup.credentials.email_address?.trim() || address,
+  }
+
+  // Decided here whatever the window asked before: accounts may have come or gone since.
+  const incomingServer = credentials.incoming_server ?? ''
+  const { sameMailbox, sameAddressElsewhere } = findSetupMatch(db, address, incomingServer)
+  if (sameMailbox) {
+    if (Number(setup.updateAccountId) !== sameMailbox.id) {
+      return { status: 'needs-confirmation', match: sameMailbox }
+    }
+    createOrUpdate({ ...credentials, mail_account_id: sameMailbox.id })
+    return { status: 'updated', accountId: sameMailbox.id }
+  }
+
+  const isSecondAccount = sameAddressElsewhere.length > 0
+  const saved = createOrUpdateWith(() => {
+    const account = createOrUpdateAccount({
+      name,
+      email_address: address,
+      internal_name:
+        internal_name?.trim() || (isSecondAccount ? secondAccountLabel(name, address, incomingServer) : null),
+      hide_from_compose: hide_from_compose ? 1 : 0,
+    })
+    return { ...credentials, mail_account_id: account.id }
+  })
+  const otherServers = sameAddressElsewhere.map(account => account.incoming_server).filter(Boolean)
+  return { status: 'created', accountId: saved.mail_account_id, otherServers }
+}

@@ -1,0 +1,70 @@
+import { ImapFlow } from 'imapflow'
+import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { describeImapError } from '#main/connections/imapErrors.ts'
+import { imapTlsOptions, mailTlsReady } from '#main/connections/MailTlsOptions.ts'
+import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import { certificateTestFailure, imapFailureReason } from './ConnectionTestResult.ts'
+import type { ConnectionTestResult } from './channels.ts'
+import { renewMicrosoftTokensForTest } from './oauth/MicrosoftOAuthShared.ts'
+
+const SOCKET_TIMEOUT_MS = 30_000
+const GREETING_TIMEOUT_MS = 15_000
+
+/**
+ * Signs in to an incoming server and out again, with a connection of its own. Nothing is stored; the
+ * record given may get a renewed token and the certificate of a local mail bridge.
+ */
+export async function testImapConnectionVerbose(
+  credentials: Partial<MailAccountCredentials>,
+): Promise<ConnectionTestResult> {
+  await renewMicrosoftTokensForTest(credentials)
+  await ensureBridgeCertPinned(credentials)
+  await mailTlsReady()
+
+  const { incoming_server, incoming_port, incoming_username, incoming_password } = credentials
+  const accessToken = credentials.oauth_access_token
+  const secure = Boolean(credentials.incoming_secure)
+  const starttls = !secure && starttlsFromRow(credentials, 'incoming')
+  const user = incoming_username ?? ''
+  const client = new ImapFlow({
+    host: incoming_server ?? '',
+    port: Number(incoming_port),
+    secure,
+    doSTARTTLS: starttls,
+    auth: accessToken ? { user, accessToken } : { user, pass: incoming_password ?? '' },
+    tls: imapTlsOptions(credentials),
+    verifyOnly: true,
+    socketTimeout: SOCKET_TIMEOUT_MS,
+    connectionTimeout: SOCKET_TIMEOUT_MS,
+    greetingTimeout: GREETING_TIMEOUT_MS,
+    logger: false,
+  })
+  // The connect reports them, too.
+  client.on('error', () => {})
+  try {
+    await client.connect()
+    return { ok: true }
+  } catch (error) {
+    const message = byeWords(error) || describeImapError(error)
+    const method = accessToken ? 'XOAUTH2' : 'password'
+    console.error(`[IMAP ${method}] connection test failed for ${incoming_server}:${incoming_port}`, message)
+    return { ok: false, error: message, ...describeFailure(error) }
+  } finally {
+    client.close()
+  }
+}
+
+function describeFailure(error: unknown) {
+  const { tlsFailed, message } = fieldsOf(error)
+  if (tlsFailed && /does not support STARTTLS/i.test(textOf(message))) {
+    return { code: 'starttls-unavailable' } as const
+  }
+  const reason = imapFailureReason(error)
+  return certificateTestFailure(error) ?? (reason && { reason })
+}
+
+/** What the server said when it hung up instead of greeting. */
+function byeWords(error: unknown): string {
+  return textOf(fieldsOf(error).reason).trim()
+}

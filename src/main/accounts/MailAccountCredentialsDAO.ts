@@ -1,0 +1,373 @@
+import { noteConnectionCredentials } from '#main/connections/AccountConnectionRevision.ts'
+import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
+import type { BridgeCertificate, TokenRefreshResult } from '#main/connections/accountServices.ts'
+import { hasForeignBridgeHost, PROTON_BRIDGE_HOST_NOT_LOOPBACK } from '#main/connections/BridgeCertPin.ts'
+import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { appEnv } from '#main/security/AppEnvironment.ts'
+import { isAccountDeleted } from '#main/sync/SyncState.ts'
+import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
+import {
+  entriesByAccount,
+  entriesToWriteTo,
+  entryOf,
+  readStoredEntries,
+  type StoredEntry,
+  saveRowWithEntry,
+  writeStoredEntries,
+} from './sealedCredentials.ts'
+
+/**
+ * Where every connection of an account starts from: the server settings of its row in the database,
+ * joined with its secrets. Nothing of it is kept in memory, so a save counts for the next reader and
+ * a removed account leaves nothing behind.
+ */
+
+type Credentials = Partial<MailAccountCredentials>
+type Side = 'incoming' | 'outgoing'
+
+/** Accounts whose missing credentials the log has told of in this run. */
+const reportedAccounts = new Set<number>()
+let hasReportedMissingStore = false
+
+const NEWEST_ROW = 'SELECT * FROM mail_account_credentials WHERE mail_account_id = ? ORDER BY id DESC LIMIT 1'
+const ACCOUNT_TYPE = "SELECT ifnull(account_type, 'imap') FROM mail_accounts WHERE id = ?"
+
+// ── Reading ─────────────────────────────────────────────────────────────
+
+/** Server settings and secrets; nothing for Local Folders and for an account without stored secrets. */
+export function getStoredCredentialsForMailAccount(accountId: number): MailAccountCredentials | undefined {
+  try {
+    if (isLocalAccount(accountId)) return undefined
+    const { entries, unreadable } = readStoredEntries()
+    if (!entries && !unreadable && !hasReportedMissingStore) {
+      hasReportedMissingStore = true
+      console.warn('getStoredCredentialsForMailAccount: No stored credentials found.')
+    }
+    const entry = entries && entriesByAccount(entries)[accountId]
+    const row = entry && newestRow(accountId)
+    if (row) return Object.assign(MailAccountCredentials.fromDbRow(row), withoutRowId(entry))
+    if (entry) removeOrphan(accountId)
+    if (!reportedAccounts.has(accountId)) {
+      reportedAccounts.add(accountId)
+      console.warn(`getStoredCredentialsForMailAccount: no credentials found for account ${accountId}`)
+    }
+  } catch (error) {
+    console.error('getStoredCredentialsForMailAccount: Error reading credentials:', error)
+  }
+  return undefined
+}
+
+/** The entry as it goes over a row; a flag that it lacks stays the row's own. */
+function withoutRowId({ id: _id, ...secrets }: StoredEntry): StoredEntry {
+  return secrets
+}
+
+function removeOrphan(accountId: number): void {
+  console.warn('getStoredCredentialsForMailAccount: found credential in store but not in database')
+  if (forgetStoredCredentials(accountId)) {
+    console.info(`[cleanup] Removed orphaned credentials for account ${accountId} from store`)
+  }
+}
+
+/** The server settings alone, which outlive the secrets; nothing for Local Folders. */
+export function getCredentialRowForMailAccount(accountId: number): MailAccountCredentials | undefined {
+  try {
+    const type = accountType(accountId)
+    const row = type === undefined || type === 'local' ? undefined : newestRow(accountId)
+    return row && MailAccountCredentials.fromDbRow(row)
+  } catch (error) {
+    console.error(`Reading the server settings of account ${accountId} failed:`, error)
+    return undefined
+  }
+}
+
+/** Accounts that cannot connect before their user signs in again, ascending. */
+export function listMailAccountIdsWithoutCredentials(): number[] {
+  try {
+    const entries = entriesByAccount(readStoredEntries().entries ?? {})
+    const accountIds = db
+      .prepare<[], number>(`
+        SELECT DISTINCT mail_account_id FROM mail_account_credentials
+        JOIN mail_accounts ON mail_accounts.id = mail_account_id
+        WHERE ifnull(account_type, 'imap') <> 'local' ORDER BY mail_account_id
+      `)
+      .pluck()
+      .all()
+    return accountIds.filter(accountId => !entries[accountId])
+  } catch (error) {
+    console.error('Listing the accounts without credentials failed:', error)
+    return []
+  }
+}
+
+/** The incoming servers of all accounts, each once. */
+export function findIncomingServers(): { host: string; port: number }[] {
+  return db
+    .prepare<[], { host: string; port: number }>(`
+      SELECT DISTINCT trim(incoming_server) AS host, incoming_port AS port FROM mail_account_credentials
+      WHERE trim(ifnull(incoming_server, '')) <> '' AND incoming_port > 0
+    `)
+    .all()
+}
+
+function newestRow(accountId: number): MailAccountCredentials | undefined {
+  return db.prepare<[number], MailAccountCredentials>(NEWEST_ROW).get(accountId)
+}
+
+function accountType(accountId: number): string | undefined {
+  return db.prepare<[number], string>(ACCOUNT_TYPE).pluck().get(accountId)
+}
+
+function isLocalAccount(accountId: number): boolean {
+  return accountType(accountId) === 'local'
+}
+
+// ── What a page sends ───────────────────────────────────────────────────
+
+/**
+ * Completes, in place, credentials that a page sent without the passwords it never received. A
+ * stored password is filled in only for the server and user that it belongs to, so no page can have
+ * it sent elsewhere; a pinned certificate only ever comes from the account's row.
+ */
+export function withStoredSecrets<C extends Credentials>(credentials: C): C {
+  if (typeof credentials !== 'object' || credentials === null) return credentials
+  withStoredBridgeCert(credentials)
+  const accountId = Number(credentials.mail_account_id)
+  const lacksPassword = !credentials.incoming_password || !credentials.outgoing_password
+  const stored = accountId > 0 && lacksPassword ? getStoredCredentialsForMailAccount(accountId) : undefined
+  for (const side of ['incoming', 'outgoing'] as const) {
+    const password = `${side}_password` as const
+    if (!credentials[password] && stored?.[password] && isSameLogin(credentials, stored, side)) {
+      credentials[password] = stored[password]
+    }
+  }
+  return credentials
+}
+
+function withStoredBridgeCert(credentials: Credentials): void {
+  const pin = getBridgeCertForMailAccount(Number(credentials.mail_account_id))
+  credentials.bridge_cert_pem = pin?.pem
+  credentials.bridge_cert_sha256 = pin?.sha256
+  credentials.bridge_cert_pinned_at = pin?.pinnedAt ?? undefined
+}
+
+function isSameLogin(one: Credentials, other: Credentials, side: Side): boolean {
+  return (
+    textOf(one[`${side}_server`]).toLowerCase() === textOf(other[`${side}_server`]).toLowerCase() &&
+    textOf(one[`${side}_username`]) === textOf(other[`${side}_username`])
+  )
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+/** A form that does not know the provider sends "imap"; that must not make a plain account of a Gmail one. */
+function keptProvider(submitted: Credentials, row: Credentials | undefined): string {
+  const sent = submitted.provider ?? ''
+  if (!row?.provider || !['', 'imap'].includes(sent.toLowerCase())) return sent
+  return isSameLogin(submitted, row, 'incoming') ? row.provider : sent
+}
+
+// ── Saving ──────────────────────────────────────────────────────────────
+
+// The pin of a local bridge has no place here: a save can neither set nor clear it.
+const SAVE_ROW = `
+  INSERT INTO mail_account_credentials (
+    id, mail_account_id, email_address, provider,
+    incoming_server, incoming_port, incoming_secure, incoming_username, incoming_starttls,
+    outgoing_server, outgoing_port, outgoing_secure, outgoing_username, outgoing_starttls
+  ) VALUES (
+    @id, @mail_account_id, @email_address, @provider,
+    @incoming_server, @incoming_port, @incoming_secure, @incoming_username, @incoming_starttls,
+    @outgoing_server, @outgoing_port, @outgoing_secure, @outgoing_username, @outgoing_starttls
+  )
+  ON CONFLICT (id) DO UPDATE SET
+    mail_account_id = excluded.mail_account_id, email_address = excluded.email_address,
+    provider = excluded.provider,
+    incoming_server = excluded.incoming_server, incoming_port = excluded.incoming_port,
+    incoming_secure = excluded.incoming_secure, incoming_username = excluded.incoming_username,
+    incoming_starttls = excluded.incoming_starttls,
+    outgoing_server = excluded.outgoing_server, outgoing_port = excluded.outgoing_port,
+    outgoing_secure = excluded.outgoing_secure, outgoing_username = excluded.outgoing_username,
+    outgoing_starttls = excluded.outgoing_starttls
+  RETURNING *`
+
+/**
+ * Saves an account's servers and secrets, all or nothing, and has its connections begin anew with
+ * them. An empty password keeps the stored one. Answers the saved record with its secrets. Throws
+ * for an account that does not exist or is being removed, for a local bridge on a foreign host, and
+ * when nothing could be written.
+ */
+export function createOrUpdate(credentials: Credentials): MailAccountCredentials {
+  return createOrUpdateWith(() => credentials)
+}
+
+/** `prepare` may write the account's own row first: both are saved or neither is. */
+export function createOrUpdateWith(prepare: () => Credentials): MailAccountCredentials {
+  let saved!: MailAccountCredentials
+  saveRowWithEntry(() => {
+    saved = writeRow(prepare())
+    return { accountId: saved.mail_account_id, entry: entryOf(saved) }
+  })
+  console.info('Credentials stored securely.')
+  noteSavedCredentials(saved.mail_account_id)
+  return saved
+}
+
+function writeRow(credentials: Credentials): MailAccountCredentials {
+  if (hasForeignBridgeHost(credentials)) throw new Error(PROTON_BRIDGE_HOST_NOT_LOOPBACK)
+  const accountId = Number(credentials.mail_account_id)
+  if (accountType(accountId) === undefined || isAccountDeleted(accountId)) {
+    throw new Error(`Mail account ${accountId} does not exist or is being removed`)
+  }
+  withStoredSecrets(credentials)
+  const present = newestRow(accountId)
+  const row = db.prepare(SAVE_ROW).get({
+    id: present?.id ?? null,
+    mail_account_id: accountId,
+    email_address: credentials.email_address ?? null,
+    provider: canonicalMailProvider(keptProvider(credentials, present), credentials.incoming_server),
+    ...sideColumns(credentials, 'incoming'),
+    ...sideColumns(credentials, 'outgoing'),
+  })
+  return Object.assign(MailAccountCredentials.fromDbRow(row as object), {
+    incoming_password: credentials.incoming_password,
+    outgoing_password: credentials.outgoing_password,
+    oauth_access_token: credentials.oauth_access_token,
+    oauth_refresh_token: credentials.oauth_refresh_token,
+    oauth_expiry: credentials.oauth_expiry,
+    oauth_client_id: credentials.oauth_client_id,
+    oauth_client_secret: credentials.oauth_access_token ? appEnv('GOOGLE_OAUTH_CLIENT_SECRET') : undefined,
+  })
+}
+
+function sideColumns(credentials: Credentials, side: Side): Record<string, unknown> {
+  return {
+    [`${side}_server`]: credentials[`${side}_server`] ?? null,
+    [`${side}_port`]: credentials[`${side}_port`] ?? null,
+    [`${side}_secure`]: credentials[`${side}_secure`] ? 1 : 0,
+    [`${side}_username`]: credentials[`${side}_username`] ?? null,
+    [`${side}_starttls`]: credentials[`${side}_starttls`] ? 1 : 0,
+  }
+}
+
+/**
+ * To be called in the same turn as any save, so that no connection is built in between: forgets that
+ * a server refused the old credentials, and has open connections replaced when the IMAP settings
+ * changed. Answers what is stored now and whether they did.
+ */
+export function noteSavedCredentials(accountId: number): {
+  stored?: MailAccountCredentials
+  settingsChanged: boolean
+} {
+  reportedAccounts.delete(accountId)
+  hasReportedMissingStore = false
+  clearGmailDetectionCache(accountId)
+  forgetSignInGate(accountId)
+  const stored = getStoredCredentialsForMailAccount(accountId)
+  return { stored, settingsChanged: noteConnectionCredentials(accountId, stored) === 'changed' }
+}
+
+// ── Secrets without a save ──────────────────────────────────────────────
+
+/** For an import that writes the account's row by itself; `noteSavedCredentials` follows. Throws when it is not stored. */
+export function storeCredentialsEntry(accountId: number, entry: StoredEntry): void {
+  if (!(accountId > 0)) throw new Error('storeCredentialsEntry: no account id')
+  const entries = entriesToWriteTo() as Record<string, StoredEntry | null>
+  entries[accountId] = entry
+  writeStoredEntries(entries)
+}
+
+/**
+ * Stores what a token refresh answered unless somebody else was first: then the stored refresh token
+ * is no longer the one that the refresh used, and the caller reads the stored credentials again.
+ */
+export function storeRefreshedOAuthTokens(
+  accountId: number,
+  usedRefreshToken: string,
+  tokens: Pick<Extract<TokenRefreshResult, { ok: true }>, 'access_token' | 'expires_at' | 'refresh_token'>,
+): 'stored' | 'superseded' | 'failed' {
+  const { entries } = readStoredEntries()
+  if (!entries) return 'failed'
+  const entry = entriesByAccount(entries)[accountId]
+  if (!entry || !usedRefreshToken || entry.oauth_refresh_token !== usedRefreshToken) return 'superseded'
+  entry.oauth_access_token = tokens.access_token
+  entry.oauth_expiry = tokens.expires_at ?? entry.oauth_expiry
+  entry.oauth_refresh_token = tokens.refresh_token || usedRefreshToken
+  try {
+    writeStoredEntries(entries)
+    return 'stored'
+  } catch (error) {
+    console.error(`Storing the refreshed tokens of account ${accountId} failed:`, error)
+    return 'failed'
+  }
+}
+
+/**
+ * Removes an account's secrets once its rows are gone and answers them. Secrets that do not open
+ * here stay as they are: the other accounts' lie among them.
+ */
+export function forgetStoredCredentials(accountId: number): StoredEntry | undefined {
+  if (!(accountId > 0)) return undefined
+  reportedAccounts.delete(accountId)
+  clearGmailDetectionCache(accountId)
+  const { entries, unreadable } = readStoredEntries()
+  if (unreadable) {
+    console.error(
+      `forgetStoredCredentials: the stored credentials do not open, account ${accountId} stays in them`,
+    )
+  }
+  const { [accountId]: removed, ...others } = entriesByAccount(entries ?? {})
+  if (!removed) return undefined
+  try {
+    writeStoredEntries(others)
+    return removed
+  } catch (error) {
+    console.error(`Removing the credentials of account ${accountId} failed:`, error)
+    return undefined
+  }
+}
+
+// ── The pinned certificate of a local mail bridge ───────────────────────
+
+/** Also answers for an account whose secrets are gone. */
+export function getBridgeCertForMailAccount(
+  accountId: number,
+): (BridgeCertificate & { pinnedAt: number | null }) | undefined {
+  if (!(accountId > 0)) return undefined
+  try {
+    const row = newestRow(accountId)
+    if (!row?.bridge_cert_pem || !row.bridge_cert_sha256) return undefined
+    return {
+      pem: row.bridge_cert_pem,
+      sha256: row.bridge_cert_sha256,
+      pinnedAt: row.bridge_cert_pinned_at ?? null,
+    }
+  } catch (error) {
+    console.error(`Reading the pinned certificate of account ${accountId} failed:`, error)
+    return undefined
+  }
+}
+
+/** True when it was written. Only the user's word replaces a pin, so first connections set `onlyIfUnpinned`. */
+export function setBridgeCertForMailAccount(
+  accountId: number,
+  { pem, sha256 }: BridgeCertificate,
+  { onlyIfUnpinned = false } = {},
+): boolean {
+  if (!(accountId > 0) || !pem || !sha256) return false
+  try {
+    const update = db.prepare(`
+      UPDATE mail_account_credentials
+      SET bridge_cert_pem = @pem, bridge_cert_sha256 = @sha256, bridge_cert_pinned_at = @now
+      WHERE mail_account_id = @accountId ${onlyIfUnpinned ? "AND ifnull(bridge_cert_pem, '') = ''" : ''}
+    `)
+    return update.run({ accountId, pem, sha256, now: Date.now() }).changes > 0
+  } catch (error) {
+    console.error(`Pinning the certificate of account ${accountId} failed:`, error)
+    return false
+  }
+}

@@ -1,0 +1,30 @@
+import type { IncomingMessage } from 'node:http'
+
+const OAUTH_CALLBACK_MAX_BODY_BYTES = 65_536
+
+/** The fields of a callback that comes as a form. Fails for a body over the limit. */
+export async function readOAuthFormBody(
+  request: IncomingMessage,
+  maxBytes = OAUTH_CALLBACK_MAX_BODY_BYTES,
+): Promise<URLSearchParams> {
+  return new URLSearchParams(await readOAuthCallbackBody(request, maxBytes))
+}
+
+/** The request stays open when its body is too large, so that it can still be answered. */
+function readOAuthCallbackBody(request: IncomingMessage, maxBytes: number): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let chunks: Buffer[] = []
+    let size = 0
+    request.on('data', (chunk: Buffer) => {
+      size += chunk.length
+      if (size <= maxBytes) {
+        chunks.push(chunk)
+        return
+      }
+      chunks = []
+      reject(new Error('OAuth callback body too large'))
+    })
+    request.on('end', () => resolve(Buffer.concat(chunks).toString()))
+    request.on('error', reject)
+  })
+}

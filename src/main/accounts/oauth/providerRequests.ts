@@ -1,0 +1,121 @@
+import http from 'node:http'
+import https from 'node:https'
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import type { OAuthTokens } from '../channels.ts'
+
+/** Connecting included. */
+const OAUTH_TIMEOUT_MS = 15_000
+const MAX_ANSWER_BYTES = 1_048_576
+
+/** An access token counts as expired this long before it is. */
+const EXPIRY_MARGIN_MS = 30_000
+
+export interface ProviderAnswer {
+  status: number
+  /** The parsed answer; undefined when it is no JSON. */
+  json: unknown
+  text: string
+}
+
+interface ProviderRequest {
+  headers?: Record<string, string>
+  /** Sent as a form by POST; without one the request is a GET. */
+  form?: Record<string, string>
+  /** The message of the failure when nothing arrives for 15 s. */
+  timeoutMessage: string
+}
+
+/** Any status is an answer; only the network fails. No redirect is followed. */
+export function askProvider(
+  url: URL,
+  { headers, form, timeoutMessage }: ProviderRequest,
+): Promise<ProviderAnswer> {
+  const body = form && new URLSearchParams(form).toString()
+  const { request: send } = url.protocol === 'http:' ? http : https
+  return new Promise((resolve, reject) => {
+    const request = send(
+      url,
+      {
+        method: form ? 'POST' : 'GET',
+        timeout: OAUTH_TIMEOUT_MS,
+        headers: {
+          Accept: 'application/json',
+          ...(body !== undefined && {
+            'Content-Type': 'application/x-www-form-urlencoded',
+            'Content-Length': Buffer.byteLength(body),
+          }),
+          ...headers,
+        },
+      },
+      response => {
+        const chunks: Buffer[] = []
+        let size = 0
+        response.on('error', reject)
+        response.on('data', (chunk: Buffer) => {
+          size += chunk.length
+          if (size > MAX_ANSWER_BYTES)
+            response.destroy(new Error('The answer of the sign-in server is too long'))
+          else chunks.push(chunk)
+        })
+        response.on('end', () => {
+          const text = Buffer.concat(chunks).toString()
+          resolve({ status: response.statusCode ?? 0, json: parsed(text), text })
+        })
+      },
+    )
+    request.on('timeout', () => request.destroy(new Error(timeoutMessage)))
+    request.on('error', reject)
+    request.end(body)
+  })
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** A refusal of the token endpoint. Its message may show on a page; none of it goes to the log. */
+export class TokenRefusal extends Error {
+  override readonly name = 'Error'
+  readonly statusCode: number
+  /** The OAuth error code, such as "invalid_grant". */
+  readonly oauthError: string
+
+  constructor({ status, json, text }: ProviderAnswer) {
+    const { error, error_description } = fieldsOf(json)
+    super(textOf(error_description) || textOf(error) || text.slice(0, 300) || `HTTP status ${status}`)
+    this.statusCode = status
+    this.oauthError = textOf(error)
+  }
+}
+
+/** The endpoint's tokens; throws a `TokenRefusal` for anything else than JSON with a good status. */
+export async function requestTokens(url: URL, request: ProviderRequest): Promise<OAuthTokens> {
+  const answer = await askProvider(url, request)
+  const isGood = answer.status >= 200 && answer.status < 300
+  if (!isGood || typeof answer.json !== 'object' || answer.json === null) throw new TokenRefusal(answer)
+  return answer.json as OAuthTokens
+}
+
+/** Epoch milliseconds; undefined when the provider named no life span. */
+export function expiryOf({ expires_in }: OAuthTokens): number | undefined {
+  const seconds = Number(expires_in)
+  return seconds ? Date.now() + seconds * 1000 - EXPIRY_MARGIN_MS : undefined
+}
+
+/** The profile of a signed-in user; null when it cannot be read, for whatever reason. */
+export async function fetchProfile(url: URL, accessToken: string): Promise<Record<string, unknown> | null> {
+  try {
+    const { status, json } = await askProvider(url, {
+      headers: { Authorization: `Bearer ${accessToken}` },
+      timeoutMessage: 'Profile request timed out',
+    })
+    const isProfile = status >= 200 && status < 300 && typeof json === 'object' && json !== null
+    return isProfile ? (json as Record<string, unknown>) : null
+  } catch {
+    return null
+  }
+}

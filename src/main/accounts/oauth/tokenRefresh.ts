@@ -1,0 +1,83 @@
+import { broadcast } from '#main/app/MainProcessHelper.ts'
+import { isSignInPaused, noteSignInRejected, signInFingerprint } from '#main/connections/AccountSignInGate.ts'
+import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
+import { accountToastLabel, signInExpiredToast } from '#main/foundation/addresses/accountNotices.ts'
+import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import {
+  getStoredCredentialsForMailAccount,
+  storeRefreshedOAuthTokens,
+} from '../MailAccountCredentialsDAO.ts'
+import { findAll } from '../MailAccountDAO.ts'
+import {
+  isMicrosoftMailProvider,
+  microsoftTenantForProvider,
+  refreshMicrosoftTokenResult,
+} from './MicrosoftOAuthShared.ts'
+import { refreshGoogleAccessTokenResult } from './OAuthGoogleClient.ts'
+
+const REFRESH_MARGIN_MS = 5 * 60_000
+const LONGEST_PLAUSIBLE_LIFE_MS = 365 * 24 * 3_600_000
+
+/** Accounts whose expiry was written on a clock that has been set back since. */
+const refreshAfterClockStepBack = new Set<number>()
+
+/** Renews the tokens that are about to expire, account after account. Never rejects. */
+export async function refreshMsTokensIfNeeded(): Promise<void> {
+  try {
+    for (const { id } of findAll()) {
+      try {
+        await refreshIfDue(id)
+      } catch (error) {
+        console.warn('Token refresh for account failed:', error)
+      }
+    }
+  } catch (error) {
+    console.error('refreshMsTokensIfNeeded error:', error)
+  }
+}
+
+/** A listener of the wall-clock watch. */
+export function refreshTokensAfterClockStepBack(): void {
+  for (const { id } of findAll()) refreshAfterClockStepBack.add(id)
+  void refreshMsTokensIfNeeded()
+}
+
+async function refreshIfDue(accountId: number): Promise<void> {
+  const credentials = getStoredCredentialsForMailAccount(accountId)
+  if (!credentials || isSignInPaused(accountId)) return
+  const usedRefreshToken = credentials.oauth_refresh_token
+  const isDue = isExpiryDue(Number(credentials.oauth_expiry ?? 0)) || refreshAfterClockStepBack.has(accountId)
+  if (!isDue || !usedRefreshToken) return
+  const result = await refresh(credentials, usedRefreshToken)
+  if (!result || (!result.ok && result.kind === 'transport')) return
+  refreshAfterClockStepBack.delete(accountId)
+  if (result.ok) storeRefreshedOAuthTokens(accountId, usedRefreshToken, result)
+  else reportRevocation(accountId, credentials)
+}
+
+/** An expiry that is implausibly far away is left alone: the server says when such a token ends. */
+function isExpiryDue(expiry: number): boolean {
+  const life = expiry - Date.now()
+  return expiry >= 0 && life <= REFRESH_MARGIN_MS && life < LONGEST_PLAUSIBLE_LIFE_MS
+}
+
+/** Null for an account that has no tokens to refresh. */
+async function refresh(
+  { provider, oauth_client_id: clientId, oauth_client_secret }: MailAccountCredentials,
+  refreshToken: string,
+): Promise<TokenRefreshResult | null> {
+  if (!clientId) return null
+  if (isMicrosoftMailProvider(provider)) {
+    return refreshMicrosoftTokenResult(microsoftTenantForProvider(provider), clientId, refreshToken)
+  }
+  if (provider.toLowerCase() !== 'gmail') return null
+  return refreshGoogleAccessTokenResult(clientId, oauth_client_secret, refreshToken)
+}
+
+/** Once for each pause. */
+function reportRevocation(accountId: number, credentials: MailAccountCredentials): void {
+  if (!noteSignInRejected(accountId, signInFingerprint(credentials), 'reauth-required')) return
+  console.error(`CRITICAL: Refresh token is revoked for account ${accountId}. User needs to re-authenticate.`)
+  const label = accountToastLabel(accountId, credentials.email_address)
+  broadcast('show-toast', signInExpiredToast(accountId, label))
+}

@@ -1,0 +1,28 @@
+import { provideSettings } from '#main/foundation/settings.ts'
+import { closeDebugSurface } from '#main/security/DebugSurfaceGuard.ts'
+import { installIpcSenderGuard } from '#main/security/IpcSenderGuard.ts'
+import { app } from '#platform/app.ts'
+import { redirectToDemoProfile } from './demoProfile.ts'
+import { resolveStartupBackgroundColor } from './mainWindowState.ts'
+import { store } from './Store.ts'
+
+/**
+ * The app begins here. What this module imports delays the first window, so the
+ * rest loads while the browser comes up.
+ */
+
+// Settings, database key and database have to come from one folder.
+redirectToDemoProfile()
+// No channel may ever answer before its callers are checked.
+installIpcSenderGuard()
+closeDebugSurface()
+provideSettings(store)
+
+if (await app.requestSingleInstanceLock()) {
+  app.startBrowser({ background: resolveStartupBackgroundColor() })
+  const { startUp } = await import('./startup.ts')
+  await startUp()
+} else {
+  // The running instance has got this one's arguments.
+  app.exit(0)
+}

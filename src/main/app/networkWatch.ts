@@ -1,0 +1,46 @@
+import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
+import { createConnectivityCatchUp } from '#main/sync/ConnectivityCatchUp.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { createWakeRecovery } from '#main/sync/WakeRecovery.ts'
+import { power } from '#platform/power.ts'
+import { isLeaving } from './exitState.ts'
+import { broadcast } from './MainProcessHelper.ts'
+import { handleRequest } from './requests.ts'
+import { installSystemWake, onSystemWake } from './SystemWake.ts'
+
+/** A network that has just come back is often not through with it. */
+const SETTLE_MS = 5_000
+
+const catchUp = createConnectivityCatchUp({
+  refreshWindows: () => broadcast('refresh-all-mail-data-from-db'),
+})
+
+export function registerNetworkRequests(): void {
+  handleRequest('network:status', () => ({
+    isOnline: networkMonitor.isOnline,
+    lastCheck: networkMonitor.lastCheck,
+  }))
+  handleRequest('network:check-now', async () => ({ isOnline: await networkMonitor.checkNow() }))
+}
+
+export function startNetworkMonitor(): void {
+  networkMonitor.start()
+  networkMonitor.onChange(isOnline => {
+    broadcast('network:status-changed', { isOnline })
+    if (isOnline) setTimeout(catchUp, SETTLE_MS)
+  })
+}
+
+export function startWakeHandling(): void {
+  installSystemWake(power)
+  onSystemWake(
+    createWakeRecovery({
+      isLeaving,
+      log: (message, data) => console.info(`[wake] ${message}`, ...(data === undefined ? [] : [data])),
+      retirePool: retirePoolAfterWake,
+      waitForNetwork: graceMs => networkMonitor.checkWithGrace(graceMs),
+      announceNetworkStatus: isOnline => broadcast('network:status-changed', { isOnline }),
+      catchUp: () => catchUp({ liveSyncDone: true }),
+    }),
+  )
+}

@@ -1,0 +1,50 @@
+import { sendTo } from '#main/app/MainProcessHelper.ts'
+import { displays } from '#platform/displays.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { openModalChild } from './modalChildWindow.ts'
+
+const MAX_WIDTH = 1_100
+const MAX_HEIGHT = 800
+
+/** There is never more than one. */
+let mailAccountSetupWindow: AppWindow | null = null
+
+/** Opens the account set-up over its parent, whose size it follows. */
+export function createMailAccountSetupWindow(parent: AppWindow): void {
+  if (mailAccountSetupWindow) {
+    mailAccountSetupWindow.focus()
+    return
+  }
+  const stopFollowing = parent.on('resize', followParent)
+  mailAccountSetupWindow = openModalChild({
+    parent,
+    route: 'setup-mailaccount',
+    options: { ...sizeWithin(parent), minWidth: 600, minHeight: 400, title: 'Pendravell' },
+    label: 'MailAccountSetup',
+    onClosed: () => {
+      stopFollowing()
+      mailAccountSetupWindow = null
+      if (!parent.isDestroyed()) sendTo(parent.page, 'refresh-all-mail-data-from-db')
+    },
+  })
+
+  function followParent(): void {
+    const window = mailAccountSetupWindow
+    if (!window || window.isDestroyed()) return
+    const { width, height } = sizeWithin(parent)
+    const bounds = window.getBounds()
+    if (bounds.width === width && bounds.height === height) return
+    const { workArea } = displays.matching(bounds)
+    window.setBounds({
+      x: Math.round(workArea.x + (workArea.width - width) / 2),
+      y: Math.round(workArea.y + (workArea.height - height) / 2),
+      width,
+      height,
+    })
+  }
+}
+
+function sizeWithin(parent: AppWindow): { width: number; height: number } {
+  const { width, height } = parent.getBounds()
+  return { width: Math.min(MAX_WIDTH, width), height: Math.min(MAX_HEIGHT, height) }
+}

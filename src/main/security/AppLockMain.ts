@@ -1,0 +1,180 @@
+import { getMainWindow, sendTo } from '#main/app/MainProcessHelper.ts'
+import { revealMainWindow } from '#main/app/mainWindowState.ts'
+import { store } from '#main/app/Store.ts'
+import { app } from '#platform/app.ts'
+import { power } from '#platform/power.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+import { type AppLock, createAppLock } from './AppLock.ts'
+import { clearDecryptedContent } from './DecryptedContentCache.ts'
+import { isEulaPending, runWhenEulaAccepted } from './EulaAcceptanceMain.ts'
+import { concealPage, uncoverPage } from './pageConcealment.ts'
+
+const IDLE_CHECK_INTERVAL_MS = 15_000
+const DEFAULT_TIMEOUT_MINUTES = 5
+const MAX_TIMEOUT_MINUTES = 60
+
+export interface NotificationText {
+  title: string
+  body: string
+}
+
+let appLock: AppLock<AppWindow> | null = null
+let isInstalled = false
+/** On the monotonic clock: setting the wall clock must neither lock nor keep the app open. */
+let lastAppActivity = 0
+
+/** The first question decides: an app with a master password starts locked. */
+function theLock(): AppLock<AppWindow> {
+  appLock ??= createAppLock<AppWindow>(
+    {
+      lockableWindows: () => windows.all().filter(isLockable),
+      hideWindow(window) {
+        concealPage(window.page)
+        window.hide()
+      },
+      showWindow(window, minimized) {
+        uncoverPage(window.page)
+        window.show()
+        if (minimized) window.minimize()
+      },
+      isMasterPasswordSet,
+      onChange: tellMainWindow,
+    },
+    isMasterPasswordSet(),
+  )
+  return appLock
+}
+
+/** Every window but the main one, whose page shows the lock screen. */
+function isLockable(window: AppWindow): boolean {
+  return !window.isDestroyed() && window !== getMainWindow()
+}
+
+function tellMainWindow(locked: boolean): void {
+  try {
+    const page = getMainWindow()?.page
+    if (page && !page.isDestroyed()) sendTo(page, 'security:lock-changed', { locked })
+  } catch (error) {
+    console.error('[AppLock] Could not tell the main window:', (error as Error).message)
+  }
+}
+
+export function isMasterPasswordSet(): boolean {
+  try {
+    return Boolean(store.get('masterPasswordHash'))
+  } catch {
+    return false
+  }
+}
+
+export function isAppLocked(): boolean {
+  return theLock().isLocked()
+}
+
+/** False when there is no master password, and so no lock. `reason` is for the log. */
+export function lockApp(reason: string): boolean {
+  const wasLocked = isAppLocked()
+  if (!theLock().lock()) return false
+  if (!wasLocked) console.info(`[AppLock] Locked (${reason})`)
+  clearDecryptedContent('app locked')
+  return true
+}
+
+/** Only for whoever has just tested or removed the master password. */
+export function unlockApp(): void {
+  recordAppActivity()
+  theLock().unlock()
+}
+
+/**
+ * To be asked by everything that opens a window or acts on mail. True means: stop
+ * here, the main window has come forward with what the user must do first.
+ */
+export function refuseWhileLocked(): boolean {
+  if (!isAppLocked() && !isEulaPending()) return false
+  revealMainWindow()
+  return true
+}
+
+/** For requests from outside the app, which wait until the user may see them. */
+export function runWhenUnlocked(task: () => void): void {
+  if (isEulaPending()) {
+    runWhenEulaAccepted(() => runWhenUnlocked(task))
+    revealMainWindow()
+  } else if (!theLock().runWhenUnlocked(task)) {
+    revealMainWindow()
+  }
+}
+
+/** `neutral` names the kind of the notification and nothing of the mail. */
+export function notificationTextWhileLocked(
+  content: NotificationText,
+  neutral: { title: string; body?: string },
+): NotificationText {
+  return isAppLocked() ? { title: neutral.title, body: neutral.body ?? '' } : content
+}
+
+/** Read afresh each time, so that a change counts from the next check on. */
+export function autoLockSettings(): { enabled: boolean; timeoutMinutes: number } {
+  try {
+    return {
+      enabled: store.get('autoLockEnabled') === true,
+      timeoutMinutes: boundedTimeout(store.get('autoLockTimeout')),
+    }
+  } catch {
+    return { enabled: false, timeoutMinutes: DEFAULT_TIMEOUT_MINUTES }
+  }
+}
+
+/** Minutes as the lock uses them, whatever was stored or sent. */
+export function boundedTimeout(minutes: unknown): number {
+  const wanted = Number(minutes) || DEFAULT_TIMEOUT_MINUTES
+  return Math.min(MAX_TIMEOUT_MINUTES, Math.max(1, wanted))
+}
+
+/** A window reports input. */
+export function recordAppActivity(): void {
+  lastAppActivity = performance.now()
+}
+
+/**
+ * From here on windows that show while the app is locked are hidden at once, and the
+ * automatic lock works. To be called when the main window is the next one to open.
+ */
+export function installAppLockGuards(): void {
+  if (isInstalled) return
+  isInstalled = true
+  recordAppActivity()
+  theLock()
+  app.on('window-created', window => {
+    const hideWhileLocked = () => {
+      if (isLockable(window)) theLock().hideWhileLocked(window)
+    }
+    window.on('show', hideWhileLocked)
+    window.on('restore', hideWhileLocked)
+  })
+  power.on('lock-screen', () => lockByItself('screen locked'))
+  power.on('suspend', () => lockByItself('suspend'))
+  setInterval(lockWhenIdle, IDLE_CHECK_INTERVAL_MS).unref()
+}
+
+function lockByItself(reason: string): void {
+  if (!isAppLocked() && autoLockSettings().enabled) lockApp(reason)
+}
+
+async function lockWhenIdle(): Promise<void> {
+  try {
+    if ((await idleSeconds()) >= autoLockSettings().timeoutMinutes * 60) lockByItself('idle')
+  } catch (error) {
+    console.error('[AppLock] Idle check failed:', (error as Error).message)
+  }
+}
+
+/** Where the system doesn't tell how long the user has been away, only this app's windows count. */
+async function idleSeconds(): Promise<number> {
+  const isWayland = process.env.XDG_SESSION_TYPE === 'wayland' || Boolean(process.env.WAYLAND_DISPLAY)
+  return process.platform === 'linux' && !isWayland
+    ? power.getIdleSeconds()
+    : Math.floor((performance.now() - lastAppActivity) / 1000)
+}

@@ -1,0 +1,90 @@
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { staticWindowWebPreferences } from '#main/app/secureWebPreferences.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { app } from '#platform/app.ts'
+import { appearance } from '#platform/appearance.ts'
+import { channels } from '#platform/channels.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+import { buildKeyPromptPage, KEY_PROMPT_SCRIPT } from './databaseKeyPromptPage.ts'
+import { allowIpcSender } from './IpcSenderGuard.ts'
+
+const SUBMIT = 'dbkey-prompt:submit'
+const CANCEL = 'dbkey-prompt:cancel'
+
+/**
+ * Asks for the recovery key in a small window of its own. Answers the text exactly as
+ * it was typed, or null when the user cancels or closes the window. One at a time.
+ */
+export function promptForDatabaseKey({ intro }: { intro?: string } = {}): Promise<string | null> {
+  const folder = mkdtempSync(join(app.getPath('temp'), 'zv-dbkey-'))
+  const pagePath = join(folder, 'prompt.html')
+  try {
+    writeFileSync(join(folder, 'prompt.js'), KEY_PROMPT_SCRIPT, { mode: 0o600 })
+    const page = buildKeyPromptPage({
+      title: t('dialog.orphanedDb.keyPrompt.title'),
+      intro: intro ?? t('dialog.orphanedDb.keyPrompt.intro'),
+      placeholder: t('dialog.orphanedDb.keyPrompt.placeholder'),
+      cancel: t('dialog.orphanedDb.keyPrompt.cancel'),
+      unlock: t('dialog.orphanedDb.keyPrompt.unlock'),
+    })
+    writeFileSync(pagePath, page, { mode: 0o600 })
+    return showPrompt(folder, pagePath)
+  } catch (error) {
+    rmSync(folder, { recursive: true, force: true })
+    return Promise.reject(error)
+  }
+}
+
+function showPrompt(folder: string, pagePath: string): Promise<string | null> {
+  const window = windows.create({
+    width: 520,
+    height: 320,
+    title: t('dialog.orphanedDb.keyPrompt.title'),
+    resizable: false,
+    backgroundColor: appearance.isDark() ? '#171717' : '#ffffff',
+    page: staticWindowWebPreferences({ bridge: 'key-prompt' }),
+  })
+  const url = pathToFileURL(pagePath).href
+  // The browser may tell the address with the links of the temporary folder resolved.
+  allowIpcSender(window.page, {
+    channels: [SUBMIT, CANCEL],
+    urls: [url, pathToFileURL(realpathSync(pagePath)).href],
+  })
+
+  return new Promise(resolve => {
+    let isSettled = false
+    const finish = (value: string | null) => {
+      console.info('[dbkey-prompt] finish called, value present:', value !== null)
+      if (isSettled) return
+      isSettled = true
+      channels.removeHandler(SUBMIT)
+      channels.removeHandler(CANCEL)
+      if (!window.isDestroyed()) window.close()
+      rmSync(folder, { recursive: true, force: true })
+      resolve(value)
+    }
+    channels.handle(SUBMIT, (_event: RequestEvent, key: string) => {
+      console.info('[dbkey-prompt] submit IPC received')
+      finish(key)
+    })
+    channels.handle(CANCEL, () => {
+      console.info('[dbkey-prompt] cancel IPC received')
+      finish(null)
+    })
+    window.once('closed', () => {
+      console.info('[dbkey-prompt] window closed event')
+      finish(null)
+    })
+    window.page.on('console-message', text => {
+      if (!text.startsWith('[dbkey-prompt renderer]')) return
+      console.info(`[dbkey-prompt renderer console] ${text.slice(0, 300)}`)
+    })
+    window.page.on('bridge-failed', reason => {
+      console.error('[dbkey-prompt] The bridge script failed to load:', reason)
+    })
+    window.loadURL(url).catch(() => finish(null))
+  })
+}

@@ -1,0 +1,80 @@
+/** The agreement that this build ships. Whoever accepted another version is asked again. */
+export const EULA_VERSION = '2026-11-19'
+
+export interface EulaRecord {
+  version: string
+  /** ISO 8601, UTC. */
+  acceptedAt: string
+}
+
+export interface EulaState {
+  needed: boolean
+  /** Another version was accepted before. */
+  updated: boolean
+}
+
+export interface EulaGate {
+  state(): EulaState
+  /** False when the acceptance could not be stored; it then holds for this run only. */
+  accept(): boolean
+  /** At once, or right after the acceptance. */
+  runWhenAccepted(task: () => void): void
+}
+
+export function eulaStateFor(stored: unknown, version = EULA_VERSION): EulaState {
+  const record = readEulaRecord(stored)
+  return { needed: record?.version !== version, updated: record !== null && record.version !== version }
+}
+
+export function readEulaRecord(stored: unknown): EulaRecord | null {
+  const { version, acceptedAt } = Object(stored) as Partial<EulaRecord>
+  const isText = (value: unknown) => typeof value === 'string' && value !== ''
+  return isText(version) && isText(acceptedAt) ? { version: version!, acceptedAt: acceptedAt! } : null
+}
+
+/** Reads the store once: everything that opens a window asks for the state. */
+export function createEulaGate(storage: { read(): unknown; write(record: EulaRecord): void }): EulaGate {
+  let known: EulaState | null = null
+  let waiting: (() => void)[] = []
+
+  function state(): EulaState {
+    if (known) return known
+    try {
+      known = eulaStateFor(storage.read())
+    } catch (error) {
+      console.error('[eula] reading the acceptance failed:', error)
+      known = { needed: true, updated: false }
+    }
+    return known
+  }
+
+  return {
+    state,
+
+    accept() {
+      let isStored = true
+      try {
+        storage.write({ version: EULA_VERSION, acceptedAt: new Date().toISOString() })
+      } catch (error) {
+        console.error('[eula] storing the acceptance failed:', error)
+        isStored = false
+      }
+      known = { needed: false, updated: false }
+      const tasks = waiting
+      waiting = []
+      for (const task of tasks) {
+        try {
+          task()
+        } catch (error) {
+          console.error('[eula] a task waiting for the acceptance failed:', error)
+        }
+      }
+      return isStored
+    },
+
+    runWhenAccepted(task) {
+      if (state().needed) waiting.push(task)
+      else task()
+    },
+  }
+}

@@ -1,0 +1,40 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { handleRequest } from '#main/app/requests.ts'
+import { store } from '#main/app/Store.ts'
+import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
+import { app } from '#platform/app.ts'
+import { createEulaGate } from './EulaAcceptance.ts'
+
+const STORE_KEY = 'eulaAcceptance'
+
+const gate = createEulaGate({
+  read: () => store.get(STORE_KEY),
+  write: record => store.set(STORE_KEY, record),
+})
+
+/** Until the agreement is accepted, the main window shows it and no other window opens. */
+export function isEulaPending(): boolean {
+  return gate.state().needed
+}
+
+/** At once, or right after the user has accepted the agreement. */
+export function runWhenEulaAccepted(task: () => void): void {
+  gate.runWhenAccepted(task)
+}
+
+/** Opens the published agreement; its address stands under "eula" in the build's package.json. */
+export function openEula(): boolean {
+  const { eula } = JSON.parse(readFileSync(join(app.appPath, 'package.json'), 'utf8')) as { eula?: string }
+  return safeOpenExternal(eula)
+}
+
+export function registerEulaRequests(): void {
+  handleRequest('eula:get-state', () => gate.state())
+  handleRequest('eula:accept', () => gate.accept())
+  handleRequest('eula:decline', () => {
+    app.quit()
+    return true
+  })
+  handleRequest('eula:open', openEula)
+}

@@ -1,0 +1,64 @@
+import { broadcast } from '#main/app/MainProcessHelper.ts'
+import { handleRequest, onMessage } from '#main/app/requests.ts'
+import { store } from '#main/app/Store.ts'
+import { biometrics } from '#platform/biometrics.ts'
+import { autoLockSettings, boundedTimeout, lockApp, recordAppActivity } from './AppLockMain.ts'
+import { answerOrFailure } from './answerFailures.ts'
+import type { BiometricAvailability, BiometricResult } from './channels.ts'
+
+export function registerLockRequests(): void {
+  handleRequest('security:lock', () => {
+    const locked = lockApp('requested by a window')
+    return { success: true as const, locked }
+  })
+  onMessage('security:activity', recordAppActivity)
+
+  handleRequest('security:auto-lock-get', () => {
+    const { enabled, timeoutMinutes } = autoLockSettings()
+    return { success: true as const, enabled, timeout: timeoutMinutes }
+  })
+  handleRequest('security:auto-lock-set', (_event, settings) =>
+    answerOrFailure('[Security] Failed to set auto-lock settings', () => {
+      const enabled = settings.enabled === true
+      const timeout = boundedTimeout(settings.timeout)
+      store.set('autoLockEnabled', enabled)
+      store.set('autoLockTimeout', timeout)
+      broadcast('security:auto-lock-settings-changed', { enabled, timeout })
+      return { success: true }
+    }),
+  )
+
+  handleRequest('security:check-biometric-available', biometricAvailability)
+  handleRequest('security:prompt-biometric', (_event, reason) => promptBiometric(reason))
+}
+
+function biometricAvailability(): BiometricAvailability {
+  if (process.platform === 'darwin') {
+    return { success: true, available: biometrics.canPrompt(), type: 'touchid' }
+  }
+  const reason = `Biometric authentication not available on ${process.platform}`
+  return { success: true, available: false, type: null, reason }
+}
+
+/** It tells the page who is there, and opens nothing. */
+async function promptBiometric(reason = 'Authentication required'): Promise<BiometricResult> {
+  const refused = (error: string) => ({ success: false, authenticated: false, error })
+  if (process.platform !== 'darwin') return refused('Biometric authentication only available on macOS')
+  if (!biometrics.canPrompt()) return refused('Touch ID is not available on this system')
+  try {
+    await biometrics.prompt(reason)
+    return { success: true, authenticated: true }
+  } catch (error) {
+    const { message } = error as Error
+    return {
+      success: true,
+      authenticated: false,
+      cancelled: isCancellation(error),
+      error: message || 'Authentication failed',
+    }
+  }
+}
+
+export function isCancellation(error: unknown): boolean {
+  return /cancel|aborted/.test((error as Error).message)
+}

@@ -1,0 +1,79 @@
+import { store } from '#main/app/Store.ts'
+
+const STORE_KEY = 'masterPasswordAttempts'
+const MAX_ATTEMPTS = 7
+const LOCKOUT_MS = 30_000
+
+interface AttemptState {
+  /** Wrong entries in a row. */
+  failedAttempts: number
+  /** When the pause ends, in epoch milliseconds. */
+  lockedUntil: number | null
+}
+
+export interface AttemptLimiter {
+  /** What is left of the pause; 0 when none runs. */
+  retryAfterMs(): number
+  recordFailure(): { attemptsLeft: number; retryAfterMs: number }
+  recordSuccess(): void
+}
+
+/** Seven wrong entries in a row begin a pause. Both are kept over a restart; the store is read only here. */
+export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
+  let state = load()
+
+  function change(next: AttemptState): void {
+    state = next
+    try {
+      if (next.failedAttempts === 0 && next.lockedUntil === null) store.delete(STORE_KEY)
+      else store.set(STORE_KEY, next)
+    } catch (error) {
+      console.error('[Security] Could not store the master password attempts:', (error as Error).message)
+    }
+  }
+
+  /** A clock that was set back must not make the pause longer than it is. */
+  function retryAfterMs(): number {
+    if (state.lockedUntil === null) return 0
+    const left = state.lockedUntil - Date.now()
+    if (left <= 0) change({ failedAttempts: 0, lockedUntil: null })
+    else if (left > LOCKOUT_MS) change({ ...state, lockedUntil: Date.now() + LOCKOUT_MS })
+    return Math.min(LOCKOUT_MS, Math.max(0, left))
+  }
+
+  return {
+    retryAfterMs,
+
+    recordFailure() {
+      retryAfterMs()
+      const failedAttempts = state.failedAttempts + 1
+      const beginsPause = failedAttempts >= MAX_ATTEMPTS && state.lockedUntil === null
+      change({ failedAttempts, lockedUntil: beginsPause ? Date.now() + LOCKOUT_MS : state.lockedUntil })
+      return { attemptsLeft: Math.max(0, MAX_ATTEMPTS - failedAttempts), retryAfterMs: retryAfterMs() }
+    },
+
+    recordSuccess() {
+      if (state.failedAttempts > 0 || state.lockedUntil !== null) {
+        change({ failedAttempts: 0, lockedUntil: null })
+      }
+    },
+  }
+}
+
+function load(): AttemptState {
+  try {
+    return parseMasterPasswordAttemptState(store.get(STORE_KEY))
+  } catch (error) {
+    console.error('[Security] Could not read the master password attempts:', (error as Error).message)
+    return { failedAttempts: 0, lockedUntil: null }
+  }
+}
+
+function parseMasterPasswordAttemptState(stored: unknown): AttemptState {
+  const { failedAttempts, lockedUntil } = Object(stored) as Partial<AttemptState>
+  const isCount = Number.isInteger(failedAttempts) && failedAttempts! >= 0
+  const isMoment = lockedUntil === null || Number.isFinite(lockedUntil)
+  return isCount && isMoment
+    ? { failedAttempts: failedAttempts!, lockedUntil: lockedUntil! }
+    : { failedAttempts: 0, lockedUntil: null }
+}

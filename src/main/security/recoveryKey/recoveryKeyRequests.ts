@@ -1,0 +1,88 @@
+import { handleRequest } from '#main/app/requests.ts'
+import { getDatabaseEncryptionKey, isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
+import { clearNewKeyNotice, isNewKeyNoticePending } from '#main/database/encryption/localDataReset.ts'
+import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { biometrics } from '#platform/biometrics.ts'
+import { dialogs } from '#platform/dialogs.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { isAppLocked } from '../AppLockMain.ts'
+import { answerOrFailure } from '../answerFailures.ts'
+import type { DatabaseKeyResult } from '../channels.ts'
+import { getParentWindowForDialog } from '../dialogParent.ts'
+import { isCancellation } from '../lockRequests.ts'
+import { saveRecoveryPdf } from './recoveryPdf.ts'
+
+let isQuestionOpen = false
+
+/** The database key is the user's recovery key. A page gets it only after a proof that the page cannot give itself. */
+export function registerRecoveryKeyRequests(): void {
+  handleRequest('security:get-database-key', event =>
+    answerOrFailure('[Security] Failed to get database key', () => revealDatabaseKey(event)),
+  )
+  handleRequest('security:generate-recovery-pdf', (event, key) =>
+    answerOrFailure('[Security] Failed to generate recovery PDF', () => saveRecoveryPdf(event, key)),
+  )
+
+  handleRequest('security:get-new-key-notice', () => {
+    try {
+      return isNewKeyNoticePending() && isDatabaseOpenedEncrypted() && !isFirstRunPending()
+    } catch (error) {
+      console.error('[Security] get-new-key-notice failed:', error)
+      return false
+    }
+  })
+  handleRequest('security:dismiss-new-key-notice', () => {
+    try {
+      clearNewKeyNotice()
+      return true
+    } catch (error) {
+      console.error('[Security] dismiss-new-key-notice failed:', error)
+      return false
+    }
+  })
+}
+
+async function revealDatabaseKey(event: RequestEvent): Promise<DatabaseKeyResult> {
+  if (!isDatabaseOpenedEncrypted()) return { success: false, error: 'Database encryption is not enabled' }
+  if (isAppLocked()) return appIsLocked()
+  if (process.platform === 'darwin' && biometrics.canPrompt()) {
+    try {
+      await biometrics.prompt('View Recovery Key')
+    } catch (error) {
+      const cancelled = isCancellation(error)
+      return { success: false, authenticated: false, cancelled, error: 'Authentication failed' }
+    }
+  } else if (!(await confirmKeyReveal(event))) {
+    return { success: false, authenticated: false, cancelled: true, error: 'Cancelled' }
+  }
+  // The question may have stood there for long.
+  if (isAppLocked()) return appIsLocked()
+  const key = getDatabaseEncryptionKey()
+  if (!key) return { success: false, error: 'Failed to retrieve database key' }
+  return { success: true, authenticated: true, key }
+}
+
+function appIsLocked(): DatabaseKeyResult {
+  return { success: false, authenticated: false, error: 'The app is locked' }
+}
+
+/** One question at a time; whoever asks meanwhile is refused. */
+async function confirmKeyReveal(event: RequestEvent): Promise<boolean> {
+  if (isQuestionOpen) return false
+  isQuestionOpen = true
+  try {
+    const { response } = await dialogs.showMessage(getParentWindowForDialog(event), {
+      type: 'question',
+      title: t('mainProcess.confirm.showRecoveryKeyTitle'),
+      message: t('mainProcess.confirm.showRecoveryKeyMessage'),
+      detail: t('mainProcess.confirm.showRecoveryKeyDetail'),
+      buttons: [t('common.cancel'), t('mainProcess.confirm.showRecoveryKeyButton')],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    return response === 1
+  } finally {
+    isQuestionOpen = false
+  }
+}

@@ -1,0 +1,93 @@
+import { createHash } from 'node:crypto'
+import { MAIL_FLAG_BIT_KEYWORDS } from '#main/foundation/flags/flagColors.ts'
+
+// IMAP keywords are ASCII atoms and tag names are any text. New tags are stored under the keyword that current
+// Thunderbird versions read back as the name; tags from before keep the "$Name" their mails already carry.
+
+const MAX_KEYWORD_LENGTH = 50
+
+/** Of Thunderbird's built-in tags 1 to 5. */
+export const THUNDERBIRD_DEFAULT_TAG_COLORS = ['ff0000', 'ff9900', '009900', '3333ff', '993399']
+
+const NAMES_WITHOUT_DOLLAR = `seen answered flagged deleted draft recent junk nonjunk notjunk junkrecorded forwarded
+  redirected encrypted system_hamon`
+const NAMES_WITH_DOLLAR = `answered attachment autosent canunsubscribe deleted draft encrypted error flagged followed
+  forwarded hasattachment hasmemo hasnoattachment ignored important imported invitation istrusted junk maildraft
+  mailflag0 mailflag1 mailflag2 mailflag3 mailflag4 mailflag5 mailflag6 mailflag7 mailflagbit3 mailflagbit4
+  mailflagbit5 mailflagbit6 mailflagbit7 mailflagged mailforwarded mailjunk mailnotjunk mailphishing mailread
+  mailredirected mailreplied mailunflagged mdnsent memo muted nonjunk notify notjunk notphishing notspam phishing
+  queued recent redirected replied seen sent signed snoozed spam submitpending submitted todo unsubscribed watched`
+
+/** Keywords with a meaning of their own, in lower case: never tags. */
+const SYSTEM_KEYWORDS = new Set([
+  ...NAMES_WITHOUT_DOLLAR.split(/\s+/),
+  ...NAMES_WITH_DOLLAR.split(/\s+/).map(name => `$${name}`),
+  ...MAIL_FLAG_BIT_KEYWORDS.map(keyword => keyword.toLowerCase()),
+])
+
+const ANNOTATION_PREFIX = /^\$?x-me-annot-/i
+
+/** The form in which tag names are encoded and compared. */
+export function canonicalTagName(name: string | null | undefined): string {
+  return (name ?? '').normalize('NFC').trim()
+}
+
+function isImapAtom(text: string): boolean {
+  return /^[!-~]+$/.test(text) && !/[(){%*"\\\]]/.test(text)
+}
+
+function isSystemKeyword(keyword: string): boolean {
+  return !isImapAtom(keyword) || SYSTEM_KEYWORDS.has(keyword.toLowerCase()) || ANNOTATION_PREFIX.test(keyword)
+}
+
+/** "$" and the name, as earlier versions wrote every tag; null for a name that never reached a server that way. */
+export function legacyTagKeyword(name: string | null | undefined): string | null {
+  const keyword = `$${(name ?? '').trim()}`
+  return keyword.length > 1 && isImapAtom(keyword) ? keyword : null
+}
+
+// A leading "$" would pass for a registered keyword, and other programs take every keyword with "junk" in it for
+// a spam verdict; so both are escaped too.
+function readableKey(name: string): string {
+  const escaped = (text: string) => `=${Buffer.from(text, 'latin1').toString('hex')}`
+  const key = Buffer.from(name, 'utf8')
+    .toString('latin1')
+    .replace(/[^!-~]|[=()[\]{}%*"\\<>;&]/g, escaped)
+  return (key || 'tag').replace(/^\$/, escaped).replace(/j(?=unk)/gi, escaped)
+}
+
+function hashedKey(name: string): string {
+  return `&x-moz-${createHash('sha256').update(name, 'utf8').digest('hex').slice(0, 32)}`
+}
+
+/** The keyword a new tag is stored under: the first free one of the readable and then of the hashed form. */
+function encodeTagKeyword(name: string, isTaken: (keyword: string) => boolean): string {
+  const canonical = canonicalTagName(name)
+  const readable = readableKey(canonical)
+  for (let n = 0, key = readable; key.length <= MAX_KEYWORD_LENGTH; key = `${readable}_${++n}`) {
+    if (ANNOTATION_PREFIX.test(key)) break // no suffix makes a tag of these
+    if (!isSystemKeyword(key) && !isTaken(key)) return key
+  }
+  const hashed = hashedKey(canonical)
+  let key = hashed
+  for (let n = 1; isTaken(key); n++) key = `${hashed}_${n}`
+  return key
+}
+
+/**
+ * The keywords of a tag from before the encoding: `primary` is written, `aliases` still stand for the tag where a
+ * server has them. `isTaken` tells whether a keyword, in any case, belongs to something else.
+ */
+export function keywordsForExistingTag(
+  name: string,
+  isTaken: (keyword: string) => boolean,
+): { primary: string; aliases: string[] } {
+  const legacy = legacyTagKeyword(name)
+  const usable = legacy !== null && !isTaken(legacy)
+  if (usable && legacy.length <= MAX_KEYWORD_LENGTH && !isSystemKeyword(legacy)) {
+    return { primary: legacy, aliases: [] }
+  }
+  const primary = encodeTagKeyword(name, isTaken)
+  const isAlias = usable && legacy.toLowerCase() !== primary.toLowerCase()
+  return { primary, aliases: isAlias ? [legacy] : [] }
+}

@@ -1,0 +1,13 @@
+/** What a new account's colour is taken from, and what the settings offer. */
+export const ACCOUNT_COLOR_PRESETS = [
+  '#3b82f6',
+  '#ef4444',
+  '#22c55e',
+  '#f59e0b',
+  '#8b5cf6',
+  '#ec4899',
+  '#14b8a6',
+  '#f97316',
+  '#6366f1',
+  '#06b6d4',
+]

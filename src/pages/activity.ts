@@ -1,0 +1,14 @@
+const REPORT_EVERY_MS = 10_000
+const INPUT = ['keydown', 'pointerdown', 'pointermove', 'wheel'] as const
+
+/** Tells the main process that somebody works here, so that the app doesn't lock itself meanwhile. */
+export function reportActivity(): void {
+  let reportedAt = Number.NEGATIVE_INFINITY
+  const report = () => {
+    const now = performance.now()
+    if (now - reportedAt < REPORT_EVERY_MS) return
+    reportedAt = now
+    window.securityAPI.reportActivity()
+  }
+  for (const type of INPUT) window.addEventListener(type, report, { capture: true, passive: true })
+}

@@ -1,0 +1,15 @@
+import { createApp } from 'vue'
+import App from './App.vue'
+import { reportActivity } from './activity.ts'
+import { followAppSettings, useAppSettings } from './composables/useAppSettings.ts'
+import { showPushedToasts } from './composables/useToast.ts'
+import { i18n } from './i18n.ts'
+import { followLookAndLanguage } from './theme/followSettings.ts'
+import { loadWindow } from './windows.ts'
+
+followAppSettings()
+const [view] = await Promise.all([loadWindow(), useAppSettings().preloadSettings()])
+followLookAndLanguage()
+showPushedToasts()
+reportActivity()
+createApp(App, { view }).use(i18n).mount('#app')

@@ -1,0 +1,28 @@
+import { watchEffect } from 'vue'
+import { resolveOSLocale } from '#main/i18n/mainI18n.ts'
+import { appearanceOf } from '#pages/boot/bootCache.ts'
+import { useAppSettings } from '#pages/composables/useAppSettings.ts'
+import { showLanguage } from '#pages/i18n.ts'
+import { applyAccent, applyFontSize, applyTheme, onSystemThemeChange } from './appearance.ts'
+
+/** Keeps the look and the language of the page as the user sets them; call it once the settings are there. */
+export function followLookAndLanguage(): void {
+  const { getSettingsValueSync } = useAppSettings()
+
+  watchEffect(() => {
+    const look = appearanceOf(
+      getSettingsValueSync('theme'),
+      getSettingsValueSync('accentColor'),
+      getSettingsValueSync('ui.fontSize'),
+    )
+    if (look.theme) applyTheme(look.theme)
+    if (look.accentPalette) applyAccent(look.accentPalette)
+    if (look.fontSizePx) applyFontSize(look.fontSizePx)
+  })
+  onSystemThemeChange(() => applyTheme(getSettingsValueSync('theme')))
+
+  watchEffect(() => {
+    const chosen = getSettingsValueSync('language')
+    void showLanguage(resolveOSLocale(typeof chosen === 'string' ? chosen : navigator.language) ?? 'en')
+  })
+}

@@ -1,0 +1,20 @@
+import type { Component } from 'vue'
+
+type Loader = () => Promise<Component>
+
+const view = (module: Promise<{ default: Component }>): Promise<Component> =>
+  module.then(({ default: view }) => view)
+
+/**
+ * What each window of the app shows, by the first name in the fragment of its address.
+ * A loader also fetches what the first frame needs, so that nothing moves after it.
+ */
+const WINDOWS: Record<string, Loader> = {
+  '': () => view(import('./mainWindow/MainWindow.vue')),
+}
+
+export function loadWindow(): Promise<Component> {
+  const [, name = ''] = location.hash.split('/')
+  const load = WINDOWS[name] ?? WINDOWS['']!
+  return load()
+}

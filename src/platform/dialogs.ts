@@ -1,0 +1,62 @@
+import { windowBrowser } from './browser/browsers.ts'
+import type { ShellPage } from './browser/shellPage.ts'
+import { showErrorBox } from './errorBox.ts'
+import { showOpenDialog, showSaveDialog } from './fileDialogs.ts'
+import type { MessageBox, MessageBoxAnswer } from './page/reports.ts'
+import type { AppWindow, Dialogs } from './types.ts'
+import { windows } from './windows.ts'
+
+type MessageOptions = Parameters<Dialogs['showMessage']>[1]
+
+export const dialogs: Dialogs = {
+  async showMessage(parent, options) {
+    const box = describe(options)
+    // A window that closes while it asks has answered like its user would by leaving.
+    const unanswered = { response: box.cancelId, checkboxChecked: box.checkboxChecked }
+    return ask(parent, box, options.title).catch(() => unanswered)
+  },
+  showErrorBox,
+  showOpen: (_, options) => showOpenDialog(options),
+  showSave: (_, options) => showSaveDialog(options),
+}
+
+function describe(options: MessageOptions): MessageBox {
+  const buttons = options.buttons?.length ? options.buttons : ['OK']
+  return {
+    type: options.type ?? 'none',
+    message: options.message,
+    detail: options.detail ?? '',
+    buttons,
+    defaultId: options.defaultId ?? 0,
+    cancelId: options.cancelId ?? buttons.length - 1,
+    checkboxLabel: options.checkboxLabel ?? '',
+    checkboxChecked: options.checkboxChecked ?? false,
+  }
+}
+
+/** Questions stand over a page. Before there is any, the blank first window asks them. */
+async function ask(
+  parent: AppWindow | null,
+  box: MessageBox,
+  title = 'Pendravell',
+): Promise<MessageBoxAnswer> {
+  const isOpen = parent !== null && !parent.isDestroyed()
+  const window = isOpen ? parent : (windows.focused() ?? windows.all().find(one => one.isVisible()))
+  if (window) {
+    window.focus()
+    return (window.page as ShellPage).callShell('showMessageBox', box)
+  }
+  const first = windowBrowser.firstWindow
+  if (first) return first.callShell('showMessageBox', box)
+
+  const own = windows.create({ width: 480, height: 320, title, resizable: false })
+  const closed = new Promise<never>((_, reject) => own.once('closed', () => reject(new Error('Closed'))))
+  const answered = own
+    .loadHTML('<!doctype html>')
+    .then(() => (own.page as ShellPage).callShell('showMessageBox', box))
+  try {
+    return await Promise.race([answered, closed])
+  } finally {
+    own.destroy()
+  }
+}

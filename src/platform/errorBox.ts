@@ -1,0 +1,31 @@
+import { spawn } from 'node:child_process'
+import { commandLine } from './browser/switches.ts'
+
+/** Programs that show a message without the browser, in the order of preference. */
+const PROGRAMS: [command: string, args: (title: string, content: string) => string[]][] = [
+  [
+    'zenity',
+    (title, content) => ['--error', '--no-markup', '--width=420', `--title=${title}`, `--text=${content}`],
+  ],
+  ['kdialog', (title, content) => ['--title', title, '--error', content]],
+  ['xmessage', (title, content) => ['-center', '-title', title, content]],
+]
+
+/**
+ * Tells of an error where no window of the app can: in a box of the system's own, which
+ * outlives this process, and on the standard error output.
+ */
+export function showErrorBox(title: string, content: string): void {
+  console.error(`${title}: ${content}`)
+  const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+  if (process.platform === 'linux' && hasDisplay && !commandLine.has('headless'))
+    show(PROGRAMS, title, content)
+}
+
+function show([program, ...others]: typeof PROGRAMS, title: string, content: string): void {
+  if (!program) return
+  const [command, args] = program
+  const child = spawn(command, args(title, content), { detached: true, stdio: 'ignore' })
+  child.unref()
+  child.once('error', () => show(others, title, content))
+}

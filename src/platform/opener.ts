@@ -1,0 +1,52 @@
+import { spawn } from 'node:child_process'
+import { dirname, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { sessionBus } from './dbus.ts'
+import type { Opener } from './types.ts'
+
+/** Some programs stay in the foreground of the command that opens them. */
+const OPENED_AFTER_MS = 2_000
+
+const REASONS: Record<number, string> = {
+  2: 'The file does not exist',
+  3: 'No program for it was found',
+  4: 'The program for it could not be started',
+}
+
+export const opener: Opener = {
+  async openExternal(url) {
+    const problem = await open(new URL(url).href)
+    if (problem) throw new Error(problem)
+  },
+  openPath: path => open(resolve(path)),
+  showItemInFolder(path) {
+    const item = resolve(path)
+    sessionBus
+      .call({
+        destination: 'org.freedesktop.FileManager1',
+        path: '/org/freedesktop/FileManager1',
+        interface: 'org.freedesktop.FileManager1',
+        member: 'ShowItems',
+        signature: 'ass',
+        body: [[pathToFileURL(item).href], ''],
+      })
+      .catch(() => open(dirname(item)))
+  },
+}
+
+/** Answers the empty text, or what went wrong. */
+function open(target: string): Promise<string> {
+  if (process.platform !== 'linux')
+    return Promise.resolve('Opening files and links is not available on this system')
+  return new Promise(done => {
+    const child = spawn('xdg-open', [target], { detached: true, stdio: 'ignore' })
+    const timer = setTimeout(done, OPENED_AFTER_MS, '')
+    child.unref()
+    child.once('error', error => finish(error.message))
+    child.once('exit', code => finish(code ? (REASONS[code] ?? `xdg-open failed with code ${code}`) : ''))
+    function finish(problem: string): void {
+      clearTimeout(timer)
+      done(problem)
+    }
+  })
+}

@@ -1,0 +1,73 @@
+import { type BusSignal, hasSessionBus, sessionBus, systemBus } from './dbus.ts'
+import { Emitter } from './emitter.ts'
+import type { Power, PowerEvents, Unsubscribe } from './types.ts'
+import { readIdleSeconds } from './x11Idle.ts'
+
+const LOGIN_MANAGER = {
+  destination: 'org.freedesktop.login1',
+  path: '/org/freedesktop/login1',
+  interface: 'org.freedesktop.login1.Manager',
+}
+
+/** Each desktop's lock screen tells under a name of its own that it covers the screen or has gone. */
+const LOCK_SCREENS = ['org.freedesktop', 'org.gnome', 'org.cinnamon', 'org.mate', 'org.xfce'].map(
+  owner => `${owner}.ScreenSaver`,
+)
+
+class SystemPower extends Emitter<PowerEvents> implements Power {
+  #isWatching = false
+  #isLocked = false
+
+  override on<K extends keyof PowerEvents>(event: K, listener: (...args: PowerEvents[K]) => void): Unsubscribe {
+    if (!this.#isWatching && process.platform === 'linux') {
+      this.#isWatching = true
+      this.#watchSystem().catch(error => console.warn('Sleep is not noticed:', (error as Error).message))
+      if (hasSessionBus()) {
+        this.#watchSession().catch(error =>
+          console.warn('The lock screen is not noticed:', (error as Error).message),
+        )
+      }
+    }
+    return super.on(event, listener)
+  }
+
+  getIdleSeconds(): Promise<number> {
+    return readIdleSeconds()
+  }
+
+  async #watchSystem(): Promise<void> {
+    const { interface: manager } = LOGIN_MANAGER
+    await systemBus.onSignal({ interface: manager, member: 'PrepareForSleep' }, ([isGoing]) =>
+      this.emit(isGoing ? 'suspend' : 'resume'),
+    )
+    await systemBus.onSignal({ interface: manager, member: 'PrepareForShutdown' }, ([isGoing]) => {
+      if (isGoing) this.emit('shutdown')
+    })
+    // Desktops without a lock screen of their own are asked to lock by the login manager alone.
+    const [ownSession] = await systemBus.call({
+      ...LOGIN_MANAGER,
+      member: 'GetSessionByPID',
+      signature: 'u',
+      body: [process.pid],
+    })
+    const session = (member: string): BusSignal => ({ interface: 'org.freedesktop.login1.Session', member })
+    await systemBus.onSignal(session('Lock'), (_, path) => path === ownSession && this.#noteLock(true))
+    await systemBus.onSignal(session('Unlock'), (_, path) => path === ownSession && this.#noteLock(false))
+  }
+
+  async #watchSession(): Promise<void> {
+    for (const name of LOCK_SCREENS) {
+      await sessionBus.onSignal({ interface: name, member: 'ActiveChanged' }, ([isActive]) =>
+        this.#noteLock(isActive === true),
+      )
+    }
+  }
+
+  #noteLock(isLocked: boolean): void {
+    if (isLocked === this.#isLocked) return
+    this.#isLocked = isLocked
+    this.emit(isLocked ? 'lock-screen' : 'unlock-screen')
+  }
+}
+
+export const power: Power = new SystemPower()

@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto'
+import { closeSync, openSync, rmSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import Database from 'better-sqlite3-multiple-ciphers'
+
+type TakeStart = (argv: string[], workingDirectory: string) => void
+
+const MAX_MESSAGE = 1_000_000
+const ANSWER_WITHIN_MS = 2_000
+const GIVE_UP_AFTER_MS = 10_000
+
+let release: (() => void) | null = null
+
+/**
+ * Makes this process the only one that works on the profile folder. Another one that tries
+ * hands over its arguments instead. The lock goes with its process, however that ends.
+ */
+export async function requestSingleInstance(folder: string, takeStart: TakeStart): Promise<boolean> {
+  if (release) return true
+  const deadline = Date.now() + GIVE_UP_AFTER_MS
+  while (true) {
+    const lock = tryLock(join(folder, 'instance.lock'))
+    if (lock) {
+      const server = await listen(folder, takeStart)
+      release = () => {
+        server.close()
+        lock.close()
+      }
+      return true
+    }
+    // The owner may be about to listen or on its way out.
+    if (await handOver(folder)) return false
+    if (Date.now() > deadline) {
+      console.error('Pendravell runs already, but does not answer.')
+      return false
+    }
+    await delay(50)
+  }
+}
+
+export function releaseSingleInstance(): void {
+  release?.()
+  release = null
+}
+
+/** SQLite's file lock is the system's own, which Node.js does not offer by itself. */
+function tryLock(file: string): Database.Database | null {
+  const lock = new Database(file, { timeout: 0 })
+  try {
+    lock.exec('BEGIN EXCLUSIVE')
+    return lock
+  } catch (error) {
+    lock.close()
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return null
+    throw error
+  }
+}
+
+async function listen(folder: string, takeStart: TakeStart): Promise<Server> {
+  const server = createServer({ allowHalfOpen: true }, socket => {
+    let message = ''
+    socket.setEncoding('utf8')
+    socket.on('error', () => {})
+    socket.on('data', text => {
+      message += text
+      if (message.length > MAX_MESSAGE) socket.destroy()
+    })
+    socket.on('end', () => {
+      const { argv, workingDirectory } = JSON.parse(message) as { argv: string[]; workingDirectory: string }
+      socket.end('taken')
+      takeStart(argv, workingDirectory)
+    })
+  })
+  await withSocket(folder, path => {
+    // Left by an owner that was killed.
+    if (process.platform !== 'win32') rmSync(path, { force: true })
+    return new Promise<void>((resolve, reject) => {
+      server.once('error', reject).listen(path, resolve)
+    })
+  })
+  return server.unref()
+}
+
+function handOver(folder: string): Promise<boolean> {
+  return withSocket(
+    folder,
+    path =>
+      new Promise<boolean>(resolve => {
+        const socket = connect(path)
+        let answer = ''
+        socket.setTimeout(ANSWER_WITHIN_MS, () => socket.destroy())
+        socket.on('data', text => {
+          answer += text
+        })
+        socket.on('error', () => {})
+        socket.on('close', () => resolve(answer === 'taken'))
+        socket.end(JSON.stringify({ argv: process.argv, workingDirectory: process.cwd() }))
+      }),
+  )
+}
+
+/** The path of a socket may have no more than 107 characters, that of a profile folder can be longer. */
+async function withSocket<T>(folder: string, use: (path: string) => Promise<T>): Promise<T> {
+  if (process.platform === 'win32') {
+    return use(`\\\\.\\pipe\\pendravell-${createHash('sha256').update(folder).digest('hex')}`)
+  }
+  if (process.platform !== 'linux') return use(join(folder, 'instance'))
+  const descriptor = openSync(folder, 'r')
+  try {
+    return await use(`/proc/self/fd/${descriptor}/instance`)
+  } finally {
+    closeSync(descriptor)
+  }
+}

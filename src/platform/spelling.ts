@@ -1,0 +1,71 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Hunspell, HunspellFactory } from 'hunspell-asm'
+
+/** Where Linux distributions put the dictionaries that the user has installed. */
+const DICTIONARIES = '/usr/share/hunspell'
+const MAX_SUGGESTIONS = 5
+
+interface Dictionary {
+  /** As the app names it, such as "de" or "en-US". */
+  language: string
+  /** Path without its ending. */
+  file: string
+}
+
+let isEnabled = true
+let languages: string[] = []
+let factory: Promise<HunspellFactory> | null = null
+const checkers = new Map<string, Promise<Hunspell>>()
+
+/** Knows the words of the languages that the user writes in. */
+export const spelling = {
+  setEnabled(enabled: boolean): void {
+    isEnabled = enabled
+  },
+  setLanguages(chosen: string[]): void {
+    languages = chosen
+  },
+  availableLanguages: () => findDictionaries().map(({ language }) => language),
+
+  /** Null for a word that is right in one of the languages, or when nothing is known of it. */
+  async suggestionsFor(word: string): Promise<string[] | null> {
+    if (!isEnabled) return null
+    const known = findDictionaries().filter(({ language }) => languages.includes(language))
+    const all = await Promise.all(known.map(openDictionary))
+    if (!all.length || all.some(checker => checker.spell(word))) return null
+    return [...new Set(all.flatMap(checker => checker.suggest(word)))].slice(0, MAX_SUGGESTIONS)
+  },
+
+  addWord(word: string): void {
+    for (const checker of checkers.values()) checker.then(({ addWord }) => addWord(word)).catch(() => {})
+  },
+}
+
+function findDictionaries(): Dictionary[] {
+  let names: string[]
+  try {
+    names = readdirSync(DICTIONARIES)
+  } catch {
+    return []
+  }
+  return names
+    .filter(name => name.endsWith('.dic') && names.includes(name.replace(/dic$/, 'aff')))
+    .map(name => name.slice(0, -'.dic'.length))
+    .map(name => ({ language: name.replace('_', '-'), file: join(DICTIONARIES, name) }))
+}
+
+function openDictionary({ language, file }: Dictionary): Promise<Hunspell> {
+  const opened = checkers.get(language) ?? loadChecker(language, file)
+  checkers.set(language, opened)
+  return opened
+}
+
+async function loadChecker(language: string, file: string): Promise<Hunspell> {
+  factory ??= import('hunspell-asm').then(({ loadModule }) => loadModule())
+  const { mountBuffer, create } = await factory
+  const [rules, words] = ['aff', 'dic'].map(ending =>
+    mountBuffer(readFileSync(`${file}.${ending}`), `${language}.${ending}`),
+  )
+  return create(rules!, words!)
+}

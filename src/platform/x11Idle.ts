@@ -1,0 +1,32 @@
+/**
+ * Seconds since the last input anywhere on the display; 0 without an X server, and under
+ * Wayland, where a program sees no input but its own.
+ */
+export async function readIdleSeconds(): Promise<number> {
+  const isX11 = process.platform === 'linux' && process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  if (!isX11) return 0
+  try {
+    return Math.floor((await askScreenSaver()) / 1000)
+  } catch (error) {
+    console.warn('The idle time is not known:', (error as Error).message)
+    return 0
+  }
+}
+
+async function askScreenSaver(): Promise<number> {
+  const { default: x11 } = await import('x11')
+  return new Promise((resolve, reject) => {
+    const client = x11.createClient((error, display) => {
+      if (error) return reject(error)
+      client.require('screen-saver', (missing, screenSaver) => {
+        if (missing) return reject(missing)
+        screenSaver.QueryInfo(display.screen[0]!.root, (failure, info) => {
+          client.terminate()
+          if (failure) reject(failure)
+          else resolve(info.idle)
+        })
+      })
+    })
+    client.on('error', reject)
+  })
+}
