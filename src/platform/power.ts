@@ -18,7 +18,10 @@ class SystemPower extends Emitter<PowerEvents> implements Power {
   #isWatching = false
   #isLocked = false
 
-  override on<K extends keyof PowerEvents>(event: K, listener: (...args: PowerEvents[K]) => void): Unsubscribe {
+  override on<K extends keyof PowerEvents>(
+    event: K,
+    listener: (...args: PowerEvents[K]) => void,
+  ): Unsubscribe {
     if (!this.#isWatching && process.platform === 'linux') {
       this.#isWatching = true
       this.#watchSystem().catch(error => console.warn('Sleep is not noticed:', (error as Error).message))

@@ -293,7 +293,8 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     if (this.modal && this.parent) this.parent.page.block(modalChildOf(this.parent) !== null)
     this.page.destroy()
     this.emit('closed')
-    if (!this.isOffscreen && ![...open].some(window => !window.isOffscreen)) appEvents.emit('window-all-closed')
+    if (!this.isOffscreen && ![...open].some(window => !window.isOffscreen))
+      appEvents.emit('window-all-closed')
   }
 
   // ── Crashes ──
@@ -345,7 +346,8 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     const { x: left, y: top, width, height } = this.#normalBounds
     try {
       const opened = await boundsOf(target)
-      const isPlaced = opened.left === left && opened.top === top && opened.width === width && opened.height === height
+      const isPlaced =
+        opened.left === left && opened.top === top && opened.width === width && opened.height === height
       if (opened.windowState === 'normal' && !isPlaced) await setBounds(target, { left, top, width, height })
       if (state !== 'normal' && state !== opened.windowState) await setBounds(target, { windowState: state })
       this.#take(await boundsOf(target))
@@ -424,11 +426,16 @@ function modalChildOf(parent: AppWindow): ShellWindow | null {
 }
 
 async function boundsOf({ connection, targetId }: PageTarget): Promise<BrowserBounds> {
-  const { bounds } = await connection.call<{ bounds: BrowserBounds }>('Browser.getWindowForTarget', { targetId })
+  const { bounds } = await connection.call<{ bounds: BrowserBounds }>('Browser.getWindowForTarget', {
+    targetId,
+  })
   return bounds
 }
 
-async function setBounds({ connection, targetId }: PageTarget, bounds: Partial<BrowserBounds>): Promise<void> {
+async function setBounds(
+  { connection, targetId }: PageTarget,
+  bounds: Partial<BrowserBounds>,
+): Promise<void> {
   const { windowId } = await connection.call<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
   await connection.call('Browser.setWindowBounds', { windowId, bounds })
 }

@@ -73,8 +73,7 @@ export function startProcess(
   child.unref()
   child.on('error', () => {})
   child.stdin!.on('error', () => {}).end(input)
-  const script =
-    'read -r _; [ "$1" ] && kill -KILL "-$1"; for i in 1 2 3; do rm -rf -- "$2" && break; done'
+  const script = 'read -r _; [ "$1" ] && kill -KILL "-$1"; for i in 1 2 3; do rm -rf -- "$2" && break; done'
   const guard = spawn('/bin/sh', ['-c', script, 'guard', String(child.pid ?? ''), folder], {
     cwd: '/',
     detached: true,

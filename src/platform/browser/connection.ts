@@ -66,7 +66,8 @@ export class BrowserConnection extends Emitter<BrowserEvents> {
   #take(reply: Reply): void {
     if (reply.method) {
       // The browser leaves the open questions to a closed page unanswered.
-      if (reply.method === 'Target.detachedFromTarget') this.#abandon((reply.params as { sessionId: string }).sessionId)
+      if (reply.method === 'Target.detachedFromTarget')
+        this.#abandon((reply.params as unknown as { sessionId: string }).sessionId)
       return this.emit(reply.method, reply.params as never, reply.sessionId)
     }
     const call = this.#calls.get(reply.id ?? 0)

@@ -37,7 +37,9 @@ export function findBrowser(
 
 function places(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
   if (platform === 'win32') {
-    const roots = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter(root => root !== undefined)
+    const roots = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter(
+      root => root !== undefined,
+    )
     return WINDOWS_PROGRAMS.flatMap(program => roots.map(root => `${root}\\${program}`))
   }
   if (platform === 'darwin') {

@@ -172,7 +172,8 @@ export class BrowserHost extends Emitter<HostEvents> {
       } else {
         connection.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
         // A window that the shell didn't open: pages may not.
-        if (targetInfo.type === 'page') connection.tell('Target.closeTarget', { targetId: targetInfo.targetId })
+        if (targetInfo.type === 'page')
+          connection.tell('Target.closeTarget', { targetId: targetInfo.targetId })
       }
     })
     connection.on('Target.detachedFromTarget', ({ sessionId }) => {

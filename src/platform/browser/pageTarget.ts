@@ -151,7 +151,9 @@ export class PageTarget extends Emitter<TargetEvents> {
     name: K,
     ...args: Parameters<ShellFunctions[K]>
   ): Promise<Awaited<ReturnType<ShellFunctions[K]>>> {
-    return this.evaluate(`shell.${name}(${args.map(arg => JSON.stringify(arg)).join()})`, { userGesture: true })
+    return this.evaluate(`shell.${name}(${args.map(arg => JSON.stringify(arg)).join()})`, {
+      userGesture: true,
+    })
   }
 
   /** Hands a text to the bridge of the main document, or into the document that `context` names. */
@@ -191,11 +193,15 @@ export class PageTarget extends Emitter<TargetEvents> {
 
   /** Takes every event of this page's sessions. */
   take<M extends keyof BrowserEvents>(method: M, params: BrowserEvents[M][0], sessionId: string): void {
-    const handler = this.#handlers[method] as ((params: BrowserEvents[M][0], sessionId: string) => void) | undefined
+    const handler = this.#handlers[method] as
+      | ((params: BrowserEvents[M][0], sessionId: string) => void)
+      | undefined
     handler?.(params, sessionId)
   }
 
-  readonly #handlers: { [M in keyof BrowserEvents]?: (params: BrowserEvents[M][0], sessionId: string) => void } = {
+  readonly #handlers: {
+    [M in keyof BrowserEvents]?: (params: BrowserEvents[M][0], sessionId: string) => void
+  } = {
     'Inspector.targetCrashed': () => this.emit('crashed'),
     'Page.frameAttached': ({ frameId, parentFrameId }) => {
       this.#frames.set(frameId, { url: 'about:blank', parentId: parentFrameId })

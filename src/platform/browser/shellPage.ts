@@ -66,9 +66,15 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     if (this.#html !== null) target.writtenDocuments.set(this.address, this.#html)
     target.prepare(this.preferences, backgroundColor)
     target.on('will-navigate', (event, url, isMain) => this.emit('will-frame-navigate', event, url, isMain))
-    target.on('navigated', (url, frameId) => this.#noteNavigation(target, url, frameId === target.targetId, frameId))
-    target.on('address-changed', () => void (this.#url = target.url))
-    target.on('started-loading', () => void (this.#isLoading = true))
+    target.on('navigated', (url, frameId) =>
+      this.#noteNavigation(target, url, frameId === target.targetId, frameId),
+    )
+    target.on('address-changed', () => {
+      this.#url = target.url
+    })
+    target.on('started-loading', () => {
+      this.#isLoading = true
+    })
     target.on('loaded', () => this.#noteLoaded(target))
     target.on('report', (report, frame) => this.#takeReport(report, frame))
     target.on('post', (text, frame, context) => void this.#takePost(target, text, frame, context))
@@ -304,11 +310,17 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 
   async #takePost(target: PageTarget, text: string, frame: CallingFrame, context: Context): Promise<void> {
-    const [kind, id, channel, args] = decode(text) as ['request' | 'message' | 'path', number, string, unknown[]]
+    const [kind, id, channel, args] = decode(text) as [
+      'request' | 'message' | 'path',
+      number,
+      string,
+      unknown[],
+    ]
     const event: RequestEvent = { page: this, pageUrl: target.url, frame }
     if (kind === 'message') return receiveMessage(event, channel, args)
     try {
-      const answer = kind === 'path' ? await pathOf(target, id, context) : await answerRequest(event, channel, args)
+      const answer =
+        kind === 'path' ? await pathOf(target, id, context) : await answerRequest(event, channel, args)
       target.post(encode(['answer', id, answer]), context)
     } catch (error) {
       target.post(encode(['failure', id, error instanceof Error ? error.message : String(error)]), context)

@@ -68,7 +68,11 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
     for (const row of rowsOf(levels[depth - 1])) row.removeAttribute('aria-expanded')
   }
 
-  const openLevel = (items: MenuEntry[], depth: number, place: (menu: DOMRect) => { x: number; y: number }) => {
+  const openLevel = (
+    items: MenuEntry[],
+    depth: number,
+    place: (menu: DOMRect) => { x: number; y: number },
+  ) => {
     closeLevelsFrom(depth)
     const menu = element('div', { role: 'menu', popover: 'manual', tabindex: '-1' })
     for (const item of items) menu.append(item.type === 'separator' ? element('hr') : createRow(item, depth))
@@ -101,7 +105,12 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
       'div',
       {
         class: 'row',
-        role: item.type === 'checkbox' ? 'menuitemcheckbox' : item.type === 'radio' ? 'menuitemradio' : 'menuitem',
+        role:
+          item.type === 'checkbox'
+            ? 'menuitemcheckbox'
+            : item.type === 'radio'
+              ? 'menuitemradio'
+              : 'menuitem',
         tabindex: '-1',
         ...(item.enabled ? {} : { 'aria-disabled': 'true' }),
         ...(hasTick ? { 'aria-checked': String(item.checked) } : {}),

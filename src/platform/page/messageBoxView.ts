@@ -34,7 +34,11 @@ export function showMessageBox(box: MessageBox): Promise<MessageBoxAnswer> {
   const checkbox = element('input', { type: 'checkbox' })
   checkbox.checked = box.checkboxChecked
 
-  const dialog = element('dialog', { role: 'alertdialog', 'aria-labelledby': 'message', 'aria-describedby': 'detail' })
+  const dialog = element('dialog', {
+    role: 'alertdialog',
+    'aria-labelledby': 'message',
+    'aria-describedby': 'detail',
+  })
   const finish = (response: number) => {
     dialog.close()
     remove()
@@ -51,7 +55,9 @@ export function showMessageBox(box: MessageBox): Promise<MessageBoxAnswer> {
   if (box.checkboxLabel) dialog.append(element('label', {}, checkbox, box.checkboxLabel))
   // The way forward stands at the right, whatever place it has in the caller's list.
   const isForward = (button: HTMLElement) => button.className !== ''
-  dialog.append(element('footer', {}, ...buttons.toSorted((a, b) => Number(isForward(a)) - Number(isForward(b)))))
+  dialog.append(
+    element('footer', {}, ...buttons.toSorted((a, b) => Number(isForward(a)) - Number(isForward(b)))),
+  )
   dialog.addEventListener('cancel', event => {
     event.preventDefault()
     finish(box.cancelId)

@@ -22,10 +22,9 @@ export type ShellReport =
   | { kind: 'application-menu' }
 
 /** `word` is the one under the pointer in editable text. */
-export type ClickedPlace = Omit<
-  EditorContext,
-  'frameUrl' | 'misspelledWord' | 'dictionarySuggestions'
-> & { word: string }
+export type ClickedPlace = Omit<EditorContext, 'frameUrl' | 'misspelledWord' | 'dictionarySuggestions'> & {
+  word: string
+}
 
 export interface MenuEntry {
   id: number

@@ -18,7 +18,10 @@ declare function shellReport(text: string): void
 const report = (told: ShellReport) => shellReport(JSON.stringify(told))
 
 /** Runs the listener after all that the page has for the event, and only when none of them used it. */
-function afterPage<K extends keyof WindowEventMap>(type: K, listener: (event: WindowEventMap[K]) => void): void {
+function afterPage<K extends keyof WindowEventMap>(
+  type: K,
+  listener: (event: WindowEventMap[K]) => void,
+): void {
   window.addEventListener(
     type,
     () => {
@@ -45,8 +48,20 @@ function watchKeys(): void {
 
   // Alt pressed and released with nothing between opens the application menu, as F10 does.
   let isAltAlone = false
-  window.addEventListener('keydown', event => void (isAltAlone = event.key === 'Alt' && !event.repeat), true)
-  window.addEventListener('pointerdown', () => void (isAltAlone = false), true)
+  window.addEventListener(
+    'keydown',
+    event => {
+      isAltAlone = event.key === 'Alt' && !event.repeat
+    },
+    true,
+  )
+  window.addEventListener(
+    'pointerdown',
+    () => {
+      isAltAlone = false
+    },
+    true,
+  )
   window.addEventListener('keyup', event => {
     if (event.key !== 'Alt' || !isAltAlone) return
     event.preventDefault()
@@ -69,7 +84,8 @@ function describeKey(event: KeyboardEvent): KeyInput {
 function isBrowserCommand(event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
   if (/^f\d+$/.test(key)) return key !== 'f12'
-  if (event.altKey && !event.ctrlKey && !event.metaKey) return ['arrowleft', 'arrowright', 'home'].includes(key)
+  if (event.altKey && !event.ctrlKey && !event.metaKey)
+    return ['arrowleft', 'arrowright', 'home'].includes(key)
   if (!event.ctrlKey && !event.metaKey) return false
   if (event.shiftKey && 'ijc'.includes(key)) return false
   if ('acvxyz'.includes(key)) return false
@@ -93,7 +109,11 @@ function watchPointer(): void {
     const link = linkOf(event)
     if (!link?.href) return
     const opensWindow =
-      event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || !/^(_self|_top|_parent)?$/i.test(link.target)
+      event.button === 1 ||
+      event.ctrlKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      !/^(_self|_top|_parent)?$/i.test(link.target)
     if (!opensWindow) return
     event.preventDefault()
     report({ kind: 'open', url: link.href })
@@ -114,14 +134,15 @@ function linkOf(event: Event): HTMLAnchorElement | undefined {
 function describePlace(event: MouseEvent) {
   const target = event.composedPath()[0]
   const link = linkOf(event)
-  const media = target instanceof HTMLImageElement ? 'image' : target instanceof HTMLMediaElement ? 'video' : 'none'
+  const media =
+    target instanceof HTMLImageElement ? 'image' : target instanceof HTMLMediaElement ? 'video' : 'none'
   const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
   const isEditable = isField ? !target.readOnly && !target.disabled : isContentEditable(target)
   return {
     x: event.clientX,
     y: event.clientY,
     linkURL: link?.href ?? '',
-    linkText: link?.innerText ?? '',
+    linkText: link?.textContent ?? '',
     srcURL: target instanceof HTMLImageElement || target instanceof HTMLMediaElement ? target.currentSrc : '',
     mediaType: media as 'none' | 'image' | 'video',
     selectionText: isField
@@ -170,7 +191,9 @@ function watchNavigation(): void {
     }
     // The question whether the document may be left follows at once.
     isNavigating = true
-    setTimeout(() => void (isNavigating = false))
+    setTimeout(() => {
+      isNavigating = false
+    })
   })
   window.addEventListener(OPEN_EVENT, event => {
     report({ kind: 'open', url: String((event as CustomEvent<string>).detail) })

@@ -66,7 +66,9 @@ function wordInText({ clientX, clientY }: MouseEvent): Word | null {
 }
 
 function wordAround(text: string, offset: number): { text: string; start: number; end: number } | null {
-  for (const { segment, index, isWordLike } of new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)) {
+  for (const { segment, index, isWordLike } of new Intl.Segmenter(undefined, { granularity: 'word' }).segment(
+    text,
+  )) {
     const end = index + segment.length
     if (isWordLike && index <= offset && offset <= end) return { text: segment, start: index, end }
   }

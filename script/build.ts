@@ -1,0 +1,44 @@
+import { glob, readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { build as bundle } from 'esbuild'
+import { build as buildPages } from 'vite'
+import { writePageScripts } from '#platform/browser/pageScripts.ts'
+
+/** Makes the app's bundle below dist: pages, page scripts, the main process and its workers. */
+
+const WORKER = /\bworkerEntry\('([^']+)'/g
+
+process.chdir(dirname(import.meta.dirname))
+await Promise.all([
+  buildPages({ configFile: 'src/pages/vite.config.ts', logLevel: 'warn' }),
+  writePageScripts(),
+  bundleMainProcess(),
+])
+
+async function bundleMainProcess(): Promise<void> {
+  await bundle({
+    entryPoints: ['src/main/app/main.ts', ...(await findWorkers())],
+    entryNames: '[name]',
+    outdir: 'dist',
+    bundle: true,
+    splitting: true,
+    format: 'esm',
+    platform: 'node',
+    target: 'node24',
+    packages: 'external',
+    alias: { '#main': './src/main', '#platform': './src/platform', '#locales': './src/locales' },
+    sourcemap: true,
+    logLevel: 'warning',
+  })
+}
+
+/** Worker threads and child processes start from files of their own. */
+async function findWorkers(): Promise<string[]> {
+  const workers: string[] = []
+  for await (const file of glob('src/main/**/*.ts')) {
+    for (const [, module] of (await readFile(file, 'utf8')).matchAll(WORKER)) {
+      workers.push(join(dirname(file), module!))
+    }
+  }
+  return workers
+}
