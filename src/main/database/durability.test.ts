@@ -8,7 +8,7 @@ import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { openConnection } from './connection.ts'
 
-const WRITER = fileURLToPath(import.meta.resolve('#test/database/steadyWriter.ts'))
+const WRITER = fileURLToPath(import.meta.resolve('#test/steadyWriter.ts'))
 const KEY = '0123456789abcdef'.repeat(4)
 const SETTINGS = JSON.stringify({
   appSettings: { hasCompletedFirstRun: true },
@@ -19,7 +19,7 @@ const SETTINGS = JSON.stringify({
 async function writeAndKill(folder: string, run: number, delayMs: number): Promise<void> {
   const writer = fork(WRITER, [folder, SETTINGS, String(run)])
   const ended = once(writer, 'exit')
-  await once(writer, 'message')
+  await Promise.race([once(writer, 'message'), ended])
   setTimeout(() => writer.kill('SIGKILL'), delayMs)
   assert.deepEqual(await ended, [null, 'SIGKILL'])
 }
