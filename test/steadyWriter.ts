@@ -1,15 +1,16 @@
 import { openSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { createMemorySettings, createTestProfile } from './profile.ts'
 
 /**
- * A process that writes through every lane until it is killed. Each line of its
+ * A process that writes through every lane and kills itself after the given time. Each line of its
  * report names a lane and how many rows it has committed there; or a failure.
  */
-const [folder = '', settings = '', run = ''] = process.argv.slice(2)
+const [folder = '', settings = '', run = '', lifetimeMs = ''] = process.argv.slice(2)
 
 const report = openSync(join(folder, 'report'), 'a')
 const ROWS = 5
@@ -44,7 +45,13 @@ provideSchemaSetUp(conn => {
   )
 })
 console.log = console.info = console.warn = console.error = () => {}
-process.send?.('opening')
+// A thread of its own kills at any moment, however busy this process or the test is.
+new Worker(
+  `const { workerData } = require('node:worker_threads')
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, workerData)
+  process.kill(process.pid, 'SIGKILL')`,
+  { eval: true, workerData: Number(lifetimeMs) },
+)
 initDB()
 endStartupDbWindow()
 

@@ -15,13 +15,10 @@ const SETTINGS = JSON.stringify({
   encryptedDbKey: Buffer.from(`QXRPLAINv1:${KEY}`).toString('base64'),
 })
 
-/** Starts a writer on the profile and kills it that long after it began to open the database. */
-async function writeAndKill(folder: string, run: number, delayMs: number): Promise<void> {
-  const writer = fork(WRITER, [folder, SETTINGS, String(run)])
-  const ended = once(writer, 'exit')
-  await Promise.race([once(writer, 'message'), ended])
-  setTimeout(() => writer.kill('SIGKILL'), delayMs)
-  assert.deepEqual(await ended, [null, 'SIGKILL'])
+/** Lets a writer work on the profile until it is killed, that long after it began to open the database. */
+async function writeAndKill(folder: string, run: number, lifetimeMs: number): Promise<void> {
+  const writer = fork(WRITER, [folder, SETTINGS, String(run), String(lifetimeMs)])
+  assert.deepEqual(await once(writer, 'exit'), [null, 'SIGKILL'])
 }
 
 /** The rows whose commit the writers reported, by run and lane. */
