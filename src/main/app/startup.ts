@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
 import { pullSignInRetriesBack } from '#main/connections/AccountSignInGate.ts'
 import { registerQuotaRequests } from '#main/connections/ImapQuota.ts'
@@ -120,6 +121,7 @@ function joinModules(): void {
   provideConnectionClosedTest(isImapConnectionClosed)
   provideAccountNotices({ translate: t, readRows: sql => db.prepare(sql).all() })
   provideMainWindowFactory(createWindow)
+  provideAccountsToConnections()
   startImapPool()
 }
 
