@@ -1,17 +1,25 @@
 import { glob, readFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { build as bundle } from 'esbuild'
 import { build as buildPages } from 'vite'
 import { writePageScripts } from '#platform/browser/pageScripts.ts'
 
-/** Makes the app's bundle below dist: pages, page scripts, the main process and its workers. */
+/**
+ * Makes the app's bundle: pages, page scripts, the main process and its workers. It goes to
+ * the folder "dist" of the app, or of the folder that the first argument names.
+ */
 
 const WORKER = /\bworkerEntry\('([^']+)'/g
 
+const dist = join(resolve(process.argv[2] ?? dirname(import.meta.dirname)), 'dist')
 process.chdir(dirname(import.meta.dirname))
 await Promise.all([
-  buildPages({ configFile: 'src/pages/vite.config.ts', logLevel: 'warn' }),
-  writePageScripts(),
+  buildPages({
+    configFile: 'src/pages/vite.config.ts',
+    logLevel: 'warn',
+    build: { outDir: join(dist, 'pages') },
+  }),
+  writePageScripts(dist),
   bundleMainProcess(),
 ])
 
@@ -19,7 +27,7 @@ async function bundleMainProcess(): Promise<void> {
   await bundle({
     entryPoints: ['src/main/app/main.ts', ...(await findWorkers())],
     entryNames: '[name]',
-    outdir: 'dist',
+    outdir: dist,
     bundle: true,
     splitting: true,
     format: 'esm',

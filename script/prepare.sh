@@ -67,7 +67,8 @@ install_modules() {
     [ "$root/package-lock.json" -nt "$root/node_modules/.package-lock.json" ]; then
     has npm || fail 'Please install Node.js 20 or later with npm first.'
     say 'Installing the npm packages'
-    (cd "$root" && npm install --no-save --no-audit --no-fund --loglevel=error >&2)
+    # The packages come ready-made; some versions of npm would compile one of them all the same.
+    (cd "$root" && npm install --no-save --ignore-scripts --no-audit --no-fund --loglevel=error >&2)
     touch "$root/node_modules/.package-lock.json"
   fi
 }

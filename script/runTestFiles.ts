@@ -3,7 +3,7 @@ import type { EventData } from 'node:test'
 import { run } from 'node:test'
 
 /** A test that hangs is named instead of holding up the run. */
-const TEST_TIMEOUT_MS = 120_000
+const TEST_TIMEOUT_MS = 300_000
 const MAX_OUTPUT_LINES = 40
 
 interface Failure {

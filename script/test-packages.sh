@@ -1,13 +1,16 @@
 # The programs that the tests start, beside those of the app itself.
 need_browser
 need xdg-utils has xdg-open
+need file has file
 need zenity has zenity
+need poppler-utils has pdftoppm
 need dovecot-imapd has dovecot
 need radicale has radicale
 need openssl has openssl
 need xvfb has Xvfb
+need blackbox has blackbox
 need xdotool has xdotool
-need dbus-daemon has dbus-daemon
+need dbus has dbus-daemon
 need gnome-keyring has gnome-keyring-daemon
 need dunst has dunst
 need hunspell-en-us test -e /usr/share/hunspell/en_US.dic

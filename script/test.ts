@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { availableParallelism } from 'node:os'
 import { dirname, join, relative } from 'node:path'
+import { BUILD_VARIABLE, buildOnce } from '#test/app/buildOnce.ts'
 import { startVirtualDisplay } from '#test/servers/display.ts'
 import { startSessionBus } from '#test/servers/sessionBus.ts'
 import { findFiles } from './findFiles.ts'
@@ -46,6 +47,8 @@ async function runChecks(): Promise<string[]> {
 
 /** All at once, on a desktop of their own that leaves the user's alone. */
 async function runTests(): Promise<boolean> {
+  // One build for all; a part of the tests may not need any.
+  if (!paths.length) process.env[BUILD_VARIABLE] = await buildOnce().catch(() => '')
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
   try {

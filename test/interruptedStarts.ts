@@ -28,24 +28,30 @@ export async function startOnce(file: string): Promise<void> {
   db.close()
 }
 
-/** Every row but for the times it was written at, and every table, index and trigger by name. */
+/**
+ * Every row but for the times it was written at, every word of the full-text indexes, and every table, index and
+ * trigger by name.
+ */
 export function contentOf(file: string): Record<string, unknown[]> {
   const db = new Database(file, { readonly: true })
   const names = db
     .prepare("SELECT type || ' ' || name FROM sqlite_master ORDER BY 1")
     .pluck()
     .all() as string[]
-  const tables = names.filter(name => name.startsWith('table ')).map(name => name.slice('table '.length))
-  const content = Object.fromEntries(
-    tables
-      .filter(table => table !== 'sqlite_sequence')
-      .map(table => {
-        const rows = db.prepare(`SELECT * FROM ${table} ORDER BY rowid`).all() as Record<string, unknown>[]
-        return [table, rows.map(({ created_at, updated_at, ...row }) => row)]
-      }),
-  )
+  const content: Record<string, unknown[]> = { names }
+  for (const name of names) {
+    const table = name.slice('table '.length)
+    if (!name.startsWith('table ') || table === 'sqlite_sequence') continue
+    if (table.endsWith('_fts')) {
+      db.exec(`CREATE VIRTUAL TABLE temp.words_${table} USING fts5vocab(main, ${table}, instance)`)
+      content[table] = db.prepare(`SELECT * FROM words_${table}`).all()
+    } else if (!table.includes('_fts_')) {
+      const rows = db.prepare(`SELECT * FROM ${table} ORDER BY rowid`).all() as Record<string, unknown>[]
+      content[table] = rows.map(({ created_at, updated_at, ...row }) => row)
+    }
+  }
   db.close()
-  return { ...content, names }
+  return content
 }
 
 /**
@@ -73,6 +79,7 @@ export async function statesLeftByKill(
   }
 
   const db = new Database(file, { verbose: copyState })
+  db.pragma('synchronous = OFF')
   try {
     await work(db)
   } finally {

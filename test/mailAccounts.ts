@@ -1,11 +1,12 @@
+import { noteConnectionCredentials } from '#main/connections/AccountConnectionRevision.ts'
 import { type AccountServices, provideAccountServices } from '#main/connections/accountServices.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
 import { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
 
 export interface TestAccounts {
-  /** What is stored for each account; change it as a save of the account settings would. */
+  /** What is stored for each account. */
   readonly stored: Map<number, MailAccountCredentials>
-  /** Adds an account, or changes the one that is there. */
+  /** Adds an account, or changes the one that is there; its open connections are then replaced. */
   save(accountId: number, settings: Partial<MailAccountCredentials>): void
 }
 
@@ -76,6 +77,7 @@ export function provideTestAccounts(services: Partial<AccountServices> = {}): Te
           '',
         )
       stored.set(accountId, Object.assign(credentials, { incoming_starttls: false }, settings))
+      noteConnectionCredentials(accountId, credentials)
     },
   }
 }

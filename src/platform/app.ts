@@ -6,10 +6,11 @@ import { findAppFolder, isBundled } from './browser/appFolder.ts'
 import { appEvents, pathOf, setUserData } from './browser/appState.ts'
 import { setFirstBackground, windowBrowser } from './browser/browsers.ts'
 import { exit, leaveWithoutWindows, quit } from './browser/lifecycle.ts'
+import type { PageTarget } from './browser/pageTarget.ts'
 import { commandLine } from './browser/switches.ts'
 import * as registration from './desktopRegistration.ts'
 import { readDisplays } from './displays.ts'
-import { releaseSingleInstance, requestSingleInstance } from './singleInstance.ts'
+import { refuseStarts, releaseSingleInstance, requestSingleInstance } from './singleInstance.ts'
 import type { App } from './types.ts'
 
 const appPath = findAppFolder()
@@ -58,6 +59,7 @@ export const app: App = {
       appEvents.emit('second-instance', argv, workingDirectory)
     })
   },
+  refuseStarts,
   releaseSingleInstanceLock: releaseSingleInstance,
   setAsDefaultProtocolClient: registration.setAsDefaultProtocolClient,
   removeAsDefaultProtocolClient: registration.removeAsDefaultProtocolClient,
@@ -71,9 +73,18 @@ async function startFirstWindow(): Promise<void> {
   await windowBrowser.start()
   const [first] = windowBrowser.targets
   if (!first) throw new Error('The browser closed its first window at once.')
-  const isDark = first.evaluate<boolean>(`matchMedia('(prefers-color-scheme: dark)').matches`)
-  await readDisplays(first)
-  appearance.note(await isDark)
+  const [isDark] = await Promise.all([prefersDark(first), readDisplays(first)])
+  appearance.note(isDark)
+}
+
+/** Asks whatever document the window has by now: its own takes a tenth of a second to come. */
+async function prefersDark(window: PageTarget): Promise<boolean> {
+  const expression = `matchMedia('(prefers-color-scheme: dark)').matches`
+  const answer = window.call<{ result: { value: boolean } }>('Runtime.evaluate', { expression })
+  return answer.then(
+    ({ result }) => result.value,
+    () => window.evaluate<boolean>(expression),
+  )
 }
 
 /** A program started from the dock has no locale in its environment. */

@@ -46,6 +46,7 @@ async function ask(
     window.focus()
     return (window.page as ShellPage).callShell('showMessageBox', box)
   }
+  await windowBrowser.start()
   const first = windowBrowser.firstWindow
   if (first) return first.callShell('showMessageBox', box)
 

@@ -16,7 +16,8 @@ const PROGRAMS: [command: string, args: (title: string, content: string) => stri
  * outlives this process, and on the standard error output.
  */
 export function showErrorBox(title: string, content: string): void {
-  console.error(`${title}: ${content}`)
+  // The console may lead into the log alone.
+  process.stderr.write(`${title}: ${content}\n`)
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY
   if (process.platform === 'linux' && hasDisplay && !commandLine.has('headless'))
     show(PROGRAMS, title, content)

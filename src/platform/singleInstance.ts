@@ -11,23 +11,19 @@ const MAX_MESSAGE = 1_000_000
 const ANSWER_WITHIN_MS = 2_000
 const GIVE_UP_AFTER_MS = 10_000
 
-let release: (() => void) | null = null
+let owned: { lock: Database.Database; server: Server } | null = null
 
 /**
  * Makes this process the only one that works on the profile folder. Another one that tries
  * hands over its arguments instead. The lock goes with its process, however that ends.
  */
 export async function requestSingleInstance(folder: string, takeStart: TakeStart): Promise<boolean> {
-  if (release) return true
+  if (owned) return true
   const deadline = Date.now() + GIVE_UP_AFTER_MS
   while (true) {
     const lock = tryLock(join(folder, 'instance.lock'))
     if (lock) {
-      const server = await listen(folder, takeStart)
-      release = () => {
-        server.close()
-        lock.close()
-      }
+      owned = { lock, server: await listen(folder, takeStart) }
       return true
     }
     // The owner may be about to listen or on its way out.
@@ -40,9 +36,15 @@ export async function requestSingleInstance(folder: string, takeStart: TakeStart
   }
 }
 
+/** From now on other starts wait for the end of this process instead of handing over to it. */
+export function refuseStarts(): void {
+  owned?.server.close()
+}
+
 export function releaseSingleInstance(): void {
-  release?.()
-  release = null
+  owned?.server.close()
+  owned?.lock.close()
+  owned = null
 }
 
 /** SQLite's file lock is the system's own, which Node.js does not offer by itself. */

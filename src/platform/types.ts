@@ -78,6 +78,8 @@ export interface App extends Events<AppEvents> {
   relaunch(options?: { args?: string[] }): void
   /** False when another process of the same profile runs; it then gets this one's arguments. */
   requestSingleInstanceLock(): Promise<boolean>
+  /** For an app on its way out: another start then waits until it may go on itself. */
+  refuseStarts(): void
   releaseSingleInstanceLock(): void
   setAsDefaultProtocolClient(scheme: string): boolean
   removeAsDefaultProtocolClient(scheme: string): boolean

@@ -1,7 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { appearance } from './appearance.ts'
 import { appEvents } from './browser/appState.ts'
 import { offscreenBrowser, windowBrowser } from './browser/browsers.ts'
+import { GoneError } from './browser/connection.ts'
 import { diedTooOften } from './browser/deaths.ts'
+import { NoWindowsError } from './browser/launch.ts'
 import { leaveWithoutWindows } from './browser/lifecycle.ts'
 import type { PageTarget } from './browser/pageTarget.ts'
 import type { BrowserBounds } from './browser/protocol.ts'
@@ -12,6 +16,9 @@ import type { ShellReport } from './page/reports.ts'
 import type { AppWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions, Windows } from './types.ts'
 
 type WindowState = BrowserBounds['windowState']
+
+const STATE_CHANGES_WITHIN_MS = 500
+const STATE_CHECK_MS = 50
 
 const open = new Set<ShellWindow>()
 let lastId = 0
@@ -25,6 +32,9 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #target: PageTarget | null = null
   #bounds: Rectangle
   #normalBounds: Rectangle
+  /** From before the changes that are going on, if any. */
+  #restingBounds: Rectangle
+  #restingUntil = 0
   #state: WindowState = 'normal'
   /** Changes of place and state, one after the other; the first waits for the window to be there. */
   #changes: Promise<void>
@@ -36,6 +46,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #hasPainted = false
   #title: string
   #corrected = ''
+  #lastChange = 0
 
   constructor(options: WindowOptions) {
     super()
@@ -44,6 +55,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.parent = (options.parent as ShellWindow | undefined) ?? null
     this.#bounds = placeOf(options)
     this.#normalBounds = this.#bounds
+    this.#restingBounds = this.#bounds
     this.#changes = this.#opened.promise
     this.#isShown = options.show !== false
     this.#isClosable = options.closable !== false
@@ -59,26 +71,39 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   async open(): Promise<void> {
     const { page } = this
     page.onUnplacedLoad = () => {}
-    const url = page.address
+    // A page can't open a window with a file in it.
+    const url = page.address.startsWith('file:') ? 'about:blank' : page.address
     const stateBefore = this.#state
-    const { x, y, width, height } = this.#normalBounds
     const host = this.isOffscreen ? offscreenBrowser : windowBrowser
     try {
+      if (!this.isOffscreen && displays.all().length === 0) await this.#placeAnew()
+      const { x, y, width, height } = this.#normalBounds
       await host.open({
         url,
         takesFirstWindow: page.preferences.bridge === 'app',
         features: `left=${x},top=${y},width=${width},height=${height}`,
-        prepare: target => this.#attach(target),
+        prepare: target => this.#attach(target, url),
       })
     } catch (error) {
-      if (this.#isDestroyed) return
+      // What becomes of a window whose browser ends is decided where that is noticed.
+      if (this.#isDestroyed || error instanceof GoneError) return
+      if (error instanceof NoWindowsError) return leaveWithoutWindows(error.message)
       console.error('A window could not be opened:', error)
       return this.destroy()
     }
     if (this.#isDestroyed) return this.#closeTarget()
-    if (page.address !== url) page.reload()
+    if (page.address !== url) void page.navigate()
     await this.#settle(stateBefore)
     this.#opened.resolve()
+  }
+
+  /** For a window created before the displays were known. */
+  async #placeAnew(): Promise<void> {
+    await windowBrowser.start()
+    const [target] = windowBrowser.targets
+    if (target) await readDisplays(target)
+    this.#bounds = placeOf(this.#options)
+    this.#normalBounds = this.#bounds
   }
 
   override on<K extends keyof WindowEvents>(
@@ -112,6 +137,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     if (!this.#isShown) return
     this.#isShown = false
     this.minimize()
+    this.#blockParent()
     this.emit('hide')
   }
 
@@ -143,7 +169,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   isVisible(): boolean {
-    return this.#isShown && !this.#isDestroyed
+    return this.#isShown && !this.isOffscreen && !this.#isDestroyed
   }
 
   isFocused(): boolean {
@@ -220,10 +246,10 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.markTitle(flash)
   }
 
-  #attach(target: PageTarget): void {
+  #attach(target: PageTarget, url: string): void {
     this.#target = target
     this.#hasPainted = false
-    this.page.attach(target, this.#options.backgroundColor)
+    this.page.attach(target, url, this.#options.backgroundColor)
     if (this.#title) this.page.setTitle(this.#title)
     target.on('painted', () => this.#notePaint(target))
     target.on('loaded', () => this.#updateHold())
@@ -243,12 +269,17 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #noteShown(): void {
     if (this.#isShown) return
     this.#isShown = true
+    this.#blockParent()
     this.emit('show')
+  }
+
+  #blockParent(): void {
+    if (this.modal && this.parent) this.parent.page.block(modalChildOf(this.parent) !== null)
   }
 
   #takeReport(report: ShellReport): void {
     if (report.kind === 'focus') this.#noteFocus(report.focused)
-    if (report.kind === 'moved') void this.#readBounds()
+    if (report.kind === 'moved') void this.#followChange()
     if (report.kind === 'appearance') appearance.note(report.isDark)
   }
 
@@ -280,7 +311,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #closeTarget(): void {
     const target = this.#target
     if (!target) return
-    target.mayRefuseToLeave = false
+    target.isClosing = true
     target.connection.tell('Target.closeTarget', { targetId: target.targetId })
   }
 
@@ -290,7 +321,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#isFocused = false
     open.delete(this)
     for (const child of [...open]) if (child.parent === this) child.close()
-    if (this.modal && this.parent) this.parent.page.block(modalChildOf(this.parent) !== null)
+    this.#blockParent()
     this.page.destroy()
     this.emit('closed')
     if (!this.isOffscreen && ![...open].some(window => !window.isOffscreen))
@@ -335,8 +366,27 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
       // The browser knows no way from one of the other states to the next.
       if (before !== 'normal' && windowState !== 'normal') await setBounds(target, { windowState: 'normal' })
       await setBounds(target, { windowState })
-      await this.#readBounds()
+      await this.#awaitState(windowState)
     })
+  }
+
+  /** The window manager changes the state in its own time, or not at all. */
+  async #awaitState(wanted: WindowState): Promise<void> {
+    for (let waited = 0; waited < STATE_CHANGES_WITHIN_MS; waited += STATE_CHECK_MS) {
+      await this.#readBounds()
+      if (this.#state === wanted || this.#isDestroyed) return
+      await delay(STATE_CHECK_MS)
+    }
+  }
+
+  /** The page notices a change of state before the window manager is through with it. */
+  async #followChange(): Promise<void> {
+    const change = ++this.#lastChange
+    for (const pause of [0, STATE_CHECK_MS, STATE_CHANGES_WITHIN_MS, 2 * STATE_CHANGES_WITHIN_MS]) {
+      await delay(pause)
+      if (change !== this.#lastChange) return
+      await this.#readBounds()
+    }
   }
 
   /** Brings a window that has just opened to its place, when the browser chose another. */
@@ -369,8 +419,18 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
 
   #take({ left: x, top: y, width, height, windowState }: BrowserBounds): void {
     this.#bounds = { x, y, width, height }
+    // A window grows before its state says that it is maximized.
+    const isGrowing = windowState !== 'normal' && this.#state === 'normal' && Date.now() < this.#restingUntil
+    if (isGrowing) this.#normalBounds = this.#restingBounds
     this.#state = windowState
-    if (windowState === 'normal') this.#normalBounds = this.#bounds
+    if (windowState === 'normal') this.#noteNormalBounds()
+  }
+
+  #noteNormalBounds(): void {
+    if (isDeepStrictEqual(this.#bounds, this.#normalBounds)) return
+    if (Date.now() > this.#restingUntil) this.#restingBounds = this.#normalBounds
+    this.#restingUntil = Date.now() + STATE_CHANGES_WITHIN_MS
+    this.#normalBounds = this.#bounds
   }
 
   #announceChanges(before: Rectangle & { state: WindowState }): void {
@@ -421,8 +481,9 @@ export const windows: Windows = {
   fromPage: page => page.window,
 }
 
+/** One that is hidden holds its parent up no longer. */
 function modalChildOf(parent: AppWindow): ShellWindow | null {
-  return [...open].find(window => window.parent === parent && window.modal) ?? null
+  return [...open].find(window => window.parent === parent && window.modal && window.isVisible()) ?? null
 }
 
 async function boundsOf({ connection, targetId }: PageTarget): Promise<BrowserBounds> {

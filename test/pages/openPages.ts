@@ -1,9 +1,6 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { createRequire } from 'node:module'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import type { AxeResults } from 'axe-core'
 import { build as bundleScript } from 'esbuild'
 import { build } from 'vite'
 import type { EventName, Events, MessageName, RequestName, Requests } from '#bridge/channels.ts'
@@ -13,6 +10,7 @@ import type { BrowserConnection } from '#platform/browser/connection.ts'
 import { findBrowser } from '#platform/browser/findBrowser.ts'
 import { launch } from '#platform/browser/launch.ts'
 import { decode, encode } from '#platform/browser/wire.ts'
+import { createHands } from './hands.ts'
 
 /** What stands in for the main process: an answer for each request that the page makes. */
 export type Answers = {
@@ -29,13 +27,32 @@ export interface PageOptions {
   answers?: Answers
   /** What the settings store holds below `appSettings`; the page's own writes go into it. */
   settings?: Record<string, unknown>
+  /** What an earlier start left in the page's boot cache. */
+  bootCache?: string
   width?: number
   height?: number
   dark?: boolean
+  /** Answers with the boot script's frame, before the app itself has shown anything. */
+  firstFrame?: boolean
+}
+
+/** Somebody who has used the app before, in English, and it is not locked. */
+const PASSED_ENTRANCE: Answers = {
+  'eula:get-state': () => ({ needed: false, updated: false }),
+  'setup:check-needed': () => false,
+  'security:master-password-status': () => ({
+    success: true,
+    enabled: false,
+    locked: false,
+    retryAfterMs: 0,
+    databaseEncrypted: true,
+  }),
+  'security:get-sandbox-state': () => ({ sandboxed: true, reason: null, noticeDue: false }),
+  'security:get-new-key-notice': () => false,
+  'app:get-locale': () => 'en-US',
 }
 
 const root = join(import.meta.dirname, '../..')
-const WAIT_MS = 5_000
 
 /**
  * The app's pages as they are shipped, in headless Chromium, without the main process.
@@ -64,6 +81,9 @@ export async function openPages() {
   }
 }
 
+/** A page that the test has closed takes no more answers. */
+function ignoreClosed(): void {}
+
 async function buildPages(outDir: string): Promise<void> {
   await build({
     configFile: join(root, 'src/pages/vite.config.ts'),
@@ -88,7 +108,7 @@ export type TestPage = Awaited<ReturnType<typeof openPage>>
 async function openPage(browser: BrowserConnection, files: string, bridge: string, options: PageOptions) {
   const { width = 1100, height = 760, dark = false, route, file = 'index.html' } = options
   const store: Record<string, unknown> = { appSettings: options.settings ?? {} }
-  const answers: Answers = { ...storeAnswers(), ...options.answers }
+  const answers: Answers = { ...storeAnswers(), ...PASSED_ENTRANCE, ...options.answers }
   /** Every request and message of the page, in order. */
   const calls: [channel: RequestName | MessageName, ...args: unknown[]][] = []
   /** What went wrong in the page: exceptions, errors on its console, requests without an answer. */
@@ -100,6 +120,7 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
     flatten: true,
   })
   const call = <T>(method: string, params: object = {}) => browser.call<T>(method, params, sessionId)
+  const hands = createHands(call, errors)
   const own =
     <P>(listener: (params: P) => void) =>
     (params: P, session?: string) => {
@@ -144,7 +165,9 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
   )
   browser.on(
     'Runtime.bindingCalled',
-    own(({ payload }) => void answer(...(decode(payload) as [number, RequestName, unknown[]]))),
+    own(({ payload }) => {
+      answer(...(decode(payload) as [number, RequestName, unknown[]])).catch(ignoreClosed)
+    }),
   )
 
   await Promise.all([
@@ -153,13 +176,21 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
     call('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
     call('Runtime.addBinding', { name: 'testPost' }),
     call('Page.addScriptToEvaluateOnNewDocument', { source: bridge }),
+    options.bootCache !== undefined &&
+      call('Page.addScriptToEvaluateOnNewDocument', {
+        source: `localStorage.setItem('qx.boot', ${JSON.stringify(options.bootCache)})`,
+      }),
     call('Emulation.setFocusEmulationEnabled', { enabled: true }),
     resize(width, height),
     look({ dark }),
   ])
   await call('Page.navigate', { url: `${APP_ORIGIN}/${file}${route ? `#/${route}` : ''}` })
-  await until(`document.getElementById('app')?.firstElementChild?.id !== 'qx-boot-skeleton' &&
-    document.getElementById('app')?.childElementCount > 0`)
+  const skeleton = `document.querySelector('#app > #qx-boot-skeleton')`
+  await hands.until(
+    options.firstFrame
+      ? `document.readyState !== 'loading' && ${skeleton}`
+      : `!${skeleton} && document.getElementById('app')?.childElementCount > 0`,
+  )
 
   function storeAnswers(): Answers {
     return {
@@ -173,7 +204,7 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
           parent = parent[name] as Record<string, unknown>
         }
         parent[last] = value
-        void push('app-settings-updated', store.appSettings as Record<string, unknown>)
+        push('app-settings-updated', store.appSettings as Record<string, unknown>).catch(ignoreClosed)
         return true
       },
     }
@@ -194,29 +225,11 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
   }
 
   async function receive(message: unknown[]): Promise<void> {
-    await evaluate(`testReceive(${JSON.stringify(encode(message))})`)
+    await hands.evaluate(`testReceive(${JSON.stringify(encode(message))})`)
   }
 
   async function push<C extends EventName>(channel: C, ...payload: Parameters<Events[C]>): Promise<void> {
     await receive(['event', channel, payload])
-  }
-
-  async function evaluate<T>(expression: string): Promise<T> {
-    const { result, exceptionDetails } = await call<{
-      result: { value: T }
-      exceptionDetails?: { exception?: { description?: string }; text: string }
-    }>('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true, userGesture: true })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
-  }
-
-  /** Waits until the expression is true in the page. */
-  async function until(expression: string): Promise<void> {
-    const end = Date.now() + WAIT_MS
-    while (!(await evaluate<boolean>(`Boolean(${expression})`))) {
-      if (Date.now() > end) throw new Error(`Not true in the page: ${expression}\n${errors.join('\n')}`)
-      await delay(20)
-    }
   }
 
   async function resize(width: number, height: number): Promise<void> {
@@ -232,110 +245,16 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
     })
   }
 
-  /** The element with this role and accessible name, as somebody with a screen reader finds it. */
-  async function find(role: string, name: string): Promise<{ x: number; y: number }> {
-    const end = Date.now() + WAIT_MS
-    for (;;) {
-      const { root } = await call<{ root: { backendNodeId: number } }>('DOM.getDocument', { depth: 0 })
-      const { nodes } = await call<{ nodes: { backendDOMNodeId: number; ignored: boolean }[] }>(
-        'Accessibility.queryAXTree',
-        { backendNodeId: root.backendNodeId, role, accessibleName: name },
-      )
-      const found = nodes.find(node => !node.ignored)
-      if (found) {
-        const backendNodeId = found.backendDOMNodeId
-        await call('DOM.scrollIntoViewIfNeeded', { backendNodeId })
-        const { model } = await call<{ model: { border: number[] } }>('DOM.getBoxModel', { backendNodeId })
-        const [left = 0, top = 0, , , right = 0, bottom = 0] = model.border
-        return { x: (left + right) / 2, y: (top + bottom) / 2 }
-      }
-      if (Date.now() > end) throw new Error(`No ${role} named "${name}" in the page\n${errors.join('\n')}`)
-      await delay(20)
-    }
-  }
-
   return {
     calls,
-    errors,
     answers,
-    evaluate,
-    until,
+    ...hands,
     push,
     resize,
     look,
-
-    async click(role: string, name: string): Promise<void> {
-      const at = { ...(await find(role, name)), button: 'left', clickCount: 1 }
-      await call('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' })
-      await call('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' })
-    },
-
-    /** True once an element with this role and name is there; fails when none comes. */
-    async sees(role: string, name: string): Promise<boolean> {
-      return Boolean(await find(role, name))
-    },
-
-    /** Types into whatever has the focus. */
-    async type(text: string): Promise<void> {
-      await call('Input.insertText', { text })
-    },
-
-    /** A key by the name that `KeyboardEvent.key` gives it, such as "Tab" or "Shift+Tab". */
-    async press(keys: string): Promise<void> {
-      const [key = '', ...modifiers] = keys.split('+').reverse()
-      const params = {
-        key: key === 'Space' ? ' ' : key,
-        code: key,
-        windowsVirtualKeyCode: VIRTUAL_KEYS[key] ?? key.toUpperCase().charCodeAt(0),
-        modifiers: modifiers.reduce(
-          (sum, name) => sum + ({ Alt: 1, Control: 2, Meta: 4, Shift: 8 }[name] ?? 0),
-          0,
-        ),
-        text:
-          { Enter: '\r', Space: ' ' }[key] ?? (key.length === 1 && modifiers.length === 0 ? key : undefined),
-      }
-      await call('Input.dispatchKeyEvent', { ...params, type: params.text ? 'keyDown' : 'rawKeyDown' })
-      await call('Input.dispatchKeyEvent', { ...params, type: 'keyUp' })
-    },
-
-    async screenshot(file: string): Promise<void> {
-      const { data } = await call<{ data: string }>('Page.captureScreenshot', { format: 'png' })
-      await writeFile(file, data, 'base64')
-    },
-
-    /** What the accessibility checker finds wrong, a line each. */
-    async accessibilityFaults(): Promise<string[]> {
-      await evaluate(await axeSource())
-      const { violations } = await evaluate<AxeResults>(
-        `axe.run({ resultTypes: ['violations'] }).then(({ violations }) => ({ violations }))`,
-      )
-      return violations.flatMap(({ id, nodes }) =>
-        nodes.map(({ target, failureSummary }) => `${id}: ${target.join(' ')}\n  ${failureSummary}`),
-      )
-    },
 
     async close(): Promise<void> {
       await browser.call('Target.closeTarget', { targetId })
     },
   }
-}
-
-const VIRTUAL_KEYS: Record<string, number> = {
-  Enter: 13,
-  Escape: 27,
-  Space: 32,
-  Tab: 9,
-  Backspace: 8,
-  Delete: 46,
-  End: 35,
-  Home: 36,
-  ArrowLeft: 37,
-  ArrowUp: 38,
-  ArrowRight: 39,
-  ArrowDown: 40,
-  F6: 117,
-}
-
-async function axeSource(): Promise<string> {
-  return readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 }

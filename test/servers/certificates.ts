@@ -28,7 +28,7 @@ export function createAuthority(): Authority {
       return withOpenssl(files, openssl => {
         openssl('req', '-new', ...newKey, '-out', 'request.pem', '-subj', `/CN=${names[0]}`)
         const signing = ['-CA', 'ca.pem', '-CAkey', 'ca-key.pem', '-extfile', 'extensions.txt']
-        const days = expired ? '-1' : '30'
+        const days = expired ? '0' : '30'
         openssl('x509', '-req', '-in', 'request.pem', ...signing, '-days', days, '-out', 'cert.pem')
       })
     },

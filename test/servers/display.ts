@@ -7,8 +7,14 @@ export interface VirtualDisplay {
   stop(): Promise<void>
 }
 
-/** An X server without a screen. `process.env.DISPLAY` names it until `stop`. */
-export async function startVirtualDisplay(size = '1600x1000'): Promise<VirtualDisplay> {
+/**
+ * An X server without a screen. `process.env.DISPLAY` names it until `stop`. Minimizing and
+ * maximizing need a window manager.
+ */
+export async function startVirtualDisplay({
+  size = '1600x1000',
+  windowManager = false,
+} = {}): Promise<VirtualDisplay> {
   const args = ['-displayfd', '1', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset']
   const server = startProcess('Xvfb', args, { folder: privateFolder(), asTester: true })
   let number: string | undefined
@@ -20,11 +26,15 @@ export async function startVirtualDisplay(size = '1600x1000'): Promise<VirtualDi
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   process.env.DISPLAY = `:${number}`
   delete process.env.WAYLAND_DISPLAY
+  const manager = windowManager
+    ? startProcess('blackbox', [], { folder: privateFolder(), asTester: true })
+    : null
   return {
     name: process.env.DISPLAY,
     async stop() {
       restore('DISPLAY', DISPLAY)
       restore('WAYLAND_DISPLAY', WAYLAND_DISPLAY)
+      await manager?.stop()
       await server.stop()
     },
   }

@@ -13,7 +13,7 @@ before(async () => {
   server = await startDovecot({
     users: {
       'alice@example.test': 'secret',
-      'bob@example.test': { password: 'hunter2', settings: { quota_rule: '*:storage=20K' } },
+      'bob@example.test': { password: 'hunter2', quota: '20K' },
     },
   })
 })

@@ -1,23 +1,21 @@
-import { execFile, execFileSync, spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { createHmac, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { chownSync, mkdirSync, writeFileSync } from 'node:fs'
-import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type Certificate, createAuthority } from './certificates.ts'
+import { configurationFiles } from './dovecotConfiguration.ts'
 import { freePorts, privateFolder, startProcess, unprivileged, untilListening } from './process.ts'
 
 export interface DovecotOptions {
-  /** Passwords by user name, with the user's own settings such as `{ quota_rule: '*:storage=20K' }`. */
-  users?: Record<string, string | { password: string; settings?: Record<string, string> }>
-  /** For every user without a rule of their own, such as "20K". */
+  /** Passwords by user name, with a quota of the user's own such as "20K". */
+  users?: Record<string, string | { password: string; quota?: string }>
+  /** For every other user. */
   quota?: string
   /** A server that offers no MOVE, UIDPLUS or CONDSTORE. */
   withoutExtensions?: boolean
   /** Instead of a valid certificate for localhost. */
   certificate?: Certificate
-  /** More lines for the configuration file. */
-  configuration?: string
 }
 
 export interface Dovecot {
@@ -60,15 +58,8 @@ export async function startDovecot(options: DovecotOptions = {}): Promise<Doveco
   write('server.pem', cert)
   write('server.key', key)
   write('keys/default/HS256/default', tokenSecret.toString('base64'))
-  write(
-    'oauth2.conf',
-    `introspection_mode = local
-local_validation_key_dict = fs:posix:prefix=${folder}/keys/
-username_attribute = email
-`,
-  )
-  write('users', Object.entries(users).map(userLine).join(''))
-  write('dovecot.conf', configurationText(folder, port, tlsPort, options))
+  const files = configurationFiles({ folder, port, tlsPort, users, ...options })
+  for (const [name, text] of Object.entries(files)) write(name, text)
   for (const name of ['run', 'state', 'mail']) {
     mkdirSync(join(folder, name))
     chownSync(join(folder, name), unprivileged.uid, unprivileged.gid)
@@ -109,7 +100,7 @@ username_attribute = email
       await doveadm('kick', user)
     },
     logins: user => {
-      const lines = server.output().match(/imap-login: Info: Login: user=<[^>]*>/g) ?? []
+      const lines = server.output().match(/imap-login: Info: Log(?:in|ged in): user=<[^>]*>/g) ?? []
       return lines.filter(line => !user || line.endsWith(`<${user}>`)).length
     },
     accessToken: (user, secondsToLive = 3600) => {
@@ -130,98 +121,3 @@ username_attribute = email
 }
 
 const lda = '/usr/lib/dovecot/dovecot-lda'
-const basicCapabilities = 'IMAP4rev1 LITERAL+ SASL-IR ID ENABLE IDLE NAMESPACE SPECIAL-USE'
-
-function userLine([name, user]: [string, string | { password: string; settings?: Record<string, string> }]) {
-  const { password, settings = {} } = typeof user === 'string' ? { password: user } : user
-  const extra = Object.entries(settings).map(([key, value]) => `userdb_${key}=${value}`)
-  return `${name}:{PLAIN}${password}::::::${extra.join(' ')}\n`
-}
-
-function configurationText(folder: string, port: number, tlsPort: number, options: DovecotOptions): string {
-  const user = userInfo({ encoding: 'utf8' }).username
-  const group = execFileSync('id', ['-gn'], { encoding: 'utf8' }).trim()
-  const [owner, ownersGroup] = user === 'root' ? ['nobody', 'nogroup'] : [user, group]
-  const folders = ['Drafts', 'Sent', 'Trash', 'Junk', 'Archive'].map(
-    name => `  mailbox ${name} {
-    auto = subscribe
-    special_use = \\${name}
-  }
-`,
-  )
-  return `base_dir = ${folder}/run
-state_dir = ${folder}/state
-log_path = ${folder}/output
-auth_verbose = yes
-default_internal_user = ${owner}
-default_internal_group = ${ownersGroup}
-default_login_user = ${owner}
-first_valid_uid = 1
-last_valid_uid = 0
-protocols = imap
-listen = 127.0.0.1
-shutdown_clients = yes
-
-ssl = yes
-ssl_cert = <${folder}/server.pem
-ssl_key = <${folder}/server.key
-disable_plaintext_auth = no
-auth_mechanisms = plain login xoauth2 oauthbearer
-auth_failure_delay = 0
-
-passdb {
-  driver = oauth2
-  mechanisms = xoauth2 oauthbearer
-  args = ${folder}/oauth2.conf
-}
-passdb {
-  driver = passwd-file
-  mechanisms = plain login
-  args = username_format=%u ${folder}/users
-}
-userdb {
-  driver = passwd-file
-  args = username_format=%u ${folder}/users
-  override_fields = uid=${unprivileged.uid} gid=${unprivileged.gid} home=${folder}/mail/%u
-}
-
-mail_location = maildir:~/Maildir:LAYOUT=fs
-mail_plugins = quota zlib
-namespace inbox {
-  inbox = yes
-  separator = /
-${folders.join('')}}
-protocol imap {
-  mail_plugins = quota imap_quota zlib imap_zlib
-  mail_max_userip_connections = 100
-  ${options.withoutExtensions ? `imap_capability = ${basicCapabilities}` : ''}
-}
-plugin {
-  quota = count:User quota
-  quota_vsizes = yes
-  quota_rule = *:storage=${options.quota ?? '100M'}
-}
-
-service anvil {
-  chroot =
-  unix_listener anvil-auth-penalty {
-    mode = 0
-  }
-}
-service imap-login {
-  chroot =
-  process_min_avail = 1
-  inet_listener imap {
-    port = ${port}
-  }
-  inet_listener imaps {
-    port = ${tlsPort}
-    ssl = yes
-  }
-}
-service stats {
-  chroot =
-}
-${options.configuration ?? ''}
-`
-}

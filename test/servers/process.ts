@@ -73,7 +73,9 @@ export function startProcess(
   child.unref()
   child.on('error', () => {})
   child.stdin!.on('error', () => {}).end(input)
-  const script = 'read -r _; [ "$1" ] && kill -KILL "-$1"; for i in 1 2 3; do rm -rf -- "$2" && break; done'
+  const script = `read -r ended
+    if [ "$ended" ]; then read -r _; elif [ "$1" ]; then kill -KILL "-$1"; fi
+    for i in 1 2 3; do rm -rf -- "$2" && break; done`
   const guard = spawn('/bin/sh', ['-c', script, 'guard', String(child.pid ?? ''), folder], {
     cwd: '/',
     detached: true,
@@ -82,6 +84,13 @@ export function startProcess(
   guard.unref()
   const lifeline = guard.stdin as typeof guard.stdin & { unref(): void }
   lifeline.unref()
+  // The system gives the number of an empty group to somebody else.
+  const forgetWhenEmpty = () => {
+    if (isGroupAlive(child.pid!)) setTimeout(forgetWhenEmpty, 50).unref()
+    else lifeline.write('ended\n')
+  }
+  child.once('exit', forgetWhenEmpty)
+  lifeline.on('error', () => {})
   return {
     child,
     output: () => readFileSync(outputFile, 'utf8'),
@@ -91,6 +100,14 @@ export function startProcess(
       lifeline.end()
       await once(guard, 'exit')
     },
+  }
+}
+
+function isGroupAlive(group: number): boolean {
+  try {
+    return process.kill(-group, 0)
+  } catch {
+    return false
   }
 }
 

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { Entry } from '@napi-rs/keyring'
+import { Message, sessionBus } from '@jellybrick/dbus-next'
 import { type SessionBus, startSessionBus } from './sessionBus.ts'
 
 /**
@@ -11,7 +11,7 @@ export async function startSecretService(): Promise<SessionBus> {
   const args = ['--foreground', '--components=secrets', '--unlock']
   const daemon = bus.start('gnome-keyring-daemon', args, { input: 'password of the login keyring' })
   const deadline = Date.now() + 10_000
-  while (!isReady()) {
+  while (!(await isUnlocked(bus.address))) {
     if (Date.now() > deadline) {
       const output = daemon.output()
       await bus.stop()
@@ -22,12 +22,24 @@ export async function startSecretService(): Promise<SessionBus> {
   return bus
 }
 
-function isReady(): boolean {
+/** Whether secrets stored without a choice of their own have a place. */
+async function isUnlocked(busAddress: string): Promise<boolean> {
+  const connection = sessionBus({ busAddress })
   try {
-    const probe = new Entry('test', 'ready', { linux: { store: 'secret-service' } })
-    probe.setPassword('yes')
-    return probe.deleteCredential()
+    const answer = await connection.call(
+      new Message({
+        destination: 'org.freedesktop.secrets',
+        path: '/org/freedesktop/secrets',
+        interface: 'org.freedesktop.Secret.Service',
+        member: 'ReadAlias',
+        signature: 's',
+        body: ['default'],
+      }),
+    )
+    return answer?.body[0] !== '/'
   } catch {
     return false
+  } finally {
+    connection.disconnect()
   }
 }

@@ -1,13 +1,12 @@
+import { createHash } from 'node:crypto'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { pathOf } from './appState.ts'
-import { BROWSER_VARIABLE, findBrowser } from './findBrowser.ts'
+import { BROWSER_VARIABLE, findBrowser, isSnap } from './findBrowser.ts'
 import { BrowserHost } from './host.ts'
-import type { LaunchOptions } from './launch.ts'
+import { type LaunchOptions, NoWindowsError } from './launch.ts'
 import { answerPageRequest } from './requestGate.ts'
 import { browserSwitches, commandLine } from './switches.ts'
-
-/** The app can't have windows, for a reason that the user can do something about. */
-export class NoWindowsError extends Error {}
 
 let background = 'light-dark(#ffffff, #171717)'
 
@@ -51,7 +50,14 @@ function describeLaunch(folder: string): LaunchOptions {
   if (!hasDisplay()) {
     throw new NoWindowsError('There is no display: neither DISPLAY nor WAYLAND_DISPLAY is set.')
   }
-  return { program, profile: join(pathOf('userData'), folder), switches: browserSwitches() }
+  return { program, profile: join(profilesFolder(program), folder), switches: browserSwitches() }
+}
+
+function profilesFolder(program: string): string {
+  const userData = pathOf('userData')
+  if (process.platform !== 'linux' || !isSnap(program)) return userData
+  const name = createHash('sha256').update(userData).digest('hex').slice(0, 16)
+  return join(homedir(), 'snap/chromium/common/pendravell', name)
 }
 
 function hasDisplay(): boolean {

@@ -36,6 +36,11 @@ export class BrowserConnection extends Emitter<BrowserEvents> {
     input.on('error', () => {})
   }
 
+  /** Nothing can be asked any more; the browser's process may still be on its way out. */
+  get isClosed(): boolean {
+    return this.#isClosed
+  }
+
   /** Fails when the browser refuses the command, or when the page or the browser ends before the answer. */
   call<T>(method: string, params: object = {}, sessionId?: string): Promise<T> {
     if (this.#isClosed) return Promise.reject(new GoneError(`${method}: the browser has ended`))

@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 /** Names another browser of the Chromium family than the one found first. */
@@ -14,6 +14,8 @@ const COMMANDS = [
   'brave-browser',
   'vivaldi-stable',
 ]
+
+const SCRIPT_BYTES = 10_000
 
 const MAC_APPS = ['Google Chrome', 'Microsoft Edge', 'Chromium', 'Brave Browser', 'Vivaldi']
 
@@ -32,7 +34,15 @@ export function findBrowser(
 ): string | null {
   const chosen = env[BROWSER_VARIABLE]
   if (chosen) return isProgram(chosen) ? chosen : null
-  return places(platform, env).find(isProgram) ?? null
+  const programs = places(platform, env).filter(isProgram)
+  return programs.find(program => !isSnap(program)) ?? programs[0] ?? null
+}
+
+/** Ubuntu's package of Chromium. It sees no hidden folder of its user, so it can't keep its profile in one. */
+export function isSnap(program: string): boolean {
+  if (realpathSync(program).endsWith('/snap')) return true
+  // What the package manager installs in place of the browser is a script that starts it.
+  return statSync(program).size < SCRIPT_BYTES && readFileSync(program, 'latin1').includes('/snap/bin/')
 }
 
 function places(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {

@@ -1,6 +1,6 @@
 import { Emitter } from '../emitter.ts'
-import type { BrowserConnection } from './connection.ts'
-import { type LaunchOptions, launch, type RunningBrowser } from './launch.ts'
+import { type BrowserConnection, GoneError } from './connection.ts'
+import { type LaunchOptions, launch, NoWindowsError, type RunningBrowser } from './launch.ts'
 import { loadPageScripts, type PageScripts } from './pageScripts.ts'
 import { PageTarget } from './pageTarget.ts'
 import type { BrowserEvents, PausedRequest, TargetInfo } from './protocol.ts'
@@ -32,8 +32,8 @@ export class BrowserHost extends Emitter<HostEvents> {
   #running: Promise<RunningBrowser> | null = null
   #current: RunningBrowser | null = null
   /** Two browsers can't share the profile, so the next one waits for the end of the last. */
-  #ending: Promise<unknown> = Promise.resolve()
-  #scripts: Promise<PageScripts> | null = null
+  #ending: Promise<unknown> | null = null
+  #scripts: PageScripts | Promise<PageScripts> | null = null
   #firstWindow: PageTarget | null = null
   #awaited: { prepare(target: PageTarget): void; opened: PromiseWithResolvers<PageTarget> } | null = null
   #queue: Promise<unknown> = Promise.resolve()
@@ -59,7 +59,10 @@ export class BrowserHost extends Emitter<HostEvents> {
 
   /** Settles once the browser answers and its first window exists; fails with what it said when it can't start. */
   start(): Promise<RunningBrowser> {
-    this.#running ??= this.#launch()
+    this.#running ??= this.#launch().catch(error => {
+      this.#running = null
+      throw error
+    })
     return this.#running
   }
 
@@ -97,7 +100,8 @@ export class BrowserHost extends Emitter<HostEvents> {
   async #launch(): Promise<RunningBrowser> {
     const options = this.#describeLaunch()
     this.#scripts ??= loadPageScripts()
-    await this.#ending
+    // Without a reason to wait all this happens at once: what the caller does next may take long.
+    if (this.#ending) await this.#ending
     const running = launch(options)
     this.#current = running
     const { connection } = running
@@ -112,36 +116,57 @@ export class BrowserHost extends Emitter<HostEvents> {
     connection.tell('Browser.setDownloadBehavior', { behavior: 'deny' })
     void running.ended.then(() => this.#forget(running))
 
-    const scripts = await this.#scripts
+    const scripts = this.#scripts instanceof Promise ? await this.#scripts : this.#scripts
     this.#route(connection, scripts)
     const ready = connection.call('Target.setAutoAttach', AUTO_ATTACH)
+    // What it then said about itself tells more than the broken pipe.
+    ready.catch(() => {})
     await Promise.race([
       options.startPage ? firstWindow.promise : ready,
       running.ended.then(lastWords => {
-        throw new Error(lastWords || 'The browser ended at once')
+        throw new NoWindowsError(lastWords || 'The browser ended at once')
       }),
     ])
+    this.#awaited = null
     if (options.startPage) this.#firstWindow = await firstWindow.promise
     return running
   }
 
   async #open(opening: Opening): Promise<PageTarget> {
     const wasRunning = this.isRunning
-    const { connection } = await this.start()
+    const { connection, ended } = await this.start()
     const first = this.#firstWindow
     if (first && (opening.takesFirstWindow || !wasRunning)) {
       this.#firstWindow = null
       opening.prepare(first)
-      first.tell('Page.navigate', { url: opening.url })
+      first.navigate(opening.url).catch(() => {})
       return first
     }
-    const opener = this.targets.find(target => target.isWindow)
-    return this.#await(opening.prepare, () => {
-      if (!opener) return connection.call('Target.createTarget', { url: opening.url })
-      const features = `popup,noopener,${opening.features}`
-      const expression = `void window.open(${JSON.stringify(opening.url)}, '', ${JSON.stringify(features)})`
-      return opener.evaluate(expression, { userGesture: true })
-    })
+    const windows = this.targets.filter(({ isWindow }) => isWindow)
+    const opener = windows.find(({ isClosing }) => !isClosing)
+    if (windows.length && !opener) {
+      // The browser is about to end with its last window.
+      this.#end()
+      return this.#open(opening)
+    }
+    let isPrepared = false
+    const prepare = (target: PageTarget) => {
+      isPrepared = true
+      opening.prepare(target)
+    }
+    try {
+      return await this.#await(prepare, () => {
+        if (!opener) return connection.call('Target.createTarget', { url: opening.url })
+        const features = `popup,noopener,${opening.features}`
+        const expression = `void window.open(${JSON.stringify(opening.url)}, '', ${JSON.stringify(features)})`
+        return opener.evaluate(expression, { userGesture: true })
+      })
+    } catch (error) {
+      if (!(error instanceof GoneError) || isPrepared) throw error
+      // The window that should have opened this one was closed meanwhile, or its browser has ended.
+      if (connection.isClosed) await ended
+      return this.#open(opening)
+    }
   }
 
   async #await(prepare: (target: PageTarget) => void, open: () => Promise<unknown>): Promise<PageTarget> {

@@ -1,6 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { BrowserConnection } from './connection.ts'
+import { makeForgetful } from './forgetfulProfile.ts'
+
+/** The app can't have windows, for a reason that the user can do something about. */
+export class NoWindowsError extends Error {}
 
 export interface LaunchOptions {
   program: string
@@ -50,8 +54,10 @@ const NOTHING_OF_ITS_OWN = [
 ]
 
 const LAST_WORDS = 2_000
+const LAST_WORDS_WITHIN_MS = 300
 
 export function launch(options: LaunchOptions): RunningBrowser {
+  makeForgetful(options.profile)
   const child = spawn(
     options.program,
     [
@@ -73,6 +79,8 @@ export function launch(options: LaunchOptions): RunningBrowser {
   const ended = new Promise<string>(resolve => {
     child.once('error', error => resolve(error.message))
     child.once('close', () => resolve(lastWords.trim()))
+    // Processes that outlive it for a moment hold its pipes open.
+    child.once('exit', () => setTimeout(() => resolve(lastWords.trim()), LAST_WORDS_WITHIN_MS))
   })
   return {
     connection: new BrowserConnection(child.stdio[3] as Writable, child.stdio[4] as Readable),

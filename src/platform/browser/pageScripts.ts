@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { findAppFolder, isBundled } from './appFolder.ts'
 
@@ -12,33 +12,32 @@ const ENTRIES = {
 
 export type PageScripts = Record<keyof typeof ENTRIES, string>
 
-/** Where the bundle of the app keeps them, below the app's folder. */
-const BUILT_SCRIPTS = 'dist/page-scripts'
+/** Where the bundle of the app keeps them. */
+const BUILT_SCRIPTS = 'page-scripts'
 
-/** From the sources every run builds them anew; the bundle brings them along. */
-export async function loadPageScripts(): Promise<PageScripts> {
+/** From the sources every run builds them anew; the bundle brings them along and has them at once. */
+export function loadPageScripts(): PageScripts | Promise<PageScripts> {
   if (!isBundled) return bundlePageScripts()
-  const folder = join(findAppFolder(), BUILT_SCRIPTS)
-  return eachScript(name => readFile(join(folder, `${name}.js`), 'utf8'))
+  const folder = join(findAppFolder(), 'dist', BUILT_SCRIPTS)
+  return eachScript(name => readFileSync(join(folder, `${name}.js`), 'utf8'))
 }
 
 /** Part of making the app's bundle. */
-export async function writePageScripts(): Promise<void> {
-  await bundle({ write: true, minify: true })
+export async function writePageScripts(dist: string): Promise<void> {
+  await bundle({ write: true, minify: true, outdir: join(dist, BUILT_SCRIPTS) })
 }
 
 async function bundlePageScripts(): Promise<PageScripts> {
-  const { outputFiles = [] } = await bundle({ write: false })
+  const { outputFiles = [] } = await bundle({ write: false, outdir: BUILT_SCRIPTS })
   return eachScript(name => outputFiles.find(({ path }) => path.endsWith(`${name}.js`))?.text ?? '')
 }
 
-async function bundle(options: { write: boolean; minify?: boolean }) {
+async function bundle(options: { write: boolean; outdir: string; minify?: boolean }) {
   const { build } = await import('esbuild')
   return build({
     ...options,
     absWorkingDir: findAppFolder(),
     entryPoints: Object.entries(ENTRIES).map(([out, source]) => ({ in: source, out })),
-    outdir: BUILT_SCRIPTS,
     bundle: true,
     format: 'iife',
     target: 'chrome140',
@@ -47,8 +46,6 @@ async function bundle(options: { write: boolean; minify?: boolean }) {
   })
 }
 
-async function eachScript(read: (name: string) => string | Promise<string>): Promise<PageScripts> {
-  const names = Object.keys(ENTRIES)
-  const texts = await Promise.all(names.map(read))
-  return Object.fromEntries(names.map((name, i) => [name, texts[i]])) as PageScripts
+function eachScript(read: (name: string) => string): PageScripts {
+  return Object.fromEntries(Object.keys(ENTRIES).map(name => [name, read(name)])) as PageScripts
 }

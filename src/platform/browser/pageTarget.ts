@@ -21,6 +21,8 @@ export type TargetEvents = {
   post: [text: string, frame: CallingFrame, context: Context]
   /** A page or frame wants to go elsewhere. */
   'will-navigate': [event: Preventable, url: string, isMainFrame: boolean]
+  /** The main document at this address may not be loaded; the old one stays. */
+  refused: [url: string]
   /** A new document has taken the place of the old one. */
   navigated: [url: string, frameId: string]
   'address-changed': []
@@ -63,13 +65,15 @@ export class PageTarget extends Emitter<TargetEvents> {
   /** Documents that the main process wrote, by their made-up addresses. */
   readonly writtenDocuments = new Map<string, string>()
   /** Set before a page is closed for good, so that it can't ask to stay. */
-  mayRefuseToLeave = true
+  isClosing = false
   readonly #frames = new Map<string, Frame>()
   readonly #contexts = new Map<string, Context>()
   readonly #scripts: PageScripts
   #shellContext: Context | null = null
+  #prepared: Promise<unknown> = Promise.resolve()
   #shellReady = Promise.withResolvers<void>()
   #bridgeContext: Context | null = null
+  #isGone = false
 
   constructor(connection: BrowserConnection, sessionId: string, info: TargetInfo, scripts: PageScripts) {
     super()
@@ -106,14 +110,25 @@ export class PageTarget extends Emitter<TargetEvents> {
     if (preferences.javascript === false) {
       this.tell('Emulation.setScriptExecutionDisabled', { value: true })
     }
-    if (!preferences.bridge) return
-    const start = { processArguments: preferences.bridgeArguments ?? [], platform: process.platform }
+    if (preferences.bridge) this.#addBridge(preferences.bridge, preferences.bridgeArguments)
+    this.#prepared = this.call('Page.enable')
+    this.#prepared.catch(() => {})
+  }
+
+  /** Goes to the address once all that was prepared holds: a navigation overtakes the commands before it. */
+  async navigate(url: string): Promise<{ errorText?: string; loaderId?: string }> {
+    await this.#prepared
+    return this.call('Page.navigate', { url })
+  }
+
+  #addBridge(name: keyof PageScripts, processArguments: string[] = []): void {
+    const start = { processArguments, platform: process.platform }
     this.tell('Runtime.addBinding', { name: 'shellPost', executionContextName: BRIDGE_WORLD })
     this.tell('Page.addScriptToEvaluateOnNewDocument', {
       worldName: BRIDGE_WORLD,
       source:
         `if (window === window.top) { globalThis.shellStart = ${JSON.stringify(start)}\n` +
-        `${this.#scripts[preferences.bridge]}\n}`,
+        `${this.#scripts[name]}\n}`,
     })
   }
 
@@ -141,7 +156,7 @@ export class PageTarget extends Emitter<TargetEvents> {
       return result.value
     } catch (error) {
       if (!isMissingContext(error)) throw error
-      // The document was replaced before the code could run.
+      // The document was replaced before the code could finish.
       this.#forget(context)
       return this.evaluate(expression, options)
     }
@@ -186,8 +201,15 @@ export class PageTarget extends Emitter<TargetEvents> {
 
   /** The window is closed, or its browser has ended. */
   leave(reason: 'closed' | 'browser-ended'): void {
-    this.#shellReady.promise.catch(() => {})
-    this.#shellReady.reject(new GoneError('The page is gone'))
+    this.#isGone = true
+    this.#shellContext = null
+    const waiting = this.#shellReady
+    this.#shellReady = Promise.withResolvers()
+    // Whoever waits for the page has to hear of it, and so has whoever asks it later.
+    for (const { promise, reject } of [waiting, this.#shellReady]) {
+      promise.catch(() => {})
+      reject(new GoneError('The page is gone'))
+    }
     this.emit('gone', reason)
   }
 
@@ -224,7 +246,7 @@ export class PageTarget extends Emitter<TargetEvents> {
       if (name === 'firstPaint') this.emit('painted')
     },
     'Page.javascriptDialogOpening': ({ type }) => {
-      const accept = type !== 'beforeunload' || !this.mayRefuseToLeave || this.ownNavigation !== null
+      const accept = type !== 'beforeunload' || this.isClosing || this.ownNavigation !== null
       this.tell('Page.handleJavaScriptDialog', { accept })
       if (!accept) this.emit('refused-to-leave')
     },
@@ -275,14 +297,15 @@ export class PageTarget extends Emitter<TargetEvents> {
     const url = info.url + (info.urlFragment ?? '')
     this.#frames.set(info.id, { url, parentId: info.parentId ?? (info.id === this.targetId ? null : '') })
     this.emit('navigated', url, info.id)
-    if (info.id === this.targetId) this.ownNavigation = null
+    // The document that was there before may tell of itself only now.
+    if (info.id === this.targetId && url === this.ownNavigation) this.ownNavigation = null
   }
 
   #forget(context: Context): void {
     if (this.#bridgeContext === context) this.#bridgeContext = null
     if (this.#shellContext !== context) return
     this.#shellContext = null
-    this.#shellReady = Promise.withResolvers()
+    if (!this.#isGone) this.#shellReady = Promise.withResolvers()
   }
 }
 
@@ -291,7 +314,9 @@ function reasonOf({ exception, text }: ExceptionDetails): string {
 }
 
 function isMissingContext(error: unknown): boolean {
-  return /uniqueContextId not found|Cannot find context/.test(String(error))
+  return /uniqueContextId not found|Cannot find context|context was destroyed|Inspected target navigated/.test(
+    String(error),
+  )
 }
 
 /** The browser takes a colour as numbers; only "#rrggbb" is understood. */

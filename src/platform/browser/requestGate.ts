@@ -1,7 +1,7 @@
 import { preventable } from '../emitter.ts'
 import { sessionRules } from '../session.ts'
 import type { ResourceRequest, ServedFile } from '../types.ts'
-import type { BrowserConnection } from './connection.ts'
+import { type BrowserConnection, GoneError } from './connection.ts'
 import type { PageTarget } from './pageTarget.ts'
 import type { PausedRequest } from './protocol.ts'
 
@@ -19,16 +19,21 @@ export async function answerPageRequest(
     const file = target && (await decide(connection, paused, target))
     if (file === 'continue') connection.tell('Fetch.continueRequest', { requestId })
     else if (file) connection.tell('Fetch.fulfillRequest', { requestId, ...asResponse(file) })
-    else refuse(connection, paused)
+    else refuse(connection, paused, target)
   } catch (error) {
-    console.error('A request of a page could not be answered:', error)
-    refuse(connection, paused)
+    if (!(error instanceof GoneError)) console.error('A request of a page could not be answered:', error)
+    refuse(connection, paused, target)
   }
 }
 
-function refuse(connection: BrowserConnection, { requestId }: PausedRequest): void {
+function refuse(
+  connection: BrowserConnection,
+  { requestId, frameId, resourceType, request }: PausedRequest,
+  target: PageTarget | null,
+): void {
   // Any other reason would replace the page with one about the error.
   connection.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+  if (resourceType === 'Document' && frameId === target?.targetId) target.emit('refused', request.url)
 }
 
 async function decide(
@@ -41,6 +46,10 @@ async function decide(
   const isDocument = paused.resourceType === 'Document'
   if (isDocument && !mayNavigate(target, url, isMainFrame)) return null
 
+  // The main process itself wrote it, so there is nothing to ask.
+  const written = target.writtenDocuments.get(url)
+  if (written !== undefined) return { body: written, type: 'text/html; charset=utf-8' }
+
   const request: ResourceRequest = {
     url,
     resourceType: isDocument ? (isMainFrame ? 'mainFrame' : 'subFrame') : paused.resourceType.toLowerCase(),
@@ -51,8 +60,6 @@ async function decide(
 
   const address = new URL(url)
   if (address.protocol === 'file:') return 'continue'
-  const written = target.writtenDocuments.get(url)
-  if (written !== undefined) return { body: written, type: 'text/html; charset=utf-8' }
   const answer = sessionRules.origins.get(address.origin)
   if (!answer) return sessionRules.loadRemote(request)
   if (isDocument && isMainFrame) await grantPermissions(connection, address, target)

@@ -58,17 +58,18 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     return this.#url || 'about:blank'
   }
 
-  /** Gives the page its place in the browser, before its document runs. */
-  attach(target: PageTarget, backgroundColor?: string): void {
+  /** Gives the page its place in the browser, which opens with this address, before its document runs. */
+  attach(target: PageTarget, url: string, backgroundColor?: string): void {
     this.#current = target
     target.page = this
-    target.ownNavigation = this.address
+    target.ownNavigation = url
     if (this.#html !== null) target.writtenDocuments.set(this.address, this.#html)
     target.prepare(this.preferences, backgroundColor)
     target.on('will-navigate', (event, url, isMain) => this.emit('will-frame-navigate', event, url, isMain))
     target.on('navigated', (url, frameId) =>
       this.#noteNavigation(target, url, frameId === target.targetId, frameId),
     )
+    target.on('refused', url => url === this.#url && this.#failLoad('The document was refused'))
     target.on('address-changed', () => {
       this.#url = target.url
     })
@@ -106,24 +107,26 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     this.#isLoading = true
     this.#url = url
     this.#html = html
-    const target = this.#current
-    if (!target) this.onUnplacedLoad()
-    else {
-      target.ownNavigation = url
-      if (html !== null) target.writtenDocuments.set(url, html)
-      try {
-        const { errorText, loaderId } = await target.call<{ errorText?: string; loaderId?: string }>(
-          'Page.navigate',
-          { url },
-        )
-        if (errorText) throw new Error(errorText)
-        // Only the fragment differs: the document stays and loads nothing.
-        if (!loaderId) this.#noteLoaded(target)
-      } catch (error) {
-        this.#failLoad((error as Error).message)
-      }
-    }
+    if (this.#current) void this.navigate()
+    else this.onUnplacedLoad()
     return load.promise
+  }
+
+  /** Takes the page's place in the browser to the address that was last asked for. */
+  async navigate(): Promise<void> {
+    const target = this.#current
+    if (!target) return
+    const url = this.address
+    target.ownNavigation = url
+    if (this.#html !== null) target.writtenDocuments.set(url, this.#html)
+    try {
+      const { errorText, loaderId } = await target.navigate(url)
+      if (errorText) throw new Error(errorText)
+      // Only the fragment differs: the document stays and loads nothing.
+      if (!loaderId) this.#noteLoaded(target)
+    } catch (error) {
+      if (url === this.address) this.#failLoad((error as Error).message)
+    }
   }
 
   loadHTML(html: string): Promise<void> {
@@ -236,6 +239,8 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 
   #noteNavigation(target: PageTarget, url: string, isMainFrame: boolean, frameId: string): void {
+    // The blank document of the first window may come late; the browser lets no page go to another of its kind.
+    if (isMainFrame && url.startsWith('data:')) return
     // Addresses without a request pass the gate, and the shell's script sees only what its own document does.
     const isOwn = isMainFrame && (url === this.#url || target.ownNavigation === url)
     if (/^(about|blob|data|javascript):/.test(url) && !isOwn) {
@@ -257,14 +262,15 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     // The blank document of a window that has just opened is not the page yet.
     if (target.url !== this.#url) return
     this.#isLoading = false
-    if (this.#zoom !== 1) void this.#applyZoom(target)
-    if (this.#title) void this.#applyTitle(target)
+    if (this.#zoom !== 1) this.#use(() => this.#applyZoom(target))
+    if (this.#title) this.#use(() => this.#applyTitle(target))
     this.#load?.resolve()
     this.#load = null
     this.emit('did-finish-load')
   }
 
   #failLoad(reason: string): void {
+    if (!this.#isLoading) return
     this.#isLoading = false
     this.#load?.reject(new Error(reason))
     this.#load = null

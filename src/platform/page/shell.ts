@@ -201,6 +201,8 @@ function watchNavigation(): void {
 }
 
 function watchFocus(): void {
+  // The window may have got it while the document before this one was there.
+  if (window === window.top && document.hasFocus()) report({ kind: 'focus', focused: true })
   window.addEventListener('focus', () => report({ kind: 'focus', focused: true }))
   // The focus may only have gone into a frame of this window.
   window.addEventListener('blur', () => {
@@ -239,9 +241,14 @@ const shell: ShellFunctions = {
   showMenu: (entries, place) => showMenu(entries, pointOf(place)),
   showMessageBox,
   block(blocked) {
-    blocker?.remove()
-    blocker = null
-    if (!blocked) return
+    if (blocked === (blocker !== null)) return
+    if (blocker) {
+      // Closing gives the focus back; removing alone would lose it.
+      blocker.close()
+      blocker.remove()
+      blocker = null
+      return
+    }
     blocker = document.createElement('dialog')
     blocker.style.cssText = 'opacity: 0; pointer-events: none'
     blocker.addEventListener('cancel', event => event.preventDefault())

@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { eventually } from '#test/pages/hands.ts'
+import { startVirtualDisplay, type VirtualDisplay } from '#test/servers/display.ts'
+import { privateFolder, startProcess } from '#test/servers/process.ts'
+import { type SessionBus, startSessionBus } from '#test/servers/sessionBus.ts'
+
+const START_MS = 20_000
+
+let bus: SessionBus
+let display: VirtualDisplay
+before(async () => {
+  bus = await startSessionBus()
+  display = await startVirtualDisplay()
+})
+after(async () => {
+  await display.stop()
+  await bus.stop()
+})
+
+function start(profile: string, env: NodeJS.ProcessEnv = {}, args: string[] = []) {
+  const file = join(import.meta.dirname, '../../../test/smallApp.ts')
+  const app = startProcess(process.execPath, [file, profile, ...args], {
+    folder: privateFolder(),
+    env: { ...process.env, ...env },
+    asTester: true,
+  })
+  return {
+    ...app,
+    says: (text: string) =>
+      eventually(() => app.output().includes(text), `${text}\n${app.output()}`, START_MS),
+    async ended(): Promise<number | null> {
+      if (app.child.exitCode === null)
+        await once(app.child, 'exit', { signal: AbortSignal.timeout(START_MS) })
+      return app.child.exitCode
+    },
+  }
+}
+
+test('an app that can have no windows says why and leaves with its own exit code', async t => {
+  const cases: [env: NodeJS.ProcessEnv, message: RegExp][] = [
+    [{ PENDRAVELL_BROWSER: undefined, PATH: '/nowhere' }, /found none\. Install one, or name its program/],
+    [{ PENDRAVELL_BROWSER: '/nowhere/browser' }, /PENDRAVELL_BROWSER names no program: \/nowhere\/browser/],
+    [{ DISPLAY: undefined }, /There is no display/],
+    [{ DISPLAY: ':12345' }, /display/i],
+  ]
+  for (const [env, message] of cases) {
+    const app = start(join(bus.folder, 'nothing'), env)
+    t.after(() => app.stop())
+    assert.equal(await app.ended(), 69, app.output())
+    assert.match(app.output(), message)
+    assert.match(app.output(), /quitting/)
+  }
+})
+
+test('a second start hands its arguments to the first, and a killed one blocks nobody', async t => {
+  // Longer than the address of a socket may be.
+  const profile = join(bus.folder, 'a profile with a long name '.repeat(5))
+  const first = start(profile)
+  t.after(() => first.stop())
+  await first.says('ready')
+  const second = start(profile, {}, ['mailto:a@example.test', '--flag'])
+  t.after(() => second.stop())
+  assert.equal(await second.ended(), 0)
+  await first.says(`second {"argv":["mailto:a@example.test","--flag"],"workingDirectory":"`)
+  assert.doesNotMatch(second.output(), /ready/)
+
+  first.child.kill('SIGKILL')
+  await first.ended()
+  const next = start(profile)
+  t.after(() => next.stop())
+  await next.says('ready')
+  next.child.kill('SIGTERM')
+  assert.equal(await next.ended(), 0)
+  assert.match(next.output(), /quitting/)
+})

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { eventually } from '#test/pages/hands.ts'
+import { type Shell, startShell } from '#test/shell.ts'
+import { dialogs } from './dialogs.ts'
+
+let shell: Shell
+before(async () => {
+  shell = await startShell()
+  shell.page('main', '<title>Main</title><input autofocus>')
+})
+after(() => shell.close())
+
+/** Presses a key in the dialog of the system until it takes it. */
+async function answerSystemDialog(title: string, key: string): Promise<void> {
+  const find = () => {
+    try {
+      return execFileSync('xdotool', ['search', '--onlyvisible', '--name', title], {
+        encoding: 'utf8',
+      }).trim()
+    } catch {
+      return ''
+    }
+  }
+  await eventually(find, `the dialog "${title}"`, 15_000)
+  await delay(500)
+  const isClosed = async () => {
+    execFileSync('xdotool', ['key', key])
+    await delay(500)
+    return !find()
+  }
+  await eventually(isClosed, `the end of the dialog "${title}"`, 15_000)
+}
+
+test('a question stands over its window until it is answered', async () => {
+  const window = await shell.open('main')
+  const { click, press, sees } = shell.hands(window)
+  const ask = () =>
+    dialogs.showMessage(window, {
+      type: 'question',
+      message: 'Delete 3 messages?',
+      detail: 'They <b>cannot</b> come back.',
+      buttons: ['Delete', 'Keep'],
+      defaultId: 0,
+      cancelId: 1,
+      checkboxLabel: 'Never ask again',
+    })
+  const first = ask()
+  await sees('button', 'Keep')
+  await click('checkbox', 'Never ask again')
+  await click('button', 'Delete')
+  assert.deepEqual(await first, { response: 0, checkboxChecked: true })
+
+  const second = ask()
+  await sees('button', 'Keep')
+  await press('Escape')
+  assert.deepEqual(await second, { response: 1, checkboxChecked: false })
+
+  const third = ask()
+  await sees('button', 'Keep')
+  window.destroy()
+  assert.equal((await third).response, 1)
+})
+
+test('files and places to save are chosen in the dialogs of the system', async () => {
+  const folder = join(shell.bus.folder, 'home', 'Files')
+  mkdirSync(folder, { recursive: true })
+  const file = join(folder, 'letter.txt')
+  writeFileSync(file, 'x')
+
+  const opened = dialogs.showOpen(null, {
+    title: 'Attach',
+    defaultPath: file,
+    filters: [{ name: 'Texts', extensions: ['txt'] }],
+  })
+  await answerSystemDialog('Attach', 'Return')
+  assert.deepEqual(await opened, [file])
+
+  const saved = dialogs.showSave(null, { title: 'Keep it', defaultPath: join(folder, 'copy.eml') })
+  await answerSystemDialog('Keep it', 'Return')
+  assert.equal(await saved, join(folder, 'copy.eml'))
+
+  const cancelled = dialogs.showOpen(null, { title: 'Not now', multiple: true })
+  await answerSystemDialog('Not now', 'Escape')
+  assert.equal(await cancelled, null)
+})

@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { eventually } from '#test/pages/hands.ts'
+import { type Shell, startShell } from '#test/shell.ts'
+import { attachApplicationMenu, menus } from './menus.ts'
+
+let shell: Shell
+before(async () => {
+  shell = await startShell()
+  attachApplicationMenu()
+  shell.page(
+    'main',
+    '<title>Main</title><p data-application-menu>Menu</p><input aria-label="Field" value="text">',
+  )
+})
+after(() => shell.close())
+
+test('a context menu answers to the pointer and to the keyboard', async () => {
+  const window = await shell.open('main')
+  // A window that gets the focus only now would take the menu away.
+  await eventually(() => window.isFocused(), 'focus')
+  await delay(500)
+  const { click, press, misses, names, sees } = shell.hands(window)
+  const chosen: string[] = []
+  const show = () =>
+    menus.popup(
+      window,
+      [
+        { type: 'separator' },
+        { label: 'Reply', click: () => chosen.push('reply') },
+        { label: 'Archive', enabled: false, click: () => chosen.push('archive') },
+        { type: 'separator' },
+        { type: 'separator' },
+        { label: 'Move to', submenu: [{ label: 'Work', click: () => chosen.push('work') }] },
+        { label: 'Hidden', visible: false },
+        { label: 'Unread', type: 'checkbox', checked: true, click: () => chosen.push('unread') },
+      ],
+      { x: 30, y: 40 },
+    )
+
+  const first = show()
+  await sees('menuitem', 'Reply')
+  assert.deepEqual(
+    [await names('menuitem'), await names('menuitemcheckbox')],
+    [['Reply', 'Archive', 'Move to'], ['Unread']],
+  )
+  await click('menuitem', 'Reply')
+  await first
+  const second = show()
+  await click('menuitem', 'Move to')
+  await click('menuitem', 'Work')
+  await second
+  const third = show()
+  await sees('menuitem', 'Reply')
+  await press('End')
+  await press('Enter')
+  await third
+  const fourth = show()
+  await sees('menuitem', 'Reply')
+  await press('Escape')
+  await fourth
+  await misses('menuitem', 'Reply')
+  assert.deepEqual(chosen, ['reply', 'work', 'unread'])
+})
+
+test('the application menu opens from its button, and its keys work without it', async () => {
+  const window = await shell.open('main')
+  // A window that gets the focus only now would take the menu away.
+  await eventually(() => window.isFocused(), 'focus')
+  await delay(500)
+  const { click, press, evaluate, sees, until } = shell.hands(window)
+  const chosen: string[] = []
+  menus.setApplicationMenu([
+    {
+      label: 'File',
+      submenu: [
+        { label: 'New message', accelerator: 'CmdOrCtrl+N', click: () => chosen.push('new') },
+        { label: 'Print', accelerator: 'CmdOrCtrl+Shift+P', click: () => chosen.push('print') },
+      ],
+    },
+    { label: 'View', submenu: [{ role: 'zoomIn' }, { role: 'resetZoom' }] },
+  ])
+  await press('Control+n')
+  await press('Control+Shift+P')
+  await eventually(() => chosen.length === 2, 'both keys')
+  await evaluate(`addEventListener('keydown', event => event.key === 'n' && event.preventDefault())`)
+  await press('Control+n')
+
+  await evaluate(`document.querySelector('p').click()`)
+  await click('menuitem', 'File')
+  await sees('menuitem', 'New message Ctrl+N')
+  await click('menuitem', 'New message Ctrl+N')
+  await eventually(() => chosen.length === 3, 'the click')
+  assert.deepEqual(chosen, ['new', 'print', 'new'])
+
+  await press('Control+=')
+  await until('document.documentElement.style.zoom > 1')
+  await press('Control+0')
+  await until('document.documentElement.style.zoom == 1')
+})

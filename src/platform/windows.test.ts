@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { after, before, test } from 'node:test'
+import { eventually } from '#test/pages/hands.ts'
+import { type Shell, startShell } from '#test/shell.ts'
+import { windowBrowser } from './browser/browsers.ts'
+import type { AppWindow, WindowEvents } from './types.ts'
+import { windows } from './windows.ts'
+
+let shell: Shell
+before(async () => {
+  shell = await startShell()
+  shell.page('main', '<title>First</title><p>Main page</p>')
+  shell.page('other', '<title>Second</title><p>Other page</p>')
+})
+after(() => shell.close())
+
+function record(window: AppWindow): (keyof WindowEvents)[] {
+  const events: (keyof WindowEvents)[] = []
+  for (const name of ['show', 'hide', 'minimize', 'restore', 'maximize', 'unmaximize'] as const) {
+    window.on(name, () => events.push(name))
+  }
+  return events
+}
+
+/** Clicks the window's button in a taskbar, as far as the window manager can tell. */
+function restoreFromTaskbar(title: string): void {
+  const [id = ''] = execFileSync('xdotool', ['search', '--name', title]).toString().split('\n')
+  execFileSync('xdotool', ['windowmap', id], { stdio: 'ignore' })
+}
+
+test('a window stands where it was put and follows each change of its state', async () => {
+  const window = await shell.open('main', { x: 120, y: 80, width: 700, height: 500, minWidth: 400 })
+  const events = record(window)
+  // The window manager adds its frame around it.
+  await eventually(() => window.getBounds().width === 700 && window.getBounds().height === 500, 'the size')
+  assert.ok(Math.abs(window.getBounds().x - 120) < 40 && Math.abs(window.getBounds().y - 80) < 40)
+
+  window.maximize()
+  await eventually(() => window.isMaximized(), 'maximized')
+  assert.equal(window.getNormalBounds().width, 700)
+  window.unmaximize()
+  await eventually(() => !window.isMaximized() && window.getBounds().width === 700, 'its old size')
+  window.setFullScreen(true)
+  await eventually(() => window.isFullScreen(), 'full screen')
+  window.setFullScreen(false)
+  await eventually(() => !window.isFullScreen(), 'no full screen')
+  window.setBounds({ width: 200 })
+  await eventually(() => window.getBounds().width === 400, 'its smallest width')
+  assert.deepEqual(events, ['maximize', 'unmaximize'])
+  window.destroy()
+})
+
+// The browser ended with the last window, so this one needs another.
+test('a hidden window is shown again by `show` and by its user', async () => {
+  shell.page('hidden', '<title>Hidden now and then</title>')
+  const window = await shell.open('hidden')
+  await eventually(() => window.isFocused(), 'focus')
+  const events = record(window)
+  window.hide()
+  assert.equal(window.isVisible(), false)
+  window.show()
+  await eventually(() => window.isFocused() && !window.isMinimized(), 'shown')
+  assert.equal(window.isVisible(), true)
+
+  window.hide()
+  await eventually(() => window.isMinimized(), 'hidden')
+  restoreFromTaskbar('Hidden now and then')
+  await eventually(() => window.isVisible() && !window.isMinimized(), 'restored')
+
+  window.minimize()
+  await eventually(() => window.isMinimized(), 'minimized')
+  assert.equal(window.isVisible(), true)
+  window.show()
+  await eventually(() => !window.isMinimized(), 'restored')
+  assert.deepEqual(
+    events.filter(name => name === 'show' || name === 'hide'),
+    ['hide', 'show', 'hide', 'show'],
+  )
+})
+
+test('a listener can hold a close by the user, and the page is asked too', async () => {
+  const window = await shell.open('main')
+  const hands = shell.hands(window)
+  let held = 0
+  const letGo = window.on('close', event => {
+    held++
+    event.preventDefault()
+  })
+  await eventually(() => hands.evaluate('true'), 'a live page')
+  const closeByUser = () => windowBrowser.targets.find(({ page }) => page === window.page)!.tell('Page.close')
+  closeByUser()
+  await eventually(() => held === 1, 'the first close')
+  window.close()
+  assert.equal(held, 2)
+  assert.equal(window.isDestroyed(), false)
+
+  letGo()
+  const closed = new Promise<void>(resolve => window.once('closed', resolve))
+  closeByUser()
+  await closed
+  assert.equal(window.page.isDestroyed(), true)
+})
+
+test('a modal window keeps its parent from taking input, gives it the focus back and closes with it', async () => {
+  shell.page('form', '<button onclick="document.title = \'pressed\'">Press</button>')
+  const parent = await shell.open('form')
+  const hands = shell.hands(parent)
+  const isFocused = "document.activeElement === document.querySelector('button')"
+  await hands.evaluate("document.querySelector('button').focus()")
+  const child = await shell.open('other', { parent, modal: true })
+  const press = `document.elementFromPoint(20, 15) instanceof HTMLButtonElement &&
+    document.querySelector('button').matches(':not([inert])')`
+  await hands.until(`!(${isFocused})`)
+  child.close()
+  await eventually(() => child.isDestroyed(), 'the child closed')
+  await hands.until(`${isFocused} && ${press}`)
+  await hands.click('button', 'Press')
+  await hands.until("document.title === 'pressed'")
+
+  const next = await shell.open('other', { parent })
+  parent.destroy()
+  await eventually(() => next.isDestroyed(), 'the other child closed')
+})
+
+test('after the death of their browser all windows come back with their pages', async () => {
+  for (const window of windows.all()) window.destroy()
+  const first = await shell.open('main', { width: 640, height: 480 })
+  const second = await shell.open('other', { width: 500, height: 400 })
+  const { process: browser } = await windowBrowser.start()
+  const back = Promise.all(
+    [first, second].map(({ page }) => new Promise<void>(resolve => page.once('did-finish-load', resolve))),
+  )
+  browser.kill('SIGKILL')
+  // One that is asked for at the very moment comes too.
+  const third = await shell.open('other')
+  await back
+  assert.deepEqual(windows.all(), [first, second, third])
+  for (const [window, text] of [
+    [first, 'Main page'],
+    [second, 'Other page'],
+  ] as const) {
+    await shell.hands(window).until(`document.body.innerText === '${text}' && window.channelAPI`)
+  }
+  await eventually(() => second.getBounds().width === 500, 'its old size')
+
+  // A page that crashes alone is loaded again in its window.
+  const reloaded = new Promise<void>(resolve => first.page.once('did-finish-load', resolve))
+  windowBrowser.targets.find(({ page }) => page === first.page)!.tell('Page.crash')
+  await reloaded
+  await shell.hands(first).until("document.body.innerText === 'Main page'")
+})

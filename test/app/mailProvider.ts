@@ -1,0 +1,25 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Authority } from '../servers/certificates.ts'
+
+/**
+ * What the app needs in its environment to take the tests' own servers for those of any
+ * provider: every host name leads to them, and their authority is one the system trusts.
+ */
+export function mailProviderEnv(
+  authority: Authority,
+  imap: { tlsPort: number },
+  smtp: { port: number },
+): NodeJS.ProcessEnv {
+  const folder = mkdtempSync(join(tmpdir(), 'pendravell-roots-'))
+  process.once('exit', () => rmSync(folder, { recursive: true }))
+  const roots = join(folder, 'roots.pem')
+  writeFileSync(roots, authority.cert)
+  return {
+    SSL_CERT_FILE: roots,
+    SSL_CERT_DIR: '',
+    NODE_OPTIONS: `--import ${import.meta.resolve('./mailNames.ts')}`,
+    TEST_MAIL_PORTS: JSON.stringify({ 993: imap.tlsPort, 587: smtp.port }),
+  }
+}

@@ -1,0 +1,7 @@
+import Database from 'better-sqlite3-multiple-ciphers'
+
+/** A process that holds the write lock of a database file until its starter disconnects or is gone. */
+const conn = new Database(process.argv[2]!)
+conn.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
+process.on('disconnect', () => process.exit())
+process.send?.('held')

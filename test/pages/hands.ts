@@ -1,0 +1,209 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { AxeResults } from 'axe-core'
+
+/** Sends a command of the browser's protocol to one page. */
+export type PageCall = <T>(method: string, params?: object) => Promise<T>
+
+interface Found {
+  x: number
+  y: number
+  backendNodeId: number
+}
+
+interface AxNode {
+  ignored: boolean
+  backendDOMNodeId: number
+  name?: { value: string }
+  role?: { value: string }
+}
+
+const WAIT_MS = 5_000
+
+export type Hands = ReturnType<typeof createHands>
+
+/**
+ * Eyes and hands in a page: elements go by role and accessible name, as somebody with a
+ * screen reader finds them. Whatever looks for something waits 5 s for it. `errors` holds
+ * what went wrong in the page.
+ */
+export function createHands(call: PageCall, errors: readonly string[]) {
+  async function evaluate<T>(expression: string): Promise<T> {
+    const { result, exceptionDetails } = await call<{
+      result: { value: T }
+      exceptionDetails?: { exception?: { description?: string }; text: string }
+    }>('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true, userGesture: true })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
+  async function waitFor<T>(
+    find: () => Promise<T | undefined>,
+    missing: string,
+    within = WAIT_MS,
+  ): Promise<T> {
+    const end = Date.now() + within
+    for (;;) {
+      const found = await find()
+      if (found !== undefined) return found
+      if (Date.now() > end) throw new Error([missing, ...errors].join('\n'))
+      await delay(20)
+    }
+  }
+
+  async function query(role: string, name?: string): Promise<AxNode[]> {
+    const { root } = await call<{ root: { backendNodeId: number } }>('DOM.getDocument', { depth: 0 })
+    const { nodes } = await call<{ nodes: AxNode[] }>('Accessibility.queryAXTree', {
+      backendNodeId: root.backendNodeId,
+      role,
+      accessibleName: name,
+    })
+    return nodes.filter(node => !node.ignored)
+  }
+
+  function find(role: string, name: string): Promise<Found> {
+    return waitFor(async () => {
+      const [found] = await query(role, name)
+      if (!found) return undefined
+      const backendNodeId = found.backendDOMNodeId
+      try {
+        await call('DOM.scrollIntoViewIfNeeded', { backendNodeId })
+        const { model } = await call<{ model: { border: number[] } }>('DOM.getBoxModel', { backendNodeId })
+        const [left = 0, top = 0, , , right = 0, bottom = 0] = model.border
+        return { x: (left + right) / 2, y: (top + bottom) / 2, backendNodeId }
+      } catch {
+        // Drawn anew or not laid out yet.
+        return undefined
+      }
+    }, `No ${role} named "${name}" in the page`)
+  }
+
+  async function click(
+    role: string,
+    name: string,
+    { button = 'left', count = 1 }: { button?: 'left' | 'right' | 'middle'; count?: number } = {},
+  ): Promise<void> {
+    const { x, y } = await find(role, name)
+    await call('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
+    for (let clickCount = 1; clickCount <= count; clickCount++) {
+      await call('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount })
+      await call('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount })
+    }
+  }
+
+  /** A key by the name that `KeyboardEvent.key` gives it, such as "Tab" or "Control+Shift+a". */
+  async function press(keys: string): Promise<void> {
+    const [key = '', ...modifiers] = keys.split('+').reverse()
+    const isLetter = /^[a-z]$/i.test(key)
+    const params = {
+      key: key === 'Space' ? ' ' : key,
+      code: isLetter ? `Key${key.toUpperCase()}` : /^\d$/.test(key) ? `Digit${key}` : key,
+      windowsVirtualKeyCode: VIRTUAL_KEYS[key] ?? key.toUpperCase().charCodeAt(0),
+      modifiers: modifiers.reduce(
+        (sum, name) => sum + ({ Alt: 1, Control: 2, Meta: 4, Shift: 8 }[name] ?? 0),
+        0,
+      ),
+      text:
+        { Enter: '\r', Space: ' ' }[key] ?? (key.length === 1 && modifiers.length === 0 ? key : undefined),
+    }
+    await call('Input.dispatchKeyEvent', { ...params, type: params.text ? 'keyDown' : 'rawKeyDown' })
+    await call('Input.dispatchKeyEvent', { ...params, type: 'keyUp' })
+  }
+
+  return {
+    errors,
+    evaluate,
+    click,
+    press,
+
+    /** Waits until the expression is true in the page. */
+    async until(expression: string, within = WAIT_MS): Promise<void> {
+      const test = async () => (await evaluate<boolean>(`Boolean(${expression})`)) || undefined
+      await waitFor(test, `Not true in the page: ${expression}`, within)
+    },
+
+    /** True once an element with this role and name is there; fails when none comes. */
+    async sees(role: string, name: string): Promise<boolean> {
+      return Boolean(await find(role, name))
+    },
+
+    /** Waits until no such element is there any more. */
+    async misses(role: string, name: string): Promise<boolean> {
+      const isGone = async () => (await query(role, name)).length === 0 || undefined
+      return waitFor(isGone, `There is still a ${role} named "${name}"`)
+    },
+
+    /** The accessible names of all elements with this role, in the order of the document. */
+    async names(role: string): Promise<string[]> {
+      return (await query(role)).map(node => node.name?.value ?? '')
+    },
+
+    /** What can be read in the page. */
+    text: () => evaluate<string>('document.body.innerText'),
+
+    /** Types into whatever has the focus. */
+    async type(text: string): Promise<void> {
+      await call('Input.insertText', { text })
+    },
+
+    /** Replaces what stands in a field; `role` as in `click`. */
+    async fill(name: string, text: string, role = 'textbox'): Promise<void> {
+      const { backendNodeId } = await find(role, name)
+      await call('DOM.focus', { backendNodeId })
+      await call('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['selectAll'] })
+      await call('Input.dispatchKeyEvent', { type: 'keyUp' })
+      if (text) await call('Input.insertText', { text })
+      else await press('Delete')
+    },
+
+    async screenshot(file: string): Promise<void> {
+      const { data } = await call<{ data: string }>('Page.captureScreenshot', { format: 'png' })
+      await writeFile(file, data, 'base64')
+    },
+
+    /** What the accessibility checker finds wrong, a line each. */
+    async accessibilityFaults(): Promise<string[]> {
+      await evaluate(await axeSource())
+      const { violations } = await evaluate<AxeResults>(
+        `axe.run({ resultTypes: ['violations'] }).then(({ violations }) => ({ violations }))`,
+      )
+      return violations.flatMap(({ id, nodes }) =>
+        nodes.map(({ target, failureSummary }) => `${id}: ${target.join(' ')}\n  ${failureSummary}`),
+      )
+    },
+  }
+}
+
+const VIRTUAL_KEYS: Record<string, number> = {
+  Enter: 13,
+  Escape: 27,
+  Space: 32,
+  Tab: 9,
+  Backspace: 8,
+  Delete: 46,
+  End: 35,
+  Home: 36,
+  PageUp: 33,
+  PageDown: 34,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  F5: 116,
+  F6: 117,
+  F10: 121,
+}
+
+/** Waits until the test holds; for what the main process or the system does in its own time. */
+export async function eventually(test: () => unknown, what: string, within = WAIT_MS): Promise<void> {
+  const end = Date.now() + within
+  while (!(await test())) {
+    if (Date.now() > end) throw new Error(`It did not come to it: ${what}`)
+    await delay(20)
+  }
+}
+
+async function axeSource(): Promise<string> {
+  return readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+}

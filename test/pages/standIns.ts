@@ -1,0 +1,64 @@
+import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
+import type { Answers } from './openPages.ts'
+
+/** An account as pages get it; `folders` maps paths to their unread mails. */
+export function accountRecord(
+  id: number,
+  name: string,
+  folders: Record<string, number> = {},
+  settings: Partial<AccountRecord> = {},
+): AccountRecord {
+  return {
+    id,
+    name: 'Mara Lindqvist',
+    internal_name: name,
+    email_address: `mara@${name.toLowerCase()}.example`,
+    account_type: 'imap',
+    order_number: id,
+    color: '#3b82f6',
+    autocrypt_prefer_encrypt: 'nopreference',
+    provider: 'imap',
+    mailboxes: Object.entries(folders).map(([path, unread]) => folderRecord(id, path, unread)),
+    ...settings,
+  }
+}
+
+function folderRecord(accountId: number, path: string, unread: number): FolderRecord {
+  const parents = path.split('/').slice(0, -1)
+  return {
+    id: `${accountId}-${path}`,
+    path,
+    name: path.split('/').pop()!,
+    delimiter: '/',
+    flags: [],
+    permanentFlags: [],
+    specialUse: path.toLowerCase() === 'inbox' ? 'inbox' : '',
+    isExists: true,
+    mail_account_id: accountId,
+    amountMessages: unread,
+    amountUnseen: unread,
+    parent_path: parents.join('/'),
+    parents,
+    orderNumber: 0,
+    uid_validity: 1,
+    notifications_enabled: 0,
+    server_confirmed: 1,
+    special_use_override: 0,
+  }
+}
+
+/** What the main process answers when nothing is the matter. */
+export function calmAnswers(accounts: AccountRecord[]): Answers {
+  return {
+    'load-mailaccounts-from-db': () => accounts,
+    'mail-account:sign-in-pauses': () => [],
+    'get-mail-accounts-without-credentials': () => [],
+    'network:status': () => ({ isOnline: true, lastCheck: 0 }),
+    'setup:check-account-setup-needed': () => accounts.length === 0,
+    'open-mailaccount-setup-window': () => true,
+    'updates:get-state': () => ({
+      state: { phase: 'idle', info: null, progress: null, error: null, installProblem: null },
+      reveal: false,
+    }),
+  }
+}
