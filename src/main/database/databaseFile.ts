@@ -1,9 +1,14 @@
-import { closeSync, openSync, readSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { closeSync, fsyncSync, openSync, readSync, renameSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { app } from '#platform/app.ts'
 
 export function getDatabasePath(): string {
   return join(app.getPath('userData'), 'mails')
+}
+
+/** Where a rewritten database is made ready before it takes the file's place. */
+export function temporaryCopyPath(): string {
+  return `${getDatabasePath()}-rewritten`
 }
 
 /** Whether the file begins like a plain SQLite database; false also when it cannot be read. */
@@ -21,18 +26,43 @@ export function isPlaintextSqliteFile(path: string): boolean {
   }
 }
 
-/** Removes what SQLite keeps beside a database file. Only for a file that is gone or needs none of it. */
+/** What SQLite keeps beside a database file. */
+export function companionFiles(path: string): string[] {
+  return ['-wal', '-shm', '-journal'].map(suffix => path + suffix)
+}
+
+/** Only for a file that is gone or needs none of them. */
 export function removeCompanionFiles(path: string): void {
-  for (const suffix of ['-wal', '-shm', '-journal']) removeFile(path + suffix)
+  for (const companion of companionFiles(path)) removeFile(companion)
 }
 
 /** False when the file is still there. */
-export function removeFile(path: string, { quiet = false } = {}): boolean {
+export function removeFile(path: string): boolean {
   try {
     rmSync(path, { force: true })
     return true
   } catch (error) {
-    if (!quiet) console.warn(`[DB] Could not remove ${path}: ${(error as Error).message}`)
+    console.warn(`[DB] Could not remove ${path}: ${(error as Error).message}`)
     return false
+  }
+}
+
+/**
+ * Replaces a database file whose write-ahead log is gone. Afterwards no power failure brings the old
+ * file back, which a new log would not fit.
+ */
+export function renameDurably(from: string, to: string): void {
+  sync(from)
+  renameSync(from, to)
+  // Windows keeps such an order by itself and opens no folders.
+  if (process.platform !== 'win32') sync(dirname(to))
+}
+
+function sync(path: string): void {
+  const file = openSync(path, process.platform === 'win32' ? 'r+' : 'r')
+  try {
+    fsyncSync(file)
+  } finally {
+    closeSync(file)
   }
 }

@@ -62,6 +62,23 @@ test('each kind of task answers as the main connection would, rows as stored', a
   )
 })
 
+test('a batch of many megabytes arrives whole and in its place', async () => {
+  const texts = Array.from({ length: 300 }, (_, index) => `${index}`.padEnd(40_000, 'x'))
+  const before = dbAsync.run('CREATE TABLE large (text TEXT)')
+  const unsendable = dbAsync.preparedBatch('INSERT INTO large VALUES (?)', [
+    ...texts.map(text => [text]),
+    [() => {}],
+  ])
+  const large = dbAsync.batch(
+    texts.map(text => ({ sql: 'INSERT INTO large VALUES (@text)', params: [{ text }] })),
+  )
+  const after = dbAsync.run('DELETE FROM large WHERE rowid <= 100')
+  await assert.rejects(unsendable, /could not be cloned/)
+  await Promise.all([before, large, after])
+  const stored = await dbAsync.all<{ text: string }>('SELECT text FROM large ORDER BY rowid')
+  assert.ok(stored.length === 200 && stored.every(({ text }, index) => text === texts[index + 100]))
+})
+
 test('a batch is all or nothing, and its reads see its writes', async () => {
   const [, row] = await dbAsync.batch<[unknown, { count: number }]>([
     { sql: `INSERT INTO notes (text) VALUES ('twin')` },

@@ -1,7 +1,7 @@
 import type { CollatedPageRequest } from '#main/foundation/collation.ts'
 import type { RankedContactsRequest } from '#main/foundation/suggestionRanking.ts'
 import { getDatabasePath } from './databaseFile.ts'
-import { getDatabaseEncryptionKey } from './encryption/databaseKey.ts'
+import { keyOfDatabaseFile } from './encryption/databaseKey.ts'
 import { describeWrite } from './lockTiming.ts'
 import { isStartupDbWindowOpen } from './startupWindow.ts'
 import {
@@ -49,7 +49,7 @@ function threadOf(lane: Lane): WorkerThread {
   }
   const thread = new WorkerThread(lane.label, {
     path: getDatabasePath(),
-    key: getDatabaseEncryptionKey(),
+    key: keyOfDatabaseFile(),
     cacheKiB: lane.cacheKiB,
   })
   lane.thread = thread

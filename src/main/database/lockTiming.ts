@@ -22,7 +22,7 @@ export function noteWorkerWrite(description: string, ms: number): void {
   console.log(`[db-lock] worker write took ${Math.round(ms)} ms: ${description}`)
 }
 
-const MACHINERY = /lockTiming|sqliteTransactions|shapedStatements|better-sqlite3/
+const MACHINERY = /(lockTiming|sqliteTransactions|shapedStatements)\.ts|better-sqlite3/
 
 /** The two innermost frames outside the transaction machinery, as function and file:line. */
 export function callerOf(stack: string): string {

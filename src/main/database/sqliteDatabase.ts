@@ -1,8 +1,13 @@
+import { existsSync } from 'node:fs'
 import { settings } from '#main/foundation/settings.ts'
 import { type Connection, configureConnection, openConnection } from './connection.ts'
-import { getDatabasePath } from './databaseFile.ts'
+import { getDatabasePath, removeFile, renameDurably, temporaryCopyPath } from './databaseFile.ts'
 import { forgetDatabase } from './databaseUsers.ts'
-import { getOrCreateDatabaseKey, isDatabaseEncryptionEnabled } from './encryption/databaseKey.ts'
+import {
+  getOrCreateDatabaseKey,
+  isDatabaseEncryptionEnabled,
+  isFirstRunPending,
+} from './encryption/databaseKey.ts'
 import { readPlaintextEnvelope } from './encryption/SecureStorage.ts'
 import { isLockTimingEnabled, noteMainLockWait } from './lockTiming.ts'
 import { shapeStatements } from './shapedStatements.ts'
@@ -45,21 +50,16 @@ export function provideSchemaSetUp(setUp: SetUpSchema): void {
 export function initDB(): void {
   if (!setUpSchema) throw new Error('The schema set-up has not been provided')
   const key = getOrCreateDatabaseKey()
-  db = openConnection(getDatabasePath(), key)
+  // A rewrite that was interrupted leaves it.
+  removeFile(temporaryCopyPath())
+  openMainConnection(key)
   openedEncrypted = key !== null
   if (openedEncrypted) console.info('[DB] Database encryption enabled (SQLCipher AES-256)')
   else console.warn(`[DB] Database running UNENCRYPTED (${whyPlain()})`)
-
   try {
-    useImmediateTransactions(db, isLockTimingEnabled() ? noteMainLockWait : undefined)
-    configureConnection(db)
-    db.pragma('wal_autocheckpoint = 0')
-    startWalCheckpoints(db)
     setUpSchema(db, { encrypted: openedEncrypted })
   } catch (error) {
-    stopWalCheckpoints()
-    db.close()
-    db = CLOSED
+    closeMainConnection()
     throw error
   }
   scheduleBackgroundIntegrityCheck()
@@ -67,10 +67,48 @@ export function initDB(): void {
   shapeStatements(db)
 }
 
+function openMainConnection(key: string | null): void {
+  db = openConnection(getDatabasePath(), key)
+  try {
+    useImmediateTransactions(db, isLockTimingEnabled() ? noteMainLockWait : undefined)
+    configureConnection(db)
+    db.pragma('wal_autocheckpoint = 0')
+    startWalCheckpoints(db)
+  } catch (error) {
+    closeMainConnection()
+    throw error
+  }
+}
+
+function closeMainConnection(): void {
+  stopWalCheckpoints()
+  db.close()
+  db = CLOSED
+}
+
+/**
+ * Puts another file with the same rows and key in the place of the database file and
+ * goes on with it. Only while no other connection is open: throws otherwise, and the
+ * old file stays.
+ */
+export function exchangeDatabaseFile(replacement: string): void {
+  const path = getDatabasePath()
+  closeMainConnection()
+  try {
+    // The last connection takes its write-ahead log away; one that is left belongs to the old file.
+    if (existsSync(`${path}-wal`)) throw new Error('Another connection holds the database file')
+    renameDurably(replacement, path)
+  } finally {
+    openMainConnection(getOrCreateDatabaseKey())
+    shapeStatements(db)
+  }
+}
+
 function whyPlain(): string {
-  return isDatabaseEncryptionEnabled()
-    ? 'no secure storage available on this system'
-    : 'encryption disabled in settings'
+  if (!isDatabaseEncryptionEnabled()) return 'encryption disabled in settings'
+  return isFirstRunPending()
+    ? 'until the first-run setup is done'
+    : 'no secure storage available on this system'
 }
 
 /**

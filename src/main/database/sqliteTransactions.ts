@@ -10,14 +10,14 @@ import type { Connection } from './connection.ts'
 export function useImmediateTransactions(conn: Connection, onLockWait?: (ms: number) => void): void {
   const begin = conn.transaction.bind(conn) as (body: Body) => Transaction
   const transaction = (body: Body) =>
-    onLockWait ? timed(conn, begin, body, onLockWait) : begin(body).immediate
+    onLockWait ? timedImmediate(conn, begin, body, onLockWait) : begin(body).immediate
   conn.transaction = transaction as typeof conn.transaction
 }
 
 type Body = (...args: unknown[]) => unknown
 type Transaction = Body & Record<'default' | 'immediate' | 'deferred' | 'exclusive', Body>
 
-function timed(
+function timedImmediate(
   conn: Connection,
   begin: (body: Body) => Transaction,
   body: Body,

@@ -72,7 +72,10 @@ function containsFolded(expression: string, valueRef: string): string {
   return `instr(zv_lower(${expression}), zv_lower(${valueRef})) > 0`
 }
 
-/** Text that is no JSON list has no entries; an entry that is no object has empty fields. */
+/**
+ * Text that is no JSON list has no entries; an entry that is no object has empty fields. A value
+ * that was never bound matches nothing, and its negation does not match every mail either.
+ */
 function someEntry(
   column: string,
   valueRef: string,
@@ -84,7 +87,8 @@ function someEntry(
   const tests = fields.map(field =>
     test(`coalesce(CASE WHEN entry.type = 'object' THEN json_extract(entry.value, '$.${field}') END, '')`),
   )
-  return `EXISTS (SELECT 1 FROM json_each(CASE WHEN json_valid(${column}) THEN ${column} ELSE '[]' END) AS entry WHERE ${tests.join(' OR ')})`
+  const entries = `json_each(CASE WHEN json_valid(${column}) THEN ${column} ELSE '[]' END) AS entry`
+  return `CASE WHEN ${valueRef} IS NOT NULL THEN EXISTS (SELECT 1 FROM ${entries} WHERE ${tests.join(' OR ')}) END`
 }
 
 function textColumn(column: string): string {

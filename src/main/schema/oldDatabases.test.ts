@@ -7,6 +7,8 @@ import Database from 'better-sqlite3-multiple-ciphers'
 import { settings } from '#main/foundation/settings.ts'
 import { secureStorage } from '#platform/secureStorage.ts'
 import { bringUpToDate, contentOf, startOnce, statesLeftByKill } from '#test/interruptedStarts.ts'
+import { setUpSchema } from './setUpSchema.ts'
+import { STARTUP_MIGRATIONS } from './startupMigrations.ts'
 import { createAccountTables } from './tables/accounts.ts'
 import { createMails } from './tables/mails.ts'
 
@@ -109,7 +111,8 @@ function makeOldDatabase(file: string): void {
 
     CREATE TABLE contacts (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT, email TEXT, company TEXT,
       contact_group TEXT, company_id INTEGER, contact_group_id INTEGER, is_blocked INTEGER DEFAULT 0,
-      is_deleted INTEGER DEFAULT 0, github_url TEXT, twitter_url TEXT, nickname TEXT,
+      is_deleted INTEGER DEFAULT 0, phone_business TEXT, phone_mobile TEXT,
+      phone_private TEXT, github_url TEXT, twitter_url TEXT, nickname TEXT,
       created_at DATETIME DEFAULT CURRENT_TIMESTAMP, updated_at DATETIME DEFAULT CURRENT_TIMESTAMP);
     INSERT INTO contacts (id, name, email, github_url, twitter_url) VALUES
       (51, 'Cem', 'Cem@Example.test', ' cem ', ' '), (52, 'Twin', 'cem@example.TEST', NULL, 'twin'),
@@ -252,14 +255,26 @@ test('a database of the earliest shape comes up to date with every row', async (
   db.close()
 })
 
-test('a second start writes nothing', async () => {
-  const file = oldDatabase('started-twice')
-  await startOnce(file)
-  const watcher = new Database(file)
-  const version = watcher.pragma('data_version')
-  await startOnce(file)
-  assert.deepEqual(watcher.pragma('data_version'), version)
-  watcher.close()
+test('a second start changes neither the schema nor the file', async () => {
+  for (const file of [oldDatabase('started-twice'), join(folder, 'new')]) {
+    await startOnce(file)
+    const watcher = new Database(file)
+    const state = () => [watcher.pragma('data_version'), watcher.prepare('SELECT * FROM sqlite_schema').all()]
+    const before = state()
+    await startOnce(file)
+    assert.deepEqual(state(), before)
+    watcher.close()
+  }
+})
+
+test('a new database has nothing to migrate', () => {
+  const db = new Database(':memory:')
+  setUpSchema(db, { encrypted: false })
+  assert.deepEqual(
+    STARTUP_MIGRATIONS.filter(({ isDue }) => isDue(db)),
+    [],
+  )
+  db.close()
 })
 
 test('an upgrade that was killed anywhere ends in the same rows at the next start', async () => {

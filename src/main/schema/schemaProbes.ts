@@ -6,6 +6,10 @@ export function tableExists(db: Connection, name: string): boolean {
   return db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined
 }
 
+export function isEmpty(db: Connection, table: string): boolean {
+  return db.prepare(`SELECT 1 FROM ${table} LIMIT 1`).get() === undefined
+}
+
 /** The CREATE statement a table was made with, comments and spacing included; '' when there is no such table. */
 export function storedSql(db: Connection, table: string): string {
   const row = db.prepare("SELECT sql FROM sqlite_master WHERE type = 'table' AND name = ?").get(table)

@@ -25,7 +25,7 @@ import { repairTextMailDates } from '#main/schema/repairs/mailDates.ts'
 import { repairOwnPgpKeyTwins } from '#main/schema/repairs/ownPgpKeyTwins.ts'
 import { recheckMultiSenderPgpVerdicts, updateLegacyPgpVerdicts } from '#main/schema/repairs/pgpVerdicts.ts'
 import { repairThreadAccountMismatch } from '#main/schema/repairs/threadAccountMismatch.ts'
-import { tableExists } from '#main/schema/schemaProbes.ts'
+import { hasColumn, isEmpty, tableExists } from '#main/schema/schemaProbes.ts'
 import { createAccountTables } from '#main/schema/tables/accounts.ts'
 import { createAttachments, setupAttachmentInlineRule } from '#main/schema/tables/attachments.ts'
 import {
@@ -41,7 +41,6 @@ import {
   setupContacts,
 } from '#main/schema/tables/contacts.ts'
 import { createFollowUpReminders, updateFollowUpReminders } from '#main/schema/tables/followUps.ts'
-import { createFtsMeta } from '#main/schema/tables/ftsMeta.ts'
 import { setupIntegrationTables } from '#main/schema/tables/integrations.ts'
 import {
   createMailboxTables,
@@ -76,6 +75,15 @@ import {
   removeOldTags,
 } from '#main/schema/tables/tags.ts'
 import { createThreadTables, setupThreadEvents } from '#main/schema/tables/threads.ts'
+import { dropFtsTableCompletely, initializeAllIndexes } from '#main/search/FTSService.ts'
+import { contactsFTSConfig } from '#main/search/ftsIndexes.ts'
+import {
+  healMissingMailSearchText,
+  isMailsFtsRebuildPending,
+  needsMailSearchTextFill,
+  noteMailSearchTextFilled,
+  requestMailsFtsRebuild,
+} from '#main/search/mailsIndexRebuild.ts'
 import { mainTagNamer } from '#main/tags/MainTagNamer.ts'
 
 /**
@@ -93,15 +101,8 @@ export function setUpSchema(db: Connection, options: { encrypted: boolean }): vo
     dropLegacyStorage(db)
     repairRows(db)
   }
-  dropOrphanedContactIndexTriggers(db, () =>
-    db.exec(`
-      DROP TRIGGER IF EXISTS contacts_fts_insert;
-      DROP TRIGGER IF EXISTS contacts_fts_update;
-      DROP TRIGGER IF EXISTS contacts_fts_delete;
-      DROP TABLE IF EXISTS contacts_fts;
-    `),
-  )
-  createFtsMeta(db)
+  dropOrphanedContactIndexTriggers(db, () => dropFtsTableCompletely(db, contactsFTSConfig))
+  guarded('[DB] Failed to initialize FTS5 indexes:', () => setUpSearchIndexes(db))
 }
 
 function setUpMails(db: Connection): void {
@@ -192,11 +193,23 @@ function repairRows(db: Connection): void {
   migrateTagKeywords(db, mainTagNamer, log)
   repairCopyRowDuplicates(db, log)
   repairLocalAccountType(db, log)
-  repairUnflaggedFlagColors(db, log)
-  once('flaggedWithoutColorRepairVersion', () => repairFlaggedWithoutColor(db, log))
+  // The read state comes once the flags are in the form in which these two look for them.
+  if (hasColumn(db, 'mails', 'is_seen')) {
+    repairUnflaggedFlagColors(db, log)
+    once('flaggedWithoutColorRepairVersion', () => repairFlaggedWithoutColor(db, log))
+  }
   once('uidDuplicateRowsRepairVersion', () => repairUidDuplicateRows(db, log))
   once('threadAccountMismatchRepairVersion', () => repairThreadAccountMismatch(db, log) !== null)
   once('ownPgpKeyTwinsRepairVersion', () => repairOwnPgpKeyTwins(db, log) !== null)
+}
+
+/** The index of the mails takes long to fill, which waits for `startupMigrations.ts`. */
+function setUpSearchIndexes(db: Connection): void {
+  if (!tableExists(db, 'mails_old') && isEmpty(db, 'mails') && needsMailSearchTextFill(db)) {
+    noteMailSearchTextFilled(db)
+  }
+  if (initializeAllIndexes(db, { deferRebuild: ['mail'] }).includes('mail')) requestMailsFtsRebuild(db)
+  if (!needsMailSearchTextFill(db) && !isMailsFtsRebuildPending(db)) healMissingMailSearchText(db)
 }
 
 /**

@@ -28,7 +28,13 @@ import {
   SENDER_DOMAIN_INDEXES,
   SMART_FOLDER_INDEXES,
 } from '#main/schema/tables/mailIndexes.ts'
-import { GENERATED_MAIL_COLUMNS } from '#main/schema/tables/mails.ts'
+import { FLAGS_AS_STORED_NOW, GENERATED_MAIL_COLUMNS, HAS_SERVER_FLAGS } from '#main/schema/tables/mails.ts'
+import {
+  isMailsFtsRebuildPending,
+  needsMailSearchTextFill,
+  runMailSearchTextFill,
+  runPendingMailsFtsRebuild,
+} from '#main/search/mailsIndexRebuild.ts'
 
 // Changes that read a whole large table. They run behind the splash window, after the database was opened and before
 // anything else uses it. Each is asked for with `needs…`, which reads only the schema, so an interrupted one is simply
@@ -63,10 +69,8 @@ export async function runIsSeenMigration(db: Connection, onProgress: OnProgress)
   migrationLog.info?.('Adding is_seen column…')
   await compact(db, onProgress, migrationLog)
 
-  // Older versions stored system flags as the server writes them, with a backslash and capitals.
   const normalize = db.prepare(`
-    UPDATE mails SET flags = replace(lower(flags), '\\', '')
-    WHERE pid > ? AND pid <= ? AND instr(flags, '\\') > 0
+    UPDATE mails SET flags = ${FLAGS_AS_STORED_NOW} WHERE pid > ? AND pid <= ? AND ${HAS_SERVER_FLAGS}
   `)
   const highest = estimateMailsRowCount(db)
   for (let low = 0; low < highest; low += FLAGS_WINDOW) {
@@ -167,6 +171,18 @@ async function buildIndexes(
   onProgress(total, total, 'finishing')
 }
 
+function needsMailSearchMigration(db: Connection): boolean {
+  return probe('needsMailSearchMigration', () => needsMailSearchTextFill(db) || isMailsFtsRebuildPending(db))
+}
+
+/** Until it is through, the index must not hear of changes to mails that it does not hold yet. */
+async function runMailSearchMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+  const report = (done: number, total: number) => onProgress(done, total, 'rebuildingSearchIndex')
+  await compact(db, onProgress, migrationLog)
+  if (needsMailSearchTextFill(db)) await runMailSearchTextFill(db, report)
+  await runPendingMailsFtsRebuild(db, report)
+}
+
 export interface StartupMigration {
   isDue(db: Connection): boolean
   run(db: Connection, onProgress: OnProgress): Promise<void>
@@ -180,4 +196,5 @@ export const STARTUP_MIGRATIONS: readonly StartupMigration[] = [
   { isDue: needsSmartFolderIndexMigration, run: runSmartFolderIndexMigration },
   { isDue: needsMailListIndexMigration, run: runMailListIndexMigration },
   { isDue: needsContactEmailsMigration, run: runContactEmailsMigration },
+  { isDue: needsMailSearchMigration, run: runMailSearchMigration },
 ]

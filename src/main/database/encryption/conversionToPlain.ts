@@ -1,8 +1,15 @@
-import { existsSync, statSync } from 'node:fs'
+import { constants, existsSync, statSync } from 'node:fs'
+import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { app } from '#platform/app.ts'
 import { type Connection, openConnection } from '../connection.ts'
-import { getDatabasePath, isPlaintextSqliteFile, removeCompanionFiles, removeFile } from '../databaseFile.ts'
+import {
+  getDatabasePath,
+  isPlaintextSqliteFile,
+  removeFile,
+  renameDurably,
+  temporaryCopyPath,
+} from '../databaseFile.ts'
 import { ATTACHMENT_CACHE_DIR_NAME, hasStoredFiles, LOCAL_MAIL_DIR_NAME } from '../storeFolders.ts'
 import {
   isDatabaseEncryptionEnabled,
@@ -70,25 +77,18 @@ export function needsDecryptToPlaintextMigration(): boolean {
   }
 }
 
-/**
- * Whether a conversion ended after its last page and before it forgot the key. To
- * be asked only after the file was opened with the key: that takes back a
- * conversion that ended half-way.
- */
+/** Whether a conversion put the plain file in place and ended before it forgot the key. */
 export function isConvertedFile(path: string): boolean {
   return (
-    !isDatabaseEncryptionEnabled() &&
-    isPlaintextSqliteFile(path) &&
-    !existsSync(`${path}-journal`) &&
-    probeDatabaseFile(path, null) === null
+    !isDatabaseEncryptionEnabled() && isPlaintextSqliteFile(path) && probeDatabaseFile(path, null) === null
   )
 }
 
 /**
- * Turns the encrypted database into a plain one in place, the files of its stores
- * first, while their key still exists. Runs before `initDB`. False when there is no
- * key, so nothing to do. When it throws, or the process ends meanwhile, the file
- * still opens with its key, or the next run finds it converted and only settles that.
+ * Turns the encrypted database into a plain one, the files of its stores first, while
+ * their key still exists. Runs before `initDB`. False when there is no key, so nothing
+ * to do. When it throws, or the process ends meanwhile, the file still opens with its
+ * key, or the next run finds it converted and only settles that.
  */
 export async function migrateEncryptedDatabaseToPlaintext(): Promise<boolean> {
   const sealed = storedDatabaseKey()
@@ -101,8 +101,7 @@ export async function migrateEncryptedDatabaseToPlaintext(): Promise<boolean> {
     const removeReplaced =
       probeDatabaseFile(path, key) !== null && isConvertedFile(path)
         ? () => {}
-        : await decryptInPlace(path, key)
-    removeCompanionFiles(path)
+        : await replaceWithPlainFile(path, key)
     storePlainMode()
     removeReplaced()
     console.info(`[DB] Decrypted database to plaintext (${countTables(path, null)} tables) per user setting.`)
@@ -114,38 +113,53 @@ export async function migrateEncryptedDatabaseToPlaintext(): Promise<boolean> {
 }
 
 /** Answers what removes the sealed files that are no longer needed. */
-async function decryptInPlace(path: string, key: string): Promise<() => void> {
+async function replaceWithPlainFile(path: string, key: string): Promise<() => void> {
   const conn = openConnection(path, key, { fileMustExist: true })
-  let before: number
   let removeReplaced: () => void
   try {
-    before = tableCount(conn)
     removeReplaced = await rewriteFileStores(conn, key)
-    // The cipher refuses a new key in WAL mode. From here on a rollback journal
-    // takes a half-converted file back to its encrypted pages at the next open.
-    conn.pragma('journal_mode = DELETE')
-    conn.pragma(`rekey = ''`)
+    // Folds the log into the file, which then is the whole database.
+    const mode = conn.pragma('journal_mode = DELETE', { simple: true })
+    if (mode !== 'delete') throw new Error('Another connection holds the database file')
   } finally {
     conn.close()
   }
 
-  if (!isPlaintextSqliteFile(path)) throw new Error('Post-rekey file does not have a plain SQLite header.')
-  const after = countTables(path, null)
-  if (before !== after) throw new Error(`Table count changed during migration (${before} → ${after}).`)
+  // Decrypted in place, a file that was interrupted half-way would open with no key at all.
+  const copy = temporaryCopyPath()
+  try {
+    await copyFile(path, copy, constants.COPYFILE_FICLONE)
+    decryptFile(copy, key)
+    if (!isPlaintextSqliteFile(copy)) throw new Error('Post-rekey file does not have a plain SQLite header.')
+    const [before, after] = [countTables(path, key), countTables(copy, null)]
+    if (before !== after) throw new Error(`Table count changed during migration (${before} → ${after}).`)
+    renameDurably(copy, path)
+  } finally {
+    removeFile(copy)
+  }
   return removeReplaced
+}
+
+/** Without a journal: the file is lost when this fails. */
+function decryptFile(path: string, key: string): void {
+  const conn = openConnection(path, key, { fileMustExist: true })
+  try {
+    conn.unsafeMode()
+    conn.pragma('journal_mode = OFF')
+    conn.pragma('synchronous = OFF')
+    conn.pragma(`rekey = ''`)
+  } finally {
+    conn.close()
+  }
 }
 
 function countTables(path: string, key: string | null): number {
   const conn = openConnection(path, key, { fileMustExist: true })
   try {
-    return tableCount(conn)
+    return conn.prepare(`SELECT count(*) FROM sqlite_master WHERE type = 'table'`).pluck().get() as number
   } finally {
     conn.close()
   }
-}
-
-function tableCount(conn: Connection): number {
-  return conn.prepare(`SELECT count(*) FROM sqlite_master WHERE type = 'table'`).pluck().get() as number
 }
 
 /** A plain copy that cannot be written stops the conversion: the sealed file is lost with its key. */

@@ -122,7 +122,7 @@ function keepsPlainFile(): boolean {
   if (!isPlaintextSqliteFile(path)) return false
   const conn = openConnection(path, null, { fileMustExist: true, timeout: 2000 })
   try {
-    if (holdsUserData(conn)) return true
+    if (isForeign(conn) || holdsUserData(conn)) return true
   } finally {
     conn.close()
   }
@@ -130,6 +130,12 @@ function keepsPlainFile(): boolean {
   removeCompanionFiles(path)
   noteLocalDataReset()
   return false
+}
+
+/** Another program's file; ours has its tables since the very first start. */
+function isForeign(conn: Connection): boolean {
+  const tables = conn.prepare(`SELECT name FROM sqlite_master WHERE type = 'table'`).pluck().all()
+  return tables.length > 0 && !tables.includes('mails')
 }
 
 export function holdsUserData(conn: Connection): boolean {
@@ -158,6 +164,11 @@ export function getDatabaseEncryptionKey(): string | null {
     return null
   }
   return heldKey
+}
+
+/** What one more connection to the database file needs; null for a plain file. */
+export function keyOfDatabaseFile(): string | null {
+  return isPlaintextSqliteFile(getDatabasePath()) ? null : getDatabaseEncryptionKey()
 }
 
 /**

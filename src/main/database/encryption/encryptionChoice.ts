@@ -1,6 +1,7 @@
+import { rmSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { settings } from '#main/foundation/settings.ts'
-import { getDatabasePath, removeCompanionFiles, removeFile } from '../databaseFile.ts'
+import { companionFiles, getDatabasePath } from '../databaseFile.ts'
 import { recreateTables, releaseDatabase } from '../databaseUsers.ts'
 import { shutdownDBWorker } from '../dbWorkerPool.ts'
 import { closeDB, db, initDB } from '../sqliteDatabase.ts'
@@ -63,11 +64,11 @@ async function applyChoice(enabled: boolean): Promise<void> {
     }
     return
   }
-  removeCompanionFiles(path)
   // Stored at once: should the app end here, the next start creates the file with this key.
   if (encrypt) storeDatabaseKey(takeSetupKey())
   else storePlainMode()
   forgetSetupKey()
+  for (const companion of companionFiles(path)) await removePatiently(companion)
   wipeFileStores('mode switch')
   initDB()
   recreateTables()
@@ -77,12 +78,10 @@ async function applyChoice(enabled: boolean): Promise<void> {
 
 function mustKeepFile(): boolean {
   const reason = databaseHasUserData()
-    ? 'database already has user data'
-    : isSyncActive() && 'a mail sync is active'
+    ? 'database already has user data — refusing to recreate it.'
+    : isSyncActive() && 'a mail sync is active — refusing to recreate the database.'
   if (!reason) return false
-  console.warn(
-    `[DB] applyDatabaseEncryptionChoice: ${reason} — refusing to recreate the database. Encryption mode left unchanged.`,
-  )
+  console.warn(`[DB] applyDatabaseEncryptionChoice: ${reason} Encryption mode left unchanged.`)
   return true
 }
 
@@ -106,9 +105,16 @@ async function endOtherConnections(failure: string): Promise<void> {
 
 /** A process that just ended may hold the file a moment longer. */
 async function removePatiently(path: string): Promise<boolean> {
-  for (let attempt = 1; attempt < 5; attempt++) {
-    if (removeFile(path, { quiet: true })) return true
-    await delay(150)
+  for (let attempt = 1; ; attempt++) {
+    try {
+      rmSync(path, { force: true })
+      return true
+    } catch (error) {
+      if (attempt === 5) {
+        console.warn(`[DB] Could not remove ${path} during mode switch: ${(error as Error).message}`)
+        return false
+      }
+      await delay(150)
+    }
   }
-  return removeFile(path)
 }

@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { settings } from '#main/foundation/settings.ts'
 import { app } from '#platform/app.ts'
 import { getDatabasePath } from '../databaseFile.ts'
-import { getDatabaseEncryptionKey } from '../encryption/databaseKey.ts'
+import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
 import { workerEntry } from '../workerEntry.ts'
 import type { IntegrityCheckTarget, IntegrityReport } from './integrityCheckProcess.ts'
 
@@ -71,7 +71,7 @@ export class BackgroundIntegrityCheck {
       console.log('[DB] Background integrity_check not started: the app is shutting down')
       return
     }
-    const target: IntegrityCheckTarget = { path: getDatabasePath(), key: getDatabaseEncryptionKey() }
+    const target: IntegrityCheckTarget = { path: getDatabasePath(), key: keyOfDatabaseFile() }
     let child: ChildProcess
     try {
       child = fork(workerEntry('./integrityCheckProcess.ts', import.meta.url), { execArgv: [] })
@@ -94,7 +94,8 @@ export class BackgroundIntegrityCheck {
     })
     child.on('error', error => console.error('[DB] Could not hand the integrity check its database:', error))
     this.#exited = new Promise(resolve => {
-      child.once('exit', code => {
+      // Not 'exit', which may come before the last message.
+      child.once('close', code => {
         this.#child = null
         if (!hasReported) this.#noteNoReport(code)
         resolve()

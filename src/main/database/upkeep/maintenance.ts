@@ -1,6 +1,8 @@
-import { db } from '../sqliteDatabase.ts'
+import { rmSync } from 'node:fs'
+import { temporaryCopyPath } from '../databaseFile.ts'
+import { db, exchangeDatabaseFile } from '../sqliteDatabase.ts'
+import { type FtsIndexStats, readFtsIndexStats } from './ftsIndexStats.ts'
 import { postponeBackgroundIntegrityCheck } from './integrityCheck.ts'
-import { type FtsIndexStats, mailsIndex } from './mailsIndexRebuild.ts'
 import type { PageStats } from './maintenanceDecisions.ts'
 import { truncateWal } from './walCheckpoints.ts'
 
@@ -29,11 +31,7 @@ export function getVacuumMaintenanceStats(): PageStats | null {
 
 /** Null when no database is open or there is no readable index. */
 export function getFtsMaintenanceStats(): FtsIndexStats | null {
-  try {
-    return db && mailsIndex().readStats(db)
-  } catch {
-    return null
-  }
+  return db && readFtsIndexStats(db, 'mails_fts')
 }
 
 /**
@@ -50,10 +48,23 @@ export function runFtsOptimize(): MaintenanceResult {
 }
 
 export function runMaintenanceVacuum(): MaintenanceResult {
-  return maintain('runMaintenanceVacuum', fileBytes, () => {
-    truncateWal(db)
-    db.exec('VACUUM')
-  })
+  return maintain('runMaintenanceVacuum', fileBytes, compactFile)
+}
+
+/**
+ * In place, SQLite would keep its copy of all rows in memory, or readable in the system's temporary
+ * folder. This copy is encrypted like the file that it replaces.
+ */
+function compactFile(): void {
+  truncateWal(db)
+  const copy = temporaryCopyPath()
+  rmSync(copy, { force: true })
+  try {
+    db.prepare('VACUUM INTO ?').run(copy)
+    exchangeDatabaseFile(copy)
+  } finally {
+    rmSync(copy, { force: true })
+  }
 }
 
 function maintain(name: string, measure: () => number, work: () => void): MaintenanceResult {

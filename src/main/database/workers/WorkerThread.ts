@@ -1,7 +1,8 @@
 import { Worker } from 'node:worker_threads'
 import { noteWorkerWrite } from '../lockTiming.ts'
 import { workerEntry } from '../workerEntry.ts'
-import type { Reply, Request, Task, WorkerStart } from './tasks.ts'
+import { type Message, messagesFor } from './messages.ts'
+import type { Reply, Task, WorkerStart } from './tasks.ts'
 
 const SHUTDOWN_MS = 5000
 
@@ -28,6 +29,8 @@ export class WorkerThread {
   isRunning = false
   readonly #worker: Worker
   readonly #tasks = new Map<number, PendingTask>()
+  /** What has not been handed over yet, in the order of the calls. */
+  readonly #outbox: { id: number; messages: Iterator<Message, void> }[] = []
   #lastId = 0
 
   constructor(label: string, startData: WorkerStart) {
@@ -78,12 +81,33 @@ export class WorkerThread {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => this.#take(id)?.reject(new Error(timeoutMessage)), timeoutMs)
       this.#tasks.set(id, { resolve, reject, timer, description })
-      this.#worker.postMessage({ id, ...task } satisfies Request)
+      this.#outbox.push({ id, messages: messagesFor({ id, ...task }) })
+      if (this.#outbox.length === 1) this.#send()
     })
+  }
+
+  /** Lets the event loop turn after each part of a large task. */
+  #send(): void {
+    while (this.#outbox.length > 0) {
+      const { id, messages } = this.#outbox[0]!
+      try {
+        const { value, done } = messages.next()
+        if (!done) this.#worker.postMessage(value)
+        if (value?.type === 'part') {
+          setImmediate(() => this.#send())
+          return
+        }
+      } catch (error) {
+        // Values that no thread can take.
+        this.#take(id)?.reject(error as Error)
+      }
+      this.#outbox.shift()
+    }
   }
 
   /** Lets the thread finish its tasks for up to five seconds. Never fails. */
   async stop(): Promise<void> {
+    this.#worker.ref()
     try {
       await this.run(
         { type: 'shutdown' },

@@ -1,7 +1,8 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { configureConnection, openConnection } from '../connection.ts'
+import { createMessageReader, type Message } from './messages.ts'
 import { createTaskRunner } from './taskRunner.ts'
-import type { Reply, Request, WorkerStart } from './tasks.ts'
+import type { Reply, WorkerStart } from './tasks.ts'
 
 const port = parentPort!
 
@@ -23,8 +24,12 @@ answer(0, () => {
   const conn = openConnection(path, key, { fileMustExist: true })
   configureConnection(conn, cacheKiB)
   const runTask = createTaskRunner(conn)
+  const readMessage = createMessageReader()
 
-  port.on('message', ({ id, ...task }: Request) => {
+  port.on('message', (message: Message) => {
+    const request = readMessage(message)
+    if (!request) return
+    const { id, ...task } = request
     if (task.type !== 'shutdown') {
       answer(id, () => runTask(task))
       return

@@ -7,6 +7,11 @@ export interface LabelledAccount {
   email_address?: string | null
 }
 
+/** The name under which the sidebar shows the account. */
+export function accountDisplayName({ internal_name, name, email_address }: Partial<LabelledAccount>): string {
+  return internal_name || name || email_address || ''
+}
+
 /** The account's address; with its name when another account of the list has the same address. */
 export function accountAddressLabel(account: LabelledAccount, accounts: readonly LabelledAccount[]): string {
   const address = textOf(account.email_address)

@@ -1,11 +1,11 @@
 import type { Connection } from '#main/database/connection.ts'
-import { requestMailsFtsRebuild } from '#main/database/upkeep/mailsIndexRebuild.ts'
 import { type MigrationLog, migrationLog } from '#main/schema/migrationLog.ts'
 import { compact, nextTurn, type OnProgress } from '#main/schema/migrations/progress.ts'
 import { changesOf, tableExists, takeTriggers } from '#main/schema/schemaProbes.ts'
 import { setupAttachmentInlineRule } from '#main/schema/tables/attachments.ts'
 import { ALL_MAIL_INDEXES, createMailIndex } from '#main/schema/tables/mailIndexes.ts'
-import { createMails } from '#main/schema/tables/mails.ts'
+import { createMails, FLAGS_AS_STORED_NOW, HAS_SERVER_FLAGS } from '#main/schema/tables/mails.ts'
+import { requestMailsFtsRebuild } from '#main/search/mailsIndexRebuild.ts'
 
 // Older databases let a Message-ID stand once in an account, so a message could not lie in two folders. SQLite
 // cannot change such a key: the table is moved aside as `mails_old`, created anew and filled in batches. As long as
@@ -133,11 +133,11 @@ function hasRowsOfItsOwn(db: Connection): boolean {
 }
 
 async function copy(db: Connection, oldRows: number, newRows: number, onProgress: OnProgress): Promise<void> {
-  const columns = sharedColumns(db).join(', ')
+  const columns = sharedColumns(db)
   const total = Math.max(0, oldRows - newRows)
   await insertInWindows(
     db,
-    `INSERT OR IGNORE INTO mails (${columns}) SELECT ${columns} FROM mails_old old WHERE`,
+    `INSERT OR IGNORE INTO mails (${columns}) SELECT ${valuesOf(columns)} FROM mails_old old WHERE`,
     copied => onProgress(Math.min(copied, total), total, 'copyingEmails'),
   )
   onProgress(total, total, 'copyingEmails')
@@ -160,16 +160,14 @@ async function merge(
     'mails table contains rows that are not from the interrupted copy (pre-fix crash + sync). Merging mails_old on natural keys…',
   )
   // Whatever gets another pid is unknown to the search index. A run that is killed on the way must not forget it.
-  if (tableExists(db, 'mails_fts')) requestMailsFtsRebuild(db)
-  const columns = sharedColumns(db)
-    .filter(column => column !== '"pid"')
-    .join(', ')
+  requestMailsFtsRebuild(db)
+  const columns = sharedColumns(db).filter(column => column !== '"pid"')
   const inSameFolder = 'new.mail_account_id IS old.mail_account_id AND new.mailbox_id IS old.mailbox_id'
   // What hangs off a row names its pid, so it gets another one only where the pid is taken.
   const merged = await insertInWindows(
     db,
     `INSERT OR IGNORE INTO mails (pid, ${columns})
-     SELECT CASE WHEN EXISTS (SELECT 1 FROM mails WHERE mails.pid = old.pid) THEN NULL ELSE old.pid END, ${columns}
+     SELECT CASE WHEN EXISTS (SELECT 1 FROM mails WHERE mails.pid = old.pid) THEN NULL ELSE old.pid END, ${valuesOf(columns)}
      FROM mails_old old
      WHERE NOT EXISTS (SELECT 1 FROM mails new WHERE new.message_id = old.message_id AND ${inSameFolder})
        AND NOT (old.message_id IS NULL
@@ -253,4 +251,10 @@ function sharedColumns(db: Connection): string[] {
     `)
     .pluck()
     .all() as string[]
+}
+
+/** The new table has its read state from the start, which says that the flags are in their present form. */
+function valuesOf(columns: readonly string[]): string[] {
+  const flags = `CASE WHEN ${HAS_SERVER_FLAGS} THEN ${FLAGS_AS_STORED_NOW} ELSE flags END`
+  return columns.map(column => (column === '"flags"' ? flags : column))
 }

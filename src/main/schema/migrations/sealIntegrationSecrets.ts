@@ -11,11 +11,23 @@ interface ConferencingTokens {
   oauth_refresh_token: string | null
 }
 
-/** Seals the secrets that earlier versions stored as they were and returns how many. Never throws. */
-export function sealIntegrationSecrets(db: Connection, log: MigrationLog = {}): number {
+/**
+ * Seals the secrets that earlier versions stored as they were and returns how many. `beforeCommit` is called when
+ * there are any, so that a process that ends in between has not forgotten them. Never throws.
+ */
+export function sealIntegrationSecrets(
+  db: Connection,
+  beforeCommit: () => void,
+  log: MigrationLog = {},
+): number {
   const failure = '[Migration] Sealing integration secrets failed, they stay as they were'
   return countRepaired(log, failure, () => {
-    const sealed = db.transaction(() => sealSettings(db) + sealConferencingTokens(db)).immediate()
+    const sealAll = db.transaction(() => {
+      const count = sealSettings(db) + sealConferencingTokens(db)
+      if (count > 0) beforeCommit()
+      return count
+    })
+    const sealed = sealAll.immediate()
     if (sealed > 0) log.info?.(`[Migration] Sealed ${sealed} integration secret(s)`)
     return sealed
   })

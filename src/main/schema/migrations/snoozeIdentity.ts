@@ -26,11 +26,12 @@ export function addSnoozeIdentityColumns(db: Connection, log: MigrationLog = {})
   }
 }
 
+/** A second open snooze of one message, made while it had no identity, keeps working through its row. */
 function fillIdentities(db: Connection, log: MigrationLog): number {
   const filled = changesOf(
     db
       .prepare(`
-      UPDATE snoozed_mails SET identity = mails.mail_identity, identity_kind = 'message-id'
+      UPDATE OR IGNORE snoozed_mails SET identity = mails.mail_identity, identity_kind = 'message-id'
       FROM mails
       WHERE snoozed_mails.identity IS NULL AND mails.pid = snoozed_mails.mail_pid
         AND instr(mails.mail_identity, '@') > 0

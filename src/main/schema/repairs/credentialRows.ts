@@ -1,12 +1,13 @@
+import { microsoftProviderForEmail } from '#main/accounts/oauth/microsoftMailProviders.ts'
 import type { Connection } from '#main/database/connection.ts'
 import { countRepaired } from '#main/schema/guarded.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
+import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
 
 // Every start puts right the accounts and credentials that earlier versions and imports wrote in another form.
 
 const PROVIDER = `lower(trim(ifnull(provider, '')))`
-const INCOMING_HOST = `rtrim(lower(trim(ifnull(incoming_server, ''))), '.')`
 
 /** The bridge listens on the IPv4 loopback only, and "localhost" may resolve to the other one. */
 export function rewriteProtonBridgeLocalhost(db: Connection, log: MigrationLog = {}): number {
@@ -28,44 +29,52 @@ export function rewriteProtonBridgeLocalhost(db: Connection, log: MigrationLog =
 /** An account on Gmail's servers is a Gmail account however it was set up. */
 export function unifyGmailProviders(db: Connection, log: MigrationLog = {}): number {
   return countRepaired(log, 'Failed to unify the providers of Gmail accounts', () => {
-    const update = db.prepare(`
-      UPDATE mail_account_credentials SET provider = 'gmail'
-      WHERE ${PROVIDER} = 'google' OR ${PROVIDER} IN ('', 'imap', 'custom') AND (
-        '.' || ${INCOMING_HOST} LIKE '%.gmail.com' OR '.' || ${INCOMING_HOST} LIKE '%.googlemail.com'
-      )
-    `)
-    const unified = changesOf(update.run())
+    const unified = renameProviders(db, `${PROVIDER} != 'gmail'`, ({ provider, incoming_server }) =>
+      canonicalMailProvider(provider ?? '', incoming_server),
+    )
     if (unified > 0) log.info?.(`Stored ${unified} Gmail account(s) with provider 'gmail'`)
     return unified
   })
 }
 
-const PERSONAL_MICROSOFT_DOMAINS = [
-  'outlook.%',
-  'hotmail.%',
-  'live.%',
-  'msn.com',
-  'windowslive.com',
-  'passport.com',
-]
-
 /** Imports stored 'microsoft', but personal accounts sign in elsewhere than those of an organisation. */
 export function unifyMicrosoftProviders(db: Connection, log: MigrationLog = {}): number {
   return countRepaired(log, 'Failed to unify the providers of Microsoft accounts', () => {
-    const isPersonal = PERSONAL_MICROSOFT_DOMAINS.map(
-      domain => `'@' || trim(ifnull(email_address, '')) LIKE '%@${domain}'`,
-    ).join(' OR ')
-    const update = db.prepare(`
-      UPDATE mail_account_credentials
-      SET provider = CASE WHEN ${isPersonal} THEN 'outlook' ELSE 'microsoft365' END
-      WHERE ${PROVIDER} = 'microsoft'
-    `)
-    const unified = changesOf(update.run())
+    const unified = renameProviders(db, `${PROVIDER} = 'microsoft'`, ({ email_address }) =>
+      microsoftProviderForEmail(email_address ?? ''),
+    )
     if (unified > 0) {
       log.info?.(`Stored ${unified} imported Microsoft account(s) with the provider of the account wizard`)
     }
     return unified
   })
+}
+
+interface ServerSettings {
+  id: number
+  provider: string | null
+  email_address: string | null
+  incoming_server: string | null
+}
+
+/** Returns the number of rows whose provider changed. */
+function renameProviders(
+  db: Connection,
+  condition: string,
+  providerOf: (settings: ServerSettings) => string,
+): number {
+  const rows = db
+    .prepare(`
+      SELECT id, provider, email_address, incoming_server FROM mail_account_credentials WHERE ${condition}
+    `)
+    .all() as ServerSettings[]
+  const update = db.prepare('UPDATE mail_account_credentials SET provider = ? WHERE id = ?')
+  let renamed = 0
+  for (const row of rows) {
+    const provider = providerOf(row)
+    if (provider !== (row.provider ?? '')) renamed += changesOf(update.run(provider, row.id))
+  }
+  return renamed
 }
 
 /** One row for each account: the newest, which is the one that was read and written all along. */

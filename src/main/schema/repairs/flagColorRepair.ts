@@ -13,11 +13,22 @@ const IS_ON_SERVER = `uid > 0 AND mail_account_id IN (
   SELECT id FROM mail_accounts WHERE account_type IS NOT 'local'
 )`
 
+/** Every colour that some mail has, by one look into the index for each: going through all entries takes longer. */
+const COLORS_IN_USE = `
+  WITH RECURSIVE color (name) AS (
+    SELECT (SELECT MIN(flag_color) FROM mails WHERE ${HAS_COLOR})
+    UNION ALL
+    SELECT (SELECT MIN(flag_color) FROM mails WHERE ${HAS_COLOR} AND flag_color > name) FROM color
+    WHERE name IS NOT NULL
+  )
+  SELECT name FROM color`
+
 /** Earlier versions stored "grey" and "silver" for the colour whose name is "gray". */
 export function normalizeLegacyFlagColors(db: Connection, log: MigrationLog = {}): number {
   return countRepaired(log, 'Failed to normalize legacy grey flag colours', () => {
     const update = db.prepare(`
-      UPDATE mails SET flag_color = 'gray' WHERE ${HAS_COLOR} AND lower(trim(flag_color)) IN ('grey', 'silver')
+      UPDATE mails SET flag_color = 'gray'
+      WHERE ${HAS_COLOR} AND flag_color IN (${COLORS_IN_USE} WHERE lower(trim(name)) IN ('grey', 'silver'))
     `)
     const changed = changesOf(update.run())
     if (changed > 0)
@@ -29,7 +40,13 @@ export function normalizeLegacyFlagColors(db: Connection, log: MigrationLog = {}
 /** Takes the colour off mails whose flag was removed on the server. */
 export function repairUnflaggedFlagColors(db: Connection, log: MigrationLog = {}): number {
   return countRepaired(log, 'Repair of flag colours on unflagged mails failed', () => {
-    const stale = db.prepare(`SELECT pid FROM mails WHERE ${COLOR_WITHOUT_FLAG} AND ${IS_ON_SERVER}`).pluck()
+    // Left to itself, SQLite would go through all mails of an account.
+    const stale = db
+      .prepare(`
+        SELECT pid FROM mails INDEXED BY idx_mails_color_without_flag
+        WHERE ${COLOR_WITHOUT_FLAG} AND ${IS_ON_SERVER}
+      `)
+      .pluck()
     const pids = withoutQueued(db, stale.all() as number[])
     if (pids.length === 0) return 0
     const clear = db.prepare(

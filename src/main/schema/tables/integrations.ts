@@ -38,8 +38,9 @@ export function setupIntegrationTables(
     CREATE UNIQUE INDEX IF NOT EXISTS idx_conferencing_integrations_provider_account
       ON conferencing_integrations (provider, account_id) WHERE account_id IS NOT NULL;
   `)
-  // In a plain file the old values linger in free pages until the file is written anew.
-  if (sealIntegrationSecrets(db, log) > 0 && !encrypted) {
-    settings().set('dbMaintenance.integrationSecretsScrubPending', true)
+  const noteOldValues = () => {
+    // In a plain file they linger in free pages until the file is written anew.
+    if (!encrypted) settings().set('dbMaintenance.integrationSecretsScrubPending', true)
   }
+  sealIntegrationSecrets(db, noteOldValues, log)
 }

@@ -82,6 +82,7 @@ export const CONTENT_INDEXES: MailIndexes = {
     '(is_read_receipt, original_message_id, mail_account_id) WHERE is_read_receipt = 1',
   idx_mails_read_receipt_in_reply_to:
     '(is_read_receipt, in_reply_to, mail_account_id) WHERE is_read_receipt = 1',
+  idx_mails_search_text_pending: '(pid) WHERE body_search_text IS NULL',
   idx_mails_is_newsletter: '(is_newsletter, sender_email, date DESC) WHERE is_newsletter = 1',
 }
 

@@ -6,7 +6,7 @@ import {
   columnsSql,
 } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf, hasColumn } from '#main/schema/schemaProbes.ts'
+import { changesOf, hasColumn, isEmpty } from '#main/schema/schemaProbes.ts'
 import {
   BASE_INDEXES,
   CONTENT_INDEXES,
@@ -35,6 +35,10 @@ export const GENERATED_MAIL_COLUMNS = {
     CASE WHEN instr(message_id, '__dup_uid') > 0
       THEN substr(message_id, 1, instr(message_id, '__dup_uid') - 1) ELSE message_id END) VIRTUAL`,
 }
+
+/** Older versions stored system flags as servers write them, with a backslash and capitals. */
+export const HAS_SERVER_FLAGS = "instr(flags, '\\') > 0"
+export const FLAGS_AS_STORED_NOW = "replace(lower(flags), '\\', '')"
 
 /**
  * The mail has an identity to hang things off: a real Message-ID, and an account, which the mail may outlive for a
@@ -201,7 +205,7 @@ export function createIndexesOfMails(db: Connection, log?: MigrationLog): void {
     ensureMailIndexes(db, READ_STATE_INDEXES, log)
     db.exec('DROP INDEX IF EXISTS idx_mails_flags')
   }
-  if (db.prepare('SELECT 1 FROM mails LIMIT 1').get() !== undefined) return
+  if (!isEmpty(db, 'mails')) return
   ensureMailIndexes(db, { ...SMART_FOLDER_INDEXES, ...MAIL_LIST_INDEXES, ...SENDER_DOMAIN_INDEXES }, log)
   dropObsoleteMailListIndexes(db)
 }

@@ -6,7 +6,7 @@ import {
   countUnmigratablePins,
   hasLegacyPinnedAtColumn,
 } from '#main/schema/migrations/pinIdentity.ts'
-import { hasColumn } from '#main/schema/schemaProbes.ts'
+import { hasColumn, isEmpty } from '#main/schema/schemaProbes.ts'
 import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
 
 /**
@@ -81,8 +81,4 @@ function countPinCollisions(db: Connection): number {
     `)
     .pluck()
     .get() as number
-}
-
-function isEmpty(db: Connection, table: 'mail_note_metadata' | 'mail_pin_metadata'): boolean {
-  return db.prepare(`SELECT 1 FROM ${table} LIMIT 1`).get() === undefined
 }

@@ -1,0 +1,168 @@
+import type { Connection } from '#main/database/connection.ts'
+import { ensureTriggers, storedSql } from '#main/schema/schemaProbes.ts'
+import {
+  attachmentsFTSConfig,
+  contactsFTSConfig,
+  FTS_TOKENIZER,
+  type FTSConfig,
+  indexedValues,
+  mailsFTSConfig,
+} from './ftsIndexes.ts'
+
+// The indexes hold only words; SQLite reads the text of a hit back from the source. Triggers keep them in step for
+// every writer, and compute the same values as the rebuilds do.
+
+const WINDOW_SIZE = 2000
+
+/**
+ * Creates the indexes with their triggers and fills those that lack rows. Returns the kinds named in
+ * `deferRebuild` that still have to be filled. Never throws.
+ */
+export function initializeAllIndexes(
+  db: Connection,
+  { deferRebuild = [] }: { deferRebuild?: readonly FTSConfig['entityType'][] } = {},
+): FTSConfig['entityType'][] {
+  const deferred: FTSConfig['entityType'][] = []
+  for (const config of [mailsFTSConfig, contactsFTSConfig, attachmentsFTSConfig]) {
+    try {
+      createIndex(db, config)
+      createTriggers(db, config)
+      if (!needsRebuild(db, config)) continue
+      if (deferRebuild.includes(config.entityType)) deferred.push(config.entityType)
+      else rebuildIndex(db, config)
+    } catch (error) {
+      console.error(`[FTS] Failed to initialize ${config.ftsTableName}:`, error)
+    }
+  }
+  return deferred
+}
+
+/** True when the index was created, or created anew because its definition has changed; it is empty then. */
+export function createIndex(db: Connection, config: FTSConfig): boolean {
+  const { ftsTableName, rowIdColumn, columns } = config
+  const sql = `CREATE VIRTUAL TABLE ${ftsTableName} USING fts5(${columns.map(column => column.name).join(', ')},
+    content='${contentTarget(config)}', content_rowid='${rowIdColumn}', tokenize='${FTS_TOKENIZER}')`
+  const stored = storedSql(db, ftsTableName)
+  if (stored !== '' && stored !== sql) dropFtsTableCompletely(db, config)
+  ensureContentView(db, config)
+  if (stored === sql) return false
+  db.exec(sql)
+  return true
+}
+
+/** Where the index reads texts from: with computed columns a view that has them under their names. */
+function contentTarget({ sourceTable, columns }: FTSConfig): string {
+  return columns.some(column => column.computed) ? `${sourceTable}_search_content` : sourceTable
+}
+
+function ensureContentView(db: Connection, config: FTSConfig): void {
+  const view = contentTarget(config)
+  if (view === config.sourceTable) return
+  const values = indexedValues(config).map((value, index) => `${value} AS ${config.columns[index]!.name}`)
+  const sql = `CREATE VIEW ${view} AS SELECT ${config.rowIdColumn}, ${values.join(', ')} FROM ${config.sourceTable}`
+  const stored = db
+    .prepare("SELECT sql FROM sqlite_master WHERE type = 'view' AND name = ?")
+    .pluck()
+    .get(view)
+  if (stored !== sql) db.exec(`DROP VIEW IF EXISTS ${view}; ${sql}`)
+}
+
+export function createTriggers(db: Connection, config: FTSConfig): void {
+  const { ftsTableName: index, sourceTable, rowIdColumn, columns } = config
+  const names = columns.map(column => column.name).join(', ')
+  const add = `INSERT INTO ${index} (rowid, ${names})
+    VALUES (new.${rowIdColumn}, ${indexedValues(config, 'new').join(', ')});`
+  const remove = `INSERT INTO ${index} (${index}, rowid, ${names})
+    VALUES ('delete', old.${rowIdColumn}, ${indexedValues(config, 'old').join(', ')});`
+  const watched = columns.map(column => column.computed?.from ?? column.name)
+  const hasChanged = watched.map(column => `old.${column} IS NOT new.${column}`).join(' OR ')
+  ensureTriggers(db, {
+    [`${index}_insert`]: `AFTER INSERT ON ${sourceTable} BEGIN ${add} END`,
+    [`${index}_delete`]: `AFTER DELETE ON ${sourceTable} BEGIN ${remove} END`,
+    [`${index}_update`]: `AFTER UPDATE OF ${watched.join(', ')} ON ${sourceTable}
+      WHEN ${hasChanged} BEGIN ${remove} ${add} END`,
+  })
+}
+
+/** An index that is about to be emptied must not hear of changes: it would be told to forget what it never held. */
+export function dropTriggers(db: Connection, { ftsTableName }: FTSConfig): void {
+  const names = db
+    .prepare("SELECT name FROM sqlite_master WHERE type = 'trigger' AND name GLOB ? || '_*'")
+    .pluck()
+    .all(ftsTableName) as string[]
+  for (const name of names) db.exec(`DROP TRIGGER "${name}"`)
+}
+
+export function dropFtsTableCompletely(db: Connection, config: FTSConfig): void {
+  const view = contentTarget(config)
+  dropTriggers(db, config)
+  db.exec(`DROP TABLE IF EXISTS ${config.ftsTableName}`)
+  if (view !== config.sourceTable) db.exec(`DROP VIEW IF EXISTS ${view}`)
+}
+
+/** Fills the index anew in one go. */
+export function rebuildIndex(db: Connection, config: FTSConfig): void {
+  db.transaction(() => {
+    clearIndex(db, config)
+    db.exec(fillSql(config))
+  })()
+  reportIfStillNeedsRebuild(db, config)
+}
+
+/**
+ * Fills the index anew while the event loop turns between windows of rows. Rows that are inserted meanwhile lie
+ * above the last window: the triggers index them.
+ */
+export async function rebuildIndexInBatches(
+  db: Connection,
+  config: FTSConfig,
+  onProgress: (done: number, total: number) => void = () => {},
+  windowSize = WINDOW_SIZE,
+): Promise<void> {
+  const { sourceTable, rowIdColumn } = config
+  const read = (expression: string) =>
+    db.prepare(`SELECT ${expression} FROM ${sourceTable}`).pluck().get() as number
+  const total = read('COUNT(*)')
+  const highest = read(`ifnull(MAX(${rowIdColumn}), 0)`)
+  clearIndex(db, config)
+  const fill = db.prepare(`${fillSql(config)} WHERE ${rowIdColumn} > ? AND ${rowIdColumn} <= ?`)
+  let done = 0
+  for (let low = 0; low < highest; low += windowSize) {
+    done += fill.run(low, Math.min(low + windowSize, highest)).changes
+    onProgress(Math.min(done, total), total)
+    await new Promise(resolve => setTimeout(resolve))
+  }
+  onProgress(total, total)
+  reportIfStillNeedsRebuild(db, config)
+}
+
+function clearIndex(db: Connection, { ftsTableName }: FTSConfig): void {
+  db.exec(`INSERT INTO ${ftsTableName} (${ftsTableName}) VALUES ('delete-all')`)
+}
+
+function fillSql(config: FTSConfig): string {
+  const names = config.columns.map(column => column.name).join(', ')
+  return `INSERT INTO ${config.ftsTableName} (rowid, ${names})
+    SELECT ${config.rowIdColumn}, ${indexedValues(config).join(', ')} FROM ${config.sourceTable}`
+}
+
+/**
+ * Whether the index lacks the first or the last row of its source, as after a rebuild that was interrupted, since
+ * these work upwards. Looks up four keys and reads no text.
+ */
+export function needsRebuild(db: Connection, { ftsTableName, sourceTable, rowIdColumn }: FTSConfig): boolean {
+  const missing = db.prepare(`
+    SELECT 1 FROM (
+      SELECT (SELECT MIN(${rowIdColumn}) FROM ${sourceTable}) AS key
+      UNION ALL SELECT (SELECT MAX(${rowIdColumn}) FROM ${sourceTable})
+    ) WHERE key IS NOT NULL AND NOT EXISTS (SELECT 1 FROM ${ftsTableName}_docsize WHERE id = key)
+  `)
+  return missing.get() !== undefined
+}
+
+function reportIfStillNeedsRebuild(db: Connection, config: FTSConfig): void {
+  if (!needsRebuild(db, config)) return
+  console.error(
+    `[FTS] ${config.ftsTableName} still needs a rebuild right after rebuilding it; the next start would rebuild it again`,
+  )
+}

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { isSearchableText, spellingVariants, stripFtsSyntax } from './searchTerms.ts'
+
+test('a term is also searched as others spell it', () => {
+  const cases: [term: string, variants: string[]][] = [
+    ['Müller', ['mueller']],
+    ['Straße', ['strasse']],
+    ['strasse', ['straße']],
+    ['Größe', ['groeße', 'grösse', 'groesse']],
+    ['YILMAZ', ['yılmaz']],
+    ['ışık', ['işik', 'ışik', 'işık']],
+    ['İzmir', ['izmir', 'ızmir', 'izmır', 'ızmır']],
+    ['plan', []],
+  ]
+  for (const [term, variants] of cases) {
+    assert.deepEqual(spellingVariants(term).toSorted(), variants.toSorted(), term)
+  }
+  assert.ok(spellingVariants('bitirilmiş').length <= 6)
+})
+
+test('query syntax is no text, and one letter is no search', () => {
+  assert.equal(stripFtsSyntax(' "foo*  (bar)\\ AND x:y'), 'foo bar AND x:y')
+  assert.deepEqual(['a', ' a ', 'ab', '木', ' '].map(isSearchableText), [false, false, true, true, false])
+})

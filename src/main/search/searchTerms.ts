@@ -1,0 +1,62 @@
+/** How the search reads what the user typed. The pages mark found words by the same rules. */
+
+const QUERY_SYNTAX = /["^*()[\]{}\\]/g
+/** Scripts that put no blanks between words: one character may be a word. */
+const UNSEGMENTED =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
+const UMLAUTS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' }
+const MAX_VARIED_I = 3
+
+export function stripFtsSyntax(text: string): string {
+  return text.replace(QUERY_SYNTAX, ' ').replace(/\s+/g, ' ').trim()
+}
+
+export function hasUnsegmentedScript(text: string): boolean {
+  return UNSEGMENTED.test(text)
+}
+
+/** A single letter would find nearly everything. */
+export function isSearchableText(text: string): boolean {
+  const { length } = text.trim()
+  return length >= 2 || (length === 1 && hasUnsegmentedScript(text))
+}
+
+/** The term's other spellings, in lower case: "Müller" is found as "mueller", "Straße" as "strasse". */
+export function spellingVariants(term: string): string[] {
+  const base = term.normalize('NFC').toLowerCase()
+  const forms = new Set([base, base.replace(/[äöü]/g, umlaut => UMLAUTS[umlaut]!)])
+  const variants = new Set(forms)
+  for (const form of forms) {
+    variants.add(form.replaceAll('ß', 'ss'))
+    variants.add(form.replaceAll('ss', 'ß'))
+  }
+  for (const spelling of turkishIVariants(base)) variants.add(spelling)
+  variants.delete(base)
+  return [...variants]
+}
+
+/**
+ * The index keeps a dotless "ı" as written but folds every capital to "i", so a term
+ * asks for both at each place. Empty for a term without either.
+ */
+export function turkishIVariants(term: string): string[] {
+  const characters = [...term.replaceAll('i\u0307', 'i')]
+  const places = [...characters.keys()].filter(at => characters[at] === 'i' || characters[at] === 'ı')
+  const write = (letterAt: (place: number, order: number) => string) => {
+    const written = [...characters]
+    for (const [order, place] of places.entries()) written[place] = letterAt(place, order)
+    return written.join('')
+  }
+  if (places.length === 0) return []
+  if (places.length <= MAX_VARIED_I) {
+    const count = 2 ** places.length
+    return Array.from({ length: count }, (_, bits) =>
+      write((_place, order) => ((bits >> order) & 1 ? 'ı' : 'i')),
+    )
+  }
+  const isWordStart = (place: number) => place === 0 || !/\p{L}/u.test(characters[place - 1]!)
+  return [(place: number) => characters[place]!, () => 'i', () => 'ı'].flatMap(letterAt => [
+    write(letterAt),
+    write(place => (isWordStart(place) ? 'i' : letterAt(place))),
+  ])
+}
