@@ -185,6 +185,13 @@ class SignInGate {
   }
 }
 
+export function createSignInGate(
+  fingerprint: (credentials: SignInCredentials) => string,
+  label: string,
+): SignInGate {
+  return new SignInGate(fingerprint, label)
+}
+
 function mayTry(entry: PauseEntry, now: number): boolean {
   return entry.allowOnce || now >= entry.nextAttemptAt
 }
@@ -245,10 +252,10 @@ function fingerprintOf(
 }
 
 /** Asked by every IMAP client that is built and connected. */
-export const imapGate = new SignInGate(signInFingerprint, 'imap')
+export const imapGate = createSignInGate(signInFingerprint, 'imap')
 
 /** Asked by sending: the outgoing server can have a login of its own. */
-export const smtpSignInGate = new SignInGate(smtpSignInFingerprint, 'smtp')
+export const smtpSignInGate = createSignInGate(smtpSignInFingerprint, 'smtp')
 
 export function signInVerdict(accountId: number, credentials: SignInCredentials): SignInPause | null {
   return imapGate.verdict(accountId, credentials)

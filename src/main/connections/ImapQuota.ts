@@ -3,6 +3,7 @@ import { handleRequest } from '#main/app/requests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { accountServices } from './accountServices.ts'
 import type { AccountQuotaStatus, QuotaStatus } from './channels.ts'
+import { imapConnectionGoneError, isImapConnectionClosed } from './imapErrors.ts'
 import { useImapflow } from './useImapflow.ts'
 
 /** The last answer of each account, for the life of the process. */
@@ -24,9 +25,11 @@ export async function fetchQuotaForAccount(accountId: number): Promise<QuotaStat
   if (!client) return null
   try {
     const quota = await client.getQuota('INBOX')
+    // A lost line is answered like a server that knows no quota.
+    if (!quota && isImapConnectionClosed(client)) throw imapConnectionGoneError()
     const { usage = 0, limit = 0 } = (quota ? quota.storage : undefined) ?? {}
     const status = { usage, limit, supported: limit > 0 }
-    noteQuotaStatus(accountId, status)
+    updateQuotaStatus(accountId, status)
     return status
   } catch (error) {
     console.error(`[ImapQuota] Failed to fetch quota for account ${accountId}:`, error)
@@ -36,7 +39,7 @@ export async function fetchQuotaForAccount(accountId: number): Promise<QuotaStat
   }
 }
 
-function noteQuotaStatus(accountId: number, status: QuotaStatus): void {
+function updateQuotaStatus(accountId: number, status: QuotaStatus): void {
   const last = accountQuotaStatus.get(accountId)
   const { usage, limit, supported } = status
   if (last?.usage === usage && last.limit === limit && last.supported === supported) return

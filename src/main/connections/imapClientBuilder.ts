@@ -1,4 +1,4 @@
-import { ImapFlow } from 'imapflow'
+import type { ImapFlow } from 'imapflow'
 import { broadcast } from '#main/app/MainProcessHelper.ts'
 import { accountToastLabel, signInExpiredToast } from '#main/foundation/addresses/accountNotices.ts'
 import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
@@ -6,11 +6,13 @@ import { revisionForBuild, stampClient } from './AccountConnectionRevision.ts'
 import { noteSignInRejected, signInFingerprint, signInVerdict } from './AccountSignInGate.ts'
 import { accountServices } from './accountServices.ts'
 import { ensureBridgeCertPinned } from './BridgeCertPin.ts'
+import { closeWithoutExpunging } from './imapClose.ts'
 import { refusalRecordingLogger } from './imapCommandRefusals.ts'
 import { guardConnect } from './imapConnect.ts'
 import { isLoopbackHost, isProtonBridgeProvider } from './LoopbackHost.ts'
 import type { LeaseFailureReason } from './leaseErrors.ts'
 import { imapTlsOptions, mailTlsReady } from './MailTlsOptions.ts'
+import { newImapFlow } from './newImapFlow.ts'
 import { getSocketTimeout, isGmailAccount } from './providerProfile.ts'
 
 /** A client that is built but not connected, or why there is none. */
@@ -76,14 +78,29 @@ function renewIfDue(
   const { oauth_refresh_token: refreshToken, oauth_client_id: clientId } = credentials
   const isDue = isTokenDue(Number(credentials.oauth_expiry ?? 0))
   if (!isOAuthProvider(credentials.provider) || !isDue || !refreshToken || !clientId) return null
-  let renewal = activeRefreshes.get(accountId)
-  if (!renewal) {
-    renewal = renewTokens(accountId, credentials, clientId, refreshToken).finally(() =>
-      activeRefreshes.delete(accountId),
-    )
-    activeRefreshes.set(accountId, renewal)
+  const running = activeRefreshes.get(accountId)
+  if (running) {
+    return reportFailure(running, `OAuth token refresh already in progress failed for account ${accountId}:`)
   }
-  return renewal
+  const renewal = renewTokens(accountId, credentials, clientId, refreshToken).finally(() =>
+    activeRefreshes.delete(accountId),
+  )
+  activeRefreshes.set(accountId, renewal)
+  const provider = providerLabel(credentials)
+  return reportFailure(renewal, `OAuth token refresh failed for ${provider} account ${accountId}:`)
+}
+
+async function reportFailure<T>(running: Promise<T>, message: string): Promise<T> {
+  try {
+    return await running
+  } catch (error) {
+    console.error(message, error)
+    throw error
+  }
+}
+
+function providerLabel({ provider }: MailAccountCredentials): string {
+  return isMicrosoftOAuthProvider(provider) ? 'Microsoft' : 'Gmail'
 }
 
 /** 0 stands for an unknown expiry and is due; a negative one is no date and is not. */
@@ -98,8 +115,7 @@ async function renewTokens(
   refreshToken: string,
 ): Promise<{ invalidGrant: boolean }> {
   const services = accountServices()
-  const isMicrosoft = isMicrosoftOAuthProvider(credentials.provider)
-  const result = isMicrosoft
+  const result = isMicrosoftOAuthProvider(credentials.provider)
     ? await services.refreshMicrosoftTokenResult(
         services.microsoftTenantForProvider(credentials.provider),
         clientId,
@@ -113,9 +129,8 @@ async function renewTokens(
     return { invalidGrant: false }
   }
   if (result.kind === 'transport') {
-    const label = isMicrosoft ? 'Microsoft' : 'Gmail'
     console.warn(
-      `OAuth token refresh could not reach ${label} for account ${accountId}, using the stored token`,
+      `OAuth token refresh could not reach ${providerLabel(credentials)} for account ${accountId}, using the stored token`,
     )
     return { invalidGrant: false }
   }
@@ -211,7 +226,7 @@ function createClient(accountId: number, credentials: MailAccountCredentials, re
   const recorder = refusalRecordingLogger()
   const secure = Boolean(credentials.incoming_secure)
   const user = credentials.incoming_username
-  const client = new ImapFlow({
+  const client = newImapFlow({
     host: credentials.incoming_server,
     port: Number(credentials.incoming_port),
     secure,
@@ -228,6 +243,7 @@ function createClient(accountId: number, credentials: MailAccountCredentials, re
   })
   recorder.bind(client)
   guardConnect(client, accountId, credentials)
+  closeWithoutExpunging(client)
   stampClient(client, accountId, revision)
   return client
 }

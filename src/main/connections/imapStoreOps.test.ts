@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
+import type { Socket } from 'node:net'
 import { after, before, beforeEach, mock, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
-import { serverSupportsMove } from './imapMailbox.ts'
+import { selectedHighestModseq, serverSupportsMove } from './imapMailbox.ts'
 import {
   CopyLandedError,
   ImapCommandConnectionLostError,
@@ -108,6 +109,7 @@ function move(client: ImapFlow, uids: number[], target: string, onCreated?: () =
 test('a delete never takes along what somebody else marked', async () => {
   for (const [index, offered] of servers.entries()) {
     const { client, other, uids } = await openWithMails(offered, 5)
+    assert.equal(selectedHighestModseq(client) === undefined, index === 1)
     const [foreign, ...own] = uids as [number, number, number, number, number]
     await other.messageFlagsAdd([foreign], ['\\Deleted'], { uid: true })
 
@@ -126,6 +128,19 @@ test('a delete never takes along what somebody else marked', async () => {
     assert.equal(await deleteUidsChunkedOrThrow(client, [own[2]], source), 'expunged')
     assert.deepEqual(await uidsIn(other, 'INBOX'), [foreign, own[3]])
     assert.equal(recorded.size, 0)
+  }
+})
+
+test('renaming the selected folder expunges nothing', async () => {
+  for (const [index, offered] of servers.entries()) {
+    const { client, other, uids } = await openWithMails(offered, 1)
+    await other.messageFlagsAdd(uids, ['\\Deleted'], { uid: true })
+    const paths = [`Old ${index}`, `Renamed ${index}`] as const
+    await client.mailboxCreate(paths[0])
+    await client.messageCopy(uids, paths[0], { uid: true })
+    await client.mailboxOpen(paths[0])
+    await client.mailboxRename(...paths)
+    assert.equal((await uidsIn(other, paths[1])).length, 1)
   }
 })
 
@@ -175,11 +190,13 @@ test('a refused command is no success and leaves the mails alone', async () => {
   }
 })
 
-test('a line cut in the middle of a command is a network failure', async () => {
-  for (const cut of ['before', 'after'] as const) {
+test('a line that breaks or falls silent in the middle of a command is a network failure', async () => {
+  for (const action of [{ cut: 'before' }, { cut: 'after' }, { delay: 60_000 }] as const) {
     for (const offered of servers) {
       const { client, uids } = await openWithMails(offered, 1)
-      offered.proxy.onCommand(/ UID (MOVE|COPY) /, { cut }, 1)
+      offered.proxy.onCommand(/ UID (MOVE|COPY) /, action, 1)
+      // In place of the two minutes after which a silent server is given up.
+      if ('delay' in action) (client as unknown as { socket: Socket }).socket.setTimeout(200)
       const lost = await move(client, uids, 'Archive').catch(error => error)
       assert.ok(lost instanceof ImapCommandConnectionLostError)
       assert.ok(isNetworkError(lost))
@@ -264,6 +281,7 @@ test('the UIDs of a range', () => {
     [[], undefined],
     [2.5, undefined],
     [7, [7]],
+    [{ uid: '7:8' }, [7, 8]],
   ]
   for (const [range, uids] of cases) assert.deepEqual(uidsOfRange(range), uids, String(range))
   assert.equal(uidsOfRange('1:100000')?.length, 100_000)

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { isObject } from './errorFields.ts'
 import {
   describeRefusal,
   isMessagesGoneRefusal,
@@ -64,7 +65,7 @@ export type DeleteOutcome = 'expunged' | 'flagged-only' | 'not-permitted'
 export type FlagStoreOutcome = 'stored' | 'not-permitted'
 
 /** A sequence set such as "3,5:9", one UID, or a list of them. */
-export type UidRange = string | number | number[]
+export type UidRange = string | number | number[] | { uid: string | number }
 
 /** The IMAP client answers a refused or unsent command with false or nothing. */
 type Answer<T> = T | false | null | undefined
@@ -419,6 +420,7 @@ export function usableUids(uids: unknown): number[] {
 
 /** The UIDs that a range names, or none when it cannot be said. */
 export function uidsOfRange(range: unknown): number[] | undefined {
+  if (isObject(range) && 'uid' in range) return uidsOfRange(range.uid)
   if (typeof range === 'string') return uidsOfSequence(range)
   const uids = (Array.isArray(range) ? range : [range]).map(Number)
   if (uids.length === 0 || !uids.every(uid => Number.isInteger(uid) && uid > 0)) return undefined

@@ -17,11 +17,11 @@ const GMAIL_SOCKET_TIMEOUT_MS = 300_000
 const MICROSOFT_SUBMISSION_HOSTS = ['smtp.office365.com', 'smtp-mail.outlook.com']
 const MICROSOFT_IMAP_HOSTS = ['outlook.office365.com', 'imap-mail.outlook.com']
 
-const profiles = new Map<number, ProviderProfile>()
+const providerProfileCache = new Map<number, ProviderProfile>()
 
 /** Kept until the credentials change: whoever saves or forgets them calls `clearGmailDetectionCache`. */
 function providerProfile(accountId: number, credentials?: Credentials): ProviderProfile | null {
-  const cached = profiles.get(accountId)
+  const cached = providerProfileCache.get(accountId)
   if (cached) return cached
   const services = accountServices()
   const known = credentials ?? services.getStoredCredentialsForMailAccount(accountId)
@@ -34,7 +34,7 @@ function providerProfile(accountId: number, credentials?: Credentials): Provider
         ? 'exchange-online'
         : null,
   }
-  profiles.set(accountId, profile)
+  providerProfileCache.set(accountId, profile)
   return profile
 }
 
@@ -51,8 +51,8 @@ export function serverSentCopyProvider(
 
 /** Without an account id, for all accounts. */
 export function clearGmailDetectionCache(accountId?: number): void {
-  if (typeof accountId === 'number') profiles.delete(accountId)
-  else profiles.clear()
+  if (typeof accountId === 'number') providerProfileCache.delete(accountId)
+  else providerProfileCache.clear()
 }
 
 export function exchangeOnlineSavesSentCopy(credentials: Credentials): boolean {

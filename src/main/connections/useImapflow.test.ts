@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
 import { after, afterEach, before, mock, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
-import { noteConnectionCredentials } from './AccountConnectionRevision.ts'
 import { allowSignInRetry, isSignInPaused } from './AccountSignInGate.ts'
 import { cleanupAllImapConnections, retirePoolAfterWake, useImapflow } from './useImapflow.ts'
 
@@ -165,7 +165,6 @@ test('new settings bring a new connection; the old one ends with its last user',
   const id = newAccount()
   const old = await lease(id)
   accounts.save(id, { incoming_server: 'localhost' })
-  noteConnectionCredentials(id, accounts.stored.get(id))
   const current = await lease(id)
   assert.notEqual(current, old)
   await old.noop()
@@ -176,7 +175,6 @@ test('new settings bring a new connection; the old one ends with its last user',
   releaseImapClient(id, current)
   const idleEnds = once(current, 'close')
   accounts.save(id, { incoming_server: '127.0.0.1' })
-  noteConnectionCredentials(id, accounts.stored.get(id))
   await idleEnds
 })
 
@@ -186,7 +184,6 @@ test('settings that change while a lease connects are the ones it ends up with',
   const leasing = lease(id)
   while (signIns() === 0) await new Promise(setImmediate)
   accounts.save(id, { incoming_port: server.port })
-  noteConnectionCredentials(id, accounts.stored.get(id))
   assert.equal((await leasing).port, server.port)
 })
 
@@ -201,6 +198,36 @@ test('after a sleep no connection from before is lent', async () => {
   assert.notEqual(await lease(idle), before[0])
   assert.notEqual(await lease(busy), before[1])
   assert.equal(await lease(connecting), await arriving)
+})
+
+test('a server that says nothing, or nothing sensible, is given up', async () => {
+  const cases: [greeting: string, code: string][] = [
+    ['', 'GREETING_TIMEOUT'],
+    ['HTTP/1.1 400 Bad Request\r\n\r\n', 'GREETING_TIMEOUT'],
+    ['\0\x16{99999999999}\r\n((((\r\n', 'LiteralTooLarge'],
+  ]
+  for (const [greeting, code] of cases) {
+    const odd = createServer(socket => socket.on('error', () => {}).write(greeting)).listen(0, '127.0.0.1')
+    await once(odd, 'listening')
+    mock.timers.enable({ apis: ['setTimeout'] })
+    const connecting = createDedicatedClientResult(
+      newAccount({ incoming_port: (odd.address() as AddressInfo).port }),
+    )
+    await once(odd, 'connection')
+    let isOver = false
+    void connecting.then(() => {
+      isOver = true
+    })
+    while (!isOver) {
+      await new Promise(setImmediate)
+      mock.timers.tick(100)
+    }
+    const result = await connecting
+    assert.ok('original' in result)
+    assert.equal((result.original as { code: string }).code, code)
+    mock.timers.reset()
+    odd.close()
+  }
 })
 
 test('a server that is out of reach is tried again', async () => {

@@ -42,8 +42,11 @@ const IDLE_RELEASE_MS = 60_000
 const RETIRED_GRACE_MS = 30_000
 const STALE_LEASE_ROUNDS = 3
 const LEASE_STEP_WARN_MS = 120_000
-const RETRIES = { attempts: 3, delayMs: 2_000 }
-const GMAIL_RETRIES = { attempts: 5, delayMs: 3_000 }
+/** Connect attempts for a lease; the wait between them grows by the delay each time. */
+const MAX_RETRY_ATTEMPTS = 3
+const RETRY_DELAY_MS = 2_000
+const GMAIL_MAX_RETRY_ATTEMPTS = 5
+const GMAIL_RETRY_DELAY_MS = 3_000
 
 /** An error by which the next attempt may fare better. Narrower than a network failure: a connect that timed out already took long. */
 const RETRYABLE_CODES = ['ETIMEOUT', 'ECONNRESET', 'ECONNREFUSED', 'ENOTFOUND', 'ETIMEDOUT', 'EAI_AGAIN']
@@ -84,12 +87,13 @@ async function leaseImapClient(accountId: number): Promise<ImapFlow | null> {
 
 async function leaseImapClientResult(accountId: number): Promise<LeaseResult> {
   const gmail = isGmailAccount(accountId)
-  const { attempts, delayMs } = gmail ? GMAIL_RETRIES : RETRIES
+  const attempts = gmail ? GMAIL_MAX_RETRY_ATTEMPTS : MAX_RETRY_ATTEMPTS
+  const delayMs = gmail ? GMAIL_RETRY_DELAY_MS : RETRY_DELAY_MS
   for (let attempt = 1; ; attempt++) {
     try {
-      return await leaseCurrentClient(accountId)
+      return await leaseImapClientInternalWithReason(accountId)
     } catch (error) {
-      if (attempt < attempts && mayRetry(error)) {
+      if (attempt < attempts && isRetryableError(error)) {
         const delay = delayMs * attempt
         console.warn(
           `[leaseImapClient] Attempt ${attempt}/${attempts} failed for account ${accountId}${gmail ? ' (Gmail)' : ''}, retrying in ${delay}ms...`,
@@ -106,14 +110,14 @@ async function leaseImapClientResult(accountId: number): Promise<LeaseResult> {
   }
 }
 
-function mayRetry(error: unknown): boolean {
+function isRetryableError(error: unknown): boolean {
   if (isAuthenticationFailedError(error) || isConnectionLimitHangUp(error)) return false
   const { code, message } = fieldsOf(error)
   return RETRYABLE_CODES.includes(textOf(code).toUpperCase()) || RETRYABLE_TEXT.test(textOf(message))
 }
 
 /** Leases again when the account's settings change underneath. */
-async function leaseCurrentClient(accountId: number): Promise<BuildResult> {
+async function leaseImapClientInternalWithReason(accountId: number): Promise<BuildResult> {
   if (!(Number(accountId) > 0)) return { client: null, cause: 'invalid-account-id' }
   for (let round = 0; round < STALE_LEASE_ROUNDS; round++) {
     const result = await leaseOnce(accountId)
@@ -291,6 +295,11 @@ async function cleanupImapConnectionForAccount(accountId: number): Promise<void>
 /** The same for all accounts, at shut-down. */
 export async function cleanupAllImapConnections(): Promise<void> {
   await Promise.all([...clientPool.keys()].map(cleanupImapConnectionForAccount))
+  // What was leased meanwhile came too late.
+  for (const [accountId, entry] of [...clientPool]) {
+    forgetPoolEntry(accountId, entry)
+    closeQuietly(entry.client)
+  }
   for (const client of [...retiredEntries.keys()]) closeRetiredClient(client)
 }
 

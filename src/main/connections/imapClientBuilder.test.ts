@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict'
+import { after, before, beforeEach, mock, test } from 'node:test'
+import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+import { provideTestAccounts } from '#test/mailAccounts.ts'
+import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
+import type { TokenRefreshResult } from './accountServices.ts'
+import { startSignInPauseBroadcast } from './SignInPauseBroadcast.ts'
+import { cleanupAllImapConnections, useImapflow } from './useImapflow.ts'
+
+const DAY = 24 * 60 * 60_000
+const user = 'alice@example.test'
+const events: [channel: string, payload: unknown][] = []
+let server: Dovecot
+/** What the provider answers to a token request; one that throws is a bug of ours. */
+let answer: () => TokenRefreshResult
+const refresh = mock.fn(async () => answer())
+const accounts = provideTestAccounts({
+  refreshGoogleAccessTokenResult: refresh,
+  refreshMicrosoftTokenResult: refresh,
+})
+const { leaseImapClientResult, cleanupImapConnectionForAccount } = useImapflow()
+
+before(async () => {
+  for (const level of ['info', 'warn', 'error'] as const) mock.method(console, level, () => {})
+  const page = { isDestroyed: () => false, send: (...event: [string, unknown]) => events.push(event) }
+  mock.method(windows, 'all', () => [{ isDestroyed: () => false, page }] as unknown as AppWindow[])
+  provideAccountNotices({ translate: (key: string) => key, readRows: () => [] })
+  startSignInPauseBroadcast()
+  server = await startDovecot()
+})
+beforeEach(() => {
+  refresh.mock.resetCalls()
+  events.length = 0
+  answer = () => ({ ok: true, access_token: server.accessToken(user), expires_at: Date.now() + DAY })
+})
+after(async () => {
+  await cleanupAllImapConnections()
+  await server.stop()
+})
+
+let accountId = 0
+function newAccount(settings: Parameters<typeof accounts.save>[1] = {}): number {
+  accounts.save(++accountId, {
+    provider: 'microsoft365',
+    incoming_port: server.port,
+    incoming_password: '',
+    oauth_access_token: server.accessToken(user, -60),
+    oauth_refresh_token: 'grant',
+    oauth_client_id: 'client',
+    oauth_expiry: Date.now() + 20_000,
+    ...settings,
+  })
+  return accountId
+}
+
+async function leaseFailure(id: number): Promise<string | undefined> {
+  const result = await leaseImapClientResult(id)
+  await cleanupImapConnectionForAccount(id)
+  return result.client ? undefined : result.cause
+}
+
+test('a token about to expire is renewed once for all who wait for it', async () => {
+  const id = newAccount()
+  const leases = await Promise.all([1, 2, 3].map(() => leaseImapClientResult(id)))
+  assert.ok(leases.every(lease => lease.client))
+  assert.equal(refresh.mock.callCount(), 1)
+  assert.equal(await leaseFailure(id), undefined)
+  assert.equal(refresh.mock.callCount(), 1)
+})
+
+test('a token is left alone while it lives, and where nothing can renew it', async () => {
+  const good = { oauth_access_token: server.accessToken(user) }
+  const settings = [
+    { oauth_expiry: Date.now() + DAY },
+    { oauth_expiry: Date.now() + 700 * DAY },
+    { oauth_expiry: -1 },
+    { oauth_client_id: '' },
+    { oauth_refresh_token: '' },
+  ]
+  for (const more of settings) assert.equal(await leaseFailure(newAccount({ ...good, ...more })), undefined)
+  assert.equal(refresh.mock.callCount(), 0)
+})
+
+test('a revoked grant is reported once and dials nobody', async () => {
+  answer = () => ({ ok: false, kind: 'invalid-grant' })
+  const logins = server.logins()
+  const id = newAccount()
+  for (let i = 0; i < 3; i++) assert.equal(await leaseFailure(id), 'reauth-required')
+  assert.equal(refresh.mock.callCount(), 1)
+  assert.equal(server.logins(), logins)
+  await new Promise(resolve => setTimeout(resolve, 5))
+  const pauses = [{ accountId: id, cause: 'reauth-required' }]
+  assert.deepEqual(
+    events.map(([channel]) => channel),
+    ['show-toast', 'mail-account:sign-in-pauses-changed'],
+  )
+  assert.deepEqual(events[1]![1], pauses)
+})
+
+test('without an answer from the provider the stored token has its chance', async () => {
+  answer = () => ({ ok: false, kind: 'transport' })
+  assert.equal(await leaseFailure(newAccount({ oauth_access_token: server.accessToken(user) })), undefined)
+  assert.equal(await leaseFailure(newAccount()), 'auth-rejected')
+  answer = () => {
+    throw new Error('Unexpected')
+  }
+  assert.equal(await leaseFailure(newAccount({ oauth_access_token: server.accessToken(user) })), undefined)
+})
+
+test('an account that has nothing to sign in with', async () => {
+  assert.equal(
+    await leaseFailure(newAccount({ oauth_access_token: '', oauth_refresh_token: '' })),
+    'no-auth-material',
+  )
+  assert.equal(await leaseFailure(++accountId), 'no-credentials')
+  assert.equal(await leaseFailure(0), 'invalid-account-id')
+})
