@@ -9,6 +9,7 @@ import {
 } from './groups/accountGroups.ts'
 import { storeGroup, updatesGroup, windowGroup } from './groups/appGroups.ts'
 import { securityGroup, setupGroup } from './groups/securityGroups.ts'
+import { smtpGroup } from './groups/sendingGroups.ts'
 
 export interface BridgeHost extends Transport {
   platform: string
@@ -25,6 +26,7 @@ export function createAppBridge(host: BridgeHost) {
     localAccountAPI: localAccountGroup(calls),
     store: storeGroup(calls),
     windowAPI: windowGroup(calls, host.pathOfFile),
+    smtpAPI: smtpGroup(calls),
     oauth: oauthGroup(calls),
     autodiscover: autodiscoverGroup(calls),
     updates: updatesGroup(calls),

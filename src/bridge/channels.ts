@@ -3,6 +3,7 @@ import type { AppEvents, AppMessages, AppRequests } from '#main/app/channels.ts'
 import type { ConnectionEvents, ConnectionRequests } from '#main/connections/channels.ts'
 import type { DesktopEvents, DesktopRequests } from '#main/desktop/channels.ts'
 import type { SecurityEvents, SecurityMessages, SecurityRequests } from '#main/security/channels.ts'
+import type { SendingRequests } from '#main/sending/channels.ts'
 import type { SyncEvents, SyncRequests } from '#main/sync/channels.ts'
 
 /** Every request that a page may make: the arguments it sends and the answer it gets. */
@@ -12,6 +13,7 @@ export interface Requests
     ConnectionRequests,
     DesktopRequests,
     SecurityRequests,
+    SendingRequests,
     SyncRequests {}
 
 /** Every fire-and-forget message of a page. */

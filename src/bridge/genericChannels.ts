@@ -26,6 +26,8 @@ export const GENERIC_CHANNELS: readonly (RequestName | MessageName | EventName)[
   'logging:update-level',
   'network:check-now',
   'network:status',
+  'quota:fetch-for-account',
+  'quota:get-all-statuses',
   // Messages
   'main-window:first-paint',
   'shortcuts-settings-changed',
@@ -35,8 +37,10 @@ export const GENERIC_CHANNELS: readonly (RequestName | MessageName | EventName)[
   'imap-sync-progress',
   'imap-sync-reset',
   'import-export-requested',
+  'mail-account:sign-in-pauses-changed',
   'navigate-settings-page',
   'network:status-changed',
+  'quota:status',
   'show-toast',
   'trigger-iframe-copy',
 ]

@@ -45,6 +45,7 @@ export function emailAccountMethods({ request, subscription }: Calls) {
 
     createOrUpdateMailaccount: request('create-or-update-mailaccount'),
     loadMailAccountsFromDB: request('load-mailaccounts-from-db'),
+    onTriggerRefreshAllMailDataFromDB: subscription('refresh-all-mail-data-from-db'),
     getMailAccountCredentialsSummary: request('get-mail-account-credentials-summary'),
     getMailAccountsWithoutCredentials: request('get-mail-accounts-without-credentials'),
     reauthMicrosoftAccount: request('mail-account:reauth-microsoft'),

@@ -24,6 +24,7 @@ export function windowGroup(
   pathOfFile: (file: File) => Promise<string>,
 ) {
   const modalOverlay = directSubscription('modal-overlay')
+  const needsAccountSetup = directSubscription('needs-account-setup')
   const saveForQuit = directSubscription('compose:save-for-quit')
   const savedForQuit = message('compose:save-for-quit:done')
 
@@ -38,6 +39,11 @@ export function windowGroup(
     /** True while a modal window covers this one. */
     onModalOverlay(callback: (isCovered: boolean) => void): void {
       modalOverlay(callback)
+    },
+
+    /** The first-run wizard that this window showed is done, and there is no account yet. */
+    onNeedsAccountSetup(callback: () => void): void {
+      needsAccountSetup(callback)
     },
 
     /** The app is about to end: `save` answers whether everything is saved. */

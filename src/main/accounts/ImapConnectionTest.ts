@@ -1,8 +1,8 @@
-import { ImapFlow } from 'imapflow'
 import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import { imapTlsOptions, mailTlsReady } from '#main/connections/MailTlsOptions.ts'
+import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
 import { certificateTestFailure, imapFailureReason } from './ConnectionTestResult.ts'
 import type { ConnectionTestResult } from './channels.ts'
@@ -27,7 +27,7 @@ export async function testImapConnectionVerbose(
   const secure = Boolean(credentials.incoming_secure)
   const starttls = !secure && starttlsFromRow(credentials, 'incoming')
   const user = incoming_username ?? ''
-  const client = new ImapFlow({
+  const client = newImapFlow({
     host: incoming_server ?? '',
     port: Number(incoming_port),
     secure,

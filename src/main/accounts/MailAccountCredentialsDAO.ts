@@ -223,8 +223,8 @@ function writeRow(credentials: Credentials): MailAccountCredentials {
   if (accountType(accountId) === undefined || isAccountDeleted(accountId)) {
     throw new Error(`Mail account ${accountId} does not exist or is being removed`)
   }
-  withStoredSecrets(credentials)
   const present = newestRow(accountId)
+  if (present) withStoredSecrets(credentials)
   const row = db.prepare(SAVE_ROW).get({
     id: present?.id ?? null,
     mail_account_id: accountId,

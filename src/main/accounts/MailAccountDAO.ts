@@ -1,3 +1,4 @@
+import { ACCOUNT_COLOR_PRESETS } from '#bridge/accountColors.ts'
 import { broadcast } from '#main/app/MainProcessHelper.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -6,20 +7,6 @@ import { MailAccount } from '#main/foundation/MailAccount.ts'
 import { Mailbox } from '#main/foundation/Mailbox.ts'
 import { parseRow } from '#main/foundation/rowShaping.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
-
-/** The colours for new accounts, in the order in which they are given out. */
-export const ACCOUNT_COLOR_PRESETS = [
-  '#3b82f6',
-  '#ef4444',
-  '#22c55e',
-  '#f59e0b',
-  '#8b5cf6',
-  '#ec4899',
-  '#14b8a6',
-  '#f97316',
-  '#6366f1',
-  '#06b6d4',
-]
 
 // ── Finding ─────────────────────────────────────────────────────────────
 

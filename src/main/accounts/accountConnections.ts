@@ -7,7 +7,8 @@ import {
   storeRefreshedOAuthTokens,
 } from './MailAccountCredentialsDAO.ts'
 import { findAll } from './MailAccountDAO.ts'
-import { microsoftTenantForProvider, refreshMicrosoftTokenResult } from './oauth/MicrosoftOAuthShared.ts'
+import { refreshMicrosoftTokenResult } from './oauth/MicrosoftOAuthShared.ts'
+import { microsoftTenantForProvider } from './oauth/microsoftMailProviders.ts'
 import { refreshGoogleAccessTokenResult } from './oauth/OAuthGoogleClient.ts'
 
 /** Gives the connections to mail servers what they need of the accounts; before anything connects. */

@@ -132,8 +132,6 @@ export interface AccountRemovalOptions {
   transferKeysTo?: number | null
   /** Also ends the app's access at Google. */
   revokeAtProvider?: boolean
-  /** Also removes contacts that only this account's mails know; in the batched removal only. */
-  deleteExclusiveContacts?: boolean
 }
 
 /** What a removal would take along, and who may take it over. */

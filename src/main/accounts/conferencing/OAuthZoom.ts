@@ -3,7 +3,7 @@ import { settings } from '#main/foundation/settings.ts'
 import { opener } from '#platform/opener.ts'
 import type { OAuthTokens } from '../channels.ts'
 import { generateOAuthState, isExpectedOAuthState } from '../oauth/OAuthState.ts'
-import { expiryOf, fetchProfile, requestTokens } from '../oauth/providerRequests.ts'
+import { expiryOf, fetchProfile, requestTokens, TokenRefusal } from '../oauth/providerRequests.ts'
 import { signInUrl, ZOOM_REDIRECT_URI } from '../oauth/signInServers.ts'
 import type { RefreshedMeetingTokens } from './OAuthTeams.ts'
 
@@ -97,16 +97,21 @@ export async function handleZoomCallback(url: string): Promise<void> {
   }
 }
 
-function postToZoomToken(
+async function postToZoomToken(
   form: Record<string, string>,
   { clientId, clientSecret }: ClientCredentials,
 ): Promise<OAuthTokens> {
   const authorization = Buffer.from(`${clientId}:${clientSecret}`).toString('base64')
-  return requestTokens(signInUrl('zoom', '/oauth/token'), {
-    form,
-    headers: { Authorization: `Basic ${authorization}` },
-    timeoutMessage: 'Zoom token request timed out',
-  })
+  try {
+    return await requestTokens(signInUrl('zoom', '/oauth/token'), {
+      form,
+      headers: { Authorization: `Basic ${authorization}` },
+      timeoutMessage: 'Zoom token request timed out',
+    })
+  } catch (error) {
+    if (error instanceof TokenRefusal) error.message = `Zoom ${error.statusCode}: ${error.message}`
+    throw error
+  }
 }
 
 /** Null when it failed. The old refresh token no longer works afterwards: the caller must store the new one. */

@@ -1,6 +1,7 @@
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
 import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
 import type { OAuthTokens } from '../channels.ts'
+import { isMicrosoftMailProvider, microsoftTenantForProvider } from './microsoftMailProviders.ts'
 import { PKCE_CHALLENGE_METHOD } from './OAuthPkce.ts'
 import { expiryOf, requestTokens, TokenRefusal } from './providerRequests.ts'
 import { OUTLOOK_RESOURCE, signInUrl } from './signInServers.ts'
@@ -13,45 +14,8 @@ export const MICROSOFT_MAIL_SCOPES = [
   `${OUTLOOK_RESOURCE}/SMTP.Send`,
 ]
 
-/** Those that end in a dot stand for a domain in many countries. */
-const MICROSOFT_PERSONAL_DOMAINS = [
-  'outlook.',
-  'hotmail.',
-  'live.',
-  'msn.com',
-  'windowslive.com',
-  'passport.com',
-]
-
-const MICROSOFT_MAIL_PROVIDERS = ['microsoft365', 'outlook']
 const REVOKED_ERRORS = ['invalid_grant', 'invalid_client']
 const RENEWAL_MARGIN_MS = 30_000
-
-export function isMicrosoftMailProvider(provider: unknown): boolean {
-  return MICROSOFT_MAIL_PROVIDERS.includes(providerKey(provider))
-}
-
-/**
- * Sign-in and refresh of an account must use the same tenant. Personal accounts use the common one:
- * the mail servers refuse tokens of the tenant for consumers.
- */
-export function microsoftTenantForProvider(provider: unknown): 'common' | 'organizations' {
-  return providerKey(provider) === 'outlook' ? 'common' : 'organizations'
-}
-
-export function microsoftProviderForEmail(email: string): 'outlook' | 'microsoft365' {
-  const domain = email.trim().toLowerCase().split('@').pop()!
-  const isPersonal = MICROSOFT_PERSONAL_DOMAINS.some(personal =>
-    personal.endsWith('.') ? domain.startsWith(personal) : domain === personal,
-  )
-  return isPersonal ? 'outlook' : 'microsoft365'
-}
-
-function providerKey(provider: unknown): string {
-  return String(provider ?? '')
-    .trim()
-    .toLowerCase()
-}
 
 export function microsoftAuthorizeUrl(
   tenant: string,

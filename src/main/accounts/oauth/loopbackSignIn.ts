@@ -85,8 +85,8 @@ function callbackHandler(
   let isAccepted = false
 
   const serve = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    const url = new URL(request.url ?? '/', signIn.redirectUri)
-    if (url.pathname !== provider.redirectPath) return answer(response, 404, 'Not found')
+    const url = URL.parse(request.url ?? '/', signIn.redirectUri)
+    if (url?.pathname !== provider.redirectPath) return answer(response, 404, 'Not found')
     let fields = url.searchParams
     if (request.method?.toUpperCase() === 'POST') {
       try {

@@ -1,6 +1,7 @@
 import http from 'node:http'
 import https from 'node:https'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { readBodyWithLimit } from '#main/connections/GuardedHttps.ts'
 import type { OAuthTokens } from '../channels.ts'
 
 /** Connecting included. */
@@ -32,41 +33,32 @@ export function askProvider(
 ): Promise<ProviderAnswer> {
   const body = form && new URLSearchParams(form).toString()
   const { request: send } = url.protocol === 'http:' ? http : https
-  return new Promise((resolve, reject) => {
-    const request = send(
-      url,
-      {
-        method: form ? 'POST' : 'GET',
-        timeout: OAUTH_TIMEOUT_MS,
-        headers: {
-          Accept: 'application/json',
-          ...(body !== undefined && {
-            'Content-Type': 'application/x-www-form-urlencoded',
-            'Content-Length': Buffer.byteLength(body),
-          }),
-          ...headers,
-        },
-      },
-      response => {
-        const chunks: Buffer[] = []
-        let size = 0
-        response.on('error', reject)
-        response.on('data', (chunk: Buffer) => {
-          size += chunk.length
-          if (size > MAX_ANSWER_BYTES)
-            response.destroy(new Error('The answer of the sign-in server is too long'))
-          else chunks.push(chunk)
-        })
-        response.on('end', () => {
-          const text = Buffer.concat(chunks).toString()
-          resolve({ status: response.statusCode ?? 0, json: parsed(text), text })
-        })
-      },
-    )
-    request.on('timeout', () => request.destroy(new Error(timeoutMessage)))
-    request.on('error', reject)
-    request.end(body)
+  const { promise: answer, resolve, reject } = Promise.withResolvers<ProviderAnswer>()
+  const options = {
+    method: form ? 'POST' : 'GET',
+    timeout: OAUTH_TIMEOUT_MS,
+    headers: {
+      Accept: 'application/json',
+      ...(body !== undefined && {
+        'Content-Type': 'application/x-www-form-urlencoded',
+        'Content-Length': Buffer.byteLength(body),
+      }),
+      ...headers,
+    },
+  }
+  const request = send(url, options, response => {
+    readBodyWithLimit(response, MAX_ANSWER_BYTES).then(bytes => {
+      const text = bytes.toString()
+      resolve({ status: response.statusCode ?? 0, json: parsed(text), text })
+    }, reject)
   })
+  request.on('timeout', () => {
+    reject(new Error(timeoutMessage))
+    request.destroy()
+  })
+  request.on('error', reject)
+  request.end(body)
+  return answer
 }
 
 function parsed(text: string): unknown {
@@ -85,8 +77,14 @@ export class TokenRefusal extends Error {
   readonly oauthError: string
 
   constructor({ status, json, text }: ProviderAnswer) {
-    const { error, error_description } = fieldsOf(json)
-    super(textOf(error_description) || textOf(error) || text.slice(0, 300) || `HTTP status ${status}`)
+    const { reason, error, error_description } = fieldsOf(json)
+    super(
+      textOf(reason) ||
+        textOf(error_description) ||
+        textOf(error) ||
+        text.slice(0, 300) ||
+        `HTTP status ${status}`,
+    )
     this.statusCode = status
     this.oauthError = textOf(error)
   }

@@ -8,15 +8,11 @@ import {
   storeRefreshedOAuthTokens,
 } from '../MailAccountCredentialsDAO.ts'
 import { findAll } from '../MailAccountDAO.ts'
-import {
-  isMicrosoftMailProvider,
-  microsoftTenantForProvider,
-  refreshMicrosoftTokenResult,
-} from './MicrosoftOAuthShared.ts'
+import { refreshMicrosoftTokenResult } from './MicrosoftOAuthShared.ts'
+import { isMicrosoftMailProvider, microsoftTenantForProvider } from './microsoftMailProviders.ts'
 import { refreshGoogleAccessTokenResult } from './OAuthGoogleClient.ts'
 
 const REFRESH_MARGIN_MS = 5 * 60_000
-const LONGEST_PLAUSIBLE_LIFE_MS = 365 * 24 * 3_600_000
 
 /** Accounts whose expiry was written on a clock that has been set back since. */
 const refreshAfterClockStepBack = new Set<number>()
@@ -46,19 +42,15 @@ async function refreshIfDue(accountId: number): Promise<void> {
   const credentials = getStoredCredentialsForMailAccount(accountId)
   if (!credentials || isSignInPaused(accountId)) return
   const usedRefreshToken = credentials.oauth_refresh_token
-  const isDue = isExpiryDue(Number(credentials.oauth_expiry ?? 0)) || refreshAfterClockStepBack.has(accountId)
-  if (!isDue || !usedRefreshToken) return
+  // 0 for a token whose end was never told: it is renewed each time.
+  const expiry = Number(credentials.oauth_expiry ?? 0)
+  const isDue = expiry >= 0 && expiry - Date.now() <= REFRESH_MARGIN_MS
+  if (!usedRefreshToken || !(isDue || refreshAfterClockStepBack.has(accountId))) return
   const result = await refresh(credentials, usedRefreshToken)
   if (!result || (!result.ok && result.kind === 'transport')) return
   refreshAfterClockStepBack.delete(accountId)
   if (result.ok) storeRefreshedOAuthTokens(accountId, usedRefreshToken, result)
   else reportRevocation(accountId, credentials)
-}
-
-/** An expiry that is implausibly far away is left alone: the server says when such a token ends. */
-function isExpiryDue(expiry: number): boolean {
-  const life = expiry - Date.now()
-  return expiry >= 0 && life <= REFRESH_MARGIN_MS && life < LONGEST_PLAUSIBLE_LIFE_MS
 }
 
 /** Null for an account that has no tokens to refresh. */

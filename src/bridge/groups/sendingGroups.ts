@@ -1,0 +1,7 @@
+import type { Calls } from '../calls.ts'
+
+export function smtpGroup({ request }: Calls) {
+  return {
+    testSmtpConnection: request('test-smtp-connection'),
+  }
+}

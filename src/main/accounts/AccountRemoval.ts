@@ -1,0 +1,209 @@
+import { broadcast } from '#main/app/MainProcessHelper.ts'
+import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { settings } from '#main/foundation/settings.ts'
+import { keyTransferOption, transferKeysOnRemoval } from '#main/openpgp/AccountKeyTransfer.ts'
+import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
+import { markAccountAsDeleted } from '#main/sync/SyncState.ts'
+import {
+  forgetCredentialsOfRemovedAccount,
+  signInOfAccountBeingRemoved,
+} from './AccountRemovalCredentials.ts'
+import type { AccountRemovalOptions } from './channels.ts'
+import { commitDurably } from './sealedCredentials.ts'
+
+/**
+ * Removes an account with everything that the app holds for it. The account, its servers and its
+ * folders always go in one transaction: an interrupted removal leaves all of it or none. Mails that
+ * outlive their account that way are cleared away at the next start.
+ */
+
+type RemovalChannel = 'delete-mailaccount' | 'delete-mailaccount-batched'
+type ReportProgress = (step: string, current: number, total: number) => void
+
+const DELETE_CHUNK_SIZE = 500
+const BADGE_ACCOUNTS_KEY = 'appSettings.dock.badgeAccountIds'
+
+/** Whatever could still write for the account is stopped first. */
+const STOP_ACCOUNT_WORK: readonly { what: string; run: (accountId: number) => unknown }[] = [
+  { what: 'forget decrypted content', run: () => clearDecryptedContent('account deleted') },
+  { what: 'forget the sign-in pauses', run: forgetSignInGate },
+  { what: 'close the connections', run: useImapflow().cleanupImapConnectionForAccount },
+  { what: 'clean the badge settings', run: cleanupBadgeSettings },
+]
+
+const OF_ACCOUNT_OR_ITS_MAILS = `
+  mail_account_id = @accountId OR mail_pid IN (SELECT pid FROM mails WHERE mail_account_id = @accountId)`
+
+/** What is not named here hangs on the account's row, or on its mails, by a foreign key. */
+const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
+  { sql: `DELETE FROM follow_up_reminders WHERE ${OF_ACCOUNT_OR_ITS_MAILS}` },
+  { sql: 'DELETE FROM hidden_tag_assignments WHERE mail_account_id = @accountId' },
+  { sql: 'DELETE FROM gmail_label_folders WHERE mail_account_id = @accountId' },
+  { sql: 'DELETE FROM replay_uid_overrides WHERE mail_account_id = @accountId' },
+  { sql: 'DELETE FROM newsletters WHERE mail_account_id = @accountId' },
+  { sql: "DELETE FROM tag_keyword_meta WHERE key = 'all_mail_poll_cursor:' || @accountId" },
+  {
+    step: 'Removing snoozed mails from Pendravell...',
+    sql: `DELETE FROM snoozed_mails WHERE ${OF_ACCOUNT_OR_ITS_MAILS}`,
+  },
+  {
+    step: 'Removing mailbox state from Pendravell...',
+    sql: 'DELETE FROM mailbox_state WHERE mail_account_id = @accountId',
+  },
+  {
+    step: 'Removing mailboxes from Pendravell...',
+    sql: 'DELETE FROM mailboxes WHERE mail_account_id = @accountId',
+  },
+  {
+    step: 'Removing credentials from Pendravell...',
+    sql: 'DELETE FROM mail_account_credentials WHERE mail_account_id = @accountId',
+  },
+  {
+    step: 'Removing account from Pendravell...',
+    sql: 'DELETE FROM mail_accounts WHERE id = @accountId',
+  },
+]
+
+/** Blocks the app for as long as it takes. False when the account is still there, or never was. */
+export function removeMailAccount(accountId: number, options?: AccountRemovalOptions): Promise<boolean> {
+  return remove('delete-mailaccount', accountId, options, () => deleteMailAccountById(accountId))
+}
+
+/** Leaves the app usable and tells the windows how far it is. False when the account is still there. */
+export function removeMailAccountInSteps(
+  accountId: number,
+  options?: AccountRemovalOptions,
+): Promise<boolean> {
+  const deleteAccount = () => {
+    commitDurably(() => deleteAccountRows(accountId, reportProgress))
+    return true
+  }
+  return remove('delete-mailaccount-batched', accountId, options, deleteAccount, () =>
+    deleteMailsInChunks(accountId),
+  )
+}
+
+async function remove(
+  channel: RemovalChannel,
+  accountId: number,
+  options: AccountRemovalOptions = {},
+  deleteAccount: () => boolean,
+  deleteMails?: () => Promise<void>,
+): Promise<boolean> {
+  try {
+    const signIn = signInOfAccountBeingRemoved(accountId)
+    const keyTaker = keyTransferOption(options)
+    if (keyTaker === 'invalid') throw new Error('No account to take the keys')
+    if (keyTaker) transferKeysOnRemoval(accountId, keyTaker)
+
+    markAccountAsDeleted(accountId)
+    for (const { what, run } of STOP_ACCOUNT_WORK) {
+      await guarded(`${channel}: failed to ${what}:`, () => run(accountId))
+    }
+    // Mails brought keys until a moment ago.
+    if (keyTaker) {
+      const handOver = () => transferKeysOnRemoval(accountId, keyTaker)
+      await guarded(`${channel}: late keys not handed over:`, handOver)
+    }
+    if (!deleteAccount()) return false
+    forgetCredentialsOfRemovedAccount(accountId, signIn, options)
+  } catch (error) {
+    console.error(`${channel} failed:`, error)
+    return false
+  }
+  if (deleteMails) await guarded(`${channel}: mails of the removed account are left:`, deleteMails)
+  broadcast('refresh-all-mail-data-from-db')
+  setImmediate(() => broadcast('imap-sync-reset'))
+  return true
+}
+
+async function guarded(failure: string, work: () => unknown): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    console.error(failure, error)
+  }
+}
+
+function cleanupBadgeSettings(accountId: number): void {
+  const accountIds = settings().get(BADGE_ACCOUNTS_KEY)
+  if (!Array.isArray(accountIds) || !accountIds.includes(accountId)) return
+  settings().set(
+    BADGE_ACCOUNTS_KEY,
+    accountIds.filter(id => id !== accountId),
+  )
+}
+
+/** The account and all its mails in one transaction; false with everything left as it was. */
+function deleteMailAccountById(accountId: number): boolean {
+  if (!db.prepare('SELECT 1 FROM mail_accounts WHERE id = ?').get(accountId)) {
+    console.warn(`deleteMailAccountById: Account ${accountId} does not exist`)
+    return false
+  }
+  try {
+    commitDurably(() => {
+      deleteAccountRows(accountId)
+      for (const sql of [
+        'DELETE FROM thread_events WHERE mail_pid IN (SELECT pid FROM mails WHERE mail_account_id = ?)',
+        'DELETE FROM mails WHERE mail_account_id = ?',
+        'DELETE FROM threads WHERE mail_account_id = ?',
+      ]) {
+        db.prepare(sql).run(accountId)
+      }
+    })
+    return true
+  } catch (error) {
+    console.error(`deleteMailAccountById failed for account ${accountId}:`, error)
+    return false
+  }
+}
+
+function deleteAccountRows(accountId: number, report?: ReportProgress): void {
+  for (const { step, sql } of ACCOUNT_ROWS) {
+    if (step) report?.(step, 0, 1)
+    db.prepare(sql).run({ accountId })
+    if (step) report?.(step, 1, 1)
+  }
+}
+
+async function deleteMailsInChunks(accountId: number): Promise<void> {
+  const mailPids = idsOf('SELECT pid FROM mails WHERE mail_account_id = ?', accountId)
+  await deleteInChunks('Removing emails from Pendravell...', mailPids, [
+    'DELETE FROM thread_events WHERE mail_pid IN',
+    'DELETE FROM mails WHERE pid IN',
+  ])
+  const threadIds = idsOf('SELECT thread_id FROM threads WHERE mail_account_id = ?', accountId)
+  await deleteInChunks('Removing thread events from Pendravell...', threadIds, [
+    'DELETE FROM thread_events WHERE thread_id IN',
+  ])
+  const step = 'Removing threads from Pendravell...'
+  reportProgress(step, 0, 1)
+  await dbAsync.run('DELETE FROM threads WHERE mail_account_id = ?', [accountId])
+  reportProgress(step, 1, 1)
+}
+
+function idsOf(sql: string, accountId: number): unknown[] {
+  return db.prepare<[number]>(sql).pluck().all(accountId)
+}
+
+/** Each chunk is a write of its own, so that others get their turn. */
+async function deleteInChunks(step: string, ids: unknown[], deletes: string[]): Promise<void> {
+  reportProgress(step, 0, ids.length)
+  for (let done = 0; done < ids.length; done += DELETE_CHUNK_SIZE) {
+    const chunk = JSON.stringify(ids.slice(done, done + DELETE_CHUNK_SIZE))
+    const statements = deletes.map(sql => ({
+      sql: `${sql} (SELECT value FROM json_each(?))`,
+      params: [chunk],
+    }))
+    await dbAsync.batch(statements)
+    reportProgress(step, Math.min(done + DELETE_CHUNK_SIZE, ids.length), ids.length)
+  }
+}
+
+function reportProgress(step: string, current: number, total: number): void {
+  const percentage = total === 0 ? 100 : Math.round((current / total) * 100)
+  broadcast('delete-account-progress', { step, current, total, percentage })
+}

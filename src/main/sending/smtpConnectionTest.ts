@@ -1,0 +1,35 @@
+import { smtpTestFailure } from '#main/accounts/ConnectionTestResult.ts'
+import type { ConnectionTestResult } from '#main/accounts/channels.ts'
+import { withStoredSecrets } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
+import { handleRequest } from '#main/app/requests.ts'
+import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
+import { mailTlsReady } from '#main/connections/MailTlsOptions.ts'
+import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
+
+export function registerSmtpConnectionTest(): void {
+  handleRequest('test-smtp-connection', (_event, credentials) =>
+    testSmtpConnection(withStoredSecrets(credentials)),
+  )
+}
+
+/** Signs in to the outgoing server without sending anything. A refusal here pauses no account. */
+export async function testSmtpConnection(
+  credentials: Partial<MailAccountCredentials>,
+): Promise<ConnectionTestResult> {
+  await renewMicrosoftTokensForTest(credentials)
+  await ensureBridgeCertPinned(credentials)
+  await mailTlsReady()
+  const { createTransport } = await import('nodemailer')
+  const transport = createTransport(smtpTransportOptionsFromCreds(credentials))
+  try {
+    await transport.verify()
+    return { ok: true }
+  } catch (error) {
+    console.error('SMTP verify failed:', (error as Error)?.message)
+    return smtpTestFailure(error)
+  } finally {
+    transport.close()
+  }
+}
