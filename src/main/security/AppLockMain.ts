@@ -11,7 +11,7 @@ import { isEulaPending, runWhenEulaAccepted } from './EulaAcceptanceMain.ts'
 import { concealPage, uncoverPage } from './pageConcealment.ts'
 
 const IDLE_CHECK_INTERVAL_MS = 15_000
-const DEFAULT_TIMEOUT_MINUTES = 5
+export const DEFAULT_TIMEOUT_MINUTES = 5
 const MAX_TIMEOUT_MINUTES = 60
 
 export interface NotificationText {
@@ -165,7 +165,9 @@ function lockByItself(reason: string): void {
 
 async function lockWhenIdle(): Promise<void> {
   try {
-    if ((await idleSeconds()) >= autoLockSettings().timeoutMinutes * 60) lockByItself('idle')
+    const { enabled, timeoutMinutes } = autoLockSettings()
+    if (isAppLocked() || !enabled) return
+    if ((await idleSeconds()) >= timeoutMinutes * 60) lockByItself('idle')
   } catch (error) {
     console.error('[AppLock] Idle check failed:', (error as Error).message)
   }

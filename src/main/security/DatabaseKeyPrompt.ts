@@ -66,6 +66,9 @@ function showPrompt(folder: string, pagePath: string): Promise<string | null> {
       rmSync(folder, { recursive: true, force: true })
       resolve(value)
     }
+    // An earlier prompt that is still open loses its answers to this one.
+    channels.removeHandler(SUBMIT)
+    channels.removeHandler(CANCEL)
     channels.handle(SUBMIT, (_event: RequestEvent, key: string) => {
       console.info('[dbkey-prompt] submit IPC received')
       finish(key)

@@ -5,7 +5,7 @@ import { deadlinePassed } from '#main/foundation/wallClock.ts'
  * entities, session keys, and why a decryption failed a moment ago.
  */
 
-const CONTENT_TTL_MS = 10 * 60_000
+const DECRYPTED_CONTENT_TTL_MS = 10 * 60_000
 const REFUSAL_TTL_MS = 60_000
 const SWEEP_INTERVAL_MS = 60_000
 const MAX_TOTAL_BYTES = 64 * 1024 * 1024
@@ -24,7 +24,7 @@ let sweepTimer: NodeJS.Timeout | null = null
 export function getDecryptedEntity(pid: number): Uint8Array | null {
   const entry = entities.get(pid)
   if (!entry) return null
-  const isExpired = deadlinePassed(entry.expiresAt, CONTENT_TTL_MS)
+  const isExpired = deadlinePassed(entry.expiresAt, DECRYPTED_CONTENT_TTL_MS)
   dropEntity(pid)
   if (isExpired) return null
   keepEntity(pid, entry.innerMime)
@@ -115,7 +115,7 @@ export function onDecryptedContentCleared(listener: (reason: string) => void): (
 }
 
 function keepEntity(pid: number, innerMime: Uint8Array): void {
-  entities.set(pid, { innerMime, expiresAt: Date.now() + CONTENT_TTL_MS })
+  entities.set(pid, { innerMime, expiresAt: Date.now() + DECRYPTED_CONTENT_TTL_MS })
   totalBytes += innerMime.length
 }
 
@@ -126,7 +126,7 @@ function dropEntity(pid: number): void {
 
 function sweep(): void {
   for (const [pid, { expiresAt }] of entities) {
-    if (deadlinePassed(expiresAt, CONTENT_TTL_MS)) dropEntity(pid)
+    if (deadlinePassed(expiresAt, DECRYPTED_CONTENT_TTL_MS)) dropEntity(pid)
   }
   if (entities.size === 0) stopSweep()
 }

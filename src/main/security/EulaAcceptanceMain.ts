@@ -29,7 +29,7 @@ export function openEula(): boolean {
   return safeOpenExternal(eula)
 }
 
-export function registerEulaRequests(): void {
+export function registerEulaIpc(): void {
   handleRequest('eula:get-state', () => gate.state())
   handleRequest('eula:accept', () => gate.accept())
   handleRequest('eula:decline', () => {

@@ -24,7 +24,7 @@ export function unsandboxedReason(
   return platform === 'linux' && env.APPIMAGE ? 'appimage' : 'switch'
 }
 
-export function registerSandboxStateRequests(): void {
+export function registerSandboxStateIpc(): void {
   const reason = unsandboxedReason(app.commandLine.has('no-sandbox'), process.platform, process.env)
   if (reason) console.warn(`[Security] The app runs without the renderer sandbox (${reason})`)
 

@@ -44,7 +44,7 @@ export type MasterPasswordEntryResult =
 
 export interface AutoLockSettings {
   enabled: boolean
-  /** Minutes without input, 1 to 60. */
+  /** Minutes without input; the lock uses 1 to 60. */
   timeout: number
 }
 
@@ -83,7 +83,7 @@ export interface SecurityRequests {
   'security:master-password-verify': (password: string) => MasterPasswordEntryResult
   /** `locked` is false when there is no master password. */
   'security:lock': () => { success: true; locked: boolean }
-  'security:auto-lock-get': () => { success: true } & AutoLockSettings
+  'security:auto-lock-get': () => ({ success: true } & AutoLockSettings) | Failure
   'security:auto-lock-set': (settings: AutoLockSettings) => Outcome
 
   'security:check-biometric-available': () => BiometricAvailability

@@ -48,9 +48,10 @@ export function buildKeyPromptPage(texts: KeyPromptTexts): string {
   form { flex: 1; display: flex; flex-direction: column; justify-content: space-between; gap: 16px }
   input {
     box-sizing: border-box; width: 100%; height: 36px; padding: 0 10px; border: 1px solid light-dark(#8a909c, #7d7d7d);
-    border-radius: 6px; outline: none; font: 12px ui-monospace, monospace; color: var(--text);
+    border-radius: 6px; outline: none; font: 11.5px ui-monospace, monospace; color: var(--text);
     background: light-dark(#ffffff, #1d1d1d);
   }
+  input::placeholder { color: light-dark(#5c6370, #a8a8a8) }
   input:focus { border-color: var(--accent); box-shadow: 0 0 0 1px var(--accent) }
   div { display: flex; justify-content: flex-end; gap: 8px }
   button {

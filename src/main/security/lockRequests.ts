@@ -1,22 +1,28 @@
 import { broadcast } from '#main/app/MainProcessHelper.ts'
+import { revealMainWindow } from '#main/app/mainWindowState.ts'
 import { handleRequest, onMessage } from '#main/app/requests.ts'
 import { store } from '#main/app/Store.ts'
 import { biometrics } from '#platform/biometrics.ts'
-import { autoLockSettings, boundedTimeout, lockApp, recordAppActivity } from './AppLockMain.ts'
+import { boundedTimeout, DEFAULT_TIMEOUT_MINUTES, lockApp, recordAppActivity } from './AppLockMain.ts'
 import { answerOrFailure } from './answerFailures.ts'
 import type { BiometricAvailability, BiometricResult } from './channels.ts'
 
 export function registerLockRequests(): void {
   handleRequest('security:lock', () => {
     const locked = lockApp('requested by a window')
+    // Whoever locks from another window may want to type the password at once.
+    if (locked) revealMainWindow()
     return { success: true as const, locked }
   })
   onMessage('security:activity', recordAppActivity)
 
-  handleRequest('security:auto-lock-get', () => {
-    const { enabled, timeoutMinutes } = autoLockSettings()
-    return { success: true as const, enabled, timeout: timeoutMinutes }
-  })
+  handleRequest('security:auto-lock-get', () =>
+    answerOrFailure('[Security] Failed to get auto-lock settings', () => ({
+      success: true,
+      enabled: store.get('autoLockEnabled') === true,
+      timeout: Number(store.get('autoLockTimeout')) || DEFAULT_TIMEOUT_MINUTES,
+    })),
+  )
   handleRequest('security:auto-lock-set', (_event, settings) =>
     answerOrFailure('[Security] Failed to set auto-lock settings', () => {
       const enabled = settings.enabled === true

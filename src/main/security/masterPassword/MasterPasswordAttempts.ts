@@ -2,7 +2,7 @@ import { store } from '#main/app/Store.ts'
 
 const STORE_KEY = 'masterPasswordAttempts'
 const MAX_ATTEMPTS = 7
-const LOCKOUT_MS = 30_000
+const MASTER_PASSWORD_LOCKOUT_MS = 30_000
 
 interface AttemptState {
   /** Wrong entries in a row. */
@@ -37,8 +37,9 @@ export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
     if (state.lockedUntil === null) return 0
     const left = state.lockedUntil - Date.now()
     if (left <= 0) change({ failedAttempts: 0, lockedUntil: null })
-    else if (left > LOCKOUT_MS) change({ ...state, lockedUntil: Date.now() + LOCKOUT_MS })
-    return Math.min(LOCKOUT_MS, Math.max(0, left))
+    else if (left > MASTER_PASSWORD_LOCKOUT_MS)
+      change({ ...state, lockedUntil: Date.now() + MASTER_PASSWORD_LOCKOUT_MS })
+    return Math.min(MASTER_PASSWORD_LOCKOUT_MS, Math.max(0, left))
   }
 
   return {
@@ -48,7 +49,10 @@ export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
       retryAfterMs()
       const failedAttempts = state.failedAttempts + 1
       const beginsPause = failedAttempts >= MAX_ATTEMPTS && state.lockedUntil === null
-      change({ failedAttempts, lockedUntil: beginsPause ? Date.now() + LOCKOUT_MS : state.lockedUntil })
+      change({
+        failedAttempts,
+        lockedUntil: beginsPause ? Date.now() + MASTER_PASSWORD_LOCKOUT_MS : state.lockedUntil,
+      })
       return { attemptsLeft: Math.max(0, MAX_ATTEMPTS - failedAttempts), retryAfterMs: retryAfterMs() }
     },
 

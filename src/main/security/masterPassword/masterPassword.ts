@@ -36,7 +36,7 @@ export function forgetMasterPassword(): void {
 }
 
 /** Tests an entry; a correct one brings an old record up to date. Counts nothing. */
-export async function verifyMasterPassword(password: unknown): Promise<EntryTest> {
+export async function verifyMasterPasswordInternal(password: unknown): Promise<EntryTest> {
   const storedHash = store.get('masterPasswordHash')
   const storedSalt = store.get('masterPasswordSalt')
   if (!storedHash || !storedSalt) return { valid: false, error: 'No master password set' }

@@ -5,7 +5,11 @@ import { isAppLocked, isMasterPasswordSet, unlockApp } from '../AppLockMain.ts'
 import { answerOrFailure } from '../answerFailures.ts'
 import type { MasterPasswordEntryResult, PasswordRefusal } from '../channels.ts'
 import { type AttemptLimiter, createMasterPasswordAttemptLimiter } from './MasterPasswordAttempts.ts'
-import { forgetMasterPassword, persistMasterPassword, verifyMasterPassword } from './masterPassword.ts'
+import {
+  forgetMasterPassword,
+  persistMasterPassword,
+  verifyMasterPasswordInternal,
+} from './masterPassword.ts'
 
 const MIN_LENGTH = 12
 
@@ -24,9 +28,10 @@ export function registerMasterPasswordRequests(): void {
     })),
   )
 
-  handleRequest('security:master-password-set', (_event, { password, hint }) =>
+  handleRequest('security:master-password-set', (_event, request) =>
     answerOrFailure('[Security] Failed to set master password', () =>
       inTurn(async () => {
+        const { password, hint } = request
         if (!isLongEnough(password)) return failure('Password must be at least 12 characters')
         if (isMasterPasswordSet()) {
           return failure('Master password is already set. Use change password instead.')
@@ -38,9 +43,10 @@ export function registerMasterPasswordRequests(): void {
     ),
   )
 
-  handleRequest('security:master-password-change', (_event, { currentPassword, newPassword, hint }) =>
+  handleRequest('security:master-password-change', (_event, request) =>
     answerOrFailure('[Security] Failed to change master password', () =>
       inTurn(async () => {
+        const { currentPassword, newPassword, hint } = request
         if (!isLongEnough(newPassword)) return failure('New password must be at least 12 characters')
         const refusal = await checkCurrentMasterPassword(attempts, currentPassword)
         if (refusal) return refusal
@@ -51,10 +57,10 @@ export function registerMasterPasswordRequests(): void {
     ),
   )
 
-  handleRequest('security:master-password-remove', (_event, { currentPassword }) =>
+  handleRequest('security:master-password-remove', (_event, request) =>
     answerOrFailure('[Security] Failed to remove master password', () =>
       inTurn(async () => {
-        const refusal = await checkCurrentMasterPassword(attempts, currentPassword)
+        const refusal = await checkCurrentMasterPassword(attempts, request.currentPassword)
         if (refusal) return refusal
         forgetMasterPassword()
         unlockApp()
@@ -76,7 +82,7 @@ export function registerMasterPasswordRequests(): void {
 async function testEntry(attempts: AttemptLimiter, password: string): Promise<MasterPasswordEntryResult> {
   const pause = attempts.retryAfterMs()
   if (pause > 0) return { success: true, valid: false, code: 'LOCKED_OUT', retryAfterMs: pause }
-  const { valid, error } = await verifyMasterPassword(password)
+  const { valid, error } = await verifyMasterPasswordInternal(password)
   if (valid) {
     attempts.recordSuccess()
     unlockApp()
@@ -99,7 +105,7 @@ async function checkCurrentMasterPassword(
     retryAfterMs: attempts.retryAfterMs(),
   })
   if (attempts.retryAfterMs() > 0) return lockedOut()
-  const { valid, error } = await verifyMasterPassword(password)
+  const { valid, error } = await verifyMasterPasswordInternal(password)
   if (valid) {
     attempts.recordSuccess()
     return null

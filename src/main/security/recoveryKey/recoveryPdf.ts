@@ -1,6 +1,5 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import QRCode from 'qrcode'
 import { staticWindowWebPreferences } from '#main/app/secureWebPreferences.ts'
 import { isSqlCipherHexKey } from '#main/database/connection.ts'
 import { app } from '#platform/app.ts'
@@ -13,7 +12,6 @@ import { getParentWindowForDialog } from '../dialogParent.ts'
 /** Asks where to, and writes a page that carries the key as text and as a QR code. */
 export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise<RecoveryPdfResult> {
   if (!isSqlCipherHexKey(key)) return { success: false, error: 'Invalid recovery key' }
-  const parent = getParentWindowForDialog(event)
   let qrCode: string
   try {
     qrCode = await drawQrCode(key)
@@ -23,10 +21,9 @@ export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise
   }
   const pdf = await printPage(buildRecoveryPage(key, qrCode))
 
-  if (parent && !parent.isDestroyed()) {
-    if (parent.isMinimized()) parent.restore()
-    parent.focus()
-  }
+  const parent = getParentWindowForDialog(event)
+  if (parent?.isMinimized()) parent.restore()
+  parent?.focus()
   const filePath = await dialogs.showSave(parent, {
     title: 'Save Recovery Key',
     defaultPath: join(app.getPath('downloads'), 'Pendravell-Recovery-Key.pdf'),
@@ -37,7 +34,8 @@ export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise
   return { success: true, filePath }
 }
 
-function drawQrCode(key: string): Promise<string> {
+async function drawQrCode(key: string): Promise<string> {
+  const { default: QRCode } = await import('qrcode')
   return QRCode.toString(key, {
     type: 'svg',
     width: 200,
@@ -79,7 +77,7 @@ function buildRecoveryPage(key: string, qrCode: string): string {
   code { font-family: ui-monospace, monospace; overflow-wrap: anywhere }
   .subtitle, figcaption, footer, .label { color: #5c6370 }
   .warning { margin: 8mm 0; padding: 5mm 6mm; border-radius: 3mm; background: #fdf6ea; color: #8a4b00 }
-  .key { display: block; margin-top: 2mm; padding: 5mm 6mm; border-radius: 3mm; background: #f3f4f6; font-size: 13pt; word-break: break-all }
+  .key { display: block; margin-top: 2mm; padding: 5mm 6mm; border-radius: 3mm; background: #f3f4f6; font-size: 11pt; word-break: break-all }
   figure { margin: 8mm 0; text-align: center }
   ul { margin: 2mm 0 0; padding-left: 6mm }
   footer { margin-top: 10mm; font-size: 9pt }

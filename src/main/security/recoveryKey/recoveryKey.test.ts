@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import type jsQR from 'jsqr'
+import sharp from 'sharp'
+import { startApp, type TestApp } from '#test/app.ts'
+import { findSecrets } from '#test/secrets.ts'
+
+// Its types describe a module that it is not.
+const readQrCode: typeof jsQR.default = createRequire(import.meta.url)('jsqr')
+
+const folder = mkdtempSync(join(tmpdir(), 'recovery-'))
+const pdf = join(folder, 'key.pdf')
+let app: TestApp
+
+after(async () => {
+  await app.close()
+  rmSync(folder, { recursive: true })
+})
+
+/** Answers every question for a place to save to. */
+function createFileDialog(): NodeJS.ProcessEnv {
+  const program = join(folder, 'zenity')
+  writeFileSync(program, `#!/bin/sh\necho '${pdf}'\n`)
+  chmodSync(program, 0o755)
+  chmodSync(folder, 0o755)
+  return { PATH: `${folder}:${process.env.PATH}` }
+}
+
+async function scan(): Promise<string | undefined> {
+  const page = execFileSync('pdftoppm', ['-r', '150', '-png', pdf])
+  const { data, info } = await sharp(page).ensureAlpha().raw().toBuffer({ resolveWithObject: true })
+  return readQrCode(new Uint8ClampedArray(data), info.width, info.height)?.data
+}
+
+test('the saved key opens the mail on a computer that has never seen it', async () => {
+  app = await startApp({ env: createFileDialog() })
+  const main = await app.window()
+  await main.evaluate(`store.set('appSettings.theme', 'dark')`)
+  await main.evaluate(`windowAPI.openSettingsWindow('security')`)
+  const settings = await app.window('#/settings')
+  await settings.click('button', 'Show key')
+  await settings.misses('button', 'Set password')
+  await settings.click('button', 'Show key')
+  await settings.click('button', 'Save as PDF')
+  await settings.until(`document.body.innerText.includes('Saved')`, 30_000)
+
+  const key = await scan()
+  assert.match(key ?? '', /^[0-9a-f]{64}$/)
+  assert.ok(execFileSync('pdftotext', [pdf, '-'], { encoding: 'utf8' }).includes(`0x${key}`))
+
+  await app.kill()
+  assert.deepEqual(findSecrets(app.env.HOME!, { key: Buffer.from(key!, 'hex') }), [])
+  for (const name of ['mails', 'config.json']) copyFileSync(join(app.profile, name), join(folder, name))
+  await app.close()
+
+  app = await startApp({
+    prepare: profile => {
+      for (const name of ['mails', 'config.json']) copyFileSync(join(folder, name), join(profile, name))
+    },
+  })
+  await (await app.window('data:')).click('button', 'Enter recovery key…')
+  const prompt = await app.window('prompt.html')
+  // Nothing of the app can be reached from there.
+  assert.equal(await prompt.evaluate('typeof channelAPI + Object.keys(dbkeyAPI)'), 'undefinedsubmit,cancel')
+  await prompt.fill('Recovery key', key!.toUpperCase().replace(/(.{4})/g, '$1 '))
+  // Not awaited: the window may be gone before the key is let go.
+  prompt.press('Enter').catch(() => {})
+  await app.window()
+  assert.doesNotMatch(app.log(), new RegExp(key!, 'i'))
+  assert.match(app.log(), /finish called, value present: true/)
+})

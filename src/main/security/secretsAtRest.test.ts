@@ -1,0 +1,71 @@
+import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { after, test } from 'node:test'
+import { mailProviderEnv } from '#test/app/mailProvider.ts'
+import { startApp } from '#test/app.ts'
+import { findSecrets } from '#test/secrets.ts'
+import { createAuthority } from '#test/servers/certificates.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
+import { startSmtpServer } from '#test/servers/smtp.ts'
+
+const user = 'alice@example.test'
+const accountPassword = `account-${randomBytes(9).toString('base64url')}`
+const masterPassword = `master-${randomBytes(9).toString('base64url')}`
+
+const draft = `draft-${randomBytes(9).toString('base64url')}`
+const hint = `hint-${randomBytes(9).toString('base64url')}`
+
+const authority = createAuthority()
+const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
+const users = { [user]: accountPassword }
+const imap = await startDovecot({ certificate, users })
+const smtp = await startSmtpServer({ certificate, users })
+
+const app = await startApp({ settings: {}, env: mailProviderEnv(authority, imap, smtp) })
+after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
+
+test('no file of the user holds a secret that can be read', { timeout: 80_000 }, async () => {
+  const main = await app.window()
+  await main.click('button', 'Accept and continue')
+  for (let step = 1; step < 7; step++) await main.click('button', 'Continue')
+  await main.sees('button', 'Save as PDF')
+  const { key } = await main.evaluate<{ key: string }>('setupAPI.getEncryptionKeyForDisplay()')
+  await main.click('button', 'Finish')
+
+  const setup = await app.window('#/setup-mailaccount')
+  await setup.fill('Your name', 'Alice')
+  await setup.fill('Email address', user)
+  await setup.fill('Password', accountPassword)
+  await setup.press('Enter')
+  await main.until(`document.body.innerText.includes('${user} is set up')`, 20_000)
+
+  await main.evaluate(`windowAPI.openSettingsWindow('security')`)
+  const settings = await app.window('#/settings')
+  await settings.click('button', 'Set password')
+  await settings.fill('New password', masterPassword)
+  await settings.fill('New password again', masterPassword)
+  await settings.fill('Hint (optional)', hint)
+  await settings.press('Enter')
+  await settings.click('button', 'Lock')
+  await main.fill('Master password', masterPassword)
+  await main.press('Enter')
+  await main.misses('textbox', 'Master password')
+
+  // What a window shows, and what its user has begun to write.
+  await settings.evaluate(`document.title = '${draft}'`)
+  await settings.click('button', 'Change')
+  await settings.fill('Hint (optional)', draft)
+
+  const secrets = {
+    'account password': Buffer.from(accountPassword),
+    'master password': Buffer.from(masterPassword),
+    'database key': Buffer.from(key, 'hex'),
+    draft: Buffer.from(draft),
+  }
+  assert.deepEqual(findSecrets(app.env.HOME!, secrets), [])
+  await app.kill()
+  // The hint is no secret; that it is found shows what the search is worth.
+  assert.deepEqual(findSecrets(app.env.HOME!, { ...secrets, hint: Buffer.from(hint) }), [
+    'hint in .config/Pendravell/config.json',
+  ])
+})
