@@ -30,10 +30,20 @@ export const t = i18n.global.t as unknown as Translate
 
 const catalogues = import.meta.glob<{ default: typeof en }>(['../locales/*.json', '!../locales/en.json'])
 
-/** Loads the language's texts if they are not there yet; a language without a catalogue shows English. */
+/** The languages that the pages can show, by their lower-case codes. */
+export const LANGUAGES: readonly string[] = [
+  'en',
+  ...Object.keys(catalogues).map(path => path.replace(/.*\/|\.json$/g, '').toLowerCase()),
+]
+
+let wanted = 'en'
+
+/** Loads the language's texts first; a language without a catalogue shows English. */
 export async function showLanguage(code: string): Promise<void> {
+  wanted = code
   const file = Object.keys(catalogues).find(path => path.toLowerCase().endsWith(`/${code}.json`))
   if (file) i18n.global.setLocaleMessage(code as 'en', (await catalogues[file]!()).default)
+  if (wanted !== code) return
   i18n.global.locale.value = (file ? code : 'en') as 'en'
   document.documentElement.lang = i18n.global.locale.value
 }

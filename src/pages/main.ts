@@ -9,7 +9,7 @@ import { loadWindow } from './windows.ts'
 
 followAppSettings()
 const [view] = await Promise.all([loadWindow(), useAppSettings().preloadSettings()])
-followLookAndLanguage()
+await followLookAndLanguage()
 showPushedToasts()
 reportActivity()
 createApp(App, { view }).use(i18n).mount('#app')

@@ -43,7 +43,12 @@ function bootScript(): Plugin {
     },
     transformIndexHtml: {
       order: 'post',
-      handler: () => [{ tag: 'script', attrs: { src: '/boot.js' }, injectTo: 'body' }],
+      // Nothing is drawn before the mark behind the script has been reached.
+      handler: () => [
+        { tag: 'link', attrs: { rel: 'expect', href: '#qx-booted', blocking: 'render' }, injectTo: 'head' },
+        { tag: 'script', attrs: { src: '/boot.js' }, injectTo: 'body' },
+        { tag: 'template', attrs: { id: 'qx-booted' }, injectTo: 'body' },
+      ],
     },
   }
 }

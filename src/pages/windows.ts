@@ -1,4 +1,6 @@
 import type { Component } from 'vue'
+import { loadEntrance } from './entrance.ts'
+import { loadSettingsStart } from './settings/settingsStart.ts'
 
 type Loader = () => Promise<Component>
 
@@ -10,7 +12,15 @@ const view = (module: Promise<{ default: Component }>): Promise<Component> =>
  * A loader also fetches what the first frame needs, so that nothing moves after it.
  */
 const WINDOWS: Record<string, Loader> = {
-  '': () => view(import('./mainWindow/MainWindow.vue')),
+  '': async () => {
+    const [component] = await Promise.all([view(import('./Entrance.vue')), loadEntrance()])
+    return component
+  },
+  settings: async () => {
+    const [component] = await Promise.all([view(import('./settings/Settings.vue')), loadSettingsStart()])
+    return component
+  },
+  'setup-mailaccount': () => view(import('./accountSetup/AccountSetup.vue')),
 }
 
 export function loadWindow(): Promise<Component> {

@@ -102,6 +102,6 @@ function field(parent: unknown, name: string): unknown {
   return isObject(parent) ? parent[name] : undefined
 }
 
-function isObject(value: unknown): value is Record<string, unknown> {
+export function isObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

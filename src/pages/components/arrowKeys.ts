@@ -9,12 +9,24 @@ let typedAt = 0
  * typing the beginning of a name. For the `keydown` of the element around the items.
  */
 export function moveInside(event: KeyboardEvent, itemSelector: string): void {
-  const items = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>(itemSelector)]
+  const list = event.currentTarget as HTMLElement
+  const items = [...list.querySelectorAll<HTMLElement>(itemSelector)]
   const at = items.indexOf(document.activeElement as HTMLElement)
+  if (event.key === 'Tab') return leave(list, items)
   const target = items[targetOf(event, items, at)]
   if (!target) return
   event.preventDefault()
   target.focus()
+}
+
+/** The arrows may have left the item that Tab stops at; the key must still lead out of the list. */
+function leave(list: HTMLElement, items: HTMLElement[]): void {
+  const stops = items.filter(item => item.tabIndex === 0)
+  for (const item of stops) item.tabIndex = -1
+  const restore = () => {
+    for (const item of stops) item.tabIndex = 0
+  }
+  list.addEventListener('focusout', restore, { once: true })
 }
 
 function targetOf(event: KeyboardEvent, items: HTMLElement[], at: number): number {

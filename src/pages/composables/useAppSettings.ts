@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { syncBootCacheFromAppSettings } from '#pages/boot/bootCache.ts'
+import { isObject, syncBootCacheFromAppSettings } from '#pages/boot/bootCache.ts'
 
 type Settings = Record<string, unknown>
 
@@ -79,12 +79,12 @@ function preloadSettings(): Promise<void> {
 export function followAppSettings(): void {
   window.channelAPI.on('app-settings-updated', appSettings => {
     invalidateCache()
-    if (isRecord(appSettings)) take(appSettings)
+    if (isObject(appSettings)) take(appSettings)
   })
 }
 
 function take(appSettings: unknown): void {
-  if (isRecord(appSettings)) {
+  if (isObject(appSettings)) {
     flatten(appSettings)
     for (const [key, value] of unsaved) cache.set(key, value)
     syncBootCacheFromAppSettings(appSettings)
@@ -100,13 +100,9 @@ function invalidateCache(): void {
 
 function flatten(settings: Settings, prefix = ''): void {
   for (const [name, value] of Object.entries(settings)) {
-    if (isRecord(value)) flatten(value, `${prefix}${name}.`)
+    if (isObject(value)) flatten(value, `${prefix}${name}.`)
     else cache.set(prefix + name, value)
   }
-}
-
-function isRecord(value: unknown): value is Settings {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function toStorableValue(value: unknown): unknown {

@@ -7,5 +7,5 @@ import Gallery from './Gallery.vue'
 
 followAppSettings()
 await useAppSettings().preloadSettings()
-followLookAndLanguage()
+await followLookAndLanguage()
 createApp(Gallery).use(i18n).mount('#app')

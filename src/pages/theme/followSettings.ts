@@ -1,12 +1,15 @@
 import { watchEffect } from 'vue'
-import { resolveOSLocale } from '#main/i18n/mainI18n.ts'
+import { setLocale } from '#main/i18n/mainI18n.ts'
 import { appearanceOf } from '#pages/boot/bootCache.ts'
 import { useAppSettings } from '#pages/composables/useAppSettings.ts'
 import { showLanguage } from '#pages/i18n.ts'
 import { applyAccent, applyFontSize, applyTheme, onSystemThemeChange } from './appearance.ts'
 
-/** Keeps the look and the language of the page as the user sets them; call it once the settings are there. */
-export function followLookAndLanguage(): void {
+/**
+ * Keeps the look and the language of the page as the user sets them; call it once the
+ * settings are there. It ends when the page can be shown in that language.
+ */
+export async function followLookAndLanguage(): Promise<void> {
   const { getSettingsValueSync } = useAppSettings()
 
   watchEffect(() => {
@@ -21,8 +24,13 @@ export function followLookAndLanguage(): void {
   })
   onSystemThemeChange(() => applyTheme(getSettingsValueSync('theme')))
 
+  const systemLocale = await window.windowAPI.getOSLocale().catch(() => null)
+  let shown: Promise<void> | undefined
   watchEffect(() => {
     const chosen = getSettingsValueSync('language')
-    void showLanguage(resolveOSLocale(typeof chosen === 'string' ? chosen : navigator.language) ?? 'en')
+    shown = showLanguage(
+      setLocale(typeof chosen === 'string' ? chosen : undefined, systemLocale ?? undefined),
+    )
   })
+  await shown
 }

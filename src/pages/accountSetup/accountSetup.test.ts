@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { AccountSetup, ConnectionTestResult, SubmittedCredentials } from '#main/accounts/channels.ts'
+import { type Answers, openPages } from '#test/pages/openPages.ts'
+import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
+
+const pages = await openPages()
+after(() => pages.close())
+
+const refused = (failure: object): ConnectionTestResult => ({ ok: false, error: 'No', ...failure })
+const guess: Answers['autodiscover:discover'] = ({ email }) => {
+  const domain = email.split('@')[1]
+  return {
+    ok: true,
+    source: 'heuristic',
+    incoming: { host: `imap.${domain}`, port: 993, secure: true, starttls: false },
+    outgoing: { host: `smtp.${domain}`, port: 587, secure: false, starttls: true },
+  }
+}
+
+const answers: Answers = {
+  ...calmAnswers([]),
+  'autodiscover:discover': guess,
+  'test-imap-connection-verbose': () => ({ ok: true }),
+  'test-smtp-connection': () => ({ ok: true }),
+  'mail-account:save-from-setup': () => ({ status: 'created', accountId: 1, otherServers: [] }),
+  'show-toast-in-main': () => true,
+}
+
+async function openSetup(more: Answers, address = 'mara@studio.example') {
+  const page = await pages.open({ route: 'setup-mailaccount', answers: { ...answers, ...more } })
+  await page.fill('Email address', address)
+  const sent = <T>(channel: string) =>
+    page.calls.filter(([name]) => name === channel).map(([, argument]) => argument as T)
+  return {
+    ...page,
+    sent,
+    async finishes() {
+      for (const end = Date.now() + 10_000; sent('show-toast-in-main').length === 0; await delay(20)) {
+        assert.ok(Date.now() < end, `The setup does not end:\n${await page.text()}`)
+      }
+    },
+    shows: (text: string) => page.until(`document.body.innerText.includes(${JSON.stringify(text)})`),
+  }
+}
+
+test('address and password are enough, also where the usual server name does not exist', async () => {
+  const page = await openSetup({
+    'test-imap-connection-verbose': ({ incoming_server }) =>
+      incoming_server === 'mail.studio.example' ? { ok: true } : refused({ reason: 'host-not-found' }),
+  })
+  await page.fill('Password', 'secret')
+  await page.press('Enter')
+  await page.finishes()
+  const { account, credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
+  assert.deepEqual(account, {
+    name: '',
+    email_address: 'mara@studio.example',
+    internal_name: null,
+    hide_from_compose: false,
+  })
+  const { incoming_server, incoming_password, outgoing_server, outgoing_starttls } = credentials
+  assert.deepEqual(
+    [incoming_server, incoming_password, outgoing_server, outgoing_starttls],
+    ['mail.studio.example', 'secret', 'mail.studio.example', true],
+  )
+  // A local bridge is asked for its certificate there, also for the outgoing server.
+  const [tested] = page.sent<SubmittedCredentials>('test-smtp-connection')
+  assert.equal(tested!.incoming_server, 'mail.studio.example')
+  await page.close()
+})
+
+test('what went wrong stands beside the field, and what was typed stays', async () => {
+  const page = await openSetup({})
+  const cases: [failure: object, shown: string][] = [
+    [{ reason: 'auth-failed' }, 'The server refused this password'],
+    [{ reason: 'host-not-found' }, 'No mail server answers for studio.example'],
+    [{ error: 'Too many connections' }, 'imap.studio.example answered: Too many connections'],
+  ]
+  await page.fill('Password', 'secret')
+  for (const [failure, shown] of cases) {
+    page.answers['test-imap-connection-verbose'] = () => refused(failure)
+    await page.click('button', 'Continue')
+    await page.shows(shown)
+    assert.equal(await page.evaluate('document.querySelector("[type=password]").value'), 'secret')
+    assert.deepEqual(await page.accessibilityFaults(), [])
+  }
+  assert.equal(page.sent('mail-account:save-from-setup').length, 0)
+  await page.close()
+})
+
+test('a foreign server gets the password only when the user agrees', async () => {
+  const asked: object[] = []
+  const page = await openSetup({
+    'autodiscover:discover': request => {
+      asked.push(request)
+      const isDeclined = request.declinedHosts?.includes('mail.host.example')
+      return isDeclined
+        ? guess(request)
+        : { ok: false, needsConsent: { host: 'mail.host.example', reason: 'credentials' } }
+    },
+  })
+  await page.fill('Password', 'secret')
+  await page.press('Enter')
+  await page.sees('dialog', 'Send your password to mail.host.example?')
+  await page.click('button', 'Don’t')
+  await page.finishes()
+  assert.equal(asked.length, 2)
+  await page.close()
+})
+
+test('at a provider with a sign-in of its own nobody is asked for a password', async () => {
+  const tokens = { access_token: 'a', refresh_token: 'r' }
+  const more: Answers = {
+    'oauth:google:start': () => ({ ok: true, ...tokens, expires_at: 5, client_id: 'c' }),
+    'oauth:microsoft:start': ({ tenant }) =>
+      tenant === 'common' ? { ok: true, tokens } : { ok: false, error: `Wrong tenant ${tenant}` },
+  }
+  for (const [address, name, provider] of [
+    ['mara@gmail.com', 'Google', 'gmail'],
+    ['mara@hotmail.co.uk', 'Microsoft', 'outlook'],
+  ] as const) {
+    const page = await openSetup(more, address)
+    await page.misses('textbox', 'Password')
+    await page.click('button', `Sign in at ${name}`)
+    await page.finishes()
+    const { credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
+    assert.equal(credentials.provider, provider)
+    assert.equal(credentials.oauth_refresh_token, 'r')
+    assert.equal(credentials.incoming_password, '')
+    await page.close()
+  }
+})
+
+test('the servers of a corrected address take the place of the first ones', async () => {
+  const page = await openSetup({}, 'mara@studo.example')
+  const server = () => page.evaluate('document.querySelector("fieldset fieldset input").value')
+  await page.click('button', 'Enter servers by hand')
+  assert.equal(await server(), 'imap.studo.example')
+  await page.click('button', 'Back')
+  await page.fill('Email address', 'mara@studio.example')
+  await page.click('button', 'Enter servers by hand')
+  assert.equal(await server(), 'imap.studio.example')
+  await page.close()
+})
+
+test('a long search can be cancelled, and its result changes nothing any more', async () => {
+  const slow = Promise.withResolvers<ConnectionTestResult>()
+  const page = await openSetup({ 'test-imap-connection-verbose': () => slow.promise })
+  await page.fill('Password', 'secret')
+  await page.press('Enter')
+  await page.shows('Signing in to your mailbox…')
+  await page.click('button', 'Cancel')
+  await page.sees('button', 'Enter servers by hand')
+  slow.resolve({ ok: true })
+  await page.press('Tab')
+  assert.equal(page.sent('test-smtp-connection').length, 0)
+  await page.close()
+})
+
+test('a mailbox that is set up already gets the new sign-in only when the user wants it', async () => {
+  const match = { id: 4, name: 'Mara', internal_name: null, incoming_server: 'imap.studio.example' }
+  const page = await openSetup({
+    ...calmAnswers([accountRecord(4, 'Studio')]),
+    'mail-account:save-from-setup': ({ updateAccountId }) =>
+      updateAccountId ? { status: 'updated', accountId: 4 } : { status: 'needs-confirmation', match },
+  })
+  await page.fill('Password', 'secret')
+  await page.press('Enter')
+  await page.click('button', 'Update')
+  await page.finishes()
+  const saves = page.sent<AccountSetup>('mail-account:save-from-setup')
+  assert.deepEqual(
+    saves.map(({ updateAccountId }) => updateAccountId),
+    [undefined, 4],
+  )
+  await page.close()
+})

@@ -1,0 +1,123 @@
+import type { ConnectionTestResult, ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
+import { t } from '#pages/i18n.ts'
+
+export type Side = 'incoming' | 'outgoing'
+export type Security = 'tls' | 'starttls' | 'none'
+
+/** One server as the user sees it in a form. */
+export interface ServerFields {
+  host: string
+  port: string
+  security: Security
+  username: string
+  password: string
+}
+
+/** What is wrong, by the field that it stands beside. */
+export type ServerErrors = Partial<Record<keyof ServerFields, string>>
+
+export type ConnectionFailure = Extract<ConnectionTestResult, { ok: false }>
+
+/** The first port is the usual one. */
+const PORTS: Record<Side, Record<Security, string>> = {
+  incoming: { tls: '993', starttls: '143', none: '143' },
+  outgoing: { tls: '465', starttls: '587', none: '25' },
+}
+
+export function emptyServer(side: Side): ServerFields {
+  const security = side === 'incoming' ? 'tls' : 'starttls'
+  return { host: '', port: PORTS[side][security], security, username: '', password: '' }
+}
+
+export function fieldsOf(endpoint: ServerEndpoint): Pick<ServerFields, 'host' | 'port' | 'security'> {
+  const security = endpoint.secure ? 'tls' : endpoint.starttls ? 'starttls' : 'none'
+  return { host: endpoint.host, port: String(endpoint.port), security }
+}
+
+export function endpointOf({ host, port, security }: ServerFields): ServerEndpoint {
+  return {
+    host: host.trim(),
+    port: Number(port),
+    secure: security === 'tls',
+    starttls: security === 'starttls',
+  }
+}
+
+/** Changes the port along, unless the user has set one of their own. */
+export function withSecurity(side: Side, server: ServerFields, security: Security): void {
+  if (Object.values(PORTS[side]).includes(server.port)) server.port = PORTS[side][security]
+  server.security = security
+}
+
+export function credentialsOf(
+  side: Side,
+  { host, port, secure, starttls }: ServerEndpoint,
+  username: string,
+  password: string,
+): SubmittedCredentials {
+  return {
+    [`${side}_server`]: host,
+    [`${side}_port`]: port,
+    [`${side}_secure`]: secure,
+    [`${side}_starttls`]: starttls,
+    [`${side}_username`]: username,
+    [`${side}_password`]: password,
+  }
+}
+
+/** What keeps a form from being tried at all. */
+export function missingIn({ host, port }: ServerFields): ServerErrors {
+  const errors: ServerErrors = {}
+  if (!host.trim()) errors.host = t('imapSmtpForm.hostMissing')
+  const isPort = /^\d{1,5}$/.test(port.trim()) && Number(port) > 0 && Number(port) < 65_536
+  if (!isPort) errors.port = t('imapSmtpForm.portInvalid')
+  return errors
+}
+
+export function isCertificateProblem({ code }: ConnectionFailure): boolean {
+  return code !== undefined && code !== 'starttls-unavailable'
+}
+
+/** Nobody answered who could say what is wrong. */
+export function isUnreachable({ reason }: ConnectionFailure): boolean {
+  return reason !== undefined && ['host-not-found', 'connection-refused', 'timeout'].includes(reason)
+}
+
+/** A failed test in words, beside the field that most likely mends it. */
+export function errorsOf(failure: ConnectionFailure, { security, port }: ServerFields): ServerErrors {
+  switch (failure.code) {
+    case 'starttls-unavailable':
+      return { security: t('imapSmtpForm.noStartTls') }
+    case 'certificate-hostname':
+      return {
+        host: t('imapSmtpForm.certificateName', { names: (failure.certificateNames ?? []).join(', ') }),
+      }
+    case 'certificate-expired':
+      return { host: t('imapSmtpForm.certificateExpired') }
+    case 'certificate-untrusted':
+      return { host: t('imapSmtpForm.certificateUntrusted') }
+  }
+  switch (failure.reason) {
+    case 'auth-failed':
+      return { password: t('imapSmtpForm.refused') }
+    case 'host-not-found':
+      return { host: t('imapSmtpForm.hostNotFound') }
+    case 'connection-refused':
+      return { host: t('imapSmtpForm.portRefused', { port }) }
+    case 'security-mismatch':
+      return { security: t(security === 'tls' ? 'imapSmtpForm.tryStartTls' : 'imapSmtpForm.tryTls') }
+    case 'timeout':
+      return { host: t('imapSmtpForm.noAnswer') }
+    case 'connection-closed':
+      return { host: t('imapSmtpForm.closed') }
+    default:
+      return { host: t('imapSmtpForm.serverSays', { error: failure.error }) }
+  }
+}
+
+/** Signs in to the server that the credentials name for this side, and leaves again. */
+export function testServer(side: Side, credentials: SubmittedCredentials): Promise<ConnectionTestResult> {
+  return side === 'incoming'
+    ? window.emailAPI.testImapConnectionVerbose(credentials)
+    : window.smtpAPI.testSmtpConnection(credentials)
+}

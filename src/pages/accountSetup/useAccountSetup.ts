@@ -1,0 +1,301 @@
+import { computed, reactive, ref } from 'vue'
+import type { ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useOnlineState } from '#pages/composables/useOnlineState.ts'
+import { t } from '#pages/i18n.ts'
+import { type ConsentQuestion, enteredServers, findServers, type ServerPair } from './findServers.ts'
+import { BRIDGE, domainOf, providerOf, providerToSignInAt, type SignInProvider } from './providers.ts'
+import {
+  type ConnectionFailure,
+  credentialsOf,
+  emptyServer,
+  endpointOf,
+  errorsOf,
+  fieldsOf,
+  isCertificateProblem,
+  isUnreachable,
+  missingIn,
+  type ServerErrors,
+  type Side,
+  testServer,
+} from './serverForm.ts'
+import { signInAt } from './signIn.ts'
+
+export type SignInWay = 'password' | SignInProvider
+/** What the setup is doing, for the user to read. */
+export type Work = 'finding' | 'signingIn' | 'incoming' | 'outgoing' | 'saving'
+
+export interface CertificateProblem {
+  side: Side
+  host: string
+  failure: ConnectionFailure
+}
+
+interface SetupErrors {
+  email?: string
+  password?: string
+  /** Of no single field. */
+  general?: string
+  incoming: ServerErrors
+  outgoing: ServerErrors
+}
+
+/** Sets one account up, from the address to the saved account; `finished` runs at the end. */
+export function useAccountSetup(finished: (address: string) => void) {
+  const { confirm } = useConfirm()
+  const { isOnline } = useOnlineState()
+  const form = reactive({
+    name: '',
+    email: '',
+    password: '',
+    /** Null: as the address's provider wants it. */
+    way: null as SignInWay | null,
+    incoming: emptyServer('incoming'),
+    outgoing: emptyServer('outgoing'),
+    /** The outgoing server has a user name and password of its own. */
+    signsInTwice: false,
+  })
+  const step = ref<'address' | 'servers'>('address')
+  const work = ref<Work | null>(null)
+  const certificate = ref<CertificateProblem | null>(null)
+  const errors = reactive<SetupErrors>({ incoming: {}, outgoing: {} })
+
+  const provider = computed(() => providerOf(form.email))
+  /** The user's own choice holds until they are back at the address. */
+  const way = computed<SignInWay>({
+    get: () => form.way ?? provider.value?.signIn ?? 'password',
+    set: chosen => {
+      form.way = chosen
+    },
+  })
+  const address = () => form.email.trim()
+
+  let running = new AbortController()
+  /** The address whose servers the form was filled with; later changes of the user's own stay. */
+  let proposedFor = ''
+
+  function clearErrors(): void {
+    Object.assign(errors, { email: '', password: '', general: '', incoming: {}, outgoing: {} })
+  }
+
+  /** True when the form can be tried; otherwise it tells what is missing. */
+  function isComplete(): boolean {
+    clearErrors()
+    if (!/^[^\s@]+@[^\s@]+\.[^\s@.]+$/.test(address())) errors.email = t('accountWizard.addressInvalid')
+    if (way.value === 'password') {
+      if (!form.password) errors.password = t('accountWizard.passwordMissing')
+      if (step.value === 'servers') {
+        errors.incoming = missingIn(form.incoming)
+        errors.outgoing = missingIn(form.outgoing)
+        if (form.signsInTwice && !form.outgoing.password) {
+          errors.outgoing.password = t('accountWizard.passwordMissing')
+        }
+      }
+    }
+    return ![
+      errors.email,
+      errors.password,
+      ...Object.values({ ...errors.incoming, ...errors.outgoing }),
+    ].some(Boolean)
+  }
+
+  async function connect(): Promise<void> {
+    if (work.value || !isComplete()) return
+    running = new AbortController()
+    const { signal } = running
+    // Its page stays while the same is tried again.
+    const formerProblem = certificate.value
+    try {
+      if (await setUp(signal)) finished(address())
+    } catch (error) {
+      if (signal.aborted) return
+      errors.general = t('accountWizard.failed', { error: (error as Error).message })
+    }
+    if (signal.aborted) return
+    if (certificate.value === formerProblem) certificate.value = null
+    work.value = null
+  }
+
+  /** Ends the work, and goes back from a certificate's page. */
+  function cancel(): void {
+    running.abort()
+    work.value = null
+    certificate.value = null
+  }
+
+  /** Waits for one stage of the work; a cancelled setup goes no further. */
+  async function stage<T>(name: Work, signal: AbortSignal, result: Promise<T>): Promise<T> {
+    work.value = name
+    const cancelled = new Promise<never>((_resolve, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+    })
+    return Promise.race([result, cancelled])
+  }
+
+  async function setUp(signal: AbortSignal): Promise<boolean> {
+    let secrets: SubmittedCredentials = {}
+    let pairs: ServerPair[]
+    if (way.value === 'password') {
+      const { incoming, outgoing } = form
+      pairs =
+        step.value === 'servers'
+          ? [enteredServers(address(), endpointOf(incoming), endpointOf(outgoing))]
+          : await stage('finding', signal, search(signal))
+    } else {
+      const { id, incoming, outgoing } = providerToSignInAt(way.value, address())
+      const signedIn = await stage('signingIn', signal, signInAt(way.value, id, signal))
+      if (!signedIn.ok) {
+        errors.general = signedIn.problem
+        return false
+      }
+      secrets = signedIn.credentials
+      pairs = [{ provider: id, incoming, outgoing }]
+    }
+
+    const base = { ...secrets, email_address: address() }
+    const incoming = await firstThatWorks('incoming', pairs, base, signal)
+    if (!incoming) return false
+    const others = pairs.filter(pair => pair !== incoming.pair)
+    const both = await firstThatWorks('outgoing', [incoming.pair, ...others], incoming.credentials, signal)
+    return both !== null && save(both.credentials, signal)
+  }
+
+  /** Answers the pair whose server let the user in, and the credentials with this side added. */
+  async function firstThatWorks(
+    side: Side,
+    pairs: readonly ServerPair[],
+    base: SubmittedCredentials,
+    signal: AbortSignal,
+  ): Promise<{ pair: ServerPair; credentials: SubmittedCredentials } | null> {
+    const failures: { endpoint: ServerEndpoint; failure: ConnectionFailure }[] = []
+    for (const pair of pairs) {
+      const endpoint = pair[side]
+      const credentials = {
+        provider: pair.provider,
+        ...base,
+        ...credentialsOf(side, endpoint, ...loginAt(side)),
+      }
+      const result = await stage(side, signal, testServer(side, credentials))
+      if (result.ok) return { pair, credentials }
+      failures.push({ endpoint, failure: result })
+      // The mailbox is there, and another server would only get the same wrong password.
+      if (result.reason === 'auth-failed') break
+    }
+    const telling = ({ failure }: { failure: ConnectionFailure }) =>
+      failure.reason === 'auth-failed' || isCertificateProblem(failure)
+    const worst = failures.find(telling) ?? failures[0]
+    if (worst) tell(side, worst.endpoint, worst.failure)
+    else errors.email = notFound()
+    return null
+  }
+
+  function loginAt(side: Side): [username: string, password: string] {
+    const { incoming, outgoing, signsInTwice, password } = form
+    const isOwnForm = step.value === 'servers' && way.value === 'password'
+    const username = (isOwnForm && incoming.username.trim()) || address()
+    const hasItsOwn = isOwnForm && side === 'outgoing' && signsInTwice
+    if (hasItsOwn) return [outgoing.username.trim() || username, outgoing.password]
+    return [username, way.value === 'password' ? password : '']
+  }
+
+  function tell(side: Side, endpoint: ServerEndpoint, failure: ConnectionFailure): void {
+    if (isCertificateProblem(failure)) {
+      certificate.value = { side, host: endpoint.host, failure }
+    } else if (failure.reason === 'auth-failed' && way.value === 'password') {
+      errors.password = t(
+        provider.value?.appPassword ? 'accountWizard.appPasswordNeeded' : 'accountWizard.refused',
+      )
+    } else if (step.value === 'servers' && way.value === 'password') {
+      errors[side] = errorsOf(failure, form[side])
+    } else if (!isUnreachable(failure)) {
+      errors.general = t('accountWizard.serverSays', { host: endpoint.host, error: failure.error })
+    } else if (provider.value === BRIDGE) {
+      errors.general = t('settings.accounts.bridge.unreachable')
+    } else if (!isOnline.value) {
+      errors.general = t('accountWizard.offline')
+    } else if (provider.value) {
+      errors.general = t('accountWizard.unreachable', { host: endpoint.host })
+    } else {
+      errors.email = notFound()
+    }
+  }
+
+  const notFound = () => t('accountWizard.notFound', { domain: domainOf(address()) })
+
+  async function save(credentials: SubmittedCredentials, signal: AbortSignal): Promise<boolean> {
+    const account = { name: form.name.trim(), email_address: address() }
+    const { saveAccountFromSetup } = window.emailAPI
+    const answer = await stage('saving', signal, saveAccountFromSetup(account, credentials))
+    if (answer.status !== 'needs-confirmation') return true
+    const isAgreed = await confirm({
+      title: t('accountWizard.existsTitle'),
+      message: t('accountWizard.existsMessage', { address: address() }),
+      confirmLabel: t('accountWizard.existsUpdate'),
+    })
+    if (isAgreed) await stage('saving', signal, saveAccountFromSetup(account, credentials, answer.match.id))
+    return isAgreed
+  }
+
+  function search(signal: AbortSignal): Promise<ServerPair[]> {
+    return findServers(address(), form.password, async question => !signal.aborted && agree(question))
+  }
+
+  function agree({ host, reason }: ConsentQuestion): Promise<boolean> {
+    const isPassword = reason === 'credentials'
+    return confirm({
+      title: t(isPassword ? 'accountWizard.sendPasswordTitle' : 'accountWizard.askHostTitle', { host }),
+      message: t(isPassword ? 'accountWizard.sendPasswordMessage' : 'accountWizard.askHostMessage', {
+        domain: domainOf(address()),
+      }),
+      confirmLabel: t(isPassword ? 'accountWizard.sendPassword' : 'accountWizard.askHost'),
+      cancelLabel: t('accountWizard.doNot'),
+    })
+  }
+
+  /** Opens the form for the servers, filled with what is known already. */
+  function enterServers(): void {
+    clearErrors()
+    if (proposedFor !== address()) proposeServers()
+    form.way ??= 'password'
+    certificate.value = null
+    step.value = 'servers'
+  }
+
+  function proposeServers(): void {
+    proposedFor = address()
+    if (!proposedFor.includes('@')) return
+    const domain = domainOf(proposedFor)
+    const { incoming, outgoing } = provider.value ?? {}
+    Object.assign(form.incoming, incoming ? fieldsOf(incoming) : { host: `imap.${domain}` })
+    Object.assign(form.outgoing, outgoing ? fieldsOf(outgoing) : { host: `smtp.${domain}` })
+    form.incoming.username = proposedFor
+  }
+
+  function backToAddress(): void {
+    clearErrors()
+    form.way = null
+    step.value = 'address'
+  }
+
+  /** From the certificate's page to the field with the name of the server. */
+  function changeServerName(): void {
+    const { side, host } = certificate.value!
+    enterServers()
+    form[side].host = host
+  }
+
+  return {
+    form,
+    step,
+    way,
+    provider,
+    work,
+    certificate,
+    errors,
+    connect,
+    cancel,
+    enterServers,
+    backToAddress,
+    changeServerName,
+  }
+}

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict'
+import { afterEach, beforeEach, mock, test } from 'node:test'
+import { useToast } from './useToast.ts'
+
+const { toasts, add, update, runAction, error, clear } = useToast()
+
+beforeEach(() => mock.timers.enable({ apis: ['setTimeout'] }))
+afterEach(() => {
+  clear()
+  mock.timers.reset()
+})
+
+test('one toast for each key, while it is visible', () => {
+  const toast = { type: 'info', message: 'Sending', key: 'send' } as const
+  const id = add(toast)
+  assert.equal(add(toast), id)
+  mock.timers.tick(5_000)
+  assert.equal(toasts.length, 0)
+  assert.notEqual(add(toast), id)
+})
+
+test('another time-out counts from its change on, the same one does not', () => {
+  const id = error('Not saved')
+  mock.timers.tick(5_000)
+  update(id, { timeoutMs: 6_000, message: 'Still not saved' })
+  mock.timers.tick(999)
+  assert.equal(toasts[0]?.message, 'Still not saved')
+  update(id, { timeoutMs: 2_000 })
+  mock.timers.tick(1_999)
+  assert.equal(toasts.length, 1)
+  mock.timers.tick(1)
+  assert.equal(update(id, { message: 'Too late' }), false)
+})
+
+test('an action closes its toast, unless it keeps it open', () => {
+  const callback = mock.fn()
+  const stays = add({
+    type: 'info',
+    message: 'a',
+    timeoutMs: 0,
+    action: { label: 'Go', callback, keepOpen: true },
+  })
+  const goes = add({ type: 'info', message: 'b', timeoutMs: 0, action: { label: 'Go', callback } })
+  runAction(stays)
+  runAction(goes)
+  mock.timers.tick(100_000)
+  assert.equal(callback.mock.callCount(), 2)
+  assert.deepEqual(
+    toasts.map(({ id }) => id),
+    [stays],
+  )
+})

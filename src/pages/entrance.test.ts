@@ -1,0 +1,209 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
+
+let pages: Awaited<ReturnType<typeof openPages>>
+before(async () => {
+  pages = await openPages()
+})
+after(() => pages.close())
+
+const KEY = '9f3c07ae51d8b26e4410c7f983ab2e5d60b1f84c19e7a5d37c02be96d13f58a4'
+
+/** The main window shows an empty mailbox; what matters here comes before it. */
+const NO_ACCOUNTS: Answers = {
+  'load-mailaccounts-from-db': () => [],
+  'mail-account:sign-in-pauses': () => [],
+  'get-mail-accounts-without-credentials': () => [],
+  'setup:check-account-setup-needed': () => false,
+}
+
+const locked = (more: object = {}): Answers => ({
+  ...NO_ACCOUNTS,
+  'security:master-password-status': () => ({
+    success: true,
+    enabled: true,
+    locked: true,
+    hint: 'the boat',
+    retryAfterMs: 0,
+    databaseEncrypted: true,
+    ...more,
+  }),
+})
+
+const called = (page: TestPage, name: string) => page.calls.filter(([channel]) => channel === name)
+
+/** In both themes and with the largest text, where nothing may be cut off either. */
+async function checkLook(page: TestPage): Promise<void> {
+  for (const theme of ['light', 'dark']) {
+    await page.push('app-settings-updated', { theme, ui: { fontSize: theme === 'dark' ? 'xl' : 'md' } })
+    await page.until(`document.documentElement.classList.contains('dark') === ${theme === 'dark'}`)
+    assert.deepEqual(await page.accessibilityFaults(), [], theme)
+    assert.equal(await page.evaluate('document.documentElement.scrollWidth <= innerWidth'), true)
+  }
+}
+
+test('the agreement comes first, and says when it cannot be read', async () => {
+  const page = await pages.open({
+    answers: {
+      ...NO_ACCOUNTS,
+      'eula:get-state': () => ({ needed: true, updated: true }),
+      'eula:open': () => false,
+      'eula:accept': () => true,
+    },
+  })
+  assert.ok(await page.sees('heading', 'The user agreement has changed'))
+  await page.click('button', 'Read the agreement')
+  await page.until(
+    `document.querySelector('[role=alert]').innerText === 'The agreement could not be opened.'`,
+  )
+  await checkLook(page)
+  await page.click('button', 'Accept and continue')
+  await page.misses('button', 'Accept and continue')
+  assert.equal(called(page, 'eula:accept').length, 1)
+  await page.close()
+})
+
+test('the first run is answered with the keyboard alone', async () => {
+  const page = await pages.open({
+    answers: {
+      ...NO_ACCOUNTS,
+      'setup:check-needed': () => true,
+      'security:is-secure-storage-available': () => ({ available: true }),
+      'setup:get-encryption-key-for-display': () => ({ success: true, key: KEY }),
+      'setup:complete': () => ({ success: false, error: 'ENOSPC' }),
+    },
+  })
+  const goOn = async (nextTitle: string) => {
+    await page.press('Enter')
+    await page.sees('heading', nextTitle)
+  }
+  await page.press('Tab')
+  await page.press('ArrowLeft')
+  await page.until(`document.documentElement.classList.contains('dark')`)
+  await goOn('How should your mail be grouped?')
+  await page.press('Tab')
+  await page.press('ArrowDown')
+  await goOn('When should you hear a sound?')
+  await page.press('Tab')
+  await page.press('Space')
+  await goOn('When does an email count as read?')
+  await page.press('Tab')
+  await page.press('Tab')
+  await goOn('A moment to change your mind?')
+  await page.press('Tab')
+  await page.press('Tab')
+  await goOn('Who goes into your address book?')
+  await page.press('Tab')
+  await goOn('Encrypt the mail on this computer?')
+  await page.until(`document.querySelector('.key').textContent === '${KEY}'`)
+  await checkLook(page)
+
+  await page.click('button', 'Finish')
+  await page.until(`document.querySelector('[role=alert]')`)
+  assert.ok(await page.sees('heading', 'Encrypt the mail on this computer?'))
+  page.answers['setup:complete'] = () => ({ success: true })
+  await page.click('button', 'Finish')
+  await page.misses('button', 'Finish')
+  assert.deepEqual(called(page, 'setup:complete').at(-1)?.[1], {
+    theme: 'dark',
+    emailList: { groupingMode: 'hybrid' },
+    sound: { playSoundOnNewMail: false, playSoundOnSend: true, playSoundOnDelete: false },
+    mail: {
+      markAsReadDelaySeconds: 3,
+      markAsReadWhenMovingToArchive: true,
+      markAsReadWhenMovingToJunk: true,
+      markAsReadWhenMovingToTrash: true,
+    },
+    compose: { undoSendDelay: 5 },
+    contacts: { autoCreate: 'all' },
+    defaultMailApp: false,
+    databaseEncryption: true,
+  })
+  await page.close()
+})
+
+test('without a safe place for the key, encryption is not offered', async () => {
+  const page = await pages.open({
+    answers: {
+      ...NO_ACCOUNTS,
+      'setup:check-needed': () => true,
+      'security:is-secure-storage-available': () => ({ available: false }),
+      'setup:get-encryption-key-for-display': () => ({ success: true, key: KEY }),
+      'setup:complete': () => ({ success: true }),
+    },
+  })
+  for (let step = 1; step < 7; step++) await page.click('button', 'Continue')
+  await page.until(`document.querySelector('input:disabled') && !document.querySelector('.key')`)
+  await page.click('button', 'Finish')
+  await page.misses('button', 'Finish')
+  const [, answers] = called(page, 'setup:complete')[0]!
+  assert.equal((answers as { databaseEncryption: boolean }).databaseEncryption, false)
+  await page.close()
+})
+
+test('a locked app opens with the right password only', async () => {
+  const page = await pages.open({
+    answers: {
+      ...locked(),
+      'security:master-password-verify': password =>
+        password === 'correct horse'
+          ? { success: true, valid: true }
+          : { success: true, valid: false, code: 'INCORRECT', attemptsLeft: 1, retryAfterMs: 0 },
+    },
+  })
+  const messages = () => page.evaluate<string>(`document.querySelector('dialog').innerText`)
+  assert.match(await messages(), /Your hint: the boat/)
+  assert.equal(called(page, 'load-mailaccounts-from-db').length, 0, 'no mail is asked for behind the lock')
+
+  await page.type('wrong')
+  await page.press('Enter')
+  await page.until(`document.querySelector('[role=alert]').innerText.includes('1 try left')`)
+  await checkLook(page)
+  await page.press('Escape')
+  await page.press('Escape')
+
+  // What was typed is selected, so that the next try replaces it.
+  await page.type('correct horse')
+  await page.press('Enter')
+  await page.until(`!document.querySelector('[aria-busy], [aria-disabled]')`)
+  assert.equal(called(page, 'security:master-password-verify').at(-1)?.[1], 'correct horse')
+  await page.push('security:lock-changed', { locked: false })
+  await page.misses('heading', 'Pendravell is locked')
+  await page.close()
+})
+
+test('too many wrong passwords mean a pause', async () => {
+  const page = await pages.open({
+    answers: {
+      ...locked({ retryAfterMs: 1_500 }),
+      'security:master-password-verify': () => ({ success: true, valid: true }),
+    },
+  })
+  await page.type('correct horse')
+  await page.press('Enter')
+  await page.until(`document.querySelector('[type=submit]').disabled`)
+  assert.equal(called(page, 'security:master-password-verify').length, 0)
+  await page.until(`!document.querySelector('[type=submit]').disabled`)
+  await page.press('Enter')
+  await page.until(`!document.querySelector('[role=alert]').innerText`)
+  await page.close()
+})
+
+test('a lock hides what the window shows, and gives it back', async () => {
+  const page = await pages.open({ answers: NO_ACCOUNTS })
+  await page.evaluate(
+    `(document.querySelector('button:not([tabindex="-1"])').focus(), window.before = document.activeElement)`,
+  )
+  await page.push('show-toast', { type: 'info', message: 'New mail from Ann', timeoutMs: 0 } as never)
+  Object.assign(page.answers, locked())
+  await page.push('security:lock-changed', { locked: true })
+  await page.sees('heading', 'Pendravell is locked')
+  assert.deepEqual(await page.names('heading'), ['Pendravell is locked'])
+  const isOnTop = `document.elementFromPoint(innerWidth - 60, innerHeight - 40).closest('dialog') !== null`
+  assert.equal(await page.evaluate(isOnTop), true)
+  await page.push('security:lock-changed', { locked: false })
+  await page.misses('heading', 'Pendravell is locked')
+  assert.equal(await page.evaluate('document.activeElement === window.before'), true)
+  await page.close()
+})

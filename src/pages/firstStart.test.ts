@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { mailProviderEnv } from '#test/app/mailProvider.ts'
+import { startApp } from '#test/app.ts'
+import { createAuthority } from '#test/servers/certificates.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
+import { startSmtpServer } from '#test/servers/smtp.ts'
+
+const authority = createAuthority()
+const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
+const imap = await startDovecot({ certificate })
+const smtp = await startSmtpServer({ certificate })
+/** Its certificate comes from somebody whom this computer does not trust. */
+const stranger = await startDovecot()
+
+const app = await startApp({ settings: {}, env: mailProviderEnv(authority, imap, smtp) })
+after(() => Promise.all([app.close(), imap.stop(), smtp.stop(), stranger.stop()]))
+
+test('somebody new comes from the first start to a working account', async () => {
+  const main = await app.window()
+  await main.click('button', 'Accept and continue')
+  for (let step = 1; step < 7; step++) await main.click('button', 'Continue')
+  await main.click('button', 'Finish')
+
+  const setup = await app.window('#/setup-mailaccount')
+  const shown = (text: string) =>
+    setup.until(`document.body.innerText.includes(${JSON.stringify(text)})`, 20_000)
+
+  await setup.fill('Your name', 'Alice')
+  await setup.fill('Email address', 'alice@example')
+  await setup.fill('Password', 'not the one')
+  await setup.press('Enter')
+  await shown('not a complete email address')
+  await setup.fill('Email address', 'alice@example.test')
+  await setup.press('Enter')
+  await shown('refused this password')
+
+  await setup.click('button', 'Enter servers by hand')
+  await setup.fill('Password', 'secret')
+  await setup.fill('Server', 'localhost')
+  await setup.fill('Port', String(stranger.tlsPort))
+  await setup.press('Enter')
+  await shown('certificate is not trusted')
+  assert.equal(stranger.logins(), 0)
+  assert.deepEqual(await setup.accessibilityFaults(), [])
+
+  await setup.click('button', 'Change server name')
+  await setup.fill('Server', 'imap.example.test')
+  await setup.fill('Port', '993')
+  await setup.press('Enter')
+
+  await main.until("document.body.innerText.includes('alice@example.test is set up')", 20_000)
+  await main.sees('treeitem', 'Alice')
+  assert.equal(imap.logins('alice@example.test'), 1)
+})

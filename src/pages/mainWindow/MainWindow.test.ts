@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { openPages } from '#test/pages/openPages.ts'
+import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
+
+const pages = await openPages()
+after(() => pages.close())
+
+const accounts = [
+  accountRecord(1, 'Studio', { INBOX: 9, Invoices: 0, 'Invoices/2026': 2 }),
+  accountRecord(2, 'Choir', { INBOX: 0 }),
+]
+const answers = {
+  ...calmAnswers(accounts),
+  'mail-account:sign-in-pauses': () => [{ accountId: 2, cause: 'reauth-required' as const }],
+}
+
+test('the window can be used by everybody, in every layout and theme', async () => {
+  for (const [position, width, dark] of [
+    ['right', 1900, false],
+    ['right', 1100, true],
+    ['bottom', 1100, false],
+    ['hidden', 900, true],
+  ] as const) {
+    const settings = { emailDetail: { position }, ui: { fontSize: 'xl' } }
+    const page = await pages.open({ answers, settings, width, dark })
+    await page.until('document.querySelector(".empty")')
+    assert.deepEqual(await page.accessibilityFaults(), [], `${position} ${width}`)
+    assert.deepEqual(page.errors, [])
+    await page.close()
+  }
+})
+
+test('the folders are one stop of the Tab key, and an account closes over its folders', async () => {
+  const page = await pages.open({ answers, width: 1500 })
+  await page.sees('treeitem', 'Studio')
+  const focused = () => page.evaluate<string>('document.activeElement.innerText.split("\\n")[0]')
+  await page.click('treeitem', 'All Trash')
+  await page.press('ArrowDown')
+  assert.equal(await focused(), 'Studio')
+  await page.press('ArrowLeft')
+  await page.misses('treeitem', 'Invoices')
+  await page.sees('treeitem', 'Choir The sign-in has expired. Sign in again.')
+  await page.press('ArrowRight')
+  await page.sees('treeitem', 'Invoices')
+  await page.press('Home')
+  assert.equal(await focused(), 'All Inboxes')
+  await page.press('Tab')
+  assert.equal(await page.evaluate('document.activeElement.role'), 'separator')
+  await page.close()
+})
+
+test('a window without room shows the sidebar over its other columns', async () => {
+  const page = await pages.open({ answers, width: 1100 })
+  await page.misses('treeitem', 'All Inboxes')
+  await page.click('button', 'Expand sidebar')
+  await page.click('treeitem', 'All Drafts')
+  await page.misses('treeitem', 'All Drafts')
+  await page.sees('heading', 'All Drafts')
+  await page.close()
+})
+
+test('a moved divider stands where it was at the next start', async () => {
+  const page = await pages.open({ answers, width: 1500 })
+  await page.evaluate('document.querySelector("[role=separator]").focus()')
+  await page.press('ArrowRight')
+  await page.press('ArrowRight')
+  const sidebarWidth = 'document.querySelector("nav").offsetWidth'
+  assert.equal(await page.evaluate(sidebarWidth), 1500 * 0.15 + 32)
+  const [, , shares] = page.calls.findLast(([, key]) => key === 'appSettings.layout.splitterWidths')!
+  await page.close()
+
+  const settings = { layout: { splitterWidths: shares } }
+  const next = await pages.open({ answers, settings, width: 1500 })
+  assert.equal(await next.evaluate(sidebarWidth), 1500 * 0.15 + 32)
+  await next.close()
+})
+
+test('without an account the setup opens, and a click opens it again', async () => {
+  const twice = Promise.withResolvers<void>()
+  let opened = 0
+  const page = await pages.open({
+    answers: {
+      ...calmAnswers([]),
+      'open-mailaccount-setup-window': () => {
+        if (++opened === 2) twice.resolve()
+        return true
+      },
+    },
+    width: 1500,
+  })
+  await page.click('button', 'Add account')
+  await twice.promise
+  await page.close()
+})
+
+test('the color line tells apart the accounts whose mail is mixed', async () => {
+  const apart = accountRecord(3, 'Newsletters', {}, { exclude_from_grouped_mailboxes: 1 })
+  const settings = { sidebar: { colorBorderWidth: 5 } }
+  const page = await pages.open({
+    answers: { ...answers, ...calmAnswers([...accounts, apart]) },
+    settings,
+    width: 1500,
+  })
+  await page.sees('treeitem', 'Newsletters')
+  const widths =
+    '[...document.querySelectorAll(".account")].map(one => getComputedStyle(one, "::before").width)'
+  assert.deepEqual(await page.evaluate(widths), ['5px', '5px', '0px'])
+  await page.close()
+})
+
+test('a new version is told of until the user closes the notice', async () => {
+  const dismissed: string[] = []
+  const page = await pages.open({
+    answers: {
+      ...answers,
+      'updates:download': () => true,
+      'updates:dismiss': version => Boolean(dismissed.push(version)),
+    },
+  })
+  const idle = { info: null, progress: null, error: null, installProblem: null }
+  const info = { version: '2.0.0' }
+  await page.push('updates:state', { state: { ...idle, phase: 'available', info }, reveal: true })
+  await page.click('button', 'Download')
+  const progress = { percent: 42, transferred: 42, total: 100 }
+  await page.push('updates:state', {
+    state: { ...idle, phase: 'downloading', info, progress },
+    reveal: false,
+  })
+  await page.until('document.body.innerText.includes("42 %")')
+  assert.deepEqual(dismissed, [])
+  await page.click('button', 'Close')
+  await page.until('!document.body.innerText.includes("2.0.0")')
+  assert.deepEqual(dismissed, ['2.0.0'])
+  await page.close()
+})

@@ -1,0 +1,108 @@
+import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { useAppSettings } from '#pages/composables/useAppSettings.ts'
+
+/** Where the reading pane stands. */
+export type PanePosition = 'right' | 'bottom' | 'hidden'
+export type Column = 'sidebar' | 'list'
+
+export const HEADER_HEIGHT = 55
+const BAND = 12
+/** With the pane at the right, a narrower window leaves the column out. */
+const ROOM_FOR = { sidebar: 1280, list: 1024 }
+const MIN = { sidebar: 160, list: 240, pane: 450, listHeight: 120, paneHeight: 160 }
+/** Shares of the width. Beside the sidebar, list and pane together have 85 when they lie one above the other. */
+const SHARES = { sidebar: 15, list: 21, pane: 64 }
+const SHARES_WITHOUT_SIDEBAR = { list: 25.4, pane: 74.6 }
+const MAIN_SHARE = 85
+const LIST_HEIGHT = 300
+const COLLAPSED = { sidebar: 'layout.sidebarCollapsed', list: 'layout.threadListCollapsed' } as const
+
+/** The geometry of the main window: what the user chose, as far as the window has room for it. */
+export function useColumns() {
+  const { getSettingsValueSync: setting, saveSettingsValue } = useAppSettings()
+  const size = reactive({ width: window.innerWidth, height: window.innerHeight })
+  const resized = () => Object.assign(size, { width: window.innerWidth, height: window.innerHeight })
+  window.addEventListener('resize', resized)
+  onScopeDispose(() => window.removeEventListener('resize', resized))
+
+  const savedShare = (name: string) => numberOr(setting(`layout.splitterWidths.${name}`), null)
+  const own = reactive({
+    sidebar: savedShare('sidebar'),
+    list: savedShare('threadList'),
+    pane: savedShare('content'),
+  })
+  const ownHeight = ref(numberOr(setting('layout.bottomLayoutTopHeight'), LIST_HEIGHT))
+
+  const position = computed<PanePosition>(() => {
+    const chosen = setting('emailDetail.position')
+    return chosen === 'bottom' || chosen === 'hidden' ? chosen : 'right'
+  })
+  const hasRoomFor = (column: Column) => position.value !== 'right' || size.width >= ROOM_FOR[column]
+  const isShown = (column: Column) => hasRoomFor(column) && setting(COLLAPSED[column]) !== true
+
+  const shares = computed(() => {
+    const { list, pane } = hasRoomFor('sidebar') ? SHARES : SHARES_WITHOUT_SIDEBAR
+    const isPairSaved = own.list !== null && own.pane !== null
+    return {
+      sidebar: own.sidebar ?? SHARES.sidebar,
+      list: isPairSaved ? own.list! : list,
+      pane: isPairSaved ? own.pane! : pane,
+    }
+  })
+
+  /** Each divider's place in the window, and between which places it can stand. */
+  const dividers = computed(() => {
+    const { sidebar, list, pane } = shares.value
+    const { width, height } = size
+    const besideSidebar = position.value === 'right' ? list + pane : MAIN_SHARE
+    const sidebarEnd = isShown('sidebar')
+      ? Math.max((width * sidebar) / (sidebar + besideSidebar), MIN.sidebar)
+      : 0
+    const highest = height - HEADER_HEIGHT - BAND - MIN.paneHeight
+    return {
+      sidebar: { at: sidebarEnd, min: MIN.sidebar, max: width / 3 },
+      list: {
+        at: sidebarEnd + ((width - sidebarEnd) * list) / (list + pane),
+        min: sidebarEnd + MIN.list,
+        max: width - MIN.pane,
+      },
+      height: {
+        at: HEADER_HEIGHT + Math.max(Math.min(ownHeight.value, highest), MIN.listHeight),
+        min: HEADER_HEIGHT + MIN.listHeight,
+        max: HEADER_HEIGHT + highest,
+      },
+    }
+  })
+
+  function moveDivider(name: 'sidebar' | 'list' | 'height', to: number): void {
+    const { min, max } = dividers.value[name]
+    const at = Math.max(Math.min(to, max), min)
+    const { list, pane } = shares.value
+    if (name === 'height') {
+      ownHeight.value = at - HEADER_HEIGHT
+    } else if (name === 'list') {
+      const start = isShown('sidebar') ? dividers.value.sidebar.at : 0
+      own.list = ((list + pane) * (at - start)) / (size.width - start)
+      own.pane = list + pane - own.list
+    } else {
+      const besideSidebar = position.value === 'right' ? list + pane : MAIN_SHARE
+      own.sidebar = (besideSidebar * at) / (size.width - at)
+    }
+  }
+
+  function keepDividers(): void {
+    const { sidebar, list, pane } = own
+    saveSettingsValue('layout.splitterWidths', { sidebar, threadList: list, content: pane })
+    saveSettingsValue('layout.bottomLayoutTopHeight', ownHeight.value)
+  }
+
+  function collapse(column: Column, isCollapsed: boolean): void {
+    saveSettingsValue(COLLAPSED[column], isCollapsed)
+  }
+
+  return { position, shares, dividers, hasRoomFor, isShown, moveDivider, keepDividers, collapse }
+}
+
+function numberOr<Default>(value: unknown, byDefault: Default): number | Default {
+  return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : byDefault
+}

@@ -1,0 +1,80 @@
+import {
+  BookOpen,
+  type IconNode,
+  List,
+  Mail,
+  Palette,
+  Plug,
+  ShieldCheck,
+  SlidersHorizontal,
+  SquarePen,
+  Users,
+  Volume2,
+} from 'lucide'
+import type { Component } from 'vue'
+import type { MessageKey } from '#main/i18n/mainI18n.ts'
+import ContactsStep from '#pages/firstRun/ContactsStep.vue'
+import MailListStep from '#pages/firstRun/MailListStep.vue'
+import ReadingStep from '#pages/firstRun/ReadingStep.vue'
+import SoundsStep from '#pages/firstRun/SoundsStep.vue'
+import AppearancePage from './AppearancePage.vue'
+import AccountsPage from './accounts/AccountsPage.vue'
+import GeneralPage from './GeneralPage.vue'
+import IntegrationsPage from './IntegrationsPage.vue'
+import SecurityPage from './SecurityPage.vue'
+import WritingPage from './WritingPage.vue'
+
+interface SettingsPage {
+  /** As `open-settings-window` and the address name it. */
+  id: string
+  label: MessageKey
+  icon: IconNode
+  view: Component
+  /** What the first run asked, for a page that asks it again. */
+  question?: MessageKey
+  /** Has a heading of its own. */
+  hasHeading?: boolean
+}
+
+export const PAGES: readonly SettingsPage[] = [
+  { id: 'accounts', label: 'settings.items.emailAccounts', icon: Mail, view: AccountsPage, hasHeading: true },
+  { id: 'appearance', label: 'settings.items.appearance', icon: Palette, view: AppearancePage },
+  {
+    id: 'mail-list',
+    label: 'settings.items.mailList',
+    icon: List,
+    view: MailListStep,
+    question: 'wizard.mailList.title',
+  },
+  {
+    id: 'reading',
+    label: 'settings.items.reading',
+    icon: BookOpen,
+    view: ReadingStep,
+    question: 'wizard.reading.title',
+  },
+  {
+    id: 'writing',
+    label: 'settings.items.writing',
+    icon: SquarePen,
+    view: WritingPage,
+    question: 'wizard.sending.title',
+  },
+  {
+    id: 'contacts',
+    label: 'settings.items.contacts',
+    icon: Users,
+    view: ContactsStep,
+    question: 'wizard.contacts.title',
+  },
+  {
+    id: 'sounds',
+    label: 'settings.items.sounds',
+    icon: Volume2,
+    view: SoundsStep,
+    question: 'wizard.sounds.title',
+  },
+  { id: 'security', label: 'settings.items.security', icon: ShieldCheck, view: SecurityPage },
+  { id: 'integrations', label: 'settings.sections.integrations', icon: Plug, view: IntegrationsPage },
+  { id: 'general', label: 'settings.items.general', icon: SlidersHorizontal, view: GeneralPage },
+]

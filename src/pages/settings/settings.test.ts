@@ -1,0 +1,289 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import type {
+  AccountRecord,
+  AccountRemovalOptions,
+  ConferencingSummary,
+  CredentialsSummary,
+  SubmittedCredentials,
+} from '#main/accounts/channels.ts'
+import { type Answers, openPages } from '#test/pages/openPages.ts'
+import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
+
+const pages = await openPages()
+after(() => pages.close())
+
+const studio = accountRecord(1, 'Studio')
+const personal = accountRecord(2, 'Personal', {}, { provider: 'microsoft365' })
+
+const answers: Answers = {
+  ...calmAnswers([studio, personal]),
+  'app:get-launch-at-startup': () => false,
+  'app:is-default-mail-client': () => false,
+  'security:auto-lock-get': () => ({ success: true, enabled: true, timeout: 7 }),
+  'gmail-tag-labels:get': () => ({ applies: false, enabled: false }),
+  'get-mail-account-credentials-summary': summaryOf,
+  'conferencing:list': () => [],
+}
+
+function summaryOf(id: number): CredentialsSummary {
+  const { email_address, provider = '' } = id === 1 ? studio : personal
+  return {
+    mail_account_id: id,
+    email_address,
+    provider,
+    incoming_server: 'imap.example.com',
+    incoming_port: 993,
+    incoming_secure: true,
+    incoming_starttls: false,
+    incoming_username: email_address,
+    outgoing_server: 'smtp.example.com',
+    outgoing_port: 587,
+    outgoing_secure: false,
+    outgoing_starttls: true,
+    outgoing_username: email_address,
+    hasIncomingPassword: true,
+    hasOutgoingPassword: true,
+    sameCredentials: false,
+    usesOAuth: id === 2,
+    credentialsMissing: false,
+  }
+}
+
+test('every page can be used by everybody', async () => {
+  const page = await pages.open({ route: 'settings', answers, width: 1450, height: 850 })
+  const names = (await page.names('button')).slice(0, 10)
+  assert.equal(names.at(-1), 'General')
+  for (const [i, name] of names.entries()) {
+    await page.click('button', name)
+    await page.sees('heading', name)
+    await page.look({ dark: i % 2 === 1 })
+    assert.deepEqual(await page.accessibilityFaults(), [], name)
+  }
+  assert.deepEqual(page.errors, [])
+  await page.close()
+})
+
+test('the window opens where it was left, and turns to the page that is asked for', async () => {
+  const page = await pages.open({
+    route: 'settings',
+    answers: { ...answers, 'store-get': key => (key === 'lastSettingsPage' ? 'reading' : {}) },
+  })
+  await page.sees('heading', 'Reading')
+  await page.push('navigate-settings-page', 'security')
+  await page.sees('heading', 'Security')
+  await page.close()
+})
+
+test('a change holds at once, here and in the store', async () => {
+  const page = await pages.open({ route: 'settings/appearance', answers })
+  await page.click('radio', 'Dark')
+  await page.until('document.documentElement.classList.contains("dark")')
+  const saved = page.calls.filter(([channel]) => channel === 'store-set')
+  assert.deepEqual(saved.at(-1), ['store-set', 'appSettings.theme', 'dark'])
+  await page.close()
+})
+
+test('changing one thing of an account keeps everything else of it, also what was changed just before', async () => {
+  let stored = studio
+  const bothSaved = Promise.withResolvers<void>()
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...answers,
+      'load-mailaccounts-from-db': () => [stored],
+      'create-or-update-mailaccount': async account => {
+        await delay(100)
+        stored = { ...(account as AccountRecord), mailboxes: [] }
+        if (stored.hide_from_compose) bothSaved.resolve()
+        return stored
+      },
+    },
+  })
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.fill('Label', 'Workshop')
+  await page.click('switch', 'Offer as sender')
+  await page.sees('heading', 'Workshop')
+  await bothSaved.promise
+  assert.deepEqual(stored, { ...studio, internal_name: 'Workshop', hide_from_compose: 1 })
+  await page.close()
+})
+
+test('an expired sign-in is shown with its way back, and a wrong account is named', async () => {
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...answers,
+      'mail-account:sign-in-pauses': () => [{ accountId: 2, cause: 'reauth-required' }],
+      'mail-account:reauth-microsoft': () => ({ ok: false, error: 'wrong-account' }),
+    },
+  })
+  await page.click('button', 'Personal The sign-in has expired. Sign in again.')
+  await page.click('button', 'Sign in again')
+  await page.until(
+    `document.body.innerText.includes('does not open the mailbox of ${personal.email_address}')`,
+  )
+  await page.close()
+})
+
+test('one new password goes to both servers', async () => {
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...answers,
+      'test-imap-connection-verbose': () => ({ ok: true }),
+      'test-smtp-connection': () => ({ ok: true }),
+      'create-or-update-mailaccountcredentials': credentials => credentials as never,
+    },
+  })
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.click('button', 'Change')
+  await page.fill('Password', 'the new one')
+  await page.press('Enter')
+  await page.sees('button', 'Change')
+  const [, saved] = page.calls.find(([channel]) => channel === 'create-or-update-mailaccountcredentials')!
+  const { incoming_password, outgoing_password } = saved as SubmittedCredentials
+  assert.deepEqual([incoming_password, outgoing_password], ['the new one', 'the new one'])
+  await page.close()
+})
+
+test('the certificate that the user trusts is the one that was shown', async () => {
+  const bridge = accountRecord(3, 'Bridge', {}, { provider: 'protonmail' })
+  let pinned = 'AA:AA'
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...answers,
+      ...calmAnswers([bridge]),
+      'get-mail-account-credentials-summary': () => ({
+        ...summaryOf(1),
+        provider: 'protonmail',
+        bridgeCertSha256: pinned,
+      }),
+      'proton-bridge:get-certificate-status': () => ({ pinned, pinnedAt: 0, current: 'BB:BB' }),
+      'proton-bridge:trust-certificate': (_id, sha256) => {
+        pinned = sha256
+        return { ok: true, sha256 }
+      },
+    },
+  })
+  await page.click('button', `Bridge ${bridge.email_address}`)
+  await page.until("document.body.innerText.includes('AA:AA') && document.body.innerText.includes('BB:BB')")
+  assert.deepEqual(await page.accessibilityFaults(), [])
+  await page.click('button', 'Trust the new one')
+  await page.misses('button', 'Trust the new one')
+  assert.equal(pinned, 'BB:BB')
+  await page.close()
+})
+
+test('a meeting account is connected, named, given to a mailbox and taken away', async () => {
+  const meetings: ConferencingSummary[] = []
+  const page = await pages.open({
+    route: 'settings/integrations',
+    answers: {
+      ...answers,
+      'conferencing:list': () => meetings,
+      'conferencing:connect': ({ provider }) => {
+        meetings.push({ ...meetingAccount, provider })
+        return { ok: true, integration: meetings[0]!, reconnected: false }
+      },
+      'conferencing:update': ({ patch }) => Object.assign(meetings[0]!, patch),
+      'conferencing:delete': () => Boolean(meetings.pop()),
+    },
+  })
+  const act = async (action: Promise<void>) => {
+    await action
+    await page.push('conferencing:changed')
+  }
+  const connect = page.answers['conferencing:connect']
+  const error = 'Error: Teams meetings require a work or school account.'
+  page.answers['conferencing:connect'] = () => ({ ok: false, errorCode: 'sign_in_failed', error })
+  await page.click('button', 'Connect Microsoft Teams')
+  await page.until("document.body.innerText.includes('not work: Teams meetings require a work')")
+  page.answers['conferencing:connect'] = connect
+  await act(page.click('button', 'Connect Zoom'))
+  await page.click('button', 'Actions for Mara')
+  await page.click('menuitem', 'Rename')
+  await page.fill('Name of this account', 'Choir')
+  await act(page.press('Enter'))
+  await page.click('button', 'Actions for Choir')
+  await act(page.click('menuitemradio', personal.email_address))
+  assert.equal(meetings[0]!.linked_mail_account_id, personal.id)
+  await page.click('button', 'Actions for Choir')
+  await page.click('menuitem', 'Disconnect')
+  await act(page.click('button', 'Disconnect'))
+  await page.misses('button', 'Actions for Choir')
+  await page.close()
+})
+
+const meetingAccount: ConferencingSummary = {
+  id: 1,
+  provider: 'zoom',
+  display_name: 'Mara',
+  account_email: 'mara@choir.example',
+  account_id: 'mara',
+  tenant_id: null,
+  oauth_expiry: null,
+  linked_mail_account_id: null,
+  is_provider_default: 1,
+  created_at: 0,
+  updated_at: 0,
+  connected: true,
+}
+
+test('the keys of a removed account go to its heir, and a failure is told', async () => {
+  const removals: [number, AccountRemovalOptions | undefined][] = []
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...answers,
+      'mail-account:key-summary': () => ({
+        pgpPrivate: 1,
+        smimePrivate: 0,
+        transferTargets: [{ id: 9, label: 'Other server' }],
+      }),
+      'delete-mailaccount-batched': (id, options) => {
+        removals.push([id, options])
+        return false
+      },
+    },
+  })
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.click('button', 'Remove account…')
+  assert.equal(await page.evaluate('document.activeElement.innerText'), 'Keep it')
+  await page.sees('combobox', 'Its encryption keys go to')
+  await page.click('button', 'Remove')
+  await page.sees('alert', '')
+  assert.deepEqual(removals, [[1, { transferKeysTo: 9, revokeAtProvider: false }]])
+  await page.close()
+})
+
+test('a master password is set once both entries agree', async () => {
+  const set: object[] = []
+  const page = await pages.open({
+    route: 'settings/security',
+    answers: {
+      ...answers,
+      'security:master-password-set': request => {
+        set.push(request)
+        return { success: true }
+      },
+    },
+  })
+  await page.click('button', 'Set password')
+  for (const [password, repeated, problem] of [
+    ['short', 'short', 'too short'],
+    ['long enough for it', 'long enough for if', 'not the same'],
+  ] as const) {
+    await page.fill('New password', password)
+    await page.fill('New password again', repeated)
+    await page.press('Enter')
+    await page.until(`document.body.innerText.includes('${problem}')`)
+  }
+  await page.fill('New password again', 'long enough for it')
+  await page.press('Enter')
+  await page.misses('dialog', 'Set a master password')
+  assert.deepEqual(set, [{ password: 'long enough for it', hint: '' }])
+  await page.close()
+})
