@@ -2,6 +2,7 @@ import { setLocale } from '#main/i18n/mainI18n.ts'
 import { app } from '#platform/app.ts'
 import { broadcast } from './MainProcessHelper.ts'
 import { handleRequest } from './requests.ts'
+import { applySpellcheckSettings } from './SpellcheckSession.ts'
 import { store } from './Store.ts'
 
 const RENDERER_KEYS = ['appSettings', 'lastSettingsPage', 'ms_oauth_client_id', 'google_oauth_client_id']
@@ -42,6 +43,8 @@ export function broadcastAppSettings(): void {
 function applyLanguage(language: unknown): void {
   try {
     setLocale(typeof language === 'string' ? language : undefined, app.getLocale())
+    // Without languages of its own the spell checker follows the app's.
+    applySpellcheckSettings()
   } catch (error) {
     console.error('Failed to apply main-process locale change:', error)
   }

@@ -72,18 +72,13 @@ export function resolveAssetPath(...segments: string[]): string {
   return path.join(app.appPath, 'src', ...segments)
 }
 
-/** On Linux a window shows an icon in the taskbar only when it is given one. */
-export function getWindowIcon(): string {
-  return resolveAssetPath('images', 'appicons', process.platform === 'win32' ? 'icon.ico' : 'icon.png')
-}
-
 export function shouldOpenDevTools(): boolean {
   return !app.isPackaged && ['1', 'true'].includes(process.env.PENDRAVELL_DEVTOOLS ?? '')
 }
 
 /**
- * Gives a development run on Linux its own icon and scheme handler. Call it before
- * the first window: later ones only take over the class that is set by then.
+ * Gives a development run on Linux its own icon and scheme handler. Call it before the
+ * browser starts, which takes the class of all its windows with it.
  */
 export function setupLinuxDevModeIcon(): void {
   if (app.isPackaged || process.platform !== 'linux') return
@@ -92,7 +87,7 @@ export function setupLinuxDevModeIcon(): void {
     '[Desktop Entry]',
     'Type=Application',
     'Name=Pendravell (Dev)',
-    `Icon=${getWindowIcon()}`,
+    `Icon=${resolveAssetPath('pages', 'icon.svg')}`,
     `Exec=${process.execPath} "${process.argv[1]}" %u`,
     'Terminal=false',
     'NoDisplay=true',

@@ -2,6 +2,7 @@ import type { MessageKey, MessageParams } from '#main/i18n/mainI18n.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
+import { isLeaving } from './exitState.ts'
 import { staticWindowWebPreferences } from './secureWebPreferences.ts'
 
 const LOAD_LIMIT_MS = 1_500
@@ -46,7 +47,7 @@ export async function showStartupSplash(options: SplashOptions): Promise<Splash>
     await Promise.race([splash.loadHTML(buildStartupSplashHtml(options)), pause(LOAD_LIMIT_MS)])
     await pause(options.settleMs ?? SETTLE_MS)
   } catch (error) {
-    console.error('[Main] Could not show startup splash:', error)
+    if (!isLeaving()) console.error('[Main] Could not show startup splash:', error)
   }
 
   return {

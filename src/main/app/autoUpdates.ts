@@ -91,7 +91,7 @@ class AutoUpdates {
     handleRequest('updates:dismiss', (_event, version) => this.#dismiss(version))
     handleRequest('updates:install', () => this.#startInstall())
 
-    const check = () => void this.check({ silent: true })
+    const check = () => void this.#look({ userInitiated: false }).catch(() => {})
     getMainWindow()?.page.once('did-finish-load', check)
     this.#firstCheck = setTimeout(check, FIRST_CHECK_MS)
     this.#checks = setInterval(check, CHECK_EVERY_MS)
@@ -112,6 +112,18 @@ class AutoUpdates {
     clearTimeout(this.#reminder)
   }
 
+  /** Finds out whether there is a newer version, and tells the main window. */
+  async #look({ userInitiated }: { userInitiated: boolean }): Promise<void> {
+    const release = await findNewerRelease(this.#source, app.version)
+    if (release) {
+      this.#release = release
+      this.#tell(this.#state.available(release.info, { userInitiated }))
+    } else {
+      this.#tell(this.#state.notAvailable())
+      if (userInitiated) this.#toast('info', 'noUpdates')
+    }
+  }
+
   /** A silent check leaves the windows alone, whatever it finds out. */
   async check({ silent }: { silent: boolean }): Promise<boolean> {
     const window = getMainWindow()
@@ -120,20 +132,11 @@ class AutoUpdates {
       window.focus()
     }
     try {
-      const release = await findNewerRelease(this.#source, app.version)
-      if (release) {
-        this.#release = release
-        this.#tell(this.#state.available(release.info, { userInitiated: !silent }))
-      } else {
-        this.#tell(this.#state.notAvailable())
-        if (!silent) this.#toast('info', 'noUpdates')
-      }
+      await this.#look({ userInitiated: !silent })
       return true
     } catch (error) {
-      if (!silent) {
-        console.error('Update check failed:', error)
-        this.#toast('error', 'error')
-      }
+      console.error('Update check failed:', error)
+      if (!silent) this.#toast('error', 'error')
       return false
     }
   }

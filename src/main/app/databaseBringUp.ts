@@ -1,8 +1,6 @@
 import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { Connection } from '#main/database/connection.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
-import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import {
   migrateEncryptedDatabaseToPlaintext,
   needsDecryptToPlaintextMigration,
@@ -22,25 +20,13 @@ import { evaluateFtsOptimize, evaluateVacuumMaintenance } from '#main/database/u
 import { rebaseStorePaths } from '#main/database/upkeep/StorePathRebase.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
-import {
-  needsMailsConstraintMigration,
-  runMailsConstraintMigration,
-} from '#main/schema/migrations/mailsConstraint.ts'
-import {
-  estimateMailsRowCount,
-  needsIsSeenMigration,
-  needsMailListIndexMigration,
-  needsSenderDomainMigration,
-  needsSmartFolderIndexMigration,
-  runIsSeenMigration,
-  runMailListIndexMigration,
-  runSenderDomainMigration,
-  runSmartFolderIndexMigration,
-} from '#main/schema/startupMigrations.ts'
+import { estimateMailsRowCount, STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { app } from '#platform/app.ts'
-import { type Splash, type SplashProgress, showStartupSplash, splashProgress } from './StartupSplash.ts'
+import { isLeaving } from './exitState.ts'
+import { type Splash, showStartupSplash, splashProgress } from './StartupSplash.ts'
 import { store } from './Store.ts'
 import { handleOrphanedDatabase, showDatabaseLockedDialog } from './startupDialogs.ts'
+import type { Step } from './steps.ts'
 
 /** Smaller databases are through before a window could tell anything. */
 const SPLASH_FROM_MAILS = 20_000
@@ -50,57 +36,54 @@ const VACUUM_ATTEMPT_KEY = 'dbMaintenance.lastVacuumAt'
 /** Secrets that were sealed in a plain database still lie readable in its free pages. */
 const SCRUB_PENDING_KEY = 'dbMaintenance.integrationSecretsScrubPending'
 
-type Migration = {
-  isDue: (conn: Connection) => boolean
-  run: (conn: Connection, onProgress: SplashProgress) => Promise<unknown>
-}
-
-/** Each builds on what stands above it: the first one rebuilds the table that the others change. */
-const MIGRATIONS: readonly Migration[] = [
-  { isDue: needsMailsConstraintMigration, run: runMailsConstraintMigration },
-  { isDue: needsIsSeenMigration, run: runIsSeenMigration },
-  { isDue: needsSenderDomainMigration, run: runSenderDomainMigration },
-  { isDue: needsSmartFolderIndexMigration, run: runSmartFolderIndexMigration },
-  { isDue: needsMailListIndexMigration, run: runMailListIndexMigration },
+/**
+ * Opens the database before any window exists and brings it up to date while nothing
+ * else uses the file. What would keep it from opening is settled first; the user has
+ * the last word and may quit instead.
+ */
+export const BRING_UP_DATABASE: readonly Step[] = [
+  { run: waitForOtherProgram },
+  { run: recoverLostKey },
+  // One that fails leaves a file that opens as before.
+  { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
+  { run: initDB },
+  {
+    run: () => rebaseStorePaths(db, app.getPath('userData')),
+    ifItFails: '[startup] rebaseStorePaths failed:',
+  },
+  { run: runMigrations, ifItFails: '[startup] migrations failed:' },
+  { run: moveMailBodyToEndIfNeeded, ifItFails: '[startup] runMailBodyLayoutMove failed:' },
+  { run: optimizeMailsIndexIfWorthIt, ifItFails: '[startup] runFtsOptimize failed:' },
+  { run: vacuumIfWorthIt, ifItFails: '[startup] runMaintenanceVacuum failed:' },
+  { run: endStartupDbWindow },
 ]
 
-/**
- * Opens the database before any window exists and brings it up to date while
- * nothing else uses the file. Answers false when the user chose to quit instead.
- */
-export async function bringUpDatabase(): Promise<boolean> {
-  if (!(await clearTheWay())) return false
-  initDB()
-  logFailure('rebaseStorePaths', () => rebaseStorePaths(db, app.getPath('userData')))
-  await runMigrations()
-  await moveMailBodyToEndIfNeeded()
-  await optimizeMailsIndexIfWorthIt()
-  await vacuumIfWorthIt()
-  endStartupDbWindow()
-  await initDBWorker()
-  return true
+async function waitForOtherProgram(): Promise<void> {
+  while (await probeDatabaseLockWithRetry()) {
+    if ((await showDatabaseLockedDialog()) === 'quit') return app.quit()
+  }
 }
 
-/** Settles what would keep the closed file from opening; the user has the last word. */
-async function clearTheWay(): Promise<boolean> {
-  while (await probeDatabaseLockWithRetry()) {
-    if ((await showDatabaseLockedDialog()) === 'quit') return false
-  }
-  if (isOrphanedEncryptedDatabase() && !(await handleOrphanedDatabase())) return false
-  if (needsDecryptToPlaintextMigration()) {
-    // A conversion that fails leaves a file that opens as before.
-    await logFailure('migrateEncryptedDatabaseToPlaintext', migrateEncryptedDatabaseToPlaintext)
-  }
-  return true
+async function recoverLostKey(): Promise<void> {
+  if (isOrphanedEncryptedDatabase() && !(await handleOrphanedDatabase())) app.quit()
+}
+
+async function decryptIfChosen(): Promise<void> {
+  if (needsDecryptToPlaintextMigration()) await migrateEncryptedDatabaseToPlaintext()
 }
 
 async function runMigrations(): Promise<void> {
-  const due = MIGRATIONS.filter(({ isDue }) => isDue(db))
+  const due = STARTUP_MIGRATIONS.filter(({ isDue }) => isDue(db))
   if (due.length === 0) return
   const splash = await updateSplash('startupSplash.phase.preparing')
   for (const { isDue, run } of due) {
-    // An earlier one may have done its work too.
-    if (isDue(db)) await logFailure(run.name, () => run(db, splashProgress(splash)))
+    if (isLeaving()) return
+    try {
+      // An earlier one may have done its work too.
+      if (isDue(db)) await run(db, splashProgress(splash))
+    } catch (error) {
+      if (!isLeaving()) console.error(`[startup] ${run.name} failed:`, error)
+    }
   }
   splash.close()
 }
@@ -124,7 +107,7 @@ async function optimizeMailsIndexIfWorthIt(): Promise<void> {
   const stats = getFtsMaintenanceStats()
   if (!stats) return
   const { run } = evaluateFtsOptimize({ ...stats, ...circumstances(FTS_OPTIMIZE_ATTEMPT_KEY) })
-  if (run) await maintain('runFtsOptimize', FTS_OPTIMIZE_ATTEMPT_KEY, runFtsOptimize)
+  if (run) await maintain(FTS_OPTIMIZE_ATTEMPT_KEY, runFtsOptimize)
 }
 
 async function vacuumIfWorthIt(): Promise<void> {
@@ -133,11 +116,8 @@ async function vacuumIfWorthIt(): Promise<void> {
   const force = store.get(SCRUB_PENDING_KEY) === true
   const { run } = evaluateVacuumMaintenance({ ...stats, ...circumstances(VACUUM_ATTEMPT_KEY), force })
   if (!run) return
-  await maintain('runMaintenanceVacuum', VACUUM_ATTEMPT_KEY, () => {
-    const result = runMaintenanceVacuum()
-    store.delete(SCRUB_PENDING_KEY)
-    return result
-  })
+  await maintain(VACUUM_ATTEMPT_KEY, runMaintenanceVacuum)
+  store.delete(SCRUB_PENDING_KEY)
 }
 
 function circumstances(attemptKey: string) {
@@ -148,14 +128,15 @@ function circumstances(attemptKey: string) {
   }
 }
 
-async function maintain(name: string, attemptKey: string, work: () => MaintenanceResult): Promise<void> {
+async function maintain(attemptKey: string, work: () => MaintenanceResult): Promise<void> {
   store.set(attemptKey, Date.now())
   const splash = await updateSplash('startupSplash.phase.compacting', 'indeterminate')
-  await logFailure(name, () => {
+  try {
     const { beforeBytes, afterBytes, durationMs } = work()
-    console.info(`[DB] ${name}: ${beforeBytes} → ${afterBytes} bytes in ${Math.round(durationMs)} ms`)
-  })
-  splash.close()
+    console.info(`[DB] ${work.name}: ${beforeBytes} → ${afterBytes} bytes in ${Math.round(durationMs)} ms`)
+  } finally {
+    splash.close()
+  }
 }
 
 function updateSplash(phase: MessageKey, mode?: 'indeterminate'): Promise<Splash> {
@@ -170,13 +151,5 @@ export function freeDiskBytesForDatabase(): number {
   } catch (error) {
     console.warn('[Main] Could not determine free disk space for database maintenance:', error)
     return 0
-  }
-}
-
-async function logFailure(name: string, work: () => unknown): Promise<void> {
-  try {
-    await work()
-  } catch (error) {
-    console.error(`[startup] ${name} failed:`, error)
   }
 }

@@ -8,10 +8,10 @@ import { app } from '#platform/app.ts'
  * database key and database have to stay together.
  */
 export function redirectToDemoProfile(): void {
-  const name = app.isPackaged ? '' : process.env.ZV_DEMO_PROFILE
+  const name = app.isPackaged ? '' : process.env.ZV_DEMO_PROFILE?.trim()
   if (!name) return
   try {
-    const folder = path.resolve(app.getPath('userData'), '..', name.trim())
+    const folder = path.resolve(app.getPath('userData'), '..', name)
     fs.mkdirSync(folder, { recursive: true })
     app.setPath('userData', folder)
     console.log('[demo] userData redirected to', folder)

@@ -1,3 +1,5 @@
+import { app } from '#platform/app.ts'
+
 /**
  * Where the process stands on its way out. It only moves forward; whoever moves
  * it from "running" owns the teardown, so two ways out never run at once.
@@ -18,6 +20,7 @@ export function isLeaving(): boolean {
 export function beginTeardown(): boolean {
   if (exitPhase !== 'running') return false
   exitPhase = 'tearing-down'
+  app.refuseStarts()
   return true
 }
 

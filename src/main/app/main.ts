@@ -1,8 +1,11 @@
+import path from 'node:path'
+import { overrideConsole, startLog } from '#main/foundation/Logger.ts'
 import { provideSettings } from '#main/foundation/settings.ts'
 import { closeDebugSurface } from '#main/security/DebugSurfaceGuard.ts'
 import { installIpcSenderGuard } from '#main/security/IpcSenderGuard.ts'
 import { app } from '#platform/app.ts'
 import { redirectToDemoProfile } from './demoProfile.ts'
+import { setupLinuxDevModeIcon } from './MainProcessHelper.ts'
 import { resolveStartupBackgroundColor } from './mainWindowState.ts'
 import { store } from './Store.ts'
 
@@ -19,6 +22,9 @@ closeDebugSurface()
 provideSettings(store)
 
 if (await app.requestSingleInstanceLock()) {
+  overrideConsole()
+  startLog({ logsPath: path.join(app.getPath('userData'), 'logs'), isPackaged: app.isPackaged })
+  setupLinuxDevModeIcon()
   app.startBrowser({ background: resolveStartupBackgroundColor() })
   const { startUp } = await import('./startup.ts')
   await startUp()

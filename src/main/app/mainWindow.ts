@@ -13,7 +13,6 @@ import {
   resolveExpectedWindowWidth,
   resolveStartupBackgroundColor,
   saveWindowState,
-  trackNormalBounds,
 } from './mainWindowState.ts'
 import { buildRendererUrl } from './rendererUrl.ts'
 import { onMessage } from './requests.ts'
@@ -57,17 +56,12 @@ export function createWindow(): void {
     }
   })
   armReveal(window, state.isMaximized)
-  void window.loadURL(`${buildRendererUrl()}?qxw=${Math.round(resolveExpectedWindowWidth(state))}`)
+  // A page that fails to load reveals the window all the same.
+  window.loadURL(`${buildRendererUrl()}?qxw=${Math.round(resolveExpectedWindowWidth(state))}`).catch(() => {})
   if (shouldOpenDevTools()) window.page.openDevTools()
 
-  const moved = () => {
-    trackNormalBounds()
-    saveWindowState()
-  }
-  window.on('resize', moved)
-  window.on('move', moved)
-  window.on('maximize', saveWindowState)
-  window.on('unmaximize', saveWindowState)
+  for (const change of ['resize', 'move', 'maximize', 'unmaximize'] as const)
+    window.on(change, saveWindowState)
   window.page.on('before-input', input => {
     const isCopy =
       input.type === 'keyDown' &&

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
 import { displays } from '#platform/displays.ts'
-import type { AppWindow, Display, Rectangle } from '#platform/types.ts'
+import type { AppWindow, Display } from '#platform/types.ts'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
 import { setMainWindow } from './MainProcessHelper.ts'
 import {
@@ -11,7 +11,6 @@ import {
   resolveExpectedWindowWidth,
   revealMainWindow,
   saveWindowState,
-  trackNormalBounds,
 } from './mainWindowState.ts'
 import { store } from './Store.ts'
 
@@ -61,20 +60,15 @@ test('without a usable state the window opens maximized, and the page knows how 
 
 test('a maximized window keeps the bounds that it had before, saved once it rests', () => {
   mock.timers.enable({ apis: ['setTimeout'] })
-  let bounds: Rectangle = { x: 10, y: 40, width: 900, height: 600 }
-  let isMaximized = false
   setMainWindow({
     isDestroyed: () => false,
-    isMaximized: () => isMaximized,
-    getBounds: () => bounds,
+    isMaximized: () => true,
+    getBounds: () => ({ x: 0, y: 30, width: 1920, height: 1050 }),
+    getNormalBounds: () => ({ x: 10, y: 40, width: 900, height: 600 }),
   } as unknown as AppWindow)
 
-  trackNormalBounds()
   saveWindowState()
   mock.timers.tick(400)
-  isMaximized = true
-  bounds = { x: 0, y: 30, width: 1920, height: 1050 }
-  trackNormalBounds()
   saveWindowState()
   mock.timers.tick(499)
   assert.equal(store.get(STATE), undefined)

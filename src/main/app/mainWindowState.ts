@@ -1,6 +1,6 @@
 import { appearance } from '#platform/appearance.ts'
 import { displays } from '#platform/displays.ts'
-import type { AppWindow, Rectangle } from '#platform/types.ts'
+import type { Rectangle } from '#platform/types.ts'
 import { isLeaving } from './exitState.ts'
 import { getMainWindow } from './MainProcessHelper.ts'
 import { store } from './Store.ts'
@@ -32,8 +32,6 @@ export const mainWindowReveal = {
   timers: [] as NodeJS.Timeout[],
 }
 
-/** A maximized window does not tell the bounds that it had before. */
-const normalBounds = new WeakMap<AppWindow, Rectangle>()
 let pendingSave: NodeJS.Timeout | undefined
 let createMainWindow: () => void = () => {}
 
@@ -71,11 +69,6 @@ export function resolveStartupBackgroundColor(): string {
   }
 }
 
-export function trackNormalBounds(): void {
-  const window = getMainWindow()
-  if (window && !window.isMaximized()) normalBounds.set(window, window.getBounds())
-}
-
 /** Saves once the window has come to rest. */
 export function saveWindowState(): void {
   if (!getMainWindow()) return
@@ -88,8 +81,7 @@ export function saveWindowStateNow(): void {
   const window = getMainWindow()
   if (!window) return
   const isMaximized = window.isMaximized()
-  const bounds = (isMaximized && normalBounds.get(window)) || window.getBounds()
-  const { x, y, width, height } = bounds
+  const { x, y, width, height } = isMaximized ? window.getNormalBounds() : window.getBounds()
   store.set(STATE_KEY, { x, y, width, height, isMaximized })
 }
 

@@ -1,3 +1,4 @@
+import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { broadcastAppSettings } from './IPC-Store.ts'
@@ -20,7 +21,10 @@ const EARLY_JOBS: readonly PeriodicJob[] = [
 ]
 
 /** Armed once the database is up and the main window created. */
-const JOBS: readonly PeriodicJob[] = [{ label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb }]
+const JOBS: readonly PeriodicJob[] = [
+  { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },
+  { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
+]
 
 export function armEarlyJobs(): void {
   arm(EARLY_JOBS)

@@ -3,7 +3,9 @@ import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB } from '#main/database/sqliteDatabase.ts'
 import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { app } from '#platform/app.ts'
+import { channels } from '#platform/channels.ts'
 import type { Preventable } from '#platform/types.ts'
 import { installUpdateOnQuit, stopUpdateTimers } from './autoUpdates.ts'
 import { beginTeardown, finishTeardown, getExitPhase } from './exitState.ts'
@@ -32,14 +34,14 @@ export function handleBeforeQuit(event: Preventable): void {
   saveWindowStateNow()
   const hardExit = setTimeout(() => {
     console.error('[shutdown] cleanup exceeded 24s, forcing exit')
-    app.exit(0)
+    app.exit()
   }, HARD_EXIT_MS)
   saveWindowsForExit()
     .then(() => closeForExit('on before-quit'))
     .then(() => installUpdateOnQuit())
     .finally(() => {
       clearTimeout(hardExit)
-      app.exit(0)
+      app.exit()
     })
 }
 
@@ -75,6 +77,8 @@ export async function saveWindowsForExit(): Promise<void> {
 
 /** The only place that closes the database. */
 export async function closeForExit(reason: ExitReason): Promise<void> {
+  // What pages still ask would start again what ends here.
+  channels.setGuard(() => 'The app is closing')
   try {
     await stopBackgroundActivities()
   } catch (error) {
@@ -85,6 +89,7 @@ export async function closeForExit(reason: ExitReason): Promise<void> {
 
 async function stopBackgroundActivities(): Promise<void> {
   stopTrackedJobs()
+  networkMonitor.stop()
   stopUpdateTimers()
   cancelWindowStateSave()
   const integrityCheck = stopBackgroundIntegrityCheck('shutdown')

@@ -1,5 +1,24 @@
-import path from 'node:path'
 import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
+import { registerMailAccountIpc } from '#main/accounts/accountRequests.ts'
+import { registerAutodiscoverIPC } from '#main/accounts/autodiscover/Autodiscover.ts'
+import { registerConferencingConnectIPC } from '#main/accounts/conferencing/ConferencingConnect.ts'
+import {
+  pullConferencingTokenExpiriesBack,
+  registerConferencingRequests,
+} from '#main/accounts/conferencing/IntegrationDAO.ts'
+import { handleZoomCallback, ZOOM_CALLBACK_URL_PREFIX } from '#main/accounts/conferencing/OAuthZoom.ts'
+import { registerMailAccountCredentialsIpc } from '#main/accounts/credentialsRequests.ts'
+import {
+  mirrorStarttlsFlagsFromStore,
+  sweepOrphanedStoredCredentials,
+} from '#main/accounts/credentialsUpkeep.ts'
+import { registerGoogleOAuthIPC } from '#main/accounts/oauth/OAuthGoogle.ts'
+import { registerMicrosoftOAuthIPC } from '#main/accounts/oauth/OAuthMicrosoft.ts'
+import {
+  refreshMsTokensIfNeeded,
+  refreshTokensAfterClockStepBack,
+} from '#main/accounts/oauth/tokenRefresh.ts'
+import { createMissingCredentialsStore } from '#main/accounts/sealedCredentials.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
 import { pullSignInRetriesBack } from '#main/connections/AccountSignInGate.ts'
 import { registerQuotaRequests } from '#main/connections/ImapQuota.ts'
@@ -7,32 +26,36 @@ import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { warmMailTrustAnchors } from '#main/connections/MailTrustAnchors.ts'
 import { startSignInPauseBroadcast } from '#main/connections/SignInPauseBroadcast.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
+import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { provideShutdownState } from '#main/database/upkeep/integrityCheck.ts'
 import { registerWindowApi } from '#main/desktop/IPC-WindowAPI.ts'
 import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
 import { provideConnectionClosedTest } from '#main/foundation/flags/imapFlagColors.ts'
-import { overrideConsole, startLog } from '#main/foundation/Logger.ts'
 import { setLocale, t } from '#main/i18n/mainI18n.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { environmentFile, loadAppEnvironment } from '#main/security/AppEnvironment.ts'
 import { installAppLockGuards } from '#main/security/AppLockMain.ts'
-import { registerEulaRequests } from '#main/security/EulaAcceptanceMain.ts'
+import { registerEulaIpc } from '#main/security/EulaAcceptanceMain.ts'
 import { installFileRequestGuard } from '#main/security/FileRequestGuard.ts'
 import { registerSecurityRequests } from '#main/security/IPC-Security.ts'
 import { installPermissionGuard } from '#main/security/PermissionGuard.ts'
 import { installWebContentsGuard } from '#main/security/WebContentsGuard.ts'
+import { registerSmtpConnectionTest } from '#main/sending/smtpConnectionTest.ts'
 import { registerBackoffIpc } from '#main/sync/BackoffIpc.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { onWallClockStepBack, startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
 import { app } from '#platform/app.ts'
+import { power } from '#platform/power.ts'
 import { fillAppSettingsDefaults } from './appSettingsDefaults.ts'
 import { setupAutoUpdates } from './autoUpdates.ts'
-import { bringUpDatabase } from './databaseBringUp.ts'
+import { seedMicrosoftClientId, seedZoomClient } from './clientIds.ts'
+import { BRING_UP_DATABASE } from './databaseBringUp.ts'
 import { isLeaving } from './exitState.ts'
+import { sendSetupNotification } from './firstRunNotice.ts'
 import { registerImportExportRequestIpc } from './ImportExportRequest.ts'
 import { registerStoreRequests } from './IPC-Store.ts'
-import { getMainWindow, setupLinuxDevModeIcon } from './MainProcessHelper.ts'
+import { getMainWindow } from './MainProcessHelper.ts'
 import { createWindow } from './mainWindow.ts'
 import { mainWindowReveal, provideMainWindowFactory, revealMainWindow } from './mainWindowState.ts'
 import { registerNetworkRequests, startNetworkMonitor, startWakeHandling } from './networkWatch.ts'
@@ -40,7 +63,7 @@ import { servePages } from './pageServer.ts'
 import { armEarlyJobs, armPeriodicJobs } from './periodicJobs.ts'
 import { installProcessErrorHandlers } from './processErrors.ts'
 import { trackCron } from './runEvery.ts'
-import { registerSpellcheckRequest } from './SpellcheckSession.ts'
+import { applySpellcheckSettings, registerSpellcheckRequest } from './SpellcheckSession.ts'
 import { store } from './Store.ts'
 import { registerShellRequests } from './shellRequests.ts'
 import { handleBeforeQuit, registerRestartRequest } from './shutdown.ts'
@@ -62,9 +85,17 @@ const REQUEST_HANDLERS = [
   registerQuotaRequests,
   registerNetworkRequests,
   registerBackoffIpc,
+  registerMailAccountIpc,
+  registerMailAccountCredentialsIpc,
   startSignInPauseBroadcast,
+  registerGoogleOAuthIPC,
+  registerMicrosoftOAuthIPC,
+  registerAutodiscoverIPC,
+  registerSmtpConnectionTest,
+  registerConferencingRequests,
+  registerConferencingConnectIPC,
   registerSecurityRequests,
-  registerEulaRequests,
+  registerEulaIpc,
 ]
 
 /** Until the database opens: the guards of the pages, and what its dialogs need. */
@@ -75,42 +106,57 @@ const BEFORE_DATABASE: readonly Step[] = [
   { run: installFileRequestGuard },
   { run: servePages },
   { run: () => setLocale(String(store.get('appSettings.language') ?? ''), app.getLocale()) },
+  { run: applySpellcheckSettings },
 ]
 
 /** From the open database to the running app. */
 const AFTER_DATABASE: readonly Step[] = [
   { run: fillAppSettingsDefaults, ifItFails: 'ensure appSettings defaults failed:' },
+  { run: createMissingCredentialsStore, ifItFails: 'createMissingCredentialsStore failed:' },
+  { run: seedMicrosoftClientId, ifItFails: 'Seeding MICROSOFT_OAUTH_CLIENT_ID failed:', level: 'warn' },
+  { run: seedZoomClient, ifItFails: 'Seeding ZOOM_OAUTH_* failed:', level: 'warn' },
   // The lock must not hide the splashes and the key prompt of the start.
   { run: installAppLockGuards },
   { run: createWindow },
+  { run: startDatabaseWorkers, inBackground: true, ifItFails: 'initDBWorker failed:' },
   { run: sweepStaleAppTempDirs, inBackground: true, ifItFails: '[startup] temp sweep failed:' },
+  { run: ignoreZoomCallbackOfThisStart },
   { run: keepDefaultMailClient, ifItFails: 'Auto-register mailto protocol failed:' },
+  { run: sendSetupNotification, ifItFails: 'check setup status/notify failed:' },
+  { run: sweepOrphanedStoredCredentials },
+  { run: mirrorStarttlsFlagsFromStore },
   { run: startNetworkMonitor, ifItFails: 'NetworkMonitor start failed:' },
   { run: startWakeHandling, ifItFails: 'Wake handling start failed:' },
   { run: watchWallClock },
   { run: armPeriodicJobs },
+  {
+    run: refreshMsTokensIfNeeded,
+    inBackground: true,
+    ifItFails: 'Initial MS/Google token refresh failed:',
+  },
   { run: setupAutoUpdates },
 ]
 
 /** Brings the app from a loading browser to its main window. Never rejects. */
 export async function startUp(): Promise<void> {
-  startLog({ logsPath: path.join(app.getPath('userData'), 'logs'), isPackaged: app.isPackaged })
-  overrideConsole()
+  process.title = app.name
   installProcessErrorHandlers()
   joinModules()
   registerRequestHandlers()
   followAppEvents()
-  setupLinuxDevModeIcon()
+  followEndOfSession()
   registerUrlScheme()
   armEarlyJobs()
 
-  await app.whenReady()
   try {
-    await runSteps(BEFORE_DATABASE)
-    if (await bringUpDatabase()) await runSteps(AFTER_DATABASE)
-    else app.quit()
+    // The browser comes up meanwhile.
+    await runSteps([...BEFORE_DATABASE, ...BRING_UP_DATABASE])
+    await app.whenReady()
+    await runSteps(AFTER_DATABASE)
   } catch (error) {
     showStartupErrorDialog(error, 'appStartup', 'application startup')
+    // Without a window nobody could end the app, and every further start would only end in this one.
+    if (!mainWindowReveal.everCreated) app.quit()
   }
 }
 
@@ -138,7 +184,16 @@ function registerRequestHandlers(): void {
 function followAppEvents(): void {
   app.on('page-created', installWebContentsGuard)
   app.on('before-quit', handleBeforeQuit)
-  app.on('second-instance', revealMainWindow)
+  app.on('second-instance', argv => {
+    const zoomCallback = argv.find(isZoomCallback)
+    if (zoomCallback) void handleZoomCallback(zoomCallback)
+    revealMainWindow()
+  })
+  app.on('open-url', url => {
+    if (!isZoomCallback(url)) return
+    void handleZoomCallback(url)
+    revealMainWindow()
+  })
   app.on('activate', () => {
     const window = getMainWindow()
     if (!window || window.isMinimized() || !window.isVisible()) revealMainWindow()
@@ -149,11 +204,28 @@ function followAppEvents(): void {
   })
 }
 
+/** The system ends its programs by a signal or tells them before; both count as a quit by the user. */
+function followEndOfSession(): void {
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.quit())
+  power.on('shutdown', () => app.quit())
+}
+
+/**
+ * Once the window has shown: until then they would only slow the browser down. Who needs
+ * the database earlier starts them by that.
+ */
+async function startDatabaseWorkers(): Promise<void> {
+  await new Promise<void>(resolve => getMainWindow()?.once('show', resolve))
+  await initDBWorker()
+}
+
 /** Every wait that is stored as a moment would last longer by the step. */
 function watchWallClock(): void {
   onWallClockStepBack(stepMs => {
     BackoffManager.pullBackoffsBack(stepMs)
     pullSignInRetriesBack(stepMs)
+    pullConferencingTokenExpiriesBack(stepMs)
+    refreshTokensAfterClockStepBack()
   })
   trackCron(startWallClockWatch())
 }
@@ -164,6 +236,15 @@ function registerUrlScheme(): void {
   } catch (error) {
     console.error(`Register ${URL_SCHEME}:// protocol failed:`, error)
   }
+}
+
+function isZoomCallback(argument: string): boolean {
+  return argument.startsWith(ZOOM_CALLBACK_URL_PREFIX)
+}
+
+function ignoreZoomCallbackOfThisStart(): void {
+  if (process.argv.some(isZoomCallback))
+    console.warn('[zoom-oauth] callback received on cold start; no pending flow — ignored.')
 }
 
 function keepDefaultMailClient(): void {

@@ -1,3 +1,5 @@
+import { isLeaving } from './exitState.ts'
+
 /** One line of the start-up tables. */
 export interface Step {
   run: () => unknown
@@ -11,9 +13,10 @@ export interface Step {
   inBackground?: boolean
 }
 
-/** Runs the steps one after another, in their order. */
+/** Runs the steps one after another, in their order, until the app is told to quit. */
 export async function runSteps(steps: readonly Step[]): Promise<void> {
   for (const step of steps) {
+    if (isLeaving()) return
     if (step.inBackground) void runStep(step)
     else await runStep(step)
   }
@@ -23,6 +26,8 @@ async function runStep({ run, ifItFails, level = 'error' }: Step): Promise<void>
   try {
     await run()
   } catch (error) {
+    // What fails because the database was closed under it goes on at the next start.
+    if (isLeaving()) return
     if (ifItFails === undefined) throw error
     console[level](ifItFails, error)
   }

@@ -1,6 +1,12 @@
 import { sendTo } from '#main/app/MainProcessHelper.ts'
+import { displays } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { openModalChild } from './modalChildWindow.ts'
+
+const WIDTH = 1_450
+const HEIGHT = 850
+/** What the title bar and borders take. */
+const FRAME = 40
 
 /** There is never more than one. */
 let settingsWindow: AppWindow | null = null
@@ -15,12 +21,18 @@ export function createSettingsWindow(parent: AppWindow, page?: string): void {
   settingsWindow = openModalChild({
     parent,
     route: page ? `settings/${page}` : 'settings',
-    options: { width: 1450, height: 850, resizable: false, title: 'Pendravell Settings' },
+    options: { ...sizeOn(parent), resizable: false, title: 'Pendravell Settings' },
     label: 'Settings',
     onClosed: () => {
       settingsWindow = null
     },
   })
+}
+
+/** On a small display its title bar must stay in reach, or nobody could close it. */
+function sizeOn(parent: AppWindow): { width: number; height: number } {
+  const { workArea } = displays.matching(parent.getBounds())
+  return { width: Math.min(WIDTH, workArea.width - FRAME), height: Math.min(HEIGHT, workArea.height - FRAME) }
 }
 
 export function currentSettingsWindow(): AppWindow | null {

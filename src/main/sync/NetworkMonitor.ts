@@ -178,12 +178,17 @@ export const networkMonitor = new NetworkMonitor({ readTargets: incomingServers,
 
 function incomingServers(): ServerTarget[] {
   const { findAllAccounts, getStoredCredentialsForMailAccount } = accountServices()
-  return findAllAccounts().flatMap(({ id }) => {
+  const orNone = <T>(read: () => T[]): T[] => {
     try {
-      const { incoming_server, incoming_port } = getStoredCredentialsForMailAccount(id) ?? {}
-      return incoming_server ? [{ host: incoming_server, port: Number(incoming_port) || IMAPS_PORT }] : []
+      return read()
     } catch {
       return []
     }
-  })
+  }
+  return orNone(findAllAccounts).flatMap(({ id }) =>
+    orNone(() => {
+      const { incoming_server, incoming_port } = getStoredCredentialsForMailAccount(id) ?? {}
+      return incoming_server ? [{ host: incoming_server, port: Number(incoming_port) || IMAPS_PORT }] : []
+    }),
+  )
 }

@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict'
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import Database from 'better-sqlite3-multiple-ciphers'
+import { type AppWindow, startApp, type TestApp } from '#test/app.ts'
+
+let app: TestApp
+
+afterEach(() => app.close())
+
+const fileOf = (name: string) => path.join(app.profile, name)
+
+/** Warnings and errors in the log, but for what is owed to the desktop of the tests. */
+function complaints(): string[] {
+  const lines = app.log().match(/^.*\[(?:error|warn)\].*$/gm) ?? []
+  return lines.filter(line => !/Sleep is not noticed|running UNENCRYPTED/.test(line))
+}
+
+/** The window in which the app asks before it has a page of its own. */
+async function firstWindow(): Promise<AppWindow> {
+  const window = await app.window('data:')
+  await window.until("document.title === 'Pendravell'")
+  return window
+}
+
+/** Without the window's place: the window manager may still have been moving it. */
+function readSettings() {
+  const settings = JSON.parse(fs.readFileSync(fileOf('config.json'), 'utf8'))
+  delete settings.appSettings.windowState
+  return settings
+}
+
+test('the first start makes what it needs, and the next one goes on with it', async () => {
+  app = await startApp({ settings: {} })
+  await app.window()
+  assert.equal(await app.kill('SIGTERM'), 0)
+  assert.equal(fs.existsSync(fileOf('mails-wal')), false, 'the database is closed')
+  const settings = readSettings()
+  assert.match(settings.mailCredentials, /./)
+
+  app.start()
+  await app.window()
+  assert.equal(await app.kill('SIGHUP'), 0)
+  assert.deepEqual(readSettings(), settings)
+
+  fs.rmSync(app.profile, { recursive: true })
+  app.start()
+  await app.window()
+  assert.equal(await app.kill('SIGINT'), 0)
+  assert.deepEqual(complaints(), [])
+})
+
+test('a second start hands over to the running one', async () => {
+  app = await startApp()
+  const main = await app.window()
+  assert.equal(await app.startSecond(), 0)
+  assert.equal(await app.startSecond(['mailto:ann@example.com']), 0)
+  assert.equal(app.windows().filter(({ url }) => url === main.url).length, 1)
+  assert.deepEqual(complaints(), [])
+})
+
+test('a start while the last run is still ending waits for its turn', async () => {
+  app = await startApp({ secretService: false })
+  await app.window()
+  const ended = app.kill()
+  app.start()
+  assert.equal(await ended, 0)
+  await app.window()
+})
+
+test('a database that another program holds waits for the user', async () => {
+  app = await startApp({ secretService: false })
+  await app.window()
+  await app.kill()
+  const other = new Database(fileOf('mails'))
+  other.pragma('locking_mode = EXCLUSIVE')
+  other.exec('BEGIN EXCLUSIVE')
+
+  app.start()
+  const first = await firstWindow()
+  while (!app.log().includes('Lock held (attempt 4/5)')) await delay(100)
+  await delay(2_000 + 2_000)
+  await first.sees('button', 'Quit')
+  other.close()
+  await first.click('button', 'Try again')
+  await app.window()
+})
+
+test('without the settings, which hold the key, the database is left to the user', async () => {
+  app = await startApp()
+  await app.window()
+  await app.kill()
+  const before = fs.readFileSync(fileOf('mails'))
+  fs.writeFileSync(fileOf('config.json'), '{"encryptedDbKey": "')
+
+  app.start()
+  const first = await firstWindow()
+  await first.sees('button', 'Enter recovery key…')
+  // The browser may be gone before it has told of the click.
+  await first.click('button', 'Quit').catch(() => {})
+  assert.equal(await app.ended(), 0)
+  assert.ok(before.equals(fs.readFileSync(fileOf('mails'))))
+  assert.match(app.log(), /settings file was damaged and is kept as config\.damaged-\d+\.json/)
+})
+
+test('a database that cannot be opened ends the start with a message', async () => {
+  app = await startApp({ prepare: profile => fs.mkdirSync(path.join(profile, 'mails')) })
+  assert.equal(await app.ended(), 0)
+  assert.match(app.output(), /Pendravell could not start properly/)
+})
+
+test('a quit at any moment of the start leaves a sound database', async () => {
+  app = await startApp({ secretService: false })
+  for (const ms of [100, 400, 700, 1_000, 1_300, 1_600, 2_000, 3_000]) {
+    await delay(ms)
+    const end = await app.kill()
+    assert.ok(end === 0 || end === 'SIGTERM', `${end} after ${ms} ms`)
+    if (fs.existsSync(fileOf('mails'))) {
+      const db = new Database(fileOf('mails'), { readonly: true })
+      assert.equal(db.pragma('integrity_check', { simple: true }), 'ok')
+      db.close()
+    }
+    app.start()
+  }
+  await app.window()
+  assert.deepEqual(complaints(), [])
+})
