@@ -18,6 +18,14 @@ const NO_ACCOUNTS: Answers = {
   'setup:check-account-setup-needed': () => false,
 }
 
+const FIRST_RUN: Answers = {
+  ...NO_ACCOUNTS,
+  'setup:check-needed': () => true,
+  'security:is-secure-storage-available': () => ({ available: true }),
+  'setup:get-encryption-key-for-display': () => ({ success: true, key: KEY }),
+  'setup:complete': () => ({ success: true }),
+}
+
 const locked = (more: object = {}): Answers => ({
   ...NO_ACCOUNTS,
   'security:master-password-status': () => ({
@@ -67,10 +75,7 @@ test('the agreement comes first, and says when it cannot be read', async () => {
 test('the first run is answered with the keyboard alone', async () => {
   const page = await pages.open({
     answers: {
-      ...NO_ACCOUNTS,
-      'setup:check-needed': () => true,
-      'security:is-secure-storage-available': () => ({ available: true }),
-      'setup:get-encryption-key-for-display': () => ({ success: true, key: KEY }),
+      ...FIRST_RUN,
       'setup:complete': () => ({ success: false, error: 'ENOSPC' }),
     },
   })
@@ -126,11 +131,8 @@ test('the first run is answered with the keyboard alone', async () => {
 test('without a safe place for the key, encryption is not offered', async () => {
   const page = await pages.open({
     answers: {
-      ...NO_ACCOUNTS,
-      'setup:check-needed': () => true,
+      ...FIRST_RUN,
       'security:is-secure-storage-available': () => ({ available: false }),
-      'setup:get-encryption-key-for-display': () => ({ success: true, key: KEY }),
-      'setup:complete': () => ({ success: true }),
     },
   })
   for (let step = 1; step < 7; step++) await page.click('button', 'Continue')

@@ -32,9 +32,9 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #target: PageTarget | null = null
   #bounds: Rectangle
   #normalBounds: Rectangle
-  /** From before the changes that are going on, if any. */
+  /** The normal bounds from before the changes that are going on until `#changesUntil`. */
   #restingBounds: Rectangle
-  #restingUntil = 0
+  #changesUntil = 0
   #state: WindowState = 'normal'
   /** Changes of place and state, one after the other; the first waits for the window to be there. */
   #changes: Promise<void>
@@ -219,6 +219,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   setBounds(bounds: Partial<Rectangle>): void {
     this.#bounds = { ...this.#bounds, ...bounds }
     this.#normalBounds = this.#bounds
+    this.#changesUntil = 0
     const { x: left, y: top, width, height } = this.#bounds
     void this.#enqueue(async target => {
       if (this.#state !== 'normal') await setBounds(target, { windowState: 'normal' })
@@ -420,7 +421,8 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #take({ left: x, top: y, width, height, windowState }: BrowserBounds): void {
     this.#bounds = { x, y, width, height }
     // A window grows before its state says that it is maximized.
-    const isGrowing = windowState !== 'normal' && this.#state === 'normal' && Date.now() < this.#restingUntil
+    const isGrowing =
+      windowState !== 'normal' && this.#state === 'normal' && performance.now() < this.#changesUntil
     if (isGrowing) this.#normalBounds = this.#restingBounds
     this.#state = windowState
     if (windowState === 'normal') this.#noteNormalBounds()
@@ -428,8 +430,8 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
 
   #noteNormalBounds(): void {
     if (isDeepStrictEqual(this.#bounds, this.#normalBounds)) return
-    if (Date.now() > this.#restingUntil) this.#restingBounds = this.#normalBounds
-    this.#restingUntil = Date.now() + STATE_CHANGES_WITHIN_MS
+    if (performance.now() > this.#changesUntil) this.#restingBounds = this.#normalBounds
+    this.#changesUntil = performance.now() + STATE_CHANGES_WITHIN_MS
     this.#normalBounds = this.#bounds
   }
 

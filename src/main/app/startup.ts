@@ -216,7 +216,7 @@ function followEndOfSession(): void {
  */
 async function startDatabaseWorkers(): Promise<void> {
   await new Promise<void>(resolve => getMainWindow()?.once('show', resolve))
-  await initDBWorker()
+  if (!isLeaving()) await initDBWorker()
 }
 
 /** Every wait that is stored as a moment would last longer by the step. */

@@ -124,12 +124,13 @@ export function useAccountSetup(finished: (address: string) => void) {
   }
 
   /** Waits for one stage of the work; a cancelled setup goes no further. */
-  async function stage<T>(name: Work, signal: AbortSignal, result: Promise<T>): Promise<T> {
+  async function stage<T>(name: Work, signal: AbortSignal, start: () => Promise<T>): Promise<T> {
+    signal.throwIfAborted()
     work.value = name
     const cancelled = new Promise<never>((_resolve, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason), { once: true })
     })
-    return Promise.race([result, cancelled])
+    return Promise.race([start(), cancelled])
   }
 
   async function setUp(signal: AbortSignal): Promise<boolean> {
@@ -140,10 +141,11 @@ export function useAccountSetup(finished: (address: string) => void) {
       pairs =
         step.value === 'servers'
           ? [enteredServers(address(), endpointOf(incoming), endpointOf(outgoing))]
-          : await stage('finding', signal, search(signal))
+          : await stage('finding', signal, () => search(signal))
     } else {
-      const { id, incoming, outgoing } = providerToSignInAt(way.value, address())
-      const signedIn = await stage('signingIn', signal, signInAt(way.value, id, signal))
+      const chosen = way.value
+      const { id, incoming, outgoing } = providerToSignInAt(chosen, address())
+      const signedIn = await stage('signingIn', signal, () => signInAt(chosen, id, signal))
       if (!signedIn.ok) {
         errors.general = signedIn.problem
         return false
@@ -175,7 +177,7 @@ export function useAccountSetup(finished: (address: string) => void) {
         ...base,
         ...credentialsOf(side, endpoint, ...loginAt(side)),
       }
-      const result = await stage(side, signal, testServer(side, credentials))
+      const result = await stage(side, signal, () => testServer(side, credentials))
       if (result.ok) return { pair, credentials }
       failures.push({ endpoint, failure: result })
       // The mailbox is there, and another server would only get the same wrong password.
@@ -225,14 +227,15 @@ export function useAccountSetup(finished: (address: string) => void) {
   async function save(credentials: SubmittedCredentials, signal: AbortSignal): Promise<boolean> {
     const account = { name: form.name.trim(), email_address: address() }
     const { saveAccountFromSetup } = window.emailAPI
-    const answer = await stage('saving', signal, saveAccountFromSetup(account, credentials))
+    const answer = await stage('saving', signal, () => saveAccountFromSetup(account, credentials))
     if (answer.status !== 'needs-confirmation') return true
     const isAgreed = await confirm({
       title: t('accountWizard.existsTitle'),
       message: t('accountWizard.existsMessage', { address: address() }),
       confirmLabel: t('accountWizard.existsUpdate'),
     })
-    if (isAgreed) await stage('saving', signal, saveAccountFromSetup(account, credentials, answer.match.id))
+    const { id } = answer.match
+    if (isAgreed) await stage('saving', signal, () => saveAccountFromSetup(account, credentials, id))
     return isAgreed
   }
 
