@@ -12,6 +12,7 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
   ['types', 'tsc', '-p', '.'],
   ['types of the pages', 'vue-tsc', '--noEmit', '-p', 'src/pages'],
   ['types of the page scripts', 'tsc', '--noEmit', '-p', 'src/platform/page'],
+  ['directions of the imports', 'node', 'script/checkImports.ts'],
   ['style', 'biome', 'check', '--colors=off', '--max-diagnostics=30'],
 ]
 

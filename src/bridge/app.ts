@@ -1,6 +1,8 @@
 /** Runs before the scripts of every page of the app, in a world that they cannot reach. */
-import { isAppRendererUrl, parseAppBase } from '#main/app/AppOrigin.ts'
+
 import type { ByteUnitSystem } from '#main/foundation/format/ByteSize.ts'
+import { APP_BASE_ARGUMENT, BYTE_UNITS_ARGUMENT } from '#main/foundation/startArguments.ts'
+import { isAppRendererUrl, parseAppBase } from '#main/runtime/AppOrigin.ts'
 import {
   expose,
   invoke,
@@ -11,7 +13,6 @@ import {
   send,
 } from '#platform/page/bridgeRuntime.ts'
 import { createAppBridge } from './appBridge.ts'
-import { APP_BASE_ARGUMENT, BYTE_UNITS_ARGUMENT } from './startArguments.ts'
 
 function startArgument(prefix: string): string | undefined {
   return processArguments.find(argument => argument.startsWith(prefix))?.slice(prefix.length)

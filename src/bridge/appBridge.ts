@@ -1,15 +1,13 @@
 import type { ByteUnitSystem } from '#main/foundation/format/ByteSize.ts'
 import { createCalls, type Transport } from './calls.ts'
-import { GENERIC_CHANNELS } from './genericChannels.ts'
-import {
-  autodiscoverGroup,
-  emailAccountMethods,
-  localAccountGroup,
-  oauthGroup,
-} from './groups/accountGroups.ts'
-import { storeGroup, updatesGroup, windowGroup } from './groups/appGroups.ts'
-import { securityGroup, setupGroup } from './groups/securityGroups.ts'
-import { smtpGroup } from './groups/sendingGroups.ts'
+import { accountsBridge } from './groups/accounts.ts'
+import { appBridge } from './groups/app.ts'
+import { connectionsBridge } from './groups/connections.ts'
+import { desktopBridge } from './groups/desktop.ts'
+import { runtimeBridge } from './groups/runtime.ts'
+import { securityBridge } from './groups/security.ts'
+import { sendingBridge } from './groups/sending.ts'
+import { syncBridge } from './groups/sync.ts'
 
 export interface BridgeHost extends Transport {
   platform: string
@@ -19,20 +17,30 @@ export interface BridgeHost extends Transport {
 
 /** Everything that the app's pages can reach, by the name of its global object. */
 export function createAppBridge(host: BridgeHost) {
-  const { calls, generic } = createCalls(host, GENERIC_CHANNELS)
-  return {
-    channelAPI: { platform: host.platform, byteUnits: host.byteUnits, ...generic },
-    emailAPI: emailAccountMethods(calls),
-    localAccountAPI: localAccountGroup(calls),
-    store: storeGroup(calls),
-    windowAPI: windowGroup(calls, host.pathOfFile),
-    smtpAPI: smtpGroup(calls),
-    oauth: oauthGroup(calls),
-    autodiscover: autodiscoverGroup(calls),
-    updates: updatesGroup(calls),
-    securityAPI: securityGroup(calls),
-    setupAPI: setupGroup(calls),
+  const { calls, generic } = createCalls(host)
+  return mergeGroups([
+    { channelAPI: { platform: host.platform, byteUnits: host.byteUnits, ...generic } },
+    accountsBridge(calls),
+    appBridge(calls, host.pathOfFile),
+    connectionsBridge(calls),
+    desktopBridge(calls),
+    runtimeBridge(calls),
+    securityBridge(calls),
+    sendingBridge(calls),
+    syncBridge(calls),
+  ])
+}
+
+type Groups = Record<string, object>
+type Merged<List> = List extends [infer First, ...infer Rest] ? First & Merged<Rest> : unknown
+
+/** Several folders may give methods to one group. */
+function mergeGroups<List extends Groups[]>(list: [...List]): Merged<List> {
+  const merged: Groups = {}
+  for (const groups of list) {
+    for (const [name, methods] of Object.entries(groups)) merged[name] = { ...merged[name], ...methods }
   }
+  return merged as Merged<List>
 }
 
 export type AppBridge = ReturnType<typeof createAppBridge>

@@ -21,7 +21,9 @@ beforeEach(() => {
       }
     },
   }
-  generic = createCalls(transport, ['store-get', 'show-toast', 'app-settings-updated']).generic
+  const created = createCalls(transport)
+  created.calls.allow('store-get', 'show-toast', 'app-settings-updated')
+  generic = created.generic
 })
 
 afterEach(() => mock.restoreAll())

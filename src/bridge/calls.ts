@@ -19,6 +19,8 @@ export type Subscription<C extends EventName> = (callback: Events[C]) => Unsubsc
  * also be used through the generic object.
  */
 export interface Calls {
+  /** For channels that have no method: pages use them by name, through `channelAPI`. */
+  allow(...channels: (RequestName | MessageName | EventName)[]): void
   /** Sends its arguments as they are and answers what the main process answers. */
   request<C extends RequestName>(channel: C): Request<C>
   /** Fire-and-forget. */
@@ -40,14 +42,14 @@ export interface GenericChannel {
   once<C extends EventName>(channel: C, callback: Events[C]): Unsubscribe
 }
 
-export function createCalls(
-  transport: Transport,
-  genericChannels: readonly string[],
-): { calls: Calls; generic: GenericChannel } {
+export function createCalls(transport: Transport): { calls: Calls; generic: GenericChannel } {
   const subscriptions = createSubscriptions(transport.on)
-  const allowed = new Set(genericChannels)
+  const allowed = new Set<string>()
 
   const calls: Calls = {
+    allow(...channels) {
+      for (const channel of channels) allowed.add(channel)
+    },
     request(channel) {
       allowed.add(channel)
       return (...args) => transport.invoke(channel, ...args) as never
@@ -113,7 +115,7 @@ const REFUSAL = `
 
   Action Required:
   1. Verify this is a legitimate channel used by the application
-  2. If it is, name it in an API group of the bridge or in genericChannels.ts
+  2. If it is, name it in its folder's file in src/bridge/groups
   3. If this is an attack attempt, investigate immediately
 
   Location: Check the stack trace below for the source

@@ -2,6 +2,7 @@ import type { AccountEvents, AccountRequests } from '#main/accounts/channels.ts'
 import type { AppEvents, AppMessages, AppRequests } from '#main/app/channels.ts'
 import type { ConnectionEvents, ConnectionRequests } from '#main/connections/channels.ts'
 import type { DesktopEvents, DesktopRequests } from '#main/desktop/channels.ts'
+import type { RuntimeEvents, RuntimeRequests } from '#main/runtime/channels.ts'
 import type { SecurityEvents, SecurityMessages, SecurityRequests } from '#main/security/channels.ts'
 import type { SendingRequests } from '#main/sending/channels.ts'
 import type { SyncEvents, SyncRequests } from '#main/sync/channels.ts'
@@ -12,6 +13,7 @@ export interface Requests
     AppRequests,
     ConnectionRequests,
     DesktopRequests,
+    RuntimeRequests,
     SecurityRequests,
     SendingRequests,
     SyncRequests {}
@@ -25,6 +27,7 @@ export interface Events
     AppEvents,
     ConnectionEvents,
     DesktopEvents,
+    RuntimeEvents,
     SecurityEvents,
     SyncEvents {}
 

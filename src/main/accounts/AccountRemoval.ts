@@ -1,10 +1,10 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
 import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { keyTransferOption, transferKeysOnRemoval } from '#main/openpgp/AccountKeyTransfer.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { markAccountAsDeleted } from '#main/sync/SyncState.ts'
 import {

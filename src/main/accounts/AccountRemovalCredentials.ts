@@ -1,5 +1,5 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
 import type { AccountRemovalOptions } from './channels.ts'
 import { forgetStoredCredentials, getCredentialRowForMailAccount } from './MailAccountCredentialsDAO.ts'

@@ -1,11 +1,11 @@
 import { ACCOUNT_COLOR_PRESETS } from '#bridge/accountColors.ts'
-import { broadcast } from '#main/app/MainProcessHelper.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { MAILBOX_DISPLAY_ORDER } from '#main/folders/MailboxDAO.ts'
 import { MailAccount } from '#main/foundation/MailAccount.ts'
 import { Mailbox } from '#main/foundation/Mailbox.ts'
 import { parseRow } from '#main/foundation/rowShaping.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
 
 // ── Finding ─────────────────────────────────────────────────────────────

@@ -1,9 +1,10 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
-import { handleRequest } from '#main/app/requests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { isDebugLoggingEnabled } from '#main/foundation/Logger.ts'
 import type { MailAccount } from '#main/foundation/MailAccount.ts'
 import { accountKeySummary } from '#main/openpgp/AccountKeyTransfer.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import {
   accountLabelsAreTags,
   gmailTagLabelsEnabled,
@@ -23,21 +24,20 @@ import {
 } from './MailAccountDAO.ts'
 
 /** What the account set-up, the account settings and the sidebar ask of the accounts. */
-export function registerMailAccountIpc(): void {
-  handleRequest('create-or-update-mailaccount', (_event, account) => {
+export const accountRequests = {
+  'create-or-update-mailaccount': (_event, account) => {
     const saved = createOrUpdate(account as Partial<MailAccount>)
     reloadWindows()
     return saved
-  })
-  handleRequest('mail-account:setup-match', (_event, address, incomingServer) =>
+  },
+  'mail-account:setup-match': (_event, address, incomingServer) =>
     findSetupMatch(db, address, incomingServer),
-  )
-  handleRequest('mail-account:save-from-setup', (_event, setup) => {
+  'mail-account:save-from-setup': (_event, setup) => {
     const answer = saveAccountFromSetup(setup)
     if (answer.status !== 'needs-confirmation') reloadWindows()
     return answer
-  })
-  handleRequest('load-mailaccounts-from-db', () => {
+  },
+  'load-mailaccounts-from-db': () => {
     const began = performance.now()
     const accounts = findAllWithMailboxes()
     if (isDebugLoggingEnabled()) {
@@ -45,69 +45,62 @@ export function registerMailAccountIpc(): void {
       console.debug(`[MailAccountDAO] load-mailaccounts-from-db: ${elapsed} ms`)
     }
     return accounts
-  })
-  registerConnectionTests()
-  registerAccountSwitches()
+  },
 
-  handleRequest('mail-account:key-summary', (_event, accountId) => accountKeySummary(Number(accountId)))
-  handleRequest('delete-mailaccount', (_event, accountId, options) =>
-    removeMailAccount(Number(accountId), options),
-  )
-  handleRequest('delete-mailaccount-batched', (_event, accountId, options) =>
+  'mail-account:key-summary': (_event, accountId) => accountKeySummary(Number(accountId)),
+  'delete-mailaccount': (_event, accountId, options) => removeMailAccount(Number(accountId), options),
+  'delete-mailaccount-batched': (_event, accountId, options) =>
     removeMailAccountInSteps(Number(accountId), options),
-  )
-  handleRequest('create-local-mailbox', (_event, name, parentPath) => {
-    try {
-      const created = createLocalMailbox(name, typeof parentPath === 'string' ? parentPath : '')
-      if (created.ok) reloadWindows()
-      return created
-    } catch (error) {
-      console.error('create-local-mailbox failed:', error)
-      return { ok: false as const, code: 'failed' as const }
-    }
-  })
-  handleRequest('reorder-mail-accounts', (_event, accountIds) => reorderMailAccounts(accountIds))
-}
+  'create-local-mailbox': (_event, name, parentPath) =>
+    guarded(
+      'create-local-mailbox failed:',
+      () => {
+        const created = createLocalMailbox(name, typeof parentPath === 'string' ? parentPath : '')
+        if (created.ok) reloadWindows()
+        return created
+      },
+      { ok: false as const, code: 'failed' as const },
+    ),
+  'reorder-mail-accounts': (_event, accountIds) => reorderMailAccounts(accountIds),
+} satisfies Handlers
 
-function registerConnectionTests(): void {
-  handleRequest('test-imap-connection', async (_event, credentials) => {
-    try {
-      return (await testImapConnectionVerbose(withStoredSecrets(credentials))).ok
-    } catch (error) {
-      console.error('test-imap-connection failed:', error)
-      return false
-    }
-  })
-  handleRequest('test-imap-connection-verbose', async (_event, credentials) => {
+export const connectionTestRequests = {
+  'test-imap-connection': (_event, credentials) =>
+    guarded(
+      'test-imap-connection failed:',
+      async () => (await testImapConnectionVerbose(withStoredSecrets(credentials))).ok,
+      false,
+    ),
+  'test-imap-connection-verbose': async (_event, credentials) => {
     try {
       return await testImapConnectionVerbose(withStoredSecrets(credentials))
     } catch (error) {
       console.error('test-imap-connection-verbose failed:', error)
       return { ok: false, error: (error as Error)?.message || String(error || 'Unknown error') }
     }
-  })
-}
+  },
+} satisfies Handlers
 
-function registerAccountSwitches(): void {
-  handleRequest('mail-account:set-notifications-enabled', (_event, accountId, enabled) => {
+export const accountSwitchRequests = {
+  'mail-account:set-notifications-enabled': (_event, accountId, enabled) => {
     const isStored = setAccountNotificationsEnabled(Number(accountId), enabled)
     if (isStored) reloadWindows()
     return isStored
-  })
-  handleRequest('gmail-tag-labels:get', (_event, accountId) => ({
+  },
+  'gmail-tag-labels:get': (_event, accountId) => ({
     applies: accountLabelsAreTags(db, Number(accountId)),
     enabled: gmailTagLabelsEnabled(db, Number(accountId)),
-  }))
-  handleRequest('gmail-tag-labels:set', (_event, accountId, enabled) => {
-    try {
-      const id = Number(accountId)
-      return accountLabelsAreTags(db, id) && setGmailTagLabelsEnabled(db, id, enabled === true)
-    } catch (error) {
-      console.error('gmail-tag-labels:set failed:', error)
-      return false
-    }
-  })
-}
+  }),
+  'gmail-tag-labels:set': (_event, accountId, enabled) =>
+    guarded(
+      'gmail-tag-labels:set failed:',
+      () => {
+        const id = Number(accountId)
+        return accountLabelsAreTags(db, id) && setGmailTagLabelsEnabled(db, id, enabled === true)
+      },
+      false,
+    ),
+} satisfies Handlers
 
 function reloadWindows(): void {
   broadcast('refresh-all-mail-data-from-db')

@@ -2,19 +2,18 @@ import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { ACCOUNT_COLOR_PRESETS } from '#bridge/accountColors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { handleRequests } from '#main/runtime/requests.ts'
 import { answerRequest, channels } from '#platform/channels.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { findSetupMatch } from './AccountSetupMatch.ts'
-import { registerMailAccountIpc } from './accountRequests.ts'
 import type { AccountRequests } from './channels.ts'
-import { registerMailAccountCredentialsIpc } from './credentialsRequests.ts'
 import { createLocalMailbox, ensureLocalMailboxPath } from './LocalFolders.ts'
 import { createOrUpdate, findAll, reorderMailAccounts } from './MailAccountDAO.ts'
+import { accountsSubsystem } from './subsystem.ts'
 
 const database = openTestDatabase()
-registerMailAccountIpc()
-registerMailAccountCredentialsIpc()
+handleRequests(accountsSubsystem.requests)
 channels.setGuard(() => null)
 after(() => database.close())
 beforeEach(() =>

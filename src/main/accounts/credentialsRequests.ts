@@ -1,33 +1,27 @@
-import { handleRequest } from '#main/app/requests.ts'
 import { signInPauseCause, signInPauseCauses } from '#main/connections/AccountSignInGate.ts'
 import { getBridgeCertStatus, trustCurrentBridgeCertificate } from '#main/connections/BridgeCertPin.ts'
 import { CREDENTIAL_SECRET_KEYS } from '#main/foundation/MailAccountCredentials.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import type { CredentialsWithoutSecrets } from './channels.ts'
 import { getCredentialsSummaryForMailAccount } from './credentialsSummary.ts'
 import { createOrUpdate, listMailAccountIdsWithoutCredentials } from './MailAccountCredentialsDAO.ts'
 import { reauthMicrosoftAccount } from './oauth/MicrosoftReauth.ts'
 
 /** What pages ask of the servers and sign-ins of accounts; no answer holds a secret. */
-export function registerMailAccountCredentialsIpc(): void {
-  handleRequest('create-or-update-mailaccountcredentials', (_event, credentials) =>
+export const credentialsRequests = {
+  'create-or-update-mailaccountcredentials': (_event, credentials) =>
     toRendererSafeCredentials(createOrUpdate(credentials)),
-  )
-  handleRequest('get-mail-account-credentials-summary', (_event, accountId) =>
+  'get-mail-account-credentials-summary': (_event, accountId) =>
     getCredentialsSummaryForMailAccount(accountId),
-  )
-  handleRequest('get-mail-accounts-without-credentials', () => listMailAccountIdsWithoutCredentials())
-  handleRequest('mail-account:reauth-microsoft', (_event, accountId, flowId) =>
+  'get-mail-accounts-without-credentials': () => listMailAccountIdsWithoutCredentials(),
+  'mail-account:reauth-microsoft': (_event, accountId, flowId) =>
     reauthMicrosoftAccount(Number(accountId), typeof flowId === 'string' ? flowId : ''),
-  )
-  handleRequest('mail-account:sign-in-pause', (_event, accountId) => signInPauseCause(Number(accountId)))
-  handleRequest('mail-account:sign-in-pauses', () => signInPauseCauses())
-  handleRequest('proton-bridge:get-certificate-status', (_event, accountId) =>
-    getBridgeCertStatus(Number(accountId)),
-  )
-  handleRequest('proton-bridge:trust-certificate', (_event, accountId, expectedSha256) =>
+  'mail-account:sign-in-pause': (_event, accountId) => signInPauseCause(Number(accountId)),
+  'mail-account:sign-in-pauses': () => signInPauseCauses(),
+  'proton-bridge:get-certificate-status': (_event, accountId) => getBridgeCertStatus(Number(accountId)),
+  'proton-bridge:trust-certificate': (_event, accountId, expectedSha256) =>
     trustCurrentBridgeCertificate(Number(accountId), expectedSha256),
-  )
-}
+} satisfies Handlers
 
 function toRendererSafeCredentials(credentials: object): CredentialsWithoutSecrets {
   const safe = { ...credentials } as Record<string, unknown>

@@ -1,6 +1,6 @@
 import { t } from '#main/i18n/mainI18n.ts'
-import type { Toast } from './channels.ts'
-import { broadcast, getMainWindow, sendTo } from './MainProcessHelper.ts'
+import type { Toast } from '#main/runtime/channels.ts'
+import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 
 /** Tells the user what became of a compose window whose page crashed. */
 export function showComposeCrashNotice(notice: 'reopened' | 'inDrafts' | 'noDraft'): void {

@@ -1,11 +1,11 @@
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { isAppLocked, refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import type { AppWindow, Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { isLeaving } from './exitState.ts'
-import { getMainWindow, sendTo } from './MainProcessHelper.ts'
-import { revealMainWindow } from './mainWindowState.ts'
-import { handleRequest } from './requests.ts'
 
 const REQUEST_TTL_MS = 30_000
 
@@ -38,9 +38,9 @@ export function modalChildOf(main: AppWindow): AppWindow | null {
   return windows.all().find(covers) ?? null
 }
 
-export function registerImportExportRequestIpc(): void {
-  handleRequest('import-export:take-request', event => takeImportExportRequest(event.page))
-}
+export const importExportRequests = {
+  'import-export:take-request': event => takeImportExportRequest(event.page),
+} satisfies Handlers
 
 /** Only the main window's page takes the request away; any other leaves it where it is. */
 function takeImportExportRequest(page: Page): Mode | null {

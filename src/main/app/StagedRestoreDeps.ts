@@ -10,9 +10,9 @@ import {
   PROFILE_IMAGES_DIR_NAME,
   SENT_PENDING_DIR_NAME,
 } from '#main/database/storeFolders.ts'
+import { store } from '#main/runtime/Store.ts'
 import { countUnreadablePrivateKeys } from '#main/security/UnreadablePrivateKeys.ts'
 import { app } from '#platform/app.ts'
-import { store } from './Store.ts'
 
 type FileKey = Parameters<typeof adoptDatabaseFileKey>[0]
 

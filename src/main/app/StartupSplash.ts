@@ -1,9 +1,9 @@
 import type { MessageKey, MessageParams } from '#main/i18n/mainI18n.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { staticWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { isLeaving } from './exitState.ts'
-import { staticWindowWebPreferences } from './secureWebPreferences.ts'
 
 const LOAD_LIMIT_MS = 1_500
 const SETTLE_MS = 500

@@ -1,6 +1,6 @@
 import { DEFAULT_COMPOSE_FONT_FAMILY, DEFAULT_COMPOSE_FONT_SIZE } from '#main/compose/composeDefaultFont.ts'
-import { SOUND_SWITCH_DEFAULTS } from '#main/desktop/SoundDefaults.ts'
-import { store } from './Store.ts'
+import { SOUND_SWITCH_DEFAULTS } from '#main/foundation/SoundDefaults.ts'
+import { store } from '#main/runtime/Store.ts'
 
 /** What the pages show as chosen before the user chose anything. */
 const DEFAULTS = {

@@ -1,13 +1,14 @@
 import path from 'node:path'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import type { Toast } from '#main/runtime/channels.ts'
+import { beginTeardown, finishTeardown } from '#main/runtime/exitState.ts'
+import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { app } from '#platform/app.ts'
 import type { AppWindow, Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import type { Toast } from './channels.ts'
-import { beginTeardown, finishTeardown } from './exitState.ts'
-import { getMainWindow, sendTo } from './MainProcessHelper.ts'
-import { handleRequest } from './requests.ts'
 import { closeForExit, saveWindowsForExit } from './shutdown.ts'
 import {
   type DownloadedInstaller,
@@ -32,13 +33,9 @@ export function setupAutoUpdates(): void {
   if (source) {
     updates = new AutoUpdates(source)
     updates.start()
-    return
+  } else if (app.isPackaged) {
+    console.warn('[updates] No feed is set: this build does not look for updates')
   }
-  if (app.isPackaged) console.warn('[updates] No feed is set: this build does not look for updates')
-  const toast: Toast = app.isPackaged
-    ? { type: 'info', title: t('dialog.update.noFeedTitle'), message: t('dialog.update.noFeedMessage') }
-    : { type: 'info', title: t('dialog.update.devModeTitle'), message: t('dialog.update.devModeMessage') }
-  answerWithoutUpdates(toast)
 }
 
 export function stopUpdateTimers(): void {
@@ -50,15 +47,25 @@ export async function installUpdateOnQuit(): Promise<void> {
   await updates?.installOnQuit()
 }
 
-function answerWithoutUpdates(toast: Toast): void {
-  handleRequest('updates:check', (event, options) => {
-    if (options?.silent !== true) sendTo(event.page, 'show-toast', toast)
-    return false
-  })
-  handleRequest('updates:download', () => null)
-  handleRequest('updates:get-state', () => new UpdateState().current())
-  handleRequest('updates:dismiss', () => false)
-  handleRequest('updates:install', () => false)
+export const updateRequests = {
+  'updates:check': (event, options) => checkForUpdates(event.page, { silent: options?.silent === true }),
+  'updates:download': () => updates?.startDownload() ?? null,
+  'updates:get-state': () => updates?.current() ?? new UpdateState().current(),
+  'updates:dismiss': (_event, version) => updates?.dismiss(version) ?? false,
+  'updates:install': () => updates?.startInstall() ?? false,
+} satisfies Handlers
+
+/** A build without updates tells the asking page so. */
+async function checkForUpdates(asking: Page, { silent }: { silent: boolean }): Promise<boolean> {
+  if (updates) return updates.check({ silent })
+  const why = app.isPackaged ? 'noFeed' : 'devMode'
+  if (!silent)
+    sendTo(asking, 'show-toast', {
+      type: 'info',
+      title: t(`dialog.update.${why}Title`),
+      message: t(`dialog.update.${why}Message`),
+    })
+  return false
 }
 
 class AutoUpdates {
@@ -85,12 +92,6 @@ class AutoUpdates {
   }
 
   start(): void {
-    handleRequest('updates:check', (_event, options) => this.check({ silent: options?.silent === true }))
-    handleRequest('updates:download', () => this.#startDownload())
-    handleRequest('updates:get-state', () => this.#state.current())
-    handleRequest('updates:dismiss', (_event, version) => this.#dismiss(version))
-    handleRequest('updates:install', () => this.#startInstall())
-
     const check = () => void this.#look({ userInitiated: false }).catch(() => {})
     getMainWindow()?.page.once('did-finish-load', check)
     this.#firstCheck = setTimeout(check, FIRST_CHECK_MS)
@@ -104,6 +105,10 @@ class AutoUpdates {
       })
     windows.all().forEach(checkOnFocus)
     app.on('window-created', checkOnFocus)
+  }
+
+  current(): UpdateMessage {
+    return this.#state.current()
   }
 
   stopTimers(): void {
@@ -150,7 +155,7 @@ class AutoUpdates {
     }
   }
 
-  #startDownload(): Promise<boolean> {
+  startDownload(): Promise<boolean> {
     this.#download ??= this.#downloadRelease().finally(() => {
       this.#download = null
     })
@@ -179,7 +184,7 @@ class AutoUpdates {
     }
   }
 
-  #dismiss(version: string): boolean {
+  dismiss(version: string): boolean {
     if (typeof version !== 'string' || !this.#state.dismiss(version)) return false
     clearTimeout(this.#reminder)
     this.#reminder = setTimeout(() => this.#tell(this.#state.remind()), UPDATE_REMIND_AFTER_MS)
@@ -187,7 +192,7 @@ class AutoUpdates {
   }
 
   /** Whoever asks during an install gets the answer of that one. */
-  #startInstall(): Promise<boolean> {
+  startInstall(): Promise<boolean> {
     this.#install ??= this.#installUpdate().finally(() => {
       this.#install = null
     })
@@ -248,9 +253,8 @@ class AutoUpdates {
  * failure the app starts itself again.
  */
 async function handOverToInstaller(installer: DownloadedInstaller): Promise<void> {
-  const deadline = new Promise(resolve => setTimeout(resolve, INSTALL_DEADLINE_MS))
   try {
-    await Promise.race([runInstaller(installer, { startApp: true }), deadline])
+    await withTimeout(runInstaller(installer, { startApp: true }), INSTALL_DEADLINE_MS, () => {})
     if (process.platform === 'darwin') app.relaunch()
   } catch (error) {
     console.error('[updates] the update did not install, restarting without it:', error)

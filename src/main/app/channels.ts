@@ -1,24 +1,6 @@
 import type { UpdateMessage } from './updates/updateState.ts'
 
-export interface Toast {
-  type: 'info' | 'success' | 'warning' | 'error'
-  title: string
-  message: string
-  /** How long it stays; 0 until the user closes it. */
-  timeoutMs?: number
-  /** A toast replaces an earlier one with the same key. */
-  key?: string
-}
-
-export interface SyncProgress {
-  stage: string
-  [detail: string]: unknown
-}
-
 export interface AppRequests {
-  'store-get': (key: string) => unknown
-  'store-set': (key: string, value: unknown) => boolean
-  'apply-spellcheck-settings': () => boolean
   'import-export:take-request': () => 'import' | 'export' | null
   'app:restart': () => boolean
   'app:set-launch-at-startup': (enabled: boolean) => boolean
@@ -44,10 +26,6 @@ export interface AppMessages {
 
 export interface AppEvents {
   'compose:save-for-quit': (request: { requestId: string }) => void
-  'app-settings-updated': (appSettings: Record<string, unknown>) => void
-  'refresh-all-mail-data-from-db': (payload?: { reloadMailList?: boolean }) => void
-  'imap-sync-progress': (progress: SyncProgress) => void
-  'show-toast': (toast: Toast) => void
   'shortcuts-settings-changed': () => void
   'updates:state': (message: UpdateMessage) => void
   'trigger-iframe-copy': () => void

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
+import { store } from '#main/runtime/Store.ts'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
 import { seedMicrosoftClientId } from './clientIds.ts'
-import { store } from './Store.ts'
 
 let profile: TestProfile
 

@@ -1,6 +1,6 @@
 import { seedZoomClientSecret } from '#main/accounts/conferencing/OAuthZoom.ts'
+import { store } from '#main/runtime/Store.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
-import { store } from './Store.ts'
 
 // The sign-ins of these services read the app's registration from the settings.
 

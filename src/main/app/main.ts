@@ -1,13 +1,13 @@
 import path from 'node:path'
 import { overrideConsole, startLog } from '#main/foundation/Logger.ts'
 import { provideSettings } from '#main/foundation/settings.ts'
+import { setupLinuxDevModeIcon } from '#main/runtime/MainProcessHelper.ts'
+import { resolveStartupBackgroundColor } from '#main/runtime/mainWindowState.ts'
+import { store } from '#main/runtime/Store.ts'
 import { closeDebugSurface } from '#main/security/DebugSurfaceGuard.ts'
 import { installIpcSenderGuard } from '#main/security/IpcSenderGuard.ts'
 import { app } from '#platform/app.ts'
 import { redirectToDemoProfile } from './demoProfile.ts'
-import { setupLinuxDevModeIcon } from './MainProcessHelper.ts'
-import { resolveStartupBackgroundColor } from './mainWindowState.ts'
-import { store } from './Store.ts'
 
 /**
  * The app begins here. What this module imports delays the first window, so the

@@ -1,11 +1,7 @@
-import { isAppLocked } from '#main/security/AppLockMain.ts'
-import { app } from '#platform/app.ts'
-import type { AppWindow } from '#platform/types.ts'
-import { windows } from '#platform/windows.ts'
-import { isAppRendererUrl } from './AppOrigin.ts'
-import { getAppBase } from './appBase.ts'
-import { isLeaving } from './exitState.ts'
-import { getMainWindow, sendTo, setMainWindow, shouldOpenDevTools } from './MainProcessHelper.ts'
+import { isAppRendererUrl } from '#main/runtime/AppOrigin.ts'
+import { getAppBase } from '#main/runtime/appBase.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { getMainWindow, sendTo, setMainWindow, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
 import {
   clearRevealTimers,
   getSavedWindowState,
@@ -13,10 +9,14 @@ import {
   resolveExpectedWindowWidth,
   resolveStartupBackgroundColor,
   saveWindowState,
-} from './mainWindowState.ts'
-import { buildRendererUrl } from './rendererUrl.ts'
-import { onMessage } from './requests.ts'
-import { appWindowWebPreferences } from './secureWebPreferences.ts'
+} from '#main/runtime/mainWindowState.ts'
+import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
+import { onMessage } from '#main/runtime/requests.ts'
+import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
+import { isAppLocked } from '#main/security/AppLockMain.ts'
+import { app } from '#platform/app.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
 
 const MIN_WIDTH = 800
 const MIN_HEIGHT = 500

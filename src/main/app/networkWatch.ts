@@ -1,11 +1,10 @@
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createConnectivityCatchUp } from '#main/sync/ConnectivityCatchUp.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { createWakeRecovery } from '#main/sync/WakeRecovery.ts'
 import { power } from '#platform/power.ts'
-import { isLeaving } from './exitState.ts'
-import { broadcast } from './MainProcessHelper.ts'
-import { handleRequest } from './requests.ts'
 import { installSystemWake, onSystemWake } from './SystemWake.ts'
 
 /** A network that has just come back is often not through with it. */
@@ -14,14 +13,6 @@ const SETTLE_MS = 5_000
 const catchUp = createConnectivityCatchUp({
   refreshWindows: () => broadcast('refresh-all-mail-data-from-db'),
 })
-
-export function registerNetworkRequests(): void {
-  handleRequest('network:status', () => ({
-    isOnline: networkMonitor.isOnline,
-    lastCheck: networkMonitor.lastCheck,
-  }))
-  handleRequest('network:check-now', async () => ({ isOnline: await networkMonitor.checkNow() }))
-}
 
 export function startNetworkMonitor(): void {
   networkMonitor.start()

@@ -1,9 +1,9 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { APP_ORIGIN } from '#main/runtime/rendererUrl.ts'
 import { app } from '#platform/app.ts'
 import { session } from '#platform/session.ts'
 import type { ServedFile } from '#platform/types.ts'
-import { APP_ORIGIN } from './rendererUrl.ts'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',

@@ -1,9 +1,10 @@
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
+import { desktopSettings } from '#main/desktop/settings.ts'
+import { readSetting, writeSetting } from '#main/foundation/settings.ts'
+import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
+import { runEvery, trackCron } from '#main/runtime/runEvery.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { broadcastAppSettings } from './IPC-Store.ts'
-import { runEvery, trackCron } from './runEvery.ts'
-import { store } from './Store.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -50,9 +51,9 @@ async function fetchQuota(failure: string): Promise<void> {
 
 /** Without an end time it lasts until the user ends it. */
 export function endDoNotDisturb(): void {
-  const endTime = Number(store.get('appSettings.dnd.endTime') || 0)
-  if (store.get('appSettings.dnd.enabled') !== true || endTime === 0 || Date.now() < endTime) return
-  store.set('appSettings.dnd.enabled', false)
-  store.set('appSettings.dnd.endTime', null)
+  const endTime = Number(readSetting(desktopSettings.dndEndTime) || 0)
+  if (!readSetting(desktopSettings.dndEnabled) || endTime === 0 || Date.now() < endTime) return
+  writeSetting(desktopSettings.dndEnabled, false)
+  writeSetting(desktopSettings.dndEndTime, null)
   broadcastAppSettings()
 }

@@ -3,15 +3,17 @@ import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB } from '#main/database/sqliteDatabase.ts'
 import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitState.ts'
+import { cancelWindowStateSave, saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { app } from '#platform/app.ts'
 import { channels } from '#platform/channels.ts'
 import type { Preventable } from '#platform/types.ts'
 import { installUpdateOnQuit, stopUpdateTimers } from './autoUpdates.ts'
-import { beginTeardown, finishTeardown, getExitPhase } from './exitState.ts'
-import { cancelWindowStateSave, saveWindowStateNow } from './mainWindowState.ts'
-import { handleRequest } from './requests.ts'
-import { stopTrackedJobs } from './runEvery.ts'
 import { flushComposeWindowsForExit } from './windowSaves.ts'
 
 /**
@@ -65,9 +67,9 @@ export async function restartApp(): Promise<boolean> {
   return true
 }
 
-export function registerRestartRequest(): void {
-  handleRequest('app:restart', () => restartApp())
-}
+export const restartRequests = {
+  'app:restart': () => restartApp(),
+} satisfies Handlers
 
 /** Gives the open windows a moment to save what they hold. */
 export async function saveWindowsForExit(): Promise<void> {
@@ -98,18 +100,7 @@ async function stopBackgroundActivities(): Promise<void> {
 }
 
 /** Waits for the work, but never longer than the limit. */
-async function within(limitMs: number, label: string, work: Promise<unknown>): Promise<void> {
-  let timer: NodeJS.Timeout | undefined
-  const limit = new Promise<'late'>(resolve => {
-    timer = setTimeout(resolve, limitMs, 'late')
-  })
-  try {
-    if ((await Promise.race([work, limit])) === 'late') {
-      console.warn(`[shutdown] ${label} timed out after ${limitMs}ms, continuing`)
-    }
-  } catch (error) {
-    console.error(`[shutdown] ${label} failed:`, error)
-  } finally {
-    clearTimeout(timer)
-  }
+function within(limitMs: number, label: string, work: Promise<unknown>): Promise<unknown> {
+  const warn = () => console.warn(`[shutdown] ${label} timed out after ${limitMs}ms, continuing`)
+  return guarded(`[shutdown] ${label} failed:`, () => withTimeout(work, limitMs, warn))
 }

@@ -1,102 +1,55 @@
-import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
-import { registerMailAccountIpc } from '#main/accounts/accountRequests.ts'
-import { registerAutodiscoverIPC } from '#main/accounts/autodiscover/Autodiscover.ts'
-import { registerConferencingConnectIPC } from '#main/accounts/conferencing/ConferencingConnect.ts'
-import {
-  pullConferencingTokenExpiriesBack,
-  registerConferencingRequests,
-} from '#main/accounts/conferencing/IntegrationDAO.ts'
 import { handleZoomCallback, ZOOM_CALLBACK_URL_PREFIX } from '#main/accounts/conferencing/OAuthZoom.ts'
-import { registerMailAccountCredentialsIpc } from '#main/accounts/credentialsRequests.ts'
 import {
   mirrorStarttlsFlagsFromStore,
   sweepOrphanedStoredCredentials,
 } from '#main/accounts/credentialsUpkeep.ts'
-import { registerGoogleOAuthIPC } from '#main/accounts/oauth/OAuthGoogle.ts'
-import { registerMicrosoftOAuthIPC } from '#main/accounts/oauth/OAuthMicrosoft.ts'
-import {
-  refreshMsTokensIfNeeded,
-  refreshTokensAfterClockStepBack,
-} from '#main/accounts/oauth/tokenRefresh.ts'
+import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { createMissingCredentialsStore } from '#main/accounts/sealedCredentials.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
-import { pullSignInRetriesBack } from '#main/connections/AccountSignInGate.ts'
-import { registerQuotaRequests } from '#main/connections/ImapQuota.ts'
-import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { warmMailTrustAnchors } from '#main/connections/MailTrustAnchors.ts'
-import { startSignInPauseBroadcast } from '#main/connections/SignInPauseBroadcast.ts'
-import { startImapPool } from '#main/connections/useImapflow.ts'
 import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { provideShutdownState } from '#main/database/upkeep/integrityCheck.ts'
-import { registerWindowApi } from '#main/desktop/IPC-WindowAPI.ts'
+import { desktopSettings } from '#main/desktop/settings.ts'
 import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
-import { provideConnectionClosedTest } from '#main/foundation/flags/imapFlagColors.ts'
+import { readSetting } from '#main/foundation/settings.ts'
 import { setLocale, t } from '#main/i18n/mainI18n.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
+import {
+  mainWindowReveal,
+  provideMainWindowFactory,
+  revealMainWindow,
+} from '#main/runtime/mainWindowState.ts'
+import { trackCron } from '#main/runtime/runEvery.ts'
+import { applySpellcheckSettings } from '#main/runtime/SpellcheckSession.ts'
+import { runtimeSettings } from '#main/runtime/settings.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { environmentFile, loadAppEnvironment } from '#main/security/AppEnvironment.ts'
 import { installAppLockGuards } from '#main/security/AppLockMain.ts'
-import { registerEulaIpc } from '#main/security/EulaAcceptanceMain.ts'
 import { installFileRequestGuard } from '#main/security/FileRequestGuard.ts'
-import { registerSecurityRequests } from '#main/security/IPC-Security.ts'
 import { installPermissionGuard } from '#main/security/PermissionGuard.ts'
 import { installWebContentsGuard } from '#main/security/WebContentsGuard.ts'
-import { registerSmtpConnectionTest } from '#main/sending/smtpConnectionTest.ts'
-import { registerBackoffIpc } from '#main/sync/BackoffIpc.ts'
-import { BackoffManager } from '#main/sync/BackoffManager.ts'
-import { onWallClockStepBack, startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
+import { startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
 import { app } from '#platform/app.ts'
 import { power } from '#platform/power.ts'
+import { armStepsAfterFirstLoad } from './afterFirstLoad.ts'
 import { fillAppSettingsDefaults } from './appSettingsDefaults.ts'
 import { setupAutoUpdates } from './autoUpdates.ts'
 import { seedMicrosoftClientId, seedZoomClient } from './clientIds.ts'
 import { BRING_UP_DATABASE } from './databaseBringUp.ts'
-import { isLeaving } from './exitState.ts'
 import { sendSetupNotification } from './firstRunNotice.ts'
-import { registerImportExportRequestIpc } from './ImportExportRequest.ts'
-import { registerStoreRequests } from './IPC-Store.ts'
-import { getMainWindow } from './MainProcessHelper.ts'
 import { createWindow } from './mainWindow.ts'
-import { mainWindowReveal, provideMainWindowFactory, revealMainWindow } from './mainWindowState.ts'
-import { registerNetworkRequests, startNetworkMonitor, startWakeHandling } from './networkWatch.ts'
+import { startNetworkMonitor, startWakeHandling } from './networkWatch.ts'
 import { servePages } from './pageServer.ts'
 import { armEarlyJobs, armPeriodicJobs } from './periodicJobs.ts'
 import { installProcessErrorHandlers } from './processErrors.ts'
-import { trackCron } from './runEvery.ts'
-import { applySpellcheckSettings, registerSpellcheckRequest } from './SpellcheckSession.ts'
-import { store } from './Store.ts'
-import { registerShellRequests } from './shellRequests.ts'
-import { handleBeforeQuit, registerRestartRequest } from './shutdown.ts'
+import { handleBeforeQuit } from './shutdown.ts'
 import { showStartupErrorDialog } from './startupDialogs.ts'
 import { runSteps, type Step } from './steps.ts'
-import { registerWindowSaveAnswers } from './windowSaves.ts'
+import { joinSubsystems } from './subsystems.ts'
 
 const URL_SCHEME = 'pendravell'
-
-/** Each answers pages, which exist only once the database is up. */
-const REQUEST_HANDLERS = [
-  registerStoreRequests,
-  registerWindowApi,
-  registerWindowSaveAnswers,
-  registerShellRequests,
-  registerSpellcheckRequest,
-  registerImportExportRequestIpc,
-  registerRestartRequest,
-  registerQuotaRequests,
-  registerNetworkRequests,
-  registerBackoffIpc,
-  registerMailAccountIpc,
-  registerMailAccountCredentialsIpc,
-  startSignInPauseBroadcast,
-  registerGoogleOAuthIPC,
-  registerMicrosoftOAuthIPC,
-  registerAutodiscoverIPC,
-  registerSmtpConnectionTest,
-  registerConferencingRequests,
-  registerConferencingConnectIPC,
-  registerSecurityRequests,
-  registerEulaIpc,
-]
 
 /** Until the database opens: the guards of the pages, and what its dialogs need. */
 const BEFORE_DATABASE: readonly Step[] = [
@@ -105,7 +58,7 @@ const BEFORE_DATABASE: readonly Step[] = [
   { run: installPermissionGuard },
   { run: installFileRequestGuard },
   { run: servePages },
-  { run: () => setLocale(String(store.get('appSettings.language') ?? ''), app.getLocale()) },
+  { run: () => setLocale(readSetting(runtimeSettings.language), app.getLocale()) },
   { run: applySpellcheckSettings },
 ]
 
@@ -118,6 +71,7 @@ const AFTER_DATABASE: readonly Step[] = [
   // The lock must not hide the splashes and the key prompt of the start.
   { run: installAppLockGuards },
   { run: createWindow },
+  { run: armStepsAfterFirstLoad },
   { run: startDatabaseWorkers, inBackground: true, ifItFails: 'initDBWorker failed:' },
   { run: sweepStaleAppTempDirs, inBackground: true, ifItFails: '[startup] temp sweep failed:' },
   { run: ignoreZoomCallbackOfThisStart },
@@ -127,7 +81,7 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: mirrorStarttlsFlagsFromStore },
   { run: startNetworkMonitor, ifItFails: 'NetworkMonitor start failed:' },
   { run: startWakeHandling, ifItFails: 'Wake handling start failed:' },
-  { run: watchWallClock },
+  { run: () => trackCron(startWallClockWatch()) },
   { run: armPeriodicJobs },
   {
     run: refreshMsTokensIfNeeded,
@@ -142,7 +96,7 @@ export async function startUp(): Promise<void> {
   process.title = app.name
   installProcessErrorHandlers()
   joinModules()
-  registerRequestHandlers()
+  joinSubsystems()
   followAppEvents()
   followEndOfSession()
   registerUrlScheme()
@@ -164,21 +118,8 @@ export async function startUp(): Promise<void> {
 function joinModules(): void {
   provideSchemaSetUp(setUpSchema)
   provideShutdownState(isLeaving)
-  provideConnectionClosedTest(isImapConnectionClosed)
   provideAccountNotices({ translate: t, readRows: sql => db.prepare(sql).all() })
   provideMainWindowFactory(createWindow)
-  provideAccountsToConnections()
-  startImapPool()
-}
-
-function registerRequestHandlers(): void {
-  for (const register of REQUEST_HANDLERS) {
-    try {
-      register()
-    } catch (error) {
-      console.error(`${register.name} failed:`, error)
-    }
-  }
 }
 
 function followAppEvents(): void {
@@ -219,17 +160,6 @@ async function startDatabaseWorkers(): Promise<void> {
   if (!isLeaving()) await initDBWorker()
 }
 
-/** Every wait that is stored as a moment would last longer by the step. */
-function watchWallClock(): void {
-  onWallClockStepBack(stepMs => {
-    BackoffManager.pullBackoffsBack(stepMs)
-    pullSignInRetriesBack(stepMs)
-    pullConferencingTokenExpiriesBack(stepMs)
-    refreshTokensAfterClockStepBack()
-  })
-  trackCron(startWallClockWatch())
-}
-
 function registerUrlScheme(): void {
   try {
     app.setAsDefaultProtocolClient(URL_SCHEME)
@@ -248,5 +178,5 @@ function ignoreZoomCallbackOfThisStart(): void {
 }
 
 function keepDefaultMailClient(): void {
-  if (store.get('appSettings.dock.defaultMailClient') === true) app.setAsDefaultProtocolClient('mailto')
+  if (readSetting(desktopSettings.defaultMailClient)) app.setAsDefaultProtocolClient('mailto')
 }

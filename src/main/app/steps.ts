@@ -1,4 +1,4 @@
-import { isLeaving } from './exitState.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 
 /** One line of the start-up tables. */
 export interface Step {

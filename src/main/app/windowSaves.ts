@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import type { MessageListener } from '#main/runtime/requests.ts'
 import type { AppWindow } from '#platform/types.ts'
-import { onMessage } from './requests.ts'
 
 /**
  * Before the app ends, each window that holds unsaved work is asked once to save
@@ -12,11 +12,9 @@ const COMPOSE_SAVE_MS = 3_000
 const pending = new Map<string, { pageId: number; answered: () => void }>()
 
 /** An answer counts only from the page that was asked, and only while its batch waits. */
-export function registerWindowSaveAnswers(): void {
-  onMessage('compose:save-for-quit:done', (event, answer) => {
-    const request = pending.get(answer?.requestId)
-    if (request?.pageId === event.page.id) request.answered()
-  })
+export const takeSaveAnswer: MessageListener<'compose:save-for-quit:done'> = (event, answer) => {
+  const request = pending.get(answer?.requestId)
+  if (request?.pageId === event.page.id) request.answered()
 }
 
 /** Asks the windows to save and answers how many did within the limit. */

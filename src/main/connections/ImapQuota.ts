@@ -1,6 +1,6 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
-import { handleRequest } from '#main/app/requests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { accountServices } from './accountServices.ts'
 import type { AccountQuotaStatus, QuotaStatus } from './channels.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from './imapErrors.ts'
@@ -9,10 +9,10 @@ import { useImapflow } from './useImapflow.ts'
 /** The last answer of each account, for the life of the process. */
 const accountQuotaStatus = new Map<number, QuotaStatus>()
 
-export function registerQuotaRequests(): void {
-  handleRequest('quota:get-all-statuses', () => getAccountQuotaStatuses())
-  handleRequest('quota:fetch-for-account', (_event, accountId) => fetchQuotaForAccount(Number(accountId)))
-}
+export const quotaRequests = {
+  'quota:get-all-statuses': () => getAccountQuotaStatuses(),
+  'quota:fetch-for-account': (_event, accountId) => fetchQuotaForAccount(Number(accountId)),
+} satisfies Handlers
 
 export function getAccountQuotaStatuses(): AccountQuotaStatus[] {
   return [...accountQuotaStatus].map(([accountId, status]) => ({ accountId, ...status }))

@@ -1,4 +1,4 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { onSignInPausesChanged, signInPauseCauses } from './AccountSignInGate.ts'
 
 let started = false

@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
-import { broadcast } from '#main/app/MainProcessHelper.ts'
 import { accountToastLabel, signInExpiredToast } from '#main/foundation/addresses/accountNotices.ts'
 import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { revisionForBuild, stampClient } from './AccountConnectionRevision.ts'
 import { noteSignInRejected, signInFingerprint, signInVerdict } from './AccountSignInGate.ts'
 import { accountServices } from './accountServices.ts'

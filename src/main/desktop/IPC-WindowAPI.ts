@@ -1,6 +1,7 @@
-import { broadcast, getMainWindow } from '#main/app/MainProcessHelper.ts'
-import { handleRequest } from '#main/app/requests.ts'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { broadcast, getMainWindow } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { app } from '#platform/app.ts'
 import { clipboard } from '#platform/clipboard.ts'
@@ -9,59 +10,53 @@ import { createMailAccountSetupWindow } from './createMailAccountSetupWindow.ts'
 import { createSettingsWindow } from './createSettingsWindow.ts'
 
 /** What pages ask about windows, the clipboard and the system's browser. */
-export function registerWindowApi(): void {
-  handleRequest('open-settings-window', (event, page) => {
+export const windowRequests = {
+  'open-settings-window': (event, page) => {
     if (refuseWhileLocked()) return
     const parent = windows.fromPage(event.page) ?? windows.focused()
     if (parent) createSettingsWindow(parent, page)
     else console.warn('open-settings-window: no window to parent the settings window to')
-  })
+  },
 
-  handleRequest('open-mailaccount-setup-window', () => {
-    try {
-      if (refuseWhileLocked()) return false
-      const parent = getMainWindow()
-      if (parent) createMailAccountSetupWindow(parent)
-      return parent !== null
-    } catch (error) {
-      console.error('open-mailaccount-setup-window handler failed:', error)
-      return false
-    }
-  })
+  'open-mailaccount-setup-window': () =>
+    guarded(
+      'open-mailaccount-setup-window handler failed:',
+      () => {
+        if (refuseWhileLocked()) return false
+        const parent = getMainWindow()
+        if (parent) createMailAccountSetupWindow(parent)
+        return parent !== null
+      },
+      false,
+    ),
 
-  handleRequest('open-url-in-system-browser', (_event, url) => {
+  'open-url-in-system-browser': (_event, url) => {
     safeOpenExternal(url)
-  })
+  },
 
-  handleRequest('show-toast-in-main', (_event, toast) => {
-    try {
-      broadcast('show-toast', toast)
-      return true
-    } catch (error) {
-      console.error('show-toast-in-main error:', error)
-      return false
-    }
-  })
+  'show-toast-in-main': (_event, toast) =>
+    guarded(
+      'show-toast-in-main error:',
+      () => {
+        broadcast('show-toast', toast)
+        return true
+      },
+      false,
+    ),
 
-  handleRequest('clipboard-write', async (_event, content) => {
+  'clipboard-write': async (_event, content) => {
     const text = typeof content?.text === 'string' ? content.text : ''
     const html = typeof content?.html === 'string' ? content.html : ''
     if (!text && !html) return false
-    try {
-      await (html ? clipboard.writeHTML(html, text) : clipboard.writeText(text))
-      return true
-    } catch (error) {
-      console.error('clipboard-write error:', error)
-      return false
-    }
-  })
+    return guarded(
+      'clipboard-write error:',
+      async () => {
+        await (html ? clipboard.writeHTML(html, text) : clipboard.writeText(text))
+        return true
+      },
+      false,
+    )
+  },
 
-  handleRequest('app:get-locale', () => {
-    try {
-      return app.getLocale() || null
-    } catch (error) {
-      console.error('app:get-locale error:', error)
-      return null
-    }
-  })
-}
+  'app:get-locale': () => guarded('app:get-locale error:', () => app.getLocale() || null, null),
+} satisfies Handlers

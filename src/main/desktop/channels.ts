@@ -1,4 +1,4 @@
-import type { Toast } from '#main/app/channels.ts'
+import type { Toast } from '#main/runtime/channels.ts'
 
 export interface DesktopRequests {
   /** Nothing while the app is locked. */

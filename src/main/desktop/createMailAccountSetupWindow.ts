@@ -1,4 +1,4 @@
-import { sendTo } from '#main/app/MainProcessHelper.ts'
+import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { displays } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { openModalChild } from './modalChildWindow.ts'

@@ -1,7 +1,7 @@
-import { broadcast, sendTo, shouldOpenDevTools } from '#main/app/MainProcessHelper.ts'
-import { buildRendererUrl } from '#main/app/rendererUrl.ts'
-import { appWindowWebPreferences } from '#main/app/secureWebPreferences.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast, sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
+import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
+import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import type { AppWindow, WindowOptions } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
-import { guarded } from '#main/schema/guarded.ts'
 import { migrationLog as log } from '#main/schema/migrationLog.ts'
 import { moveLegacyTagAssignments } from '#main/schema/migrations/legacyMailTags.ts'
 import { dropLegacyNotesAndPins } from '#main/schema/migrations/legacyNotesAndPins.ts'

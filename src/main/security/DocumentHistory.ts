@@ -1,4 +1,4 @@
-import { type DocumentBase, isAppRendererUrl } from '#main/app/AppOrigin.ts'
+import { type DocumentBase, isAppRendererUrl } from '#main/runtime/AppOrigin.ts'
 
 const strangers = new Set<number>()
 

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { handleRequest } from '#main/app/requests.ts'
-import { store } from '#main/app/Store.ts'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
 import { app } from '#platform/app.ts'
 import { createEulaGate } from './EulaAcceptance.ts'
 
@@ -29,12 +29,12 @@ export function openEula(): boolean {
   return safeOpenExternal(eula)
 }
 
-export function registerEulaIpc(): void {
-  handleRequest('eula:get-state', () => gate.state())
-  handleRequest('eula:accept', () => gate.accept())
-  handleRequest('eula:decline', () => {
+export const eulaRequests = {
+  'eula:get-state': () => gate.state(),
+  'eula:accept': () => gate.accept(),
+  'eula:decline': () => {
     app.quit()
     return true
-  })
-  handleRequest('eula:open', openEula)
-}
+  },
+  'eula:open': openEula,
+} satisfies Handlers

@@ -1,4 +1,4 @@
-import { APP_ORIGIN } from '#main/app/rendererUrl.ts'
+import { APP_ORIGIN } from '#main/runtime/rendererUrl.ts'
 import { session } from '#platform/session.ts'
 import type { ResourceRequest } from '#platform/types.ts'
 import { isFileRequestAllowed } from './FileRequestPolicy.ts'

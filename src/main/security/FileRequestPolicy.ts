@@ -1,4 +1,4 @@
-import { normalizePathname } from '#main/app/AppOrigin.ts'
+import { normalizePathname } from '#main/runtime/AppOrigin.ts'
 import type { ResourceRequest } from '#platform/types.ts'
 
 type FileRequest = Pick<ResourceRequest, 'url' | 'resourceType' | 'documentUrl'>

@@ -1,4 +1,4 @@
-import { getAppBase } from '#main/app/appBase.ts'
+import { getAppBase } from '#main/runtime/appBase.ts'
 import { channels } from '#platform/channels.ts'
 import type { Page, RequestEvent } from '#platform/types.ts'
 import { hasLeftAppDocument } from './DocumentHistory.ts'

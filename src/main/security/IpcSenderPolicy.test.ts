@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { parseAppBase } from '#main/app/AppOrigin.ts'
+import { parseAppBase } from '#main/runtime/AppOrigin.ts'
 import { type Exemption, type IpcSender, type Refusal, refusalOf } from './IpcSenderPolicy.ts'
 
 const APP = 'https://app.invalid/index.html'

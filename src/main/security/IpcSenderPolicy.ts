@@ -1,4 +1,4 @@
-import { type DocumentBase, isAppRendererUrl, parseAppBase } from '#main/app/AppOrigin.ts'
+import { type DocumentBase, isAppRendererUrl, parseAppBase } from '#main/runtime/AppOrigin.ts'
 
 /** Who made a call, as far as it can be told. */
 export interface IpcSender {

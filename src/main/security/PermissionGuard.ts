@@ -1,5 +1,5 @@
-import { isAppRendererUrl } from '#main/app/AppOrigin.ts'
-import { getAppBase } from '#main/app/appBase.ts'
+import { isAppRendererUrl } from '#main/runtime/AppOrigin.ts'
+import { getAppBase } from '#main/runtime/appBase.ts'
 import { session } from '#platform/session.ts'
 
 const APP_PERMISSIONS = ['clipboard-sanitized-write']

@@ -1,5 +1,6 @@
-import { handleRequest } from '#main/app/requests.ts'
-import { store } from '#main/app/Store.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
 import { app } from '#platform/app.ts'
 
 const DISMISSED_FOR_KEY = 'sandboxNoticeDismissedFor'
@@ -24,27 +25,30 @@ export function unsandboxedReason(
   return platform === 'linux' && env.APPIMAGE ? 'appimage' : 'switch'
 }
 
-export function registerSandboxStateIpc(): void {
+export function sandboxRequests() {
   const reason = unsandboxedReason(app.commandLine.has('no-sandbox'), process.platform, process.env)
   if (reason) console.warn(`[Security] The app runs without the renderer sandbox (${reason})`)
 
-  handleRequest('security:get-sandbox-state', () => {
-    try {
-      const noticeDue = reason !== null && store.get(DISMISSED_FOR_KEY) !== reason
-      return { sandboxed: reason === null, reason, noticeDue }
-    } catch (error) {
-      console.error('[Security] get-sandbox-state failed:', error)
-      return { sandboxed: true, reason: null, noticeDue: false }
-    }
-  })
-  handleRequest('security:dismiss-sandbox-notice', () => {
-    if (!reason) return false
-    try {
-      store.set(DISMISSED_FOR_KEY, reason)
-      return true
-    } catch (error) {
-      console.error('[Security] dismiss-sandbox-notice failed:', error)
-      return false
-    }
-  })
+  return {
+    'security:get-sandbox-state': () =>
+      guarded(
+        '[Security] get-sandbox-state failed:',
+        () => {
+          const noticeDue = reason !== null && store.get(DISMISSED_FOR_KEY) !== reason
+          return { sandboxed: reason === null, reason, noticeDue }
+        },
+        { sandboxed: true, reason: null, noticeDue: false },
+      ),
+    'security:dismiss-sandbox-notice': () => {
+      if (!reason) return false
+      return guarded(
+        '[Security] dismiss-sandbox-notice failed:',
+        () => {
+          store.set(DISMISSED_FOR_KEY, reason)
+          return true
+        },
+        false,
+      )
+    },
+  } satisfies Handlers
 }

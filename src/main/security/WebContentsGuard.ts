@@ -1,7 +1,7 @@
-import { classifyNavigation } from '#main/app/AppOrigin.ts'
-import { getAppBase } from '#main/app/appBase.ts'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { classifyNavigation } from '#main/runtime/AppOrigin.ts'
+import { getAppBase } from '#main/runtime/appBase.ts'
 import type { Page } from '#platform/types.ts'
 import { forgetWebContents, noteCommittedDocument } from './DocumentHistory.ts'
 

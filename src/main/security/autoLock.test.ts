@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { setImmediate as turn } from 'node:timers/promises'
-import { store } from '#main/app/Store.ts'
+import { store } from '#main/runtime/Store.ts'
 import { power } from '#platform/power.ts'
 import { createTestProfile } from '#test/profile.ts'
 import { autoLockSettings, installAppLockGuards, isAppLocked, unlockApp } from './AppLockMain.ts'

@@ -1,12 +1,7 @@
+import type { Failure } from '#main/foundation/failures.ts'
 import type { EulaState } from './EulaAcceptance.ts'
 import type { SandboxNotice } from './SandboxState.ts'
 import type { FirstRunAnswers } from './setup/firstRunAnswers.ts'
-
-/** The request failed, or was refused; `error` tells why. */
-export interface Failure {
-  success: false
-  error: string
-}
 
 export type Outcome = { success: true } | Failure
 

@@ -1,30 +1,28 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
-import { revealMainWindow } from '#main/app/mainWindowState.ts'
-import { handleRequest, onMessage } from '#main/app/requests.ts'
-import { store } from '#main/app/Store.ts'
+import { answerOrFailure } from '#main/foundation/failures.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
 import { biometrics } from '#platform/biometrics.ts'
-import { boundedTimeout, DEFAULT_TIMEOUT_MINUTES, lockApp, recordAppActivity } from './AppLockMain.ts'
-import { answerOrFailure } from './answerFailures.ts'
+import { boundedTimeout, DEFAULT_TIMEOUT_MINUTES, lockApp } from './AppLockMain.ts'
 import type { BiometricAvailability, BiometricResult } from './channels.ts'
 
-export function registerLockRequests(): void {
-  handleRequest('security:lock', () => {
+export const lockRequests = {
+  'security:lock': () => {
     const locked = lockApp('requested by a window')
     // Whoever locks from another window may want to type the password at once.
     if (locked) revealMainWindow()
     return { success: true as const, locked }
-  })
-  onMessage('security:activity', recordAppActivity)
+  },
 
-  handleRequest('security:auto-lock-get', () =>
-    answerOrFailure('[Security] Failed to get auto-lock settings', () => ({
+  'security:auto-lock-get': () =>
+    answerOrFailure('[Security] Failed to get auto-lock settings:', () => ({
       success: true,
       enabled: store.get('autoLockEnabled') === true,
       timeout: Number(store.get('autoLockTimeout')) || DEFAULT_TIMEOUT_MINUTES,
     })),
-  )
-  handleRequest('security:auto-lock-set', (_event, settings) =>
-    answerOrFailure('[Security] Failed to set auto-lock settings', () => {
+  'security:auto-lock-set': (_event, settings) =>
+    answerOrFailure('[Security] Failed to set auto-lock settings:', () => {
       const enabled = settings.enabled === true
       const timeout = boundedTimeout(settings.timeout)
       store.set('autoLockEnabled', enabled)
@@ -32,11 +30,10 @@ export function registerLockRequests(): void {
       broadcast('security:auto-lock-settings-changed', { enabled, timeout })
       return { success: true }
     }),
-  )
 
-  handleRequest('security:check-biometric-available', biometricAvailability)
-  handleRequest('security:prompt-biometric', (_event, reason) => promptBiometric(reason))
-}
+  'security:check-biometric-available': biometricAvailability,
+  'security:prompt-biometric': (_event, reason) => promptBiometric(reason),
+} satisfies Handlers
 
 function biometricAvailability(): BiometricAvailability {
   if (process.platform === 'darwin') {

@@ -2,17 +2,15 @@ import { smtpTestFailure } from '#main/accounts/ConnectionTestResult.ts'
 import type { ConnectionTestResult } from '#main/accounts/channels.ts'
 import { withStoredSecrets } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
-import { handleRequest } from '#main/app/requests.ts'
 import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
 import { mailTlsReady } from '#main/connections/MailTlsOptions.ts'
 import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 
-export function registerSmtpConnectionTest(): void {
-  handleRequest('test-smtp-connection', (_event, credentials) =>
-    testSmtpConnection(withStoredSecrets(credentials)),
-  )
-}
+export const smtpTestRequests = {
+  'test-smtp-connection': (_event, credentials) => testSmtpConnection(withStoredSecrets(credentials)),
+} satisfies Handlers
 
 /** Signs in to the outgoing server without sending anything. A refusal here pauses no account. */
 export async function testSmtpConnection(

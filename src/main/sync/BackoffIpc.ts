@@ -1,19 +1,17 @@
-import { handleRequest } from '#main/app/requests.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { BackoffManager } from './BackoffManager.ts'
 
-export function registerBackoffIpc(): void {
-  handleRequest('backoff:get-state', (_event, accountId) => BackoffManager.getState(accountId))
-  handleRequest('backoff:get-all-states', () => Object.fromEntries(BackoffManager.getAllStates()))
-  handleRequest('backoff:clear', (_event, accountId) => {
+export const backoffRequests = {
+  'backoff:get-state': (_event, accountId) => BackoffManager.getState(accountId),
+  'backoff:get-all-states': () => Object.fromEntries(BackoffManager.getAllStates()),
+  'backoff:clear': (_event, accountId) => {
     BackoffManager.clearBackoff(accountId)
     return true
-  })
-  handleRequest('backoff:clear-all', () => {
+  },
+  'backoff:clear-all': () => {
     BackoffManager.clearAll()
     return true
-  })
-  handleRequest('backoff:is-in-backoff', (_event, accountId) => BackoffManager.isInBackoff(accountId))
-  handleRequest('backoff:get-remaining-ms', (_event, accountId) =>
-    BackoffManager.getRemainingBackoffMs(accountId),
-  )
-}
+  },
+  'backoff:is-in-backoff': (_event, accountId) => BackoffManager.isInBackoff(accountId),
+  'backoff:get-remaining-ms': (_event, accountId) => BackoffManager.getRemainingBackoffMs(accountId),
+} satisfies Handlers

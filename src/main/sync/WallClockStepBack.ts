@@ -1,5 +1,5 @@
 import { performance } from 'node:perf_hooks'
-import { type PeriodicTask, runEvery } from '#main/app/runEvery.ts'
+import { type PeriodicTask, runEvery } from '#main/runtime/runEvery.ts'
 
 /**
  * Waits that outlive a timer are stored as wall-clock moments. When the system

@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { SOUND_SWITCH_DEFAULTS } from '#main/desktop/SoundDefaults.ts'
+import { SOUND_SWITCH_DEFAULTS } from '#main/foundation/SoundDefaults.ts'
 import type { Theme } from '#pages/theme/appearance.ts'
 
 /** What the wizard proposes; `setup:complete` takes it in this form. */

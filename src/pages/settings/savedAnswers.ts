@@ -1,6 +1,8 @@
 import { computed, reactive, ref, type WritableComputedRef } from 'vue'
+import { desktopSettings } from '#main/desktop/settings.ts'
+import { setting } from '#main/foundation/settings.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
 import { type Answers, proposedAnswers } from '#pages/firstRun/answers.ts'
-import { useSetting } from './useSetting.ts'
 
 /** What the first run asked, bound to the settings that hold it, so that its questions serve here too. */
 export function savedAnswers(): Answers {
@@ -19,14 +21,14 @@ export function savedAnswers(): Answers {
 function group<T extends object>(key: string, defaults: T): T {
   const settings = Object.entries(defaults).map(([name, value]) => [
     name,
-    useSetting(`${key}.${name}`, value),
+    useSetting(setting(`${key}.${name}`, value)),
   ])
   return reactive(Object.fromEntries(settings))
 }
 
 /** The system knows best, since other programs can take the links over. */
 function defaultMailApp(): WritableComputedRef<boolean> {
-  const choice = useSetting('dock.defaultMailClient', false)
+  const choice = useSetting(desktopSettings.defaultMailClient)
   const isDefault = ref(choice.value)
   void window.channelAPI.invoke('app:is-default-mail-client').then(answer => {
     isDefault.value = answer

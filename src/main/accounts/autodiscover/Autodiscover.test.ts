@@ -5,12 +5,13 @@ import { syncBuiltinESMExports } from 'node:module'
 import type { AddressInfo } from 'node:net'
 import { after, afterEach, before, test } from 'node:test'
 import { connect } from 'node:tls'
+import { handleRequests } from '#main/runtime/requests.ts'
 import { answerRequest, channels } from '#platform/channels.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { createAuthority } from '#test/servers/certificates.ts'
 import { type DnsServer, startDnsServer } from '#test/servers/dns.ts'
 import type { AutodiscoverAnswer, AutodiscoverRequest } from '../channels.ts'
-import { registerAutodiscoverIPC } from './Autodiscover.ts'
+import { autodiscoverRequests } from './Autodiscover.ts'
 
 /** What a host answers; those without an entry don't exist. */
 type Host = (authorization: string | undefined) => { status?: number; location?: string; body?: string }
@@ -59,7 +60,7 @@ before(async () => {
     return connect({ port, host: '127.0.0.1', servername: name, ca: authority.cert })
   }
   https.globalAgent = agent
-  registerAutodiscoverIPC()
+  handleRequests(autodiscoverRequests)
   channels.setGuard(() => null)
 })
 afterEach(() => {

@@ -1,6 +1,6 @@
 import { resolveSrv } from 'node:dns/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import { handleRequest } from '#main/app/requests.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import type { AutodiscoverAnswer, AutodiscoverRequest, ServerEndpoint } from '../channels.ts'
 import {
   buildPoxRequest,
@@ -35,15 +35,15 @@ type Discovery =
   | ({ outcome: 'consent' } & Consent)
   | { outcome: 'none' }
 
-export function registerAutodiscoverIPC(): void {
-  handleRequest('autodiscover:discover', async (_event, request): Promise<AutodiscoverAnswer> => {
+export const autodiscoverRequests = {
+  'autodiscover:discover': async (_event, request): Promise<AutodiscoverAnswer> => {
     try {
       return await discover(request)
     } catch (error) {
       return { ok: false, error: String(error) }
     }
-  })
-}
+  },
+} satisfies Handlers
 
 async function discover(request: AutodiscoverRequest): Promise<AutodiscoverAnswer> {
   const provider = String(request.provider ?? '').toLowerCase()

@@ -1,7 +1,7 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
-import { handleRequest } from '#main/app/requests.ts'
 import type { Integration } from '#main/foundation/Integration.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import type {
   ConferencingConnectAnswer,
   ConferencingFailure,
@@ -35,8 +35,8 @@ type SignInFields = Pick<
 type SignIn =
   { ok: true; fields: SignInFields } | { ok: false; errorCode: ConferencingFailure; error?: string }
 
-export function registerConferencingConnectIPC(): void {
-  handleRequest('conferencing:connect', async (_event, request): Promise<ConferencingConnectAnswer> => {
+export const conferencingConnectRequests = {
+  'conferencing:connect': async (_event, request): Promise<ConferencingConnectAnswer> => {
     const { provider, existingId } = request
     if (provider !== 'teams' && provider !== 'zoom') {
       return { ok: false, errorCode: 'sign_in_failed', error: 'Unknown provider' }
@@ -45,8 +45,8 @@ export function registerConferencingConnectIPC(): void {
     const answer = await connectConferencing(provider, id)
     if (answer.ok) broadcast('conferencing:changed')
     return answer
-  })
-}
+  },
+} satisfies Handlers
 
 /** Nothing is stored before the sign-in and the profile have both succeeded. */
 async function connectConferencing(

@@ -1,8 +1,8 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
-import { handleRequest } from '#main/app/requests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { Integration } from '#main/foundation/Integration.ts'
 import { openConferencingToken, sealConferencingToken } from '#main/integrations/IntegrationSecrets.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import type { ConferencingSummary } from '../channels.ts'
 
 /**
@@ -34,18 +34,16 @@ const UPDATE = `
   WHERE id = @id
   RETURNING *`
 
-export function registerConferencingRequests(): void {
-  handleRequest('conferencing:list', () => findAll().map(toConferencingSummary))
-  handleRequest('conferencing:update', (_event, { id, patch }) =>
-    announced(update(Number(id), rendererPatch(patch))),
-  )
-  handleRequest('conferencing:delete', (_event, { id }) => {
+export const conferencingRequests = {
+  'conferencing:list': () => findAll().map(toConferencingSummary),
+  'conferencing:update': (_event, { id, patch }) => announced(update(Number(id), rendererPatch(patch))),
+  'conferencing:delete': (_event, { id }) => {
     const isDeleted = deleteById(Number(id))
     if (isDeleted) broadcast('conferencing:changed')
     return isDeleted
-  })
-  handleRequest('conferencing:set-default', (_event, { id }) => announced(setProviderDefault(Number(id))))
-}
+  },
+  'conferencing:set-default': (_event, { id }) => announced(setProviderDefault(Number(id))),
+} satisfies Handlers
 
 function announced(integration: Integration | undefined): ConferencingSummary | undefined {
   if (!integration) return undefined

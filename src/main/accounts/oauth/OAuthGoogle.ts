@@ -1,4 +1,4 @@
-import { handleRequest } from '#main/app/requests.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
 import type { GoogleSignInRequest, GoogleSignInResult, OAuthTokens } from '../channels.ts'
 import { type LoopbackProvider, signInOverLoopback } from './loopbackSignIn.ts'
@@ -16,9 +16,9 @@ const LOGIN_SUCCESSFUL = `<!doctype html>
 </html>`
 
 /** Google signs in any number of users at a time; each sign-in stands by itself. */
-export function registerGoogleOAuthIPC(): void {
-  handleRequest('oauth:google:start', (_event, request) => signInAtGoogle(request))
-}
+export const googleSignInRequests = {
+  'oauth:google:start': (_event, request) => signInAtGoogle(request),
+} satisfies Handlers
 
 async function signInAtGoogle(request: GoogleSignInRequest = {}): Promise<GoogleSignInResult> {
   const clientId = (request.clientId || appEnv('GOOGLE_OAUTH_CLIENT_ID')).trim()

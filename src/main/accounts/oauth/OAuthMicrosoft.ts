@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { handleRequest } from '#main/app/requests.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import type { MicrosoftSignInRequest, MicrosoftSignInResult } from '../channels.ts'
 import { type LoopbackProvider, signInOverLoopback } from './loopbackSignIn.ts'
 import { exchangeCodeForToken, MICROSOFT_MAIL_SCOPES, microsoftAuthorizeUrl } from './MicrosoftOAuthShared.ts'
@@ -14,13 +14,13 @@ let pendingMicrosoftOAuth: PendingSignIn | null = null
 
 class SignInCancelled extends Error {}
 
-export function registerMicrosoftOAuthIPC(): void {
-  handleRequest('oauth:microsoft:start', (_event, request) => runMicrosoftOAuthFlow(request))
-  handleRequest('oauth:microsoft:cancel', (_event, request) => ({
+export const microsoftSignInRequests = {
+  'oauth:microsoft:start': (_event, request) => runMicrosoftOAuthFlow(request),
+  'oauth:microsoft:cancel': (_event, request) => ({
     ok: true as const,
     cancelled: cancelPendingSignIn(request?.flowId),
-  }))
-}
+  }),
+} satisfies Handlers
 
 function cancelPendingSignIn(flowId?: string): boolean {
   if (!pendingMicrosoftOAuth || (flowId && flowId !== pendingMicrosoftOAuth.flowId)) return false

@@ -2,18 +2,19 @@ import assert from 'node:assert/strict'
 import { after, afterEach, mock, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { handleRequests } from '#main/runtime/requests.ts'
 import { answerRequest, channels } from '#platform/channels.ts'
 import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { startSignInServer } from '#test/servers/signIn.ts'
-import { registerConferencingConnectIPC } from '../conferencing/ConferencingConnect.ts'
+import { conferencingConnectRequests } from '../conferencing/ConferencingConnect.ts'
 import { findAll } from '../conferencing/IntegrationDAO.ts'
 import { handleZoomCallback, refreshZoomToken, seedZoomClientSecret } from '../conferencing/OAuthZoom.ts'
 import { refreshMicrosoftTokenResult } from './MicrosoftOAuthShared.ts'
-import { registerGoogleOAuthIPC } from './OAuthGoogle.ts'
+import { googleSignInRequests } from './OAuthGoogle.ts'
 import { refreshGoogleAccessTokenResult } from './OAuthGoogleClient.ts'
-import { registerMicrosoftOAuthIPC } from './OAuthMicrosoft.ts'
+import { microsoftSignInRequests } from './OAuthMicrosoft.ts'
 
 const database = openTestDatabase()
 const provider = await startSignInServer()
@@ -21,9 +22,9 @@ process.env.ZV_SIGN_IN_SERVER = provider.url
 database.settings.set('ms_oauth_client_id', 'app')
 database.settings.set('zoom_oauth_client_id', 'app')
 seedZoomClientSecret('app secret')
-registerGoogleOAuthIPC()
-registerMicrosoftOAuthIPC()
-registerConferencingConnectIPC()
+handleRequests(googleSignInRequests)
+handleRequests(microsoftSignInRequests)
+handleRequests(conferencingConnectRequests)
 channels.setGuard(() => null)
 
 after(async () => {

@@ -1,8 +1,8 @@
-import { broadcast } from '#main/app/MainProcessHelper.ts'
 import { isSignInPaused, noteSignInRejected, signInFingerprint } from '#main/connections/AccountSignInGate.ts'
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { accountToastLabel, signInExpiredToast } from '#main/foundation/addresses/accountNotices.ts'
 import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   getStoredCredentialsForMailAccount,
   storeRefreshedOAuthTokens,

@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
-import { countRepaired } from '#main/schema/guarded.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { columnsOf } from '#main/schema/schemaProbes.ts'
+import { countRepaired } from '../countRepaired.ts'
 
 const KIND_OF_LEGACY_COLUMN = {
   linkedin_url: 'linkedin',

@@ -1,9 +1,9 @@
 import type { Connection } from '#main/database/connection.ts'
 import { sealSecret } from '#main/integrations/IntegrationSecrets.ts'
 import { mapIntegrationSecrets } from '#main/integrations/secretFields.ts'
-import { countRepaired } from '#main/schema/guarded.ts'
 import { jsonObject } from '#main/schema/jsonObject.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { countRepaired } from '../countRepaired.ts'
 
 interface ConferencingTokens {
   id: number

@@ -1,8 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
-import { countRepaired } from '#main/schema/guarded.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
+import { countRepaired } from '../countRepaired.ts'
 
 const IDENTITY_COLUMNS = [
   { name: 'identity', def: 'TEXT' },

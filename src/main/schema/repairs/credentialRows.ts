@@ -1,9 +1,9 @@
 import { microsoftProviderForEmail } from '#main/accounts/oauth/microsoftMailProviders.ts'
 import type { Connection } from '#main/database/connection.ts'
-import { countRepaired } from '#main/schema/guarded.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
 import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
+import { countRepaired } from '../countRepaired.ts'
 
 // Every start puts right the accounts and credentials that earlier versions and imports wrote in another form.
 

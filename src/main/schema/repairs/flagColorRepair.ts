@@ -2,10 +2,10 @@ import type { Connection } from '#main/database/connection.ts'
 import { flagColorFromFlags, MAIL_FLAG_BIT_TAG_NAMES } from '#main/foundation/flags/flagColors.ts'
 import { parseRowFlagsArray } from '#main/foundation/rowShaping.ts'
 import { pidsWithPendingFlagActionsAllAccounts } from '#main/queue/PendingFlagActions.ts'
-import { countRepaired } from '#main/schema/guarded.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
 import { COLOR_WITHOUT_FLAG, HAS_COLOR } from '#main/schema/tables/mailIndexes.ts'
+import { countRepaired } from '../countRepaired.ts'
 
 // The colour of a mail on a server agrees with its flags, but for a change that still waits in the queue. In
 // Local Folders the colour stands for itself.

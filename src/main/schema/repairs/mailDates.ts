@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
-import { countRepaired } from '#main/schema/guarded.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
+import { countRepaired } from '../countRepaired.ts'
 
 // Texts sort behind all numbers, so the index on `date` finds them at once.
 const IS_TEXT = `date >= '' AND typeof(date) = 'text'`

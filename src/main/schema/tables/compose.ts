@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import { guarded } from '#main/schema/guarded.ts'
+import { guarded } from '#main/foundation/failures.ts'
 
 /** Signatures, snippets and templates. Times are epoch ms. */
 export function createComposeTables(db: Connection): void {

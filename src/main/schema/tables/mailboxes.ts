@@ -1,11 +1,11 @@
 import type { Connection } from '#main/database/connection.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import {
   addColumnsIfMissing,
   addFilledColumn,
   type ColumnSpec,
   columnsSql,
 } from '#main/schema/addColumnsIfMissing.ts'
-import { guarded } from '#main/schema/guarded.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf, createdNow } from '#main/schema/schemaProbes.ts'
 

@@ -1,4 +1,4 @@
-import { store } from '#main/app/Store.ts'
+import { store } from '#main/runtime/Store.ts'
 
 const STORE_KEY = 'masterPasswordAttempts'
 const MAX_ATTEMPTS = 7

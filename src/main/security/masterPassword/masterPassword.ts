@@ -1,5 +1,5 @@
-import { store } from '#main/app/Store.ts'
 import { encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
+import { store } from '#main/runtime/Store.ts'
 import {
   generateSalt,
   hashMasterPassword,

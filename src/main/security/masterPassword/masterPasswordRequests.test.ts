@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict'
 import { pbkdf2Sync } from 'node:crypto'
 import { afterEach, beforeEach, mock, test } from 'node:test'
-import { store } from '#main/app/Store.ts'
+import { handleRequests } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
 import { channels } from '#platform/channels.ts'
 import type { RequestHandler } from '#platform/types.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { useTestSecureStorage } from '#test/profile.ts'
 import { isAppLocked, lockApp } from '../AppLockMain.ts'
-import { registerMasterPasswordRequests } from './masterPasswordRequests.ts'
+import { masterPasswordRequests } from './masterPasswordRequests.ts'
 
 const PASSWORD = 'correct horse'
 const SALT = 'ab'.repeat(32)
@@ -23,7 +24,7 @@ const tryPasswords = (count: number) =>
 /** As after a start of the app. */
 function register(): void {
   handlers = {}
-  registerMasterPasswordRequests()
+  handleRequests(masterPasswordRequests())
 }
 
 function open(encrypted: boolean): void {

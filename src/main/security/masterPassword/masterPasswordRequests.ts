@@ -1,8 +1,8 @@
-import { handleRequest } from '#main/app/requests.ts'
-import { store } from '#main/app/Store.ts'
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { answerOrFailure } from '#main/foundation/failures.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
 import { isAppLocked, isMasterPasswordSet, unlockApp } from '../AppLockMain.ts'
-import { answerOrFailure } from '../answerFailures.ts'
 import type { MasterPasswordEntryResult, PasswordRefusal } from '../channels.ts'
 import { type AttemptLimiter, createMasterPasswordAttemptLimiter } from './MasterPasswordAttempts.ts'
 import {
@@ -13,70 +13,68 @@ import {
 
 const MIN_LENGTH = 12
 
-export function registerMasterPasswordRequests(): void {
+export function masterPasswordRequests() {
   const attempts = createMasterPasswordAttemptLimiter()
   const inTurn = createQueue()
 
-  handleRequest('security:master-password-status', () =>
-    answerOrFailure('[Security] Failed to check master password status', () => ({
-      success: true,
-      enabled: isMasterPasswordSet(),
-      locked: isAppLocked(),
-      hint: (store.get('masterPasswordHint') as string | undefined) || undefined,
-      retryAfterMs: attempts.retryAfterMs(),
-      databaseEncrypted: isDatabaseOpenedEncrypted(),
-    })),
-  )
+  return {
+    'security:master-password-status': () =>
+      answerOrFailure('[Security] Failed to check master password status:', () => ({
+        success: true,
+        enabled: isMasterPasswordSet(),
+        locked: isAppLocked(),
+        hint: (store.get('masterPasswordHint') as string | undefined) || undefined,
+        retryAfterMs: attempts.retryAfterMs(),
+        databaseEncrypted: isDatabaseOpenedEncrypted(),
+      })),
 
-  handleRequest('security:master-password-set', (_event, request) =>
-    answerOrFailure('[Security] Failed to set master password', () =>
-      inTurn(async () => {
-        const { password, hint } = request
-        if (!isLongEnough(password)) return failure('Password must be at least 12 characters')
-        if (isMasterPasswordSet()) {
-          return failure('Master password is already set. Use change password instead.')
-        }
-        await persistMasterPassword(password)
-        storeHint(hint)
-        return { success: true }
-      }),
-    ),
-  )
+    'security:master-password-set': (_event, request) =>
+      answerOrFailure('[Security] Failed to set master password:', () =>
+        inTurn(async () => {
+          const { password, hint } = request
+          if (!isLongEnough(password)) return failure('Password must be at least 12 characters')
+          if (isMasterPasswordSet()) {
+            return failure('Master password is already set. Use change password instead.')
+          }
+          await persistMasterPassword(password)
+          storeHint(hint)
+          return { success: true }
+        }),
+      ),
 
-  handleRequest('security:master-password-change', (_event, request) =>
-    answerOrFailure('[Security] Failed to change master password', () =>
-      inTurn(async () => {
-        const { currentPassword, newPassword, hint } = request
-        if (!isLongEnough(newPassword)) return failure('New password must be at least 12 characters')
-        const refusal = await checkCurrentMasterPassword(attempts, currentPassword)
-        if (refusal) return refusal
-        await persistMasterPassword(newPassword)
-        storeHint(hint)
-        return { success: true }
-      }),
-    ),
-  )
+    'security:master-password-change': (_event, request) =>
+      answerOrFailure('[Security] Failed to change master password:', () =>
+        inTurn(async () => {
+          const { currentPassword, newPassword, hint } = request
+          if (!isLongEnough(newPassword)) return failure('New password must be at least 12 characters')
+          const refusal = await checkCurrentMasterPassword(attempts, currentPassword)
+          if (refusal) return refusal
+          await persistMasterPassword(newPassword)
+          storeHint(hint)
+          return { success: true }
+        }),
+      ),
 
-  handleRequest('security:master-password-remove', (_event, request) =>
-    answerOrFailure('[Security] Failed to remove master password', () =>
-      inTurn(async () => {
-        const refusal = await checkCurrentMasterPassword(attempts, request.currentPassword)
-        if (refusal) return refusal
-        forgetMasterPassword()
-        unlockApp()
-        return { success: true }
-      }),
-    ),
-  )
+    'security:master-password-remove': (_event, request) =>
+      answerOrFailure('[Security] Failed to remove master password:', () =>
+        inTurn(async () => {
+          const refusal = await checkCurrentMasterPassword(attempts, request.currentPassword)
+          if (refusal) return refusal
+          forgetMasterPassword()
+          unlockApp()
+          return { success: true }
+        }),
+      ),
 
-  handleRequest('security:master-password-verify', async (_event, password) => {
-    try {
-      return await inTurn(() => testEntry(attempts, password))
-    } catch (error) {
-      console.error('[Security] Failed to verify master password:', error)
-      return { success: false, valid: false as const, error: (error as Error).message || 'Unknown error' }
-    }
-  })
+    'security:master-password-verify': async (_event, password) => {
+      try {
+        return await inTurn(() => testEntry(attempts, password))
+      } catch (error) {
+        console.error('[Security] Failed to verify master password:', error)
+        return { success: false, valid: false as const, error: (error as Error).message || 'Unknown error' }
+      }
+    },
+  } satisfies Handlers
 }
 
 async function testEntry(attempts: AttemptLimiter, password: string): Promise<MasterPasswordEntryResult> {

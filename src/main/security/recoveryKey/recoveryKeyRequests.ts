@@ -1,13 +1,13 @@
-import { handleRequest } from '#main/app/requests.ts'
 import { getDatabaseEncryptionKey, isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { clearNewKeyNotice, isNewKeyNoticePending } from '#main/database/encryption/localDataReset.ts'
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { biometrics } from '#platform/biometrics.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { isAppLocked } from '../AppLockMain.ts'
-import { answerOrFailure } from '../answerFailures.ts'
 import type { DatabaseKeyResult } from '../channels.ts'
 import { getParentWindowForDialog } from '../dialogParent.ts'
 import { isCancellation } from '../lockRequests.ts'
@@ -16,32 +16,28 @@ import { saveRecoveryPdf } from './recoveryPdf.ts'
 let isQuestionOpen = false
 
 /** The database key is the user's recovery key. A page gets it only after a proof that the page cannot give itself. */
-export function registerRecoveryKeyRequests(): void {
-  handleRequest('security:get-database-key', event =>
-    answerOrFailure('[Security] Failed to get database key', () => revealDatabaseKey(event)),
-  )
-  handleRequest('security:generate-recovery-pdf', (event, key) =>
-    answerOrFailure('[Security] Failed to generate recovery PDF', () => saveRecoveryPdf(event, key)),
-  )
+export const recoveryKeyRequests = {
+  'security:get-database-key': event =>
+    answerOrFailure('[Security] Failed to get database key:', () => revealDatabaseKey(event)),
+  'security:generate-recovery-pdf': (event, key) =>
+    answerOrFailure('[Security] Failed to generate recovery PDF:', () => saveRecoveryPdf(event, key)),
 
-  handleRequest('security:get-new-key-notice', () => {
-    try {
-      return isNewKeyNoticePending() && isDatabaseOpenedEncrypted() && !isFirstRunPending()
-    } catch (error) {
-      console.error('[Security] get-new-key-notice failed:', error)
-      return false
-    }
-  })
-  handleRequest('security:dismiss-new-key-notice', () => {
-    try {
-      clearNewKeyNotice()
-      return true
-    } catch (error) {
-      console.error('[Security] dismiss-new-key-notice failed:', error)
-      return false
-    }
-  })
-}
+  'security:get-new-key-notice': () =>
+    guarded(
+      '[Security] get-new-key-notice failed:',
+      () => isNewKeyNoticePending() && isDatabaseOpenedEncrypted() && !isFirstRunPending(),
+      false,
+    ),
+  'security:dismiss-new-key-notice': () =>
+    guarded(
+      '[Security] dismiss-new-key-notice failed:',
+      () => {
+        clearNewKeyNotice()
+        return true
+      },
+      false,
+    ),
+} satisfies Handlers
 
 async function revealDatabaseKey(event: RequestEvent): Promise<DatabaseKeyResult> {
   if (!isDatabaseOpenedEncrypted()) return { success: false, error: 'Database encryption is not enabled' }

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { staticWindowWebPreferences } from '#main/app/secureWebPreferences.ts'
 import { isSqlCipherHexKey } from '#main/database/connection.ts'
+import { staticWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'

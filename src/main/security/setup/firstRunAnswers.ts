@@ -1,4 +1,4 @@
-import { SOUND_SWITCH_DEFAULTS, type SoundSwitch, soundSwitchOn } from '#main/desktop/SoundDefaults.ts'
+import { SOUND_SWITCH_DEFAULTS, type SoundSwitch, soundSwitchOn } from '#main/foundation/SoundDefaults.ts'
 
 const CONTACT_AUTO_CREATE_MODES = ['all', 'senders', 'recipients', 'off']
 

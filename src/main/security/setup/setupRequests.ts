@@ -1,53 +1,53 @@
-import { broadcastAppSettings } from '#main/app/IPC-Store.ts'
-import { sendTo } from '#main/app/MainProcessHelper.ts'
-import { handleRequest } from '#main/app/requests.ts'
-import { store } from '#main/app/Store.ts'
 import { accountServices } from '#main/connections/accountServices.ts'
 import { getSetupEncryptionKeyForDisplay, isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { applyDatabaseEncryptionChoice } from '#main/database/encryption/encryptionChoice.ts'
 import { clearNewKeyNotice } from '#main/database/encryption/localDataReset.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
+import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
+import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
+import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
 import { app } from '#platform/app.ts'
 import type { Page } from '#platform/types.ts'
-import { answerOrFailure } from '../answerFailures.ts'
 import { type FirstRunAnswers, withFirstRunAnswers } from './firstRunAnswers.ts'
 
 /** To be called before the first window opens. */
-export function registerSetupRequests(): void {
+export function setupRequests() {
   /**
    * The wizard may read the recovery key without a proof, for there is nothing yet that
    * it opens. That ends with the first run, whatever the settings file says afterwards.
    */
   let mayShowKey = isFirstRunPending()
 
-  handleRequest('setup:check-needed', () => isFirstRunPending())
-  handleRequest('setup:check-account-setup-needed', isAccountSetupNeeded)
+  return {
+    'setup:check-needed': () => isFirstRunPending(),
+    'setup:check-account-setup-needed': isAccountSetupNeeded,
 
-  handleRequest('setup:get-encryption-key-for-display', () =>
-    answerOrFailure('[Setup] Failed to get key for display', () => {
-      if (!mayShowKey || !isFirstRunPending()) return { success: false, error: 'The setup is completed' }
-      const key = getSetupEncryptionKeyForDisplay()
-      return key ? { success: true, key } : { success: false, error: 'Failed to retrieve database key' }
-    }),
-  )
+    'setup:get-encryption-key-for-display': () =>
+      answerOrFailure('[Setup] Failed to get key for display:', () => {
+        if (!mayShowKey || !isFirstRunPending()) return { success: false, error: 'The setup is completed' }
+        const key = getSetupEncryptionKeyForDisplay()
+        return key ? { success: true, key } : { success: false, error: 'Failed to retrieve database key' }
+      }),
 
-  handleRequest('setup:complete', (event, answers) =>
-    answerOrFailure('[Setup] Failed to complete setup', async () => {
-      storeAnswers(answers)
-      mayShowKey = false
-      await finishFirstRun(answers.databaseEncryption === true, event.page)
-      return { success: true }
-    }),
-  )
+    'setup:complete': (event, answers) =>
+      answerOrFailure('[Setup] Failed to complete setup:', async () => {
+        storeAnswers(answers)
+        mayShowKey = false
+        await finishFirstRun(answers.databaseEncryption === true, event.page)
+        return { success: true }
+      }),
 
-  handleRequest('security:is-secure-storage-available', () => {
-    try {
-      return { available: isSecureStorageAvailable() }
-    } catch (error) {
-      console.error('[Security] is-secure-storage-available failed:', error)
-      return { available: false }
-    }
-  })
+    'security:is-secure-storage-available': () =>
+      guarded(
+        '[Security] is-secure-storage-available failed:',
+        () => {
+          return { available: isSecureStorageAvailable() }
+        },
+        { available: false },
+      ),
+  } satisfies Handlers
 }
 
 function storeAnswers(answers: FirstRunAnswers): void {

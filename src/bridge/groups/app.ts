@@ -1,14 +1,24 @@
 import type { Calls } from '../calls.ts'
 
-/** The page's access to the settings; the main process decides over the keys. */
-export function storeGroup({ request }: Calls) {
-  return {
-    get: request('store-get'),
-    set: request('store-set'),
-  }
+export function appBridge(calls: Calls, pathOfFile: (file: File) => Promise<string>) {
+  calls.allow(
+    'app:get-launch-at-startup',
+    'app:is-default-mail-client',
+    'app:set-default-mail-client',
+    'app:set-launch-at-startup',
+    'import-export:take-request',
+    'import-export-requested',
+    'logging:get-path',
+    'logging:open-folder',
+    'logging:update-level',
+    'main-window:first-paint',
+    'shortcuts-settings-changed',
+    'trigger-iframe-copy',
+  )
+  return { updates: updatesGroup(calls), windowAPI: windowGroup(calls, pathOfFile) }
 }
 
-export function updatesGroup({ request, directSubscription }: Calls) {
+function updatesGroup({ request, directSubscription }: Calls) {
   return {
     check: request('updates:check'),
     download: request('updates:download'),
@@ -19,7 +29,7 @@ export function updatesGroup({ request, directSubscription }: Calls) {
   }
 }
 
-export function windowGroup(
+function windowGroup(
   { request, message, directSubscription }: Calls,
   pathOfFile: (file: File) => Promise<string>,
 ) {
@@ -29,11 +39,6 @@ export function windowGroup(
   const savedForQuit = message('compose:save-for-quit:done')
 
   return {
-    openSettingsWindow: request('open-settings-window'),
-    openMailAccountSetupWindow: request('open-mailaccount-setup-window'),
-    openUrlInSystemBrowser: request('open-url-in-system-browser'),
-    showToastInMain: request('show-toast-in-main'),
-    getOSLocale: request('app:get-locale'),
     restartApp: request('app:restart'),
 
     /** True while a modal window covers this one. */

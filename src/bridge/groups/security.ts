@@ -1,7 +1,11 @@
 import type { Calls } from '../calls.ts'
 
+export function securityBridge(calls: Calls) {
+  return { securityAPI: securityGroup(calls), setupAPI: setupGroup(calls) }
+}
+
 /** App lock, master password, recovery key, and what the security settings show. */
-export function securityGroup({ request, message, directSubscription }: Calls) {
+function securityGroup({ request, message, directSubscription }: Calls) {
   const lockChanged = directSubscription('security:lock-changed')
   return {
     checkBiometricAvailable: request('security:check-biometric-available'),
@@ -31,7 +35,7 @@ export function securityGroup({ request, message, directSubscription }: Calls) {
 }
 
 /** The first-run wizard and the end-user agreement. */
-export function setupGroup({ request, directSubscription }: Calls) {
+function setupGroup({ request, directSubscription }: Calls) {
   const needsFirstRunSetup = directSubscription('needs-first-run-setup')
   return {
     checkNeeded: request('setup:check-needed'),

@@ -1,7 +1,7 @@
 import { getLocale, mapAppLocaleToSpellcheckLang } from '#main/i18n/mainI18n.ts'
 import { session } from '#platform/session.ts'
 import type { Session } from '#platform/types.ts'
-import { handleRequest } from './requests.ts'
+import type { Handlers } from './requests.ts'
 import { store } from './Store.ts'
 
 type SpellcheckSession = Pick<
@@ -14,12 +14,12 @@ interface SpellcheckSettings {
   spellcheckLanguages?: unknown
 }
 
-export function registerSpellcheckRequest(): void {
-  handleRequest('apply-spellcheck-settings', () => {
+export const spellcheckRequests = {
+  'apply-spellcheck-settings': () => {
     applySpellcheckSettings()
     return true
-  })
-}
+  },
+} satisfies Handlers
 
 /** Brings the spell checker of all windows in line with the settings and the app's language. */
 export function applySpellcheckSettings(): void {

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
 import { getLocale, setLocale } from '#main/i18n/mainI18n.ts'
+import { handleRequests } from '#main/runtime/requests.ts'
 import { app } from '#platform/app.ts'
 import { channels } from '#platform/channels.ts'
 import type { AppWindow, RequestEvent, RequestHandler } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
-import { isRendererStoreKeyAllowed, registerStoreRequests } from './IPC-Store.ts'
+import { isRendererStoreKeyAllowed, storeRequests } from './IPC-Store.ts'
 import { store } from './Store.ts'
 
 let profile: TestProfile
@@ -28,7 +29,7 @@ beforeEach(() => {
   }
   mock.method(windows, 'all', () => [{ page, isDestroyed: () => false } as unknown as AppWindow])
   mock.method(app, 'getLocale', () => 'fr-FR')
-  registerStoreRequests()
+  handleRequests(storeRequests)
 })
 
 afterEach(() => {

@@ -1,5 +1,5 @@
-import { APP_BASE_ARGUMENT, BYTE_UNITS_ARGUMENT } from '#bridge/startArguments.ts'
 import { processByteUnitSystem } from '#main/foundation/format/ByteSize.ts'
+import { APP_BASE_ARGUMENT, BYTE_UNITS_ARGUMENT } from '#main/foundation/startArguments.ts'
 import type { PagePreferences } from '#platform/types.ts'
 import { buildRendererUrl } from './rendererUrl.ts'
 

@@ -10,8 +10,26 @@ interface SetupAccount {
   hide_from_compose?: boolean | number | null
 }
 
+export function accountsBridge(calls: Calls) {
+  calls.allow(
+    'conferencing:connect',
+    'conferencing:delete',
+    'conferencing:list',
+    'conferencing:set-default',
+    'conferencing:update',
+    'conferencing:changed',
+    'imap-sync-reset',
+  )
+  return {
+    emailAPI: emailAccountMethods(calls),
+    localAccountAPI: localAccountGroup(calls),
+    oauth: oauthGroup(calls),
+    autodiscover: autodiscoverGroup(calls),
+  }
+}
+
 /** The account methods of `emailAPI`. */
-export function emailAccountMethods({ request, subscription }: Calls) {
+function emailAccountMethods({ request, subscription }: Calls) {
   const testImapConnection = request('test-imap-connection')
   const testImapConnectionVerbose = request('test-imap-connection-verbose')
   const saveCredentials = request('create-or-update-mailaccountcredentials')
@@ -64,13 +82,13 @@ export function emailAccountMethods({ request, subscription }: Calls) {
   }
 }
 
-export function localAccountGroup({ request }: Calls) {
+function localAccountGroup({ request }: Calls) {
   return {
     createMailbox: request('create-local-mailbox'),
   }
 }
 
-export function oauthGroup({ request }: Calls) {
+function oauthGroup({ request }: Calls) {
   return {
     microsoftStart: request('oauth:microsoft:start'),
     microsoftCancel: request('oauth:microsoft:cancel'),
@@ -78,7 +96,7 @@ export function oauthGroup({ request }: Calls) {
   }
 }
 
-export function autodiscoverGroup({ request }: Calls) {
+function autodiscoverGroup({ request }: Calls) {
   return {
     discover: request('autodiscover:discover'),
   }

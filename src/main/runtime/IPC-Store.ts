@@ -1,7 +1,7 @@
 import { setLocale } from '#main/i18n/mainI18n.ts'
 import { app } from '#platform/app.ts'
 import { broadcast } from './MainProcessHelper.ts'
-import { handleRequest } from './requests.ts'
+import type { Handlers } from './requests.ts'
 import { applySpellcheckSettings } from './SpellcheckSession.ts'
 import { store } from './Store.ts'
 
@@ -16,13 +16,13 @@ export function isRendererStoreKeyAllowed(key: unknown): key is string {
   return RENDERER_KEYS.includes(key) || key.startsWith('appSettings.')
 }
 
-export function registerStoreRequests(): void {
-  handleRequest('store-get', (_event, key) => {
+export const storeRequests = {
+  'store-get': (_event, key) => {
     if (isRendererStoreKeyAllowed(key)) return store.get(key)
     denyStoreAccess('store-get', key)
-  })
+  },
 
-  handleRequest('store-set', (_event, key, value) => {
+  'store-set': (_event, key, value) => {
     if (!isRendererStoreKeyAllowed(key)) {
       denyStoreAccess('store-set', key)
       return false
@@ -32,8 +32,8 @@ export function registerStoreRequests(): void {
     if (key === 'appSettings.language') applyLanguage(value)
     if (key === 'appSettings') applyLanguage((value as { language?: unknown }).language)
     return true
-  })
-}
+  },
+} satisfies Handlers
 
 /** For whoever changed a setting that the pages show. */
 export function broadcastAppSettings(): void {

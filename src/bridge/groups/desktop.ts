@@ -1,0 +1,14 @@
+import type { Calls } from '../calls.ts'
+
+export function desktopBridge({ request, allow }: Calls) {
+  allow('clipboard-write', 'navigate-settings-page')
+  return {
+    windowAPI: {
+      openSettingsWindow: request('open-settings-window'),
+      openMailAccountSetupWindow: request('open-mailaccount-setup-window'),
+      openUrlInSystemBrowser: request('open-url-in-system-browser'),
+      showToastInMain: request('show-toast-in-main'),
+      getOSLocale: request('app:get-locale'),
+    },
+  }
+}

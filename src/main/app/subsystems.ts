@@ -1,0 +1,34 @@
+import type { MessageName } from '#bridge/channels.ts'
+import { accountsSubsystem } from '#main/accounts/subsystem.ts'
+import { connectionsSubsystem } from '#main/connections/subsystem.ts'
+import { desktopSubsystem } from '#main/desktop/subsystem.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { handleRequests, type MessageListener, onMessage, type Subsystem } from '#main/runtime/requests.ts'
+import { runtimeSubsystem } from '#main/runtime/subsystem.ts'
+import { securitySubsystem } from '#main/security/subsystem.ts'
+import { sendingSubsystem } from '#main/sending/subsystem.ts'
+import { syncSubsystem } from '#main/sync/subsystem.ts'
+import { onWallClockStepBack } from '#main/sync/WallClockStepBack.ts'
+import { appSubsystem } from './subsystem.ts'
+
+const allSubsystems = (): Subsystem<object>[] => [
+  runtimeSubsystem,
+  securitySubsystem(),
+  accountsSubsystem,
+  connectionsSubsystem,
+  syncSubsystem,
+  sendingSubsystem,
+  desktopSubsystem,
+  appSubsystem,
+]
+
+/** Lets every folder answer the pages, which exist only once the database is up, and hear what it asks to hear. */
+export function joinSubsystems(): void {
+  for (const { requests, messages = {}, join, onClockStepBack } of allSubsystems()) {
+    handleRequests(requests)
+    for (const [channel, listener] of Object.entries(messages))
+      onMessage(channel as MessageName, listener as MessageListener<MessageName>)
+    if (onClockStepBack) onWallClockStepBack(onClockStepBack)
+    if (join) guarded('[startup] joining a subsystem failed:', join)
+  }
+}

@@ -1,0 +1,18 @@
+import { provideConnectionClosedTest } from '#main/foundation/flags/imapFlagColors.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import { pullSignInRetriesBack } from './AccountSignInGate.ts'
+import type { ConnectionRequests } from './channels.ts'
+import { quotaRequests } from './ImapQuota.ts'
+import { isImapConnectionClosed } from './imapErrors.ts'
+import { startSignInPauseBroadcast } from './SignInPauseBroadcast.ts'
+import { startImapPool } from './useImapflow.ts'
+
+export const connectionsSubsystem: Subsystem<ConnectionRequests> = {
+  requests: quotaRequests,
+  join() {
+    provideConnectionClosedTest(isImapConnectionClosed)
+    startImapPool()
+    startSignInPauseBroadcast()
+  },
+  onClockStepBack: pullSignInRetriesBack,
+}

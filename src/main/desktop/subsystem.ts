@@ -1,0 +1,7 @@
+import type { Subsystem } from '#main/runtime/requests.ts'
+import type { DesktopRequests } from './channels.ts'
+import { windowRequests } from './IPC-WindowAPI.ts'
+
+export const desktopSubsystem: Subsystem<DesktopRequests> = {
+  requests: windowRequests,
+}

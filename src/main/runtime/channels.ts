@@ -1,0 +1,27 @@
+export interface Toast {
+  type: 'info' | 'success' | 'warning' | 'error'
+  title: string
+  message: string
+  /** How long it stays; 0 until the user closes it. */
+  timeoutMs?: number
+  /** A toast replaces an earlier one with the same key. */
+  key?: string
+}
+
+export interface SyncProgress {
+  stage: string
+  [detail: string]: unknown
+}
+
+export interface RuntimeRequests {
+  'store-get': (key: string) => unknown
+  'store-set': (key: string, value: unknown) => boolean
+  'apply-spellcheck-settings': () => boolean
+}
+
+export interface RuntimeEvents {
+  'app-settings-updated': (appSettings: Record<string, unknown>) => void
+  'refresh-all-mail-data-from-db': (payload?: { reloadMailList?: boolean }) => void
+  'imap-sync-progress': (progress: SyncProgress) => void
+  'show-toast': (toast: Toast) => void
+}

@@ -1,0 +1,24 @@
+import type { Subsystem } from '#main/runtime/requests.ts'
+import { recordAppActivity } from './AppLockMain.ts'
+import type { SecurityRequests } from './channels.ts'
+import { eulaRequests } from './EulaAcceptanceMain.ts'
+import { lockRequests } from './lockRequests.ts'
+import { masterPasswordRequests } from './masterPassword/masterPasswordRequests.ts'
+import { recoveryKeyRequests } from './recoveryKey/recoveryKeyRequests.ts'
+import { sandboxRequests } from './SandboxState.ts'
+import { setupRequests } from './setup/setupRequests.ts'
+
+/** Call it once: some handlers keep what they found at the start, and the count of wrong passwords. */
+export function securitySubsystem(): Subsystem<SecurityRequests> {
+  return {
+    requests: {
+      ...sandboxRequests(),
+      ...setupRequests(),
+      ...masterPasswordRequests(),
+      ...recoveryKeyRequests,
+      ...lockRequests,
+      ...eulaRequests,
+    },
+    messages: { 'security:activity': recordAppActivity },
+  }
+}

@@ -1,0 +1,10 @@
+import type { Handlers } from '#main/runtime/requests.ts'
+import { networkMonitor } from './NetworkMonitor.ts'
+
+export const networkRequests = {
+  'network:status': () => ({
+    isOnline: networkMonitor.isOnline,
+    lastCheck: networkMonitor.lastCheck,
+  }),
+  'network:check-now': async () => ({ isOnline: await networkMonitor.checkNow() }),
+} satisfies Handlers
