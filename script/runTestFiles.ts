@@ -13,8 +13,14 @@ interface Failure {
   reason: string
 }
 
-/** Runs each file in a process of its own; what failed stands together at the end. */
-export async function runTestFiles(files: string[], concurrency: number): Promise<boolean> {
+/** Files that start in their order, at most so many at a time. */
+export interface Lane {
+  files: string[]
+  concurrency: number
+}
+
+/** Runs the lanes side by side, each file in a process of its own; what failed stands together at the end. */
+export async function runTestFiles(lanes: Lane[]): Promise<boolean> {
   const failures: Failure[] = []
   const output = new Map<string, string[]>()
   const counts = { passed: 0, failed: 0, skipped: 0 }
@@ -22,25 +28,28 @@ export async function runTestFiles(files: string[], concurrency: number): Promis
   const keepOutput = ({ file, message }: EventData.TestStdout) => {
     if (file) output.set(file, [...(output.get(file) ?? []), message])
   }
-  const stream = run({ files, concurrency, timeout: TEST_TIMEOUT_MS })
-  stream.on('test:stdout', keepOutput)
-  stream.on('test:stderr', keepOutput)
-  stream.on('test:complete', ({ name, details }) => {
-    if (!files.includes(relative('.', name))) return
-    const seconds = (details.duration_ms / 1000).toFixed(1)
-    console.log(`${details.passed ? '✔' : '✖'} ${relative('.', name)} (${seconds} s)`)
-  })
-  stream.on('test:pass', ({ skip, details }) => {
-    if (details.type !== 'suite') counts[skip === undefined ? 'passed' : 'skipped']++
-  })
-  stream.on('test:fail', ({ name, file = '', line, details }) => {
-    const error = details.error as Error & { failureType?: string }
-    // A suite, or a test with steps, fails with what failed inside.
-    if (error.failureType === 'subtestsFailed') return
-    counts.failed++
-    failures.push({ file, line, name, reason: describe(error) })
-  })
-  for await (const _ of stream);
+  const runLane = async ({ files, concurrency }: Lane) => {
+    const stream = run({ files, concurrency, timeout: TEST_TIMEOUT_MS })
+    stream.on('test:stdout', keepOutput)
+    stream.on('test:stderr', keepOutput)
+    stream.on('test:complete', ({ name, details }) => {
+      if (!files.includes(relative('.', name))) return
+      const seconds = (details.duration_ms / 1000).toFixed(1)
+      console.log(`${details.passed ? '✔' : '✖'} ${relative('.', name)} (${seconds} s)`)
+    })
+    stream.on('test:pass', ({ skip, details }) => {
+      if (details.type !== 'suite') counts[skip === undefined ? 'passed' : 'skipped']++
+    })
+    stream.on('test:fail', ({ name, file = '', line, details }) => {
+      const error = details.error as Error & { failureType?: string }
+      // A suite, or a test with steps, fails with what failed inside.
+      if (error.failureType === 'subtestsFailed') return
+      counts.failed++
+      failures.push({ file, line, name, reason: describe(error) })
+    })
+    for await (const _ of stream);
+  }
+  await Promise.all(lanes.filter(({ files }) => files.length > 0).map(runLane))
 
   for (const [file, ofFile] of Map.groupBy(failures, failure => failure.file)) {
     const path = relative('.', file)

@@ -1,12 +1,14 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { BUILD_VARIABLE, buildOnce } from '#test/app/buildOnce.ts'
+import { buildTestPages, PAGES_VARIABLE } from '#test/pages/buildTestPages.ts'
 import { startVirtualDisplay } from '#test/servers/display.ts'
 import { startSessionBus } from '#test/servers/sessionBus.ts'
 import { findFiles } from './findFiles.ts'
-import { runTestFiles } from './runTestFiles.ts'
+import { type Lane, runTestFiles } from './runTestFiles.ts'
 
 const CHECKS: [name: string, program: string, ...args: string[]][] = [
   ['types', 'tsc', '-p', '.'],
@@ -15,6 +17,9 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
   ['directions of the imports', 'node', 'script/checkImports.ts'],
   ['style', 'biome', 'check', '--colors=off', '--max-diagnostics=30'],
 ]
+
+const STARTS_BROWSER = /#test\/(app|shell|pages\/)|\bstartApp\w*\(/
+const STARTS_PROCESSES = /#test\/(servers\/|interrupted|steadyWriter)|[dD]ovecot|child_process/
 
 const root = dirname(import.meta.dirname)
 const paths = process.argv.slice(2).map(path => relative(root, path))
@@ -49,13 +54,33 @@ async function runChecks(): Promise<string[]> {
 /** All at once, on a desktop of their own that leaves the user's alone. */
 async function runTests(): Promise<boolean> {
   // One build for all; a part of the tests may not need any.
-  if (!paths.length) process.env[BUILD_VARIABLE] = await buildOnce().catch(() => '')
+  if (!paths.length) {
+    const [app, pages] = await Promise.all([buildOnce().catch(() => ''), buildTestPages().catch(() => '')])
+    process.env[BUILD_VARIABLE] = app
+    process.env[PAGES_VARIABLE] = pages
+  }
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
   try {
-    return await runTestFiles(await findFiles('.test.ts', paths), availableParallelism())
+    return await runTestFiles(intoLanes(await findFiles('.test.ts', paths)))
   } finally {
     await display.stop()
     await bus.stop()
   }
+}
+
+/**
+ * A browser keeps several cores busy, so few run at once. In each lane the slowest files start
+ * first, as far as their text tells: those that start other processes, and of those the longest.
+ */
+function intoLanes(files: string[]): Lane[] {
+  const isSlow = (text: string) => Number(STARTS_PROCESSES.test(text))
+  const sorted = files
+    .map(file => ({ file, text: readFileSync(file, 'utf8') }))
+    .sort((a, b) => isSlow(b.text) - isSlow(a.text) || b.text.length - a.text.length)
+  const lane = (withBrowser: boolean, shareOfCores: number) => ({
+    files: sorted.filter(({ text }) => STARTS_BROWSER.test(text) === withBrowser).map(({ file }) => file),
+    concurrency: Math.ceil(availableParallelism() * shareOfCores),
+  })
+  return [lane(true, 1 / 3), lane(false, 1 / 2)]
 }

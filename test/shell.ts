@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { APP_BASE_ARGUMENT } from '#bridge/startArguments.ts'
+import { APP_BASE_ARGUMENT } from '#main/foundation/startArguments.ts'
 import { app } from '#platform/app.ts'
 import { offscreenBrowser, windowBrowser } from '#platform/browser/browsers.ts'
 import { channels } from '#platform/channels.ts'

@@ -2,14 +2,14 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build as bundleScript } from 'esbuild'
-import { build } from 'vite'
 import type { EventName, Events, MessageName, RequestName, Requests } from '#bridge/channels.ts'
 import { readPageFile } from '#main/app/pageServer.ts'
-import { APP_ORIGIN } from '#main/app/rendererUrl.ts'
+import { APP_ORIGIN } from '#main/runtime/rendererUrl.ts'
 import type { BrowserConnection } from '#platform/browser/connection.ts'
 import { findBrowser } from '#platform/browser/findBrowser.ts'
 import { launch } from '#platform/browser/launch.ts'
 import { decode, encode } from '#platform/browser/wire.ts'
+import { buildTestPages } from './buildTestPages.ts'
 import { createHands } from './hands.ts'
 
 /** What stands in for the main process: an answer for each request that the page makes. */
@@ -52,8 +52,6 @@ const PASSED_ENTRANCE: Answers = {
   'app:get-locale': () => 'en-US',
 }
 
-const root = join(import.meta.dirname, '../..')
-
 /**
  * The app's pages as they are shipped, in headless Chromium, without the main process.
  * One call serves a whole test file; `close` ends the browser.
@@ -62,7 +60,7 @@ export async function openPages() {
   const program = findBrowser()
   if (!program) throw new Error('The tests of the pages need a Chromium-family browser')
   const folder = await mkdtemp(join(tmpdir(), 'pendravell-pages-'))
-  const [bridge] = await Promise.all([bundleBridge(), buildPages(join(folder, 'pages'))])
+  const [bridge, files] = await Promise.all([bundleBridge(), buildTestPages()])
   const browser = launch({
     program,
     profile: join(folder, 'profile'),
@@ -72,7 +70,7 @@ export async function openPages() {
   process.once('exit', () => browser.process.kill('SIGKILL'))
 
   return {
-    open: (options: PageOptions = {}) => openPage(browser.connection, join(folder, 'pages'), bridge, options),
+    open: (options: PageOptions = {}) => openPage(browser.connection, files, bridge, options),
     async close(): Promise<void> {
       browser.process.kill()
       await browser.ended
@@ -83,15 +81,6 @@ export async function openPages() {
 
 /** A page that the test has closed takes no more answers. */
 function ignoreClosed(): void {}
-
-async function buildPages(outDir: string): Promise<void> {
-  await build({
-    configFile: join(root, 'src/pages/vite.config.ts'),
-    mode: 'test',
-    logLevel: 'warn',
-    build: { outDir, minify: false },
-  })
-}
 
 async function bundleBridge(): Promise<string> {
   const { outputFiles } = await bundleScript({

@@ -1,7 +1,7 @@
-import { ACCOUNT_COLOR_PRESETS } from '#bridge/accountColors.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { MAILBOX_DISPLAY_ORDER } from '#main/folders/MailboxDAO.ts'
+import { ACCOUNT_COLOR_PRESETS } from '#main/foundation/accountColors.ts'
 import { MailAccount } from '#main/foundation/MailAccount.ts'
 import { Mailbox } from '#main/foundation/Mailbox.ts'
 import { parseRow } from '#main/foundation/rowShaping.ts'

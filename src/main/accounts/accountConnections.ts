@@ -8,8 +8,8 @@ import {
 } from './MailAccountCredentialsDAO.ts'
 import { findAll } from './MailAccountDAO.ts'
 import { refreshMicrosoftTokenResult } from './oauth/MicrosoftOAuthShared.ts'
-import { microsoftTenantForProvider } from './oauth/microsoftMailProviders.ts'
 import { refreshGoogleAccessTokenResult } from './oauth/OAuthGoogleClient.ts'
+import { microsoftTenantForProvider } from './shared/microsoftMailProviders.ts'
 
 /** Gives the connections to mail servers what they need of the accounts; before anything connects. */
 export function provideAccountsToConnections(): void {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
-import { ACCOUNT_COLOR_PRESETS } from '#bridge/accountColors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { ACCOUNT_COLOR_PRESETS } from '#main/foundation/accountColors.ts'
 import { handleRequests } from '#main/runtime/requests.ts'
 import { answerRequest, channels } from '#platform/channels.ts'
 import type { RequestEvent } from '#platform/types.ts'

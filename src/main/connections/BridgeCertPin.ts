@@ -1,7 +1,7 @@
+import { isLocalProtonBridge, isLoopbackHost, isProtonBridgeProvider } from '#main/foundation/LoopbackHost.ts'
 import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
 import { accountServices, type BridgeCertificate } from './accountServices.ts'
 import { probeBridgeCertificate } from './BridgeCertProbe.ts'
-import { isLocalProtonBridge, isLoopbackHost, isProtonBridgeProvider } from './LoopbackHost.ts'
 
 /**
  * A local mail bridge signs its own certificate, which nothing can vouch for. It is pinned on

@@ -1,8 +1,8 @@
 import { X509Certificate } from 'node:crypto'
 import { connect as connectTcp, type Socket } from 'node:net'
 import { connect as connectTls, type TLSSocket } from 'node:tls'
+import { isLoopbackHost } from '#main/foundation/LoopbackHost.ts'
 import type { BridgeCertificate } from './accountServices.ts'
-import { isLoopbackHost } from './LoopbackHost.ts'
 
 export interface ProbeTarget {
   host: string

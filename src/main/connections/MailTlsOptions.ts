@@ -1,6 +1,6 @@
 import type { ConnectionOptions, PeerCertificate } from 'node:tls'
+import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
-import { isLocalProtonBridge } from './LoopbackHost.ts'
 import { mailTrustAnchors, mailTrustAnchorsSettled } from './MailTrustAnchors.ts'
 
 /** The `code` of the error when a pinned local bridge shows another certificate. */

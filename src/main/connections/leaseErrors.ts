@@ -1,8 +1,8 @@
+import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import type { SignInPauseCause } from './AccountSignInGate.ts'
 import { accountServices } from './accountServices.ts'
 import { fieldsOf, textOf } from './errorFields.ts'
 import { isCredentialRejection } from './imapErrors.ts'
-import { isLocalProtonBridge } from './LoopbackHost.ts'
 import { isCertificateRejectedError } from './TlsVerificationError.ts'
 
 /**

@@ -1,4 +1,4 @@
-import { hasUnsegmentedScript, spellingVariants, stripFtsSyntax } from './searchTerms.ts'
+import { hasUnsegmentedScript, spellingVariants, stripFtsSyntax } from './shared/searchTerms.ts'
 
 export interface SearchTerms {
   /** What stood in double quotes. */

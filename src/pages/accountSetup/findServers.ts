@@ -1,5 +1,5 @@
 import type { AutodiscoverAnswer, ServerEndpoint } from '#main/accounts/channels.ts'
-import { isLoopbackHost } from '#main/connections/LoopbackHost.ts'
+import { isLoopbackHost } from '#main/foundation/LoopbackHost.ts'
 import { BRIDGE, domainOf, providerOf } from './providers.ts'
 
 /** A pair of servers to try. */

@@ -1,5 +1,5 @@
 import type { ServerEndpoint } from '#main/accounts/channels.ts'
-import { microsoftProviderForEmail } from '#main/accounts/oauth/microsoftMailProviders.ts'
+import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
 
 export type SignInProvider = 'google' | 'microsoft'
 

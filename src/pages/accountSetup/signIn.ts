@@ -1,5 +1,5 @@
 import type { SubmittedCredentials } from '#main/accounts/channels.ts'
-import { microsoftTenantForProvider } from '#main/accounts/oauth/microsoftMailProviders.ts'
+import { microsoftTenantForProvider } from '#main/accounts/shared/microsoftMailProviders.ts'
 import { t } from '#pages/i18n.ts'
 import type { SignInProvider } from './providers.ts'
 

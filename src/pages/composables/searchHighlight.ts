@@ -1,4 +1,4 @@
-import { isSearchableText, spellingVariants, stripFtsSyntax } from '#main/search/searchTerms.ts'
+import { isSearchableText, spellingVariants, stripFtsSyntax } from '#main/search/shared/searchTerms.ts'
 
 /** What the highlight reads of a search. */
 export interface HighlightCriteria {

@@ -1,6 +1,6 @@
 import { request } from 'node:https'
-import { decodeXML } from 'entities'
 import { discardBody, readBodyWithLimit } from '#main/connections/GuardedHttps.ts'
+import { findElements, findText, parseXml, type XmlElement } from '#main/foundation/xml.ts'
 import type { ServerEndpoint } from '../channels.ts'
 
 /** One question to an Autodiscover service in its XML form, and what its answers say. */
@@ -81,27 +81,32 @@ export async function postXml(
 }
 
 export function parsePoxResponse(xml: string): PoxSettings {
-  const protocols = elementsOf(xml, 'Protocol').map(protocol => ({
-    type: textOf(protocol, 'Type').toUpperCase(),
+  const answer = parseXml(xml)
+  const protocols = findElements(answer, 'Protocol').map(protocol => ({
+    type: findText(protocol, 'Type').toUpperCase(),
     endpoint: endpointOf(protocol),
   }))
   const endpoint = (type: string) =>
     protocols.find(protocol => protocol.type === type && protocol.endpoint)?.endpoint
   return {
-    redirectUrl: textOf(xml, 'RedirectUrl') || undefined,
-    redirectAddr: textOf(xml, 'RedirectAddr') || undefined,
+    redirectUrl: findText(answer, 'RedirectUrl') || undefined,
+    redirectAddr: findText(answer, 'RedirectAddr') || undefined,
     incoming: endpoint('IMAP'),
     outgoing: endpoint('SMTP'),
   }
 }
 
-function endpointOf(protocol: string): ServerEndpoint | undefined {
-  const host = textOf(protocol, 'Server')
+function endpointOf(protocol: XmlElement): ServerEndpoint | undefined {
+  const host = findText(protocol, 'Server')
   if (!normalizeHost(host)) return undefined
-  const announced = Number.parseInt(textOf(protocol, 'Port'), 10)
-  const usual = textOf(protocol, 'Type').toUpperCase() === 'IMAP' ? 993 : 587
+  const announced = Number.parseInt(findText(protocol, 'Port'), 10)
+  const usual = findText(protocol, 'Type').toUpperCase() === 'IMAP' ? 993 : 587
   const port = announced >= 1 && announced <= 65_535 ? announced : usual
-  return { host, port, ...transportSecurity(port, textOf(protocol, 'SSL'), textOf(protocol, 'Encryption')) }
+  return {
+    host,
+    port,
+    ...transportSecurity(port, findText(protocol, 'SSL'), findText(protocol, 'Encryption')),
+  }
 }
 
 /** Never without encryption, whatever was announced. */
@@ -116,19 +121,6 @@ function transportSecurity(
     kind === 'SSL' ||
     (kind !== 'TLS' && !STARTTLS_PORTS.includes(port) && ssl.toLowerCase() === 'on')
   return { secure: isImplicit, starttls: !isImplicit }
-}
-
-function textOf(xml: string, name: string): string {
-  return decodeXML(elementsOf(xml, name)[0] ?? '').trim()
-}
-
-/** The contents of all elements of a name; written so that no answer takes long to read. */
-function elementsOf(xml: string, name: string): string[] {
-  const opening = new RegExp(`<${name}(?:\\s[^<>]*)?>`, 'i')
-  return xml
-    .split(new RegExp(`</${name}\\s*>`, 'i'))
-    .slice(0, -1)
-    .flatMap(part => part.split(opening).slice(1, 2))
 }
 
 /** The form in which two host names are compared; the empty text for what is none. */

@@ -1,7 +1,7 @@
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
 import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
 import type { OAuthTokens } from '../channels.ts'
-import { isMicrosoftMailProvider, microsoftTenantForProvider } from './microsoftMailProviders.ts'
+import { isMicrosoftMailProvider, microsoftTenantForProvider } from '../shared/microsoftMailProviders.ts'
 import { PKCE_CHALLENGE_METHOD } from './OAuthPkce.ts'
 import { expiryOf, requestTokens, TokenRefusal } from './providerRequests.ts'
 import { OUTLOOK_RESOURCE, signInUrl } from './signInServers.ts'

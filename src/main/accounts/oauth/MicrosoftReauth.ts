@@ -4,8 +4,8 @@ import { settings } from '#main/foundation/settings.ts'
 import type { OAuthTokens, ReauthFailure, ReauthResult } from '../channels.ts'
 import { testImapConnectionVerbose } from '../ImapConnectionTest.ts'
 import { createOrUpdate, getCredentialRowForMailAccount } from '../MailAccountCredentialsDAO.ts'
+import { isMicrosoftMailProvider, microsoftTenantForProvider } from '../shared/microsoftMailProviders.ts'
 import { MICROSOFT_MAIL_SCOPES } from './MicrosoftOAuthShared.ts'
-import { isMicrosoftMailProvider, microsoftTenantForProvider } from './microsoftMailProviders.ts'
 import { runMicrosoftOAuthFlow } from './OAuthMicrosoft.ts'
 
 /**

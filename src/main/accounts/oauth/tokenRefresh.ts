@@ -8,8 +8,8 @@ import {
   storeRefreshedOAuthTokens,
 } from '../MailAccountCredentialsDAO.ts'
 import { findAll } from '../MailAccountDAO.ts'
+import { isMicrosoftMailProvider, microsoftTenantForProvider } from '../shared/microsoftMailProviders.ts'
 import { refreshMicrosoftTokenResult } from './MicrosoftOAuthShared.ts'
-import { isMicrosoftMailProvider, microsoftTenantForProvider } from './microsoftMailProviders.ts'
 import { refreshGoogleAccessTokenResult } from './OAuthGoogleClient.ts'
 
 const REFRESH_MARGIN_MS = 5 * 60_000

@@ -1,4 +1,4 @@
-import { microsoftProviderForEmail } from '#main/accounts/oauth/microsoftMailProviders.ts'
+import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
 import type { Connection } from '#main/database/connection.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
