@@ -6,7 +6,7 @@ import {
   needsDecryptToPlaintextMigration,
 } from '#main/database/encryption/conversionToPlain.ts'
 import { isOrphanedEncryptedDatabase } from '#main/database/encryption/lostKey.ts'
-import { db, initDB } from '#main/database/sqliteDatabase.ts'
+import { closeDB, db, initDB } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { probeDatabaseLockWithRetry } from '#main/database/upkeep/lockProbe.ts'
 import {
@@ -22,6 +22,7 @@ import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { store } from '#main/runtime/Store.ts'
 import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
+import { tableExists } from '#main/schema/schemaProbes.ts'
 import { estimateMailsRowCount, STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { app } from '#platform/app.ts'
 import { type Splash, showStartupSplash, splashProgress } from './StartupSplash.ts'
@@ -73,17 +74,22 @@ async function decryptIfChosen(): Promise<void> {
 }
 
 async function runMigrations(): Promise<void> {
-  const due = STARTUP_MIGRATIONS.filter(({ isDue }) => isDue(db))
-  if (due.length === 0) return
+  if (!STARTUP_MIGRATIONS.some(({ isDue }) => isDue(db))) return
+  const wasHalfMoved = tableExists(db, 'mails_old')
   const splash = await updateSplash('startupSplash.phase.preparing')
-  for (const { isDue, run } of due) {
+  for (const { isDue, run } of STARTUP_MIGRATIONS) {
     if (isLeaving()) return
     try {
-      // An earlier one may have done its work too.
+      // An earlier one may have done its work too, or made it due.
       if (isDue(db)) await run(db, splashProgress(splash))
     } catch (error) {
       if (!isLeaving()) console.error(`[startup] ${run.name} failed:`, error)
     }
+  }
+  // The schema's set-up left out whatever needs every mail; opening the database again makes up for it.
+  if (wasHalfMoved && !isLeaving() && !tableExists(db, 'mails_old')) {
+    closeDB()
+    initDB()
   }
   splash.close()
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
+import { provideSettings } from '#main/foundation/settings.ts'
 import { store } from '#main/runtime/Store.ts'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
 import { endDoNotDisturb } from './periodicJobs.ts'
@@ -8,6 +9,7 @@ let profile: TestProfile
 
 beforeEach(() => {
   profile = createTestProfile()
+  provideSettings(store)
 })
 
 afterEach(() => {

@@ -68,7 +68,7 @@ class SignInGate {
    * is built but never connected costs no attempt. Changed credentials lift the pause here.
    */
   verdict(accountId: number, credentials: SignInCredentials, now = Date.now()): SignInPause | null {
-    const entry = this.#entries.get(accountId)
+    const entry = this.#entries.get(Number(accountId))
     if (!entry) return null
     if (this.fingerprint(credentials) !== entry.fingerprint) {
       this.#lift(accountId)
@@ -79,7 +79,7 @@ class SignInGate {
 
   /** Claims the account's attempt: of several logins of a paused account only the first gets null. */
   beginAttempt(accountId: number, now = Date.now()): SignInPause | null {
-    const entry = this.#entries.get(accountId)
+    const entry = this.#entries.get(Number(accountId))
     if (!entry) return null
     if (!mayTry(entry, now)) return pauseOf(entry)
     entry.allowOnce = false
@@ -95,7 +95,7 @@ class SignInGate {
     detail?: string,
     now = Date.now(),
   ): boolean {
-    const entry = this.#entries.get(accountId)
+    const entry = this.#entries.get(Number(accountId))
     const nextAttemptAt = now + SIGN_IN_RETRY_MS
     if (entry?.fingerprint === fingerprint) {
       const causeChanged = entry.cause !== cause
@@ -105,20 +105,20 @@ class SignInGate {
       if (causeChanged) notifyPausesChanged()
       return false
     }
-    this.#entries.set(accountId, { fingerprint, cause, detail, nextAttemptAt, allowOnce: false })
+    this.#entries.set(Number(accountId), { fingerprint, cause, detail, nextAttemptAt, allowOnce: false })
     this.#emit({ type: 'rejected', accountId })
     notifyPausesChanged()
     return true
   }
 
   noteSignedIn(accountId: number): void {
-    if (this.#entries.has(accountId)) this.#lift(accountId)
+    if (this.#entries.has(Number(accountId))) this.#lift(accountId)
   }
 
   /** Grants one attempt now to the accounts given, or to every paused one. */
   allowRetry(accountIds: Iterable<number> = this.pausedIds()): void {
     for (const accountId of accountIds) {
-      const entry = this.#entries.get(accountId)
+      const entry = this.#entries.get(Number(accountId))
       if (!entry) continue
       entry.allowOnce = true
       this.#emit({ type: 'retry', accountId })
@@ -127,11 +127,11 @@ class SignInGate {
 
   /** Drops the pause without an event: whoever saves or deletes an account restarts what it needs. */
   forget(accountId: number): void {
-    if (this.#entries.delete(accountId)) notifyPausesChanged()
+    if (this.#entries.delete(Number(accountId))) notifyPausesChanged()
   }
 
   isPaused(accountId: number): boolean {
-    return this.#entries.has(accountId)
+    return this.#entries.has(Number(accountId))
   }
 
   pausedIds(): number[] {
@@ -144,7 +144,7 @@ class SignInGate {
   }
 
   pausedUntil(accountId: number): number | null {
-    return this.#entries.get(accountId)?.nextAttemptAt ?? null
+    return this.#entries.get(Number(accountId))?.nextAttemptAt ?? null
   }
 
   /** After the system clock was set back by `step` ms: due times were set on the old clock. */
@@ -155,7 +155,7 @@ class SignInGate {
   }
 
   pause(accountId: number): SignInPause | null {
-    const entry = this.#entries.get(accountId)
+    const entry = this.#entries.get(Number(accountId))
     return entry ? pauseOf(entry) : null
   }
 
@@ -169,7 +169,7 @@ class SignInGate {
   }
 
   #lift(accountId: number): void {
-    this.#entries.delete(accountId)
+    this.#entries.delete(Number(accountId))
     this.#emit({ type: 'lifted', accountId })
     notifyPausesChanged()
   }

@@ -61,7 +61,7 @@ export function isTransientRefusal(refusal: Refusal | undefined): boolean {
 
 /**
  * Somebody else expunged some of the messages meanwhile. The client reports this refusal as a
- * success, which it is for a FETCH; a COPY or MOVE answered so has done nothing at all.
+ * success, which it is for a FETCH; any other command answered so may have done nothing.
  */
 export function isMessagesGoneRefusal(refusal: Refusal | undefined): boolean {
   return refusal?.text?.includes(MESSAGES_GONE_TEXT) ?? false

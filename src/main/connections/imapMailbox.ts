@@ -6,14 +6,14 @@ import { MAIL_FLAG_BIT_KEYWORDS } from '#main/foundation/flags/flagColors.ts'
 type Client = Pick<ImapFlow, 'mailbox'>
 
 /** Paths come from LIST and are compared as they are; only INBOX has no letter case. */
-export function isMailboxSelected(client: Client, path: unknown): boolean {
-  const selected = client.mailbox ? client.mailbox.path : undefined
+export function isMailboxSelected(client: Client | null | undefined, path: unknown): boolean {
+  const selected = client?.mailbox ? client.mailbox.path : undefined
   if (typeof selected !== 'string' || typeof path !== 'string' || path === '') return false
   return selected === path || (selected.toUpperCase() === 'INBOX' && path.toUpperCase() === 'INBOX')
 }
 
-export function selectedUidValidity(client: Client): bigint | undefined {
-  const validity = client.mailbox ? client.mailbox.uidValidity : undefined
+export function selectedUidValidity(client: Client | null | undefined): bigint | undefined {
+  const validity = client?.mailbox ? client.mailbox.uidValidity : undefined
   try {
     return validity === undefined || validity === null ? undefined : BigInt(validity)
   } catch {

@@ -167,6 +167,18 @@ test('a move that the server gave up because a mail is gone loses none', async (
   }
 })
 
+test('a STORE or EXPUNGE refused because some mails are gone is not done, and may be tried again', async () => {
+  const offered = servers[0]!
+  const { client, uids } = await openWithMails(offered, 2)
+  const refuse = 'NO Some of the requested messages no longer exist'
+  const refused = { name: 'ImapCommandRejectedError', permanent: false }
+  offered.proxy.onCommand(/ UID EXPUNGE /, { refuse })
+  await assert.rejects(deleteUidsChunkedOrThrow(client, uids, source), refused)
+  offered.proxy.onCommand(/ UID STORE /, { refuse })
+  await assert.rejects(storeFlagsChunkedOrThrow(client, uids, ['\\Seen'], 'add'), refused)
+  offered.proxy.clear()
+})
+
 test('a refused command is no success and leaves the mails alone', async () => {
   for (const offered of servers) {
     const { proxy } = offered

@@ -93,7 +93,7 @@ export async function runImapCommandOrThrow(
   detail: string | undefined,
   run: () => Promise<Answer<unknown>>,
 ): Promise<void> {
-  await runImapCommandChecked(client, operation, detail, run)
+  await runImapCommandChecked(client, operation, detail, () => answerOf(client, run))
 }
 
 /** A connection that the server ended counts as lost, so that the work is tried on the next one. */
@@ -381,7 +381,9 @@ async function expungeIfOnlyOurs(
       return 'flagged-only'
     }
     if (flagged.size === 0 || selectedValidityIfPath(client, path) !== uidValidity) return 'flagged-only'
-    const expunged = await client.messageDelete(buildSequenceString([...flagged]), { ...BY_UID })
+    const expunged = await answerOf(client, () =>
+      client.messageDelete(buildSequenceString([...flagged]), { ...BY_UID }),
+    )
     if (!expunged) return 'flagged-only'
   } catch (error) {
     console.warn(

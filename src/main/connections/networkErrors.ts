@@ -12,6 +12,8 @@ const NETWORK_ERROR_CODES = new Set([
   'EHOSTUNREACH',
   'ECONNABORTED',
   'NOCONNECTION',
+  // The server wants the client to slow down; waiting helps, as it does with the network.
+  'ETHROTTLE',
 ])
 
 /** Codes of wrapping layers: a refused connect and a refused certificate share them and differ in wording. */

@@ -11,7 +11,10 @@ export function temporaryCopyPath(): string {
   return `${getDatabasePath()}-rewritten`
 }
 
-/** Whether the file begins like a plain SQLite database; false also when it cannot be read. */
+/**
+ * Whether the file begins like a plain SQLite database; false also when it cannot be read.
+ * Never ask it of a file that this process has open: closing the descriptor drops SQLite's locks.
+ */
 export function isPlaintextSqliteFile(path: string): boolean {
   let file: number | undefined
   try {

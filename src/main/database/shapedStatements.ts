@@ -18,6 +18,7 @@ export function shapeStatements(conn: Connection): void {
     statement.iterate = function* (...params) {
       for (const row of iterate.apply(statement, params)) yield parseRow(row)
     }
+    Object.defineProperty(statement, Symbol.iterator, { value: () => statement.iterate() })
     if (timing) statement.run = timedAutocommitRun(conn, sql, statement.reader, run.bind(statement))
     return statement
   }) as typeof conn.prepare

@@ -12,7 +12,7 @@ export type Row = Record<string, unknown>
  * a folder named "[2024]" keeps its text, although that happens to be JSON.
  */
 const PLAIN_TEXT_COLUMN =
-  /(?:^|_)(?:subject|body|preview|snippet|text|html|notes?|name|filename|path|label|title|description|summary|company|group|keyword|reason|error)$/
+  /(?:^|_)(?:subject|body|preview|snippet|text|html|notes?|name|filename|path|label|title|description|summary|company|group|keyword|value|tag|reason|error)$/
 
 /** Shapes a raw row in place and answers it. */
 export function parseDbJsonColumns<R extends object>(row: R): R {
@@ -29,7 +29,9 @@ export function parseDbJsonColumns<R extends object>(row: R): R {
 
 /** `parseDbJsonColumns` for an answer of the worker pool, which may be no row at all. */
 export function parseRow<R>(row: R): R {
-  return typeof row === 'object' && row !== null ? parseDbJsonColumns(row) : row
+  // A plucked column or a raw row has no names to go by.
+  const isRecord = typeof row === 'object' && row !== null && !Array.isArray(row) && !ArrayBuffer.isView(row)
+  return isRecord ? parseDbJsonColumns(row) : row
 }
 
 export function parseRows<R>(rows: readonly R[]): R[] {

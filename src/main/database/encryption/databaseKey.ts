@@ -166,9 +166,9 @@ export function getDatabaseEncryptionKey(): string | null {
   return heldKey
 }
 
-/** What one more connection to the database file needs; null for a plain file. */
+/** What one more connection to the open database needs; null for a plain file. */
 export function keyOfDatabaseFile(): string | null {
-  return isPlaintextSqliteFile(getDatabasePath()) ? null : getDatabaseEncryptionKey()
+  return heldKey || storedDatabaseKey() ? getDatabaseEncryptionKey() : null
 }
 
 /**

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, readFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
 import { after, before, test } from 'node:test'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { openConnection } from '../connection.ts'
@@ -23,20 +25,33 @@ const addNote = (text: string) => dbAsync.run('INSERT INTO notes VALUES (?)', [t
 test('the file holds every commit and stays as it is while others write', async () => {
   await addNote('before')
   const copy = join(database.folder, 'copy')
-  await withFrozenDatabaseFile(async ({ path, size, conn }) => {
-    const bytes = readFileSync(path)
+  await withFrozenDatabaseFile(async ({ read, size, conn }) => {
+    const bytes = await buffer(read())
     assert.equal(bytes.length, size)
     await addNote('meanwhile')
     await dbAsync.walCheckpointPassive()
-    assert.ok(readFileSync(path).equals(bytes))
+    assert.ok((await buffer(read())).equals(bytes))
     assert.deepEqual(conn.prepare('SELECT text FROM notes').pluck().all(), ['before'])
-    copyFileSync(path, copy)
+    writeFileSync(copy, bytes)
   })
   const copied = openConnection(copy, getDatabaseEncryptionKey())
   assert.deepEqual(copied.pragma('integrity_check'), [{ integrity_check: 'ok' }])
   assert.deepEqual(copied.prepare('SELECT text FROM notes').pluck().all(), ['before'])
   copied.close()
   assert.equal(db.prepare('SELECT count(*) FROM notes').pluck().get(), 2)
+})
+
+test('another program that opens the database leaves the live log alone', async () => {
+  await addNote('through the workers')
+  await withFrozenDatabaseFile(({ read }) => buffer(read()))
+  const path = join(database.folder, 'mails')
+  const visitor = `
+    import { openConnection } from '${new URL('../connection.ts', import.meta.url)}'
+    const conn = openConnection(...process.argv.slice(1))
+    conn.prepare('SELECT count(*) FROM notes').get()
+    conn.close()`
+  execFileSync(process.execPath, ['--input-type=module', '-e', visitor, path, getDatabaseEncryptionKey()!])
+  assert.ok(existsSync(`${path}-wal`))
 })
 
 test('a reader that keeps the log from emptying makes the copy fail, and closing leaves the log', async () => {

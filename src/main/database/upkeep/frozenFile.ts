@@ -1,10 +1,11 @@
 import { statSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Connection, openConnection } from '../connection.ts'
-import { getDatabasePath, isPlaintextSqliteFile } from '../databaseFile.ts'
-import { getDatabaseEncryptionKey } from '../encryption/databaseKey.ts'
-import { db } from '../sqliteDatabase.ts'
+import { getDatabasePath } from '../databaseFile.ts'
+import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
+import { db, isDatabaseOpenedEncrypted } from '../sqliteDatabase.ts'
 import { stopBackgroundIntegrityCheck } from './integrityCheck.ts'
+import { readInOtherProcess } from './readInOtherProcess.ts'
 import { truncateWal } from './walCheckpoints.ts'
 
 export class DatabaseFileBusyError extends Error {
@@ -16,7 +17,10 @@ export class DatabaseFileBusyError extends Error {
 }
 
 export interface FrozenFile {
+  /** Never open it: that would cost the process its locks on the database. */
   path: string
+  /** The file's bytes up to `size`. */
+  read(): AsyncIterable<Buffer>
   /** Bytes from the start of the file that are complete and stay unchanged. */
   size: number
   /** Reads the same state as those bytes hold. */
@@ -35,9 +39,9 @@ export async function withFrozenDatabaseFile<Result>(
 ): Promise<Result> {
   await stopBackgroundIntegrityCheck('full backup')
   const path = getDatabasePath()
-  const isPlain = isPlaintextSqliteFile(path)
-  const key = isPlain ? null : getDatabaseEncryptionKey()
-  if (!isPlain && !key) throw new Error('The database is encrypted but its key is not available.')
+  const key = keyOfDatabaseFile()
+  if (isDatabaseOpenedEncrypted() && !key)
+    throw new Error('The database is encrypted but its key is not available.')
 
   for (let attempt = 1; attempt <= attempts; attempt++) {
     if (attempt > 1) await delay(delayMs)
@@ -48,7 +52,9 @@ export async function withFrozenDatabaseFile<Result>(
       // checkpoint may write into the file until it ends.
       conn.exec('BEGIN')
       conn.prepare('SELECT count(*) FROM sqlite_master').get()
-      if (isWalEmpty(path)) return await use({ path, size: statSync(path).size, conn })
+      if (!isWalEmpty(path)) continue
+      const { size } = statSync(path)
+      return await use({ path, size, conn, read: () => readInOtherProcess(path, size) })
     } finally {
       conn.close()
     }

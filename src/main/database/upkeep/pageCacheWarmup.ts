@@ -1,8 +1,10 @@
-import { existsSync } from 'node:fs'
-import { Worker } from 'node:worker_threads'
+import { statSync } from 'node:fs'
 import { getDatabasePath } from '../databaseFile.ts'
-import { workerEntry } from '../workerEntry.ts'
-import type { PageCacheReport } from './pageCacheReader.ts'
+import { startFileReader } from './readInOtherProcess.ts'
+
+const MIB = 1024 * 1024
+/** A smaller file is read in less time than a process takes to start. */
+const WORTH_FROM_BYTES = 8 * MIB
 
 let started = false
 
@@ -13,20 +15,19 @@ let started = false
 export function schedulePageCacheWarmup(): void {
   if (started) return
   started = true
-  const path = getDatabasePath()
-  if (!existsSync(path)) return
   try {
-    const worker = new Worker(workerEntry('./pageCacheReader.ts', import.meta.url), { workerData: path })
-    worker.unref()
-    worker.on('message', (report: PageCacheReport) => {
-      if (report.ok) {
-        const size = Math.round(report.bytes / 1048576)
-        console.log(`[DB] Page cache warm-up done: ${size} MiB in ${Math.round(report.ms)}ms`)
-      } else {
-        console.warn(`[DB] Page cache warm-up failed: ${report.error}`)
-      }
+    const path = getDatabasePath()
+    const { size } = statSync(path)
+    if (size < WORTH_FROM_BYTES) return
+    const startedAt = performance.now()
+    const reader = startFileReader(path, size, 'ignore')
+    reader.unref()
+    reader.on('error', error => console.warn('[DB] Page cache warm-up worker error:', error))
+    reader.on('exit', code => {
+      const ms = Math.round(performance.now() - startedAt)
+      if (code === 0) console.log(`[DB] Page cache warm-up done: ${Math.round(size / MIB)} MiB in ${ms}ms`)
+      else console.warn(`[DB] Page cache warm-up failed: exit code ${code}`)
     })
-    worker.on('error', error => console.warn('[DB] Page cache warm-up worker error:', error))
   } catch (error) {
     console.warn('[DB] Could not start page cache warm-up:', error)
   }

@@ -39,8 +39,11 @@ export function isDraftsSpecialUse(role: unknown): boolean {
   return normalizeImapflowValue(role) === 'drafts'
 }
 
+/** "$seen" is somebody's keyword, not the flag. */
+const SYSTEM_FLAGS = ['seen', 'answered', 'flagged', 'deleted', 'draft']
+
 /**
- * Whether a flags value in any form holds the keyword `name`, given without
+ * Whether a flags value in any form holds the flag or keyword `name`, given without
  * its dollar sign: servers report some keywords with it and some without.
  */
 export function hasMailFlag(flags: unknown, name: string): boolean {
@@ -54,15 +57,9 @@ export function hasMailFlag(flags: unknown, name: string): boolean {
 }
 
 function holdsFlag(flags: Iterable<unknown>, wanted: string): boolean {
+  const prefix = SYSTEM_FLAGS.includes(wanted) ? /^\\+/ : /^[\\$]+/
   for (const flag of flags) {
-    if (
-      typeof flag === 'string' &&
-      flag
-        .trim()
-        .toLowerCase()
-        .replace(/^[\\$]+/, '') === wanted
-    )
-      return true
+    if (typeof flag === 'string' && flag.trim().toLowerCase().replace(prefix, '') === wanted) return true
   }
   return false
 }

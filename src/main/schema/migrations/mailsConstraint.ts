@@ -46,7 +46,9 @@ export async function runMailsConstraintMigration(
       ? 'Resuming interrupted mails UNIQUE constraint migration…'
       : 'Migrating mails UNIQUE constraint…',
   )
-  if (!isResumed) await compact(db, onProgress, log)
+  // A start in between has indexed the half-filled table, and the index does not hear of the copy.
+  if (isResumed) requestMailsFtsRebuild(db)
+  else await compact(db, onProgress, log)
   onProgress(0, 0, 'preparingMigration')
 
   db.exec('PRAGMA foreign_keys = OFF; PRAGMA legacy_alter_table = ON')

@@ -143,6 +143,11 @@ const COLUMNS_AFTER_GENERATED: readonly ColumnSpec[] = [
   { name: 'mdn_response_sent', def: 'INTEGER DEFAULT 0' },
 ]
 
+/** Every column that holds a value of its own, but the key. */
+export const STORED_MAIL_COLUMNS = [...COLUMNS_BEFORE_GENERATED, ...COLUMNS_AFTER_GENERATED].map(
+  column => column.name,
+)
+
 export function createMails(db: Connection): void {
   const definitions = [
     'pid INTEGER PRIMARY KEY AUTOINCREMENT',
