@@ -1,6 +1,7 @@
 import type { Calls } from '../calls.ts'
 
 export function securityBridge(calls: Calls) {
+  calls.allow('remote-pictures:allow')
   return { securityAPI: securityGroup(calls), setupAPI: setupGroup(calls) }
 }
 

@@ -2,16 +2,19 @@ import { APP_ORIGIN } from '#main/runtime/rendererUrl.ts'
 import { session } from '#platform/session.ts'
 import type { ResourceRequest } from '#platform/types.ts'
 import { isFileRequestAllowed } from './FileRequestPolicy.ts'
+import { isAllowedRemotePicture, loadRemotePicture } from './remotePictures.ts'
 
 const MAX_LOGGED_HOSTS = 50
 /** Addresses whose content the page itself holds. */
 const INLINE_PROTOCOLS = ['data:', 'blob:', 'about:']
 
-/** Pages load the app's own files and nothing else, from the disk or the network. */
+/** Pages load the app's own files and the pictures that the user allowed, and nothing else from the disk or the network. */
 export function installFileRequestGuard(): void {
   const logged = new Set<string>()
 
+  session.setRemoteLoader(loadRemotePicture)
   session.onBeforeRequest(request => {
+    if (isAllowedRemotePicture(request)) return true
     const isFile = /^file:/i.test(request.url)
     if (isFile ? isFileRequestAllowed(request) : isOwnResource(request.url)) return true
     const { key, line } = refusalOf(request, isFile)

@@ -65,6 +65,8 @@ export type RecoveryPdfResult =
   { success: true; filePath: string } | { success: false; cancelled: true } | Failure
 
 export interface SecurityRequests {
+  /** From now on the asking page may show the pictures at these web addresses. */
+  'remote-pictures:allow': (addresses: string[]) => void
   'security:master-password-status': () => MasterPasswordStatus | Failure
   'security:master-password-set': (request: { password: string; hint?: string }) => Outcome
   'security:master-password-change': (request: {

@@ -5,6 +5,7 @@ import { eulaRequests } from './EulaAcceptanceMain.ts'
 import { lockRequests } from './lockRequests.ts'
 import { masterPasswordRequests } from './masterPassword/masterPasswordRequests.ts'
 import { recoveryKeyRequests } from './recoveryKey/recoveryKeyRequests.ts'
+import { remotePictureRequests } from './remotePictures.ts'
 import { sandboxRequests } from './SandboxState.ts'
 import { setupRequests } from './setup/setupRequests.ts'
 
@@ -18,6 +19,7 @@ export function securitySubsystem(): Subsystem<SecurityRequests> {
       ...recoveryKeyRequests,
       ...lockRequests,
       ...eulaRequests,
+      ...remotePictureRequests,
     },
     messages: { 'security:activity': recordAppActivity },
   }

@@ -42,7 +42,7 @@ test('the file holds every commit and stays as it is while others write', async 
 })
 
 test('another program that opens the database leaves the live log alone', async () => {
-  await addNote('through the workers')
+  await dbAsync.run('UPDATE notes SET text = text')
   await withFrozenDatabaseFile(({ read }) => buffer(read()))
   const path = join(database.folder, 'mails')
   const visitor = `

@@ -1,0 +1,68 @@
+import { discardBody, readBodyWithLimit, requestGuardedHttps } from '#main/connections/GuardedHttps.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { Page, ResourceRequest, ServedFile } from '#platform/types.ts'
+
+/**
+ * Pages have no network. When the user allows a mail's pictures, its page names their addresses, and
+ * the main process fetches exactly those for it: from public hosts, without cookies or a referrer.
+ */
+
+const MAX_ALLOWED = 5_000
+const MAX_PICTURE_BYTES = 20 * 1024 * 1024
+const TIMEOUT_MS = 30_000
+
+/** For each page, the address that the mail names by the one that the browser asks for. */
+const allowed = new WeakMap<Page, Map<string, string>>()
+
+export const remotePictureRequests = {
+  'remote-pictures:allow': ({ page }, addresses) => allowRemotePictures(page, addresses),
+} satisfies Handlers
+
+export function allowRemotePictures(page: Page, addresses: readonly string[]): void {
+  const ofPage = allowed.get(page) ?? new Map<string, string>()
+  allowed.set(page, ofPage)
+  for (const address of addresses.slice(0, MAX_ALLOWED)) {
+    ofPage.delete(requestKey(address))
+    ofPage.set(requestKey(address), address)
+  }
+  for (const oldest of ofPage.keys().take(Math.max(0, ofPage.size - MAX_ALLOWED))) ofPage.delete(oldest)
+}
+
+/** The browser drops the fragment, and asks for "http:" pictures of a secure page by "https:". */
+function requestKey(address: string): string {
+  return address.replace(/^https?:|#.*$/g, '')
+}
+
+function allowedAddress({ page, url, resourceType }: ResourceRequest): string | undefined {
+  return page && resourceType === 'image' ? allowed.get(page)?.get(requestKey(url)) : undefined
+}
+
+export function isAllowedRemotePicture(request: ResourceRequest): boolean {
+  return allowedAddress(request) !== undefined
+}
+
+/** Null for a picture that can't be had; dead addresses are everyday, so nothing is logged. */
+export async function loadRemotePicture(request: ResourceRequest): Promise<ServedFile | null> {
+  const address = allowedAddress(request)
+  if (!address) return null
+  try {
+    const { response } = await requestGuardedHttps(address, {
+      timeoutMs: TIMEOUT_MS,
+      allowHttp: true,
+      maxRedirects: 5,
+      headers: { Accept: 'image/*', 'User-Agent': 'Mozilla/5.0' },
+    })
+    if (response.statusCode !== 200) {
+      discardBody(response)
+      return null
+    }
+    return {
+      body: await readBodyWithLimit(response, MAX_PICTURE_BYTES),
+      type: response.headers['content-type'] ?? 'application/octet-stream',
+      // The browser's cache lies in the profile, unencrypted.
+      headers: { 'Cache-Control': 'no-store' },
+    }
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,78 @@
+import DOMPurify from 'dompurify'
+
+/** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow for ever. */
+const PIXELS_PER_VH = 6
+const VIEWPORT_HEIGHT = /(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
+const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"')]{1,4096}))\s*\)/gi
+const OWN_COLORS = /(?:^|[;{\s])(?:background(?:-color|-image)?|color)\s*:/i
+
+const PURIFY = {
+  USE_PROFILES: { html: true },
+  WHOLE_DOCUMENT: true,
+  RETURN_DOM: true,
+  FORBID_TAGS: [
+    'form',
+    'input',
+    'button',
+    'select',
+    'textarea',
+    'audio',
+    'video',
+    'source',
+    'track',
+    'dialog',
+    'template',
+    'title',
+  ],
+  FORBID_ATTR: [
+    'target',
+    'srcset',
+    'download',
+    'autofocus',
+    'tabindex',
+    'popover',
+    'inert',
+    'contenteditable',
+  ],
+}
+
+export interface CleanMail {
+  /** Of a document that loads nothing. Move its nodes; written out and parsed again they may be other ones. */
+  root: HTMLElement
+  /** The web addresses of its pictures, each once. */
+  remotePictures: string[]
+  /** The sender chose colors, and counted on white behind them. */
+  hasOwnColors: boolean
+}
+
+/** A mail's HTML without anything that runs, submits or plays. It still names remote pictures: only a frame's policy holds those back. */
+export function cleanMail(html: string): CleanMail {
+  const root = DOMPurify.sanitize(html, PURIFY) as unknown as HTMLElement
+  const pictures = new Set<string>()
+  let hasOwnColors = root.querySelector('[bgcolor], [background], font[color], body[text]') !== null
+
+  const notePicture = (address: string | null | undefined) => {
+    const url = webAddress(address)
+    if (url) pictures.add(url)
+  }
+  const readCss = (css: string) => {
+    for (const [, double, single, bare] of css.matchAll(CSS_URL)) notePicture(double ?? single ?? bare)
+    hasOwnColors ||= OWN_COLORS.test(css)
+    return css.replace(VIEWPORT_HEIGHT, (_, percent) => `${Number(percent) * PIXELS_PER_VH}px`)
+  }
+
+  for (const sheet of root.querySelectorAll('style')) sheet.textContent = readCss(sheet.textContent)
+  for (const element of root.querySelectorAll('[style]')) {
+    const css = element.getAttribute('style')!
+    const bounded = readCss(css)
+    if (bounded !== css) element.setAttribute('style', bounded)
+  }
+  for (const picture of root.querySelectorAll('img')) notePicture(picture.getAttribute('src'))
+  for (const cell of root.querySelectorAll('[background]')) notePicture(cell.getAttribute('background'))
+  return { root, remotePictures: [...pictures], hasOwnColors }
+}
+
+function webAddress(address: string | null | undefined): string | null {
+  const url = URL.parse((address ?? '').trim().replace(/^\/\//, 'https://'))
+  return url?.protocol === 'https:' || url?.protocol === 'http:' ? url.href : null
+}

@@ -1,0 +1,49 @@
+const BASE_STYLES = `
+html, body { height: auto !important; min-height: 0 !important }
+html { overflow: auto hidden !important; scrollbar-width: thin }
+:where(html) { font: 0.9375em / 1.6 system-ui, sans-serif; color: var(--mail-text) }
+:where(body) { margin: 0; display: flow-root; overflow-wrap: break-word }
+:where(.letter body) { max-width: 43rem }
+:where(.letter body > :first-child) { margin-top: 0 }
+:where(.letter body > :last-child) { margin-bottom: 0 }
+:where(.letter p, .letter div, .letter li):not([dir], [dir] *) { unicode-bidi: plaintext }
+:where(.paper body) { padding: 12px }
+:where(img) { max-width: 100% }
+:where(img[width][height]) { object-fit: contain }
+:where(a:any-link) { color: var(--mail-link) }
+:where(pre) { white-space: pre-wrap }
+:where(blockquote) { margin: 8px 0; padding-inline-start: 12px; border-inline-start: 2px solid var(--mail-line) }
+[data-folded] { display: none !important }`
+
+/**
+ * The empty document of a mail's frame. Its policy is what keeps a mail from requesting anything,
+ * however its HTML got past the cleaning; a frame can't loosen it later.
+ */
+export function frameDocument(withRemotePictures: boolean): string {
+  const policy = [
+    "default-src 'none'",
+    "style-src 'unsafe-inline'",
+    `img-src data:${withRemotePictures ? ' https: http:' : ''}`,
+    'font-src data:',
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join('; ')
+  return `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}"><style>${BASE_STYLES}</style>`
+}
+
+const ON_PAPER = { text: '#16181d', link: '#1a4fc4', line: '#c8ccd4' }
+
+/** A letter takes the app's colors. A mail with its own lies on white in both themes, as its sender saw it. */
+export function styleFrame(root: HTMLElement, hasOwnColors: boolean): void {
+  const page = getComputedStyle(document.documentElement)
+  const token = (name: string) => page.getPropertyValue(name)
+  const isOnPaper = hasOwnColors && document.documentElement.classList.contains('dark')
+  const colors = hasOwnColors
+    ? ON_PAPER
+    : { text: token('--text'), link: token('--accent-text'), line: token('--line') }
+  root.classList.toggle('letter', !hasOwnColors)
+  root.classList.toggle('paper', isOnPaper)
+  root.style.colorScheme = hasOwnColors ? 'only light' : page.colorScheme
+  root.style.fontSize = `calc(${page.fontSize} * 0.9375)`
+  for (const [name, color] of Object.entries(colors)) root.style.setProperty(`--mail-${name}`, color)
+}

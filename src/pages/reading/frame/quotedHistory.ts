@@ -1,0 +1,53 @@
+/** Where mail programs begin the earlier mails below a reply. */
+const HISTORY_START = [
+  'blockquote',
+  '.gmail_quote',
+  '.yahoo_quoted',
+  '.moz-cite-prefix',
+  '.protonmail_quote',
+  '#appendonsend',
+  '#divRplyFwdMsg',
+].join(', ')
+/** These programs put the earlier mails behind their mark, not into it. */
+const REST_IS_HISTORY = '#appendonsend, #divRplyFwdMsg'
+const MAX_CANDIDATES = 200
+
+/**
+ * The elements that hold the quoted history at the end of a reply. There are none when the sender
+ * wrote nothing above the quote or something below it: then the quote is part of what they say.
+ */
+export function findQuotedHistory(body: HTMLElement): HTMLElement[] {
+  const outermost = [...body.querySelectorAll<HTMLElement>(HISTORY_START)].filter(
+    element => !element.parentElement?.closest(HISTORY_START),
+  )
+  for (const start of outermost.slice(0, MAX_CANDIDATES)) {
+    const rest = nodesAfter(start, body)
+    const isQuote = (node: Node) => outermost.includes(node as HTMLElement)
+    if (!start.matches(REST_IS_HISTORY) && rest.some(node => !isQuote(node) && hasContent(node))) continue
+    if (!hasTextBefore(start, body)) return []
+    return [start, ...rest.filter(node => node.nodeType === Node.ELEMENT_NODE)] as HTMLElement[]
+  }
+  return []
+}
+
+function nodesAfter(start: Node, body: Node): Node[] {
+  const nodes: Node[] = []
+  for (let level: Node | null = start; level && level !== body; level = level.parentNode) {
+    for (let next = level.nextSibling; next; next = next.nextSibling) nodes.push(next)
+  }
+  return nodes
+}
+
+function hasContent(node: Node): boolean {
+  if (node.nodeName === 'STYLE') return false
+  return Boolean(
+    node.textContent?.trim() || node.nodeName === 'IMG' || (node as Element).querySelector?.('img'),
+  )
+}
+
+function hasTextBefore(start: HTMLElement, body: HTMLElement): boolean {
+  const range = body.ownerDocument.createRange()
+  range.setStart(body, 0)
+  range.setEndBefore(start)
+  return range.toString().trim() !== ''
+}

@@ -1,0 +1,66 @@
+import { MailMinus, MailWarning, Trash2 } from 'lucide'
+import { ref } from 'vue'
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import type { NoticeSource } from './notice.ts'
+
+export const bounceNotice: NoticeSource =
+  ({ mail }) =>
+  () => {
+    const { is_bounce, bounce_type, original_recipient, bounce_reason, dsn_code } = mail.value
+    if (!is_bounce) return null
+    const kind = bounce_type === 'soft' ? 'soft' : 'hard'
+    return {
+      icon: MailWarning,
+      tone: kind === 'soft' ? 'warning' : 'danger',
+      label: t(`reading.bounce.${kind}Label`),
+      text: t(`reading.bounce.${kind}`, {
+        recipient: original_recipient ?? t('reading.bounce.someRecipient'),
+      }),
+      details: [bounce_reason || dsn_code || ''].filter(Boolean),
+    }
+  }
+
+export const deletedMarkNotice: NoticeSource = ({ mail }) => {
+  const isCleared = ref(false)
+
+  async function clear(): Promise<void> {
+    const answer = await window.emailAPI.clearDeletedMark(mail.value.pid)
+    if (answer === 'cleared') isCleared.value = true
+    else useToast().warning(t(`reading.deletedMark.${answer}`))
+  }
+
+  return () => {
+    if (isCleared.value || !hasMailFlag(mail.value.flags, 'deleted')) return null
+    return {
+      icon: Trash2,
+      tone: 'warning',
+      label: t('reading.deletedMark.label'),
+      text: t('reading.deletedMark.text'),
+      actions: [{ label: t('reading.deletedMark.keep'), run: clear }],
+    }
+  }
+}
+
+export const unsubscribeNotice: NoticeSource = ({ mail }) => {
+  const isDone = ref(false)
+
+  async function unsubscribe(): Promise<void> {
+    const outcome = await window.newsletterAPI.unsubscribeFromMail({ mailPid: mail.value.pid })
+    isDone.value = outcome.success
+    if (outcome.success) useToast().success(t(`reading.unsubscribe.done.${outcome.method}`))
+    else useToast().error(t(`reading.unsubscribe.failed.${outcome.reason}`))
+  }
+
+  return () => {
+    if (isDone.value || !mail.value.is_newsletter) return null
+    return {
+      icon: MailMinus,
+      label: t('reading.unsubscribe.label'),
+      text: t('reading.unsubscribe.text'),
+      actions: [{ label: t('reading.unsubscribe.action'), run: unsubscribe }],
+      isQuiet: true,
+    }
+  }
+}

@@ -1,0 +1,70 @@
+import { CheckCheck, MailQuestionMark } from 'lucide'
+import { computed, watch } from 'vue'
+import type { ReceiptMode } from '#main/sending/channels.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { senderOf } from '../people.ts'
+import { shortTime } from '../times.ts'
+import type { NoticeSource } from './notice.ts'
+
+/** Also sends the receipt unasked where the user chose that. */
+export const receiptRequestNotice: NoticeSource = ({ mail }) => {
+  const { pid } = mail.value
+  const isRequested = computed(() => Boolean(mail.value.mdn_requested) && !mail.value.mdn_response_sent)
+  const request = useQuery(async () => (isRequested.value ? window.smtpAPI.getMdnRequestState(pid) : null))
+
+  async function send(mode: ReceiptMode): Promise<void> {
+    const outcome = await window.smtpAPI.sendMdnResponse(pid, mode)
+    if ('error' in outcome) useToast().error(outcome.error, t('reading.receipt.failed'))
+    if (mode === 'manual') await request.reload()
+  }
+
+  async function dismiss(): Promise<void> {
+    await window.smtpAPI.dismissMdnRequest(pid)
+    await request.reload()
+  }
+
+  watch(
+    () => request.data.value?.action,
+    action => action === 'send' && send('automatic'),
+  )
+
+  return () => {
+    const state = request.data.value
+    if (state?.action !== 'ask') return null
+    return {
+      icon: MailQuestionMark,
+      label: t('reading.receipt.label'),
+      text: state.otherAddress
+        ? t('reading.receipt.toOther', { address: state.address ?? '' })
+        : t('reading.receipt.text'),
+      actions: [
+        { label: t('reading.receipt.send'), run: () => send('manual') },
+        { label: t('reading.receipt.dismiss'), run: dismiss },
+      ],
+    }
+  }
+}
+
+/** The receipts that came back for a mail of the user. */
+export const receiptsNotice: NoticeSource = ({ mail }) => {
+  const { data: receipts } = useQuery(
+    async () => {
+      const { has_read_receipt, message_id, mail_account_id } = mail.value
+      return has_read_receipt ? window.emailAPI.getReadReceiptsForMessage(message_id, mail_account_id) : []
+    },
+    { initial: [] },
+  )
+  return () => {
+    if (!mail.value.has_read_receipt) return null
+    return {
+      icon: CheckCheck,
+      tone: 'success',
+      label: t('reading.receipt.readLabel'),
+      text: t('reading.receipt.read'),
+      details: receipts.value.map(receipt => `${senderOf(receipt).name} · ${shortTime(receipt.date)}`),
+      isQuiet: true,
+    }
+  }
+}

@@ -1,0 +1,30 @@
+import { ImageOff } from 'lucide'
+import type { Ref } from 'vue'
+import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { t } from '#pages/i18n.ts'
+import { readingSettings } from '../settings.ts'
+import { domainOf, mayTrustSender } from '../useMessageBody.ts'
+import type { NoticeSource } from './notice.ts'
+
+export const remotePicturesNotice: NoticeSource = ({ mail, body }) => {
+  const senders = useSetting(readingSettings.trustedSenders)
+  const domains = useSetting(readingSettings.trustedImageDomains)
+  const adding = (list: Ref<string[]>, entry: string) => () => {
+    list.value = [...list.value, entry]
+  }
+
+  return () => {
+    if (!body.holdsPicturesBack.value) return null
+    const actions = [{ label: t('reading.pictures.show'), run: body.allowPicturesOnce }]
+    const sender = displayedSenderAddress(mail.value.mail_from)
+    if (sender && mayTrustSender(mail.value)) {
+      const domain = domainOf(sender)
+      actions.push(
+        { label: t('reading.pictures.alwaysSender'), run: adding(senders, sender) },
+        { label: t('reading.pictures.alwaysDomain', { domain }), run: adding(domains, domain) },
+      )
+    }
+    return { icon: ImageOff, label: t('reading.pictures.label'), text: t('reading.pictures.text'), actions }
+  }
+}

@@ -1,0 +1,25 @@
+import { cleanSenderName, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import type { Mail, MailAddress } from '#main/foundation/Mail.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { t } from '#pages/i18n.ts'
+
+export interface Person {
+  name: string
+  address: string
+  /** One of the user's accounts. */
+  isOwn: boolean
+}
+
+export function personOf(entry: MailAddress | undefined): Person {
+  const address = visibleDisplayText(entry?.address)
+  const isOwn = useMailAccounts().accounts.value.some(
+    account => account.email_address?.toLowerCase() === address.toLowerCase(),
+  )
+  return {
+    name: cleanSenderName(entry?.name, address) || t('reading.unknownSender'),
+    address,
+    isOwn: isOwn && address !== '',
+  }
+}
+
+export const senderOf = (mail: Mail) => personOf(mail.mail_from[0])

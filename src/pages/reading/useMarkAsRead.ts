@@ -1,0 +1,58 @@
+import { onScopeDispose, watch } from 'vue'
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { entrance } from '#pages/entrance.ts'
+import { readingSettings } from './settings.ts'
+
+export const isUnread = (mail: Mail) => !hasMailFlag(mail.flags, 'seen')
+
+/**
+ * Marks the mails as read when the settings say so; the returned function tells of a click into them.
+ * Each is looked at once, so a mail that the user marks as unread while it is open stays so.
+ */
+export function useMarkAsRead(shown: () => Mail[]): () => void {
+  const mode = useSetting(readingSettings.markAsReadMode)
+  const delaySeconds = useSetting(readingSettings.markAsReadDelaySeconds)
+  const known = new Set<number>()
+  const waiting = new Set<number>()
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function mark(): void {
+    clearTimeout(timer)
+    const mails = shown().filter(mail => waiting.has(mail.pid) && isUnread(mail))
+    waiting.clear()
+    if (mails.length === 0) return
+    window.emailAPI
+      .setMailsAsSeenOrUnseen(
+        'seen',
+        mails.map(mail => mail.uid),
+        mails.map(mail => mail.mail_account_id),
+        mails.map(mail => parseMailboxId(mail.mailbox_id)?.path ?? ''),
+        mails.map(mail => mail.pid),
+      )
+      .catch(error => console.error('The mails could not be marked as read:', error))
+  }
+
+  // Nobody reads what arrives behind the lock screen.
+  watch(
+    [shown, () => entrance.isLocked],
+    ([mails, isLocked]) => {
+      const added = isLocked ? [] : mails.filter(mail => !known.has(mail.pid))
+      for (const mail of added) {
+        known.add(mail.pid)
+        if (isUnread(mail)) waiting.add(mail.pid)
+      }
+      if (!added.some(isUnread) || (mode.value !== 'delay' && mode.value !== 'both')) return
+      clearTimeout(timer)
+      timer = setTimeout(mark, delaySeconds.value * 1000)
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => clearTimeout(timer))
+
+  return () => {
+    if (mode.value === 'click' || mode.value === 'both') mark()
+  }
+}

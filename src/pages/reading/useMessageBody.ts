@@ -1,0 +1,85 @@
+import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { useOnlineState } from '#pages/composables/useOnlineState.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { cleanMail } from './frame/cleanMail.ts'
+import { readingSettings } from './settings.ts'
+
+export type MessageBody = ReturnType<typeof useMessageBody>
+
+/** The text of an open message with its pictures. A text that is missing is fetched, and again when the line is back. */
+export function useMessageBody(mail: Readonly<Ref<Mail>>) {
+  const { isOnline } = useOnlineState()
+  const pid = mail.value.pid
+  const fetched = shallowRef<Mail | null>(null)
+  const isFetching = ref(false)
+  const current = computed(() =>
+    mailBodyStateOf(mail.value) === 'present' ? mail.value : (fetched.value ?? mail.value),
+  )
+  const state = computed(() => mailBodyStateOf(current.value))
+  const html = computed(() => (state.value === 'present' ? (current.value.mail_body ?? '') : null))
+  const clean = computed(() => (html.value === null ? null : cleanMail(html.value)))
+
+  async function fetchBody({ inFull = false } = {}): Promise<void> {
+    isFetching.value = true
+    try {
+      const { fetchFullMailBody, fetchMailBodyOnDemand } = window.emailAPI
+      fetched.value = (await (inFull ? fetchFullMailBody(pid) : fetchMailBodyOnDemand(pid))) ?? fetched.value
+    } catch (error) {
+      console.error('The body could not be fetched:', error)
+    } finally {
+      isFetching.value = false
+    }
+  }
+  watch(isOnline, () => bodyNeedsFetch(state.value) && fetchBody(), { immediate: true })
+
+  const { data: inlinePictures } = useQuery(
+    async () => (/cid:/i.test(html.value ?? '') ? window.attachmentAPI.getInlineImagesForMail(pid) : {}),
+    { initial: {}, staleOn: ['network:status-changed'] },
+  )
+
+  return {
+    state,
+    clean,
+    isFetching,
+    fetchBody,
+    inlinePictures,
+    ...useRemotePictures(mail, () => clean.value?.remotePictures ?? []),
+  }
+}
+
+function useRemotePictures(mail: Readonly<Ref<Mail>>, addresses: () => string[]) {
+  const trustedSenders = useSetting(readingSettings.trustedSenders)
+  const trustedDomains = useSetting(readingSettings.trustedImageDomains)
+  const isAllowedOnce = ref(false)
+  const isAllowed = computed(() => {
+    const sender = displayedSenderAddress(mail.value.mail_from) ?? ''
+    const isTrusted = trustedSenders.value.includes(sender) || trustedDomains.value.includes(domainOf(sender))
+    return isAllowedOnce.value || (isTrusted && mayTrustSender(mail.value))
+  })
+  const { data: showsRemotePictures } = useQuery(
+    async () => {
+      if (!isAllowed.value || addresses().length === 0) return false
+      await window.channelAPI.invoke('remote-pictures:allow', addresses())
+      return true
+    },
+    { initial: false },
+  )
+  return {
+    showsRemotePictures,
+    holdsPicturesBack: computed(() => addresses().length > 0 && !isAllowed.value),
+    allowPicturesOnce(): void {
+      isAllowedOnce.value = true
+    },
+  }
+}
+
+export const domainOf = (address: string) => address.slice(address.lastIndexOf('@') + 1)
+
+/** Not when the sender is known to be forged, nor where a picture's address could carry decrypted text out. */
+export function mayTrustSender(mail: Mail): boolean {
+  return mail.auth_dmarc_result !== 'fail' && mail.crypto_content_status === null
+}
