@@ -1,13 +1,22 @@
 import type { ByteUnitSystem } from '#main/foundation/format/ByteSize.ts'
 import { createCalls, type Transport } from './calls.ts'
 import { accountsBridge } from './groups/accounts.ts'
+import { actionsBridge } from './groups/actions.ts'
 import { appBridge } from './groups/app.ts'
+import { attachmentsBridge } from './groups/attachments.ts'
+import { bodiesBridge } from './groups/bodies.ts'
+import { composeBridge } from './groups/compose.ts'
 import { connectionsBridge } from './groups/connections.ts'
 import { desktopBridge } from './groups/desktop.ts'
+import { foldersBridge } from './groups/folders.ts'
+import { queueBridge } from './groups/queue.ts'
 import { runtimeBridge } from './groups/runtime.ts'
 import { securityBridge } from './groups/security.ts'
 import { sendingBridge } from './groups/sending.ts'
 import { syncBridge } from './groups/sync.ts'
+import { tagsBridge } from './groups/tags.ts'
+import { threadsBridge } from './groups/threads.ts'
+import { triageBridge } from './groups/triage.ts'
 
 export interface BridgeHost extends Transport {
   platform: string
@@ -21,13 +30,22 @@ export function createAppBridge(host: BridgeHost) {
   return mergeGroups([
     { channelAPI: { platform: host.platform, byteUnits: host.byteUnits, ...generic } },
     accountsBridge(calls),
+    actionsBridge(calls),
     appBridge(calls, host.pathOfFile),
+    composeBridge(calls),
+    attachmentsBridge(calls),
+    bodiesBridge(calls),
     connectionsBridge(calls),
     desktopBridge(calls),
+    foldersBridge(calls),
+    queueBridge(calls),
     runtimeBridge(calls),
+    threadsBridge(calls),
     securityBridge(calls),
     sendingBridge(calls),
     syncBridge(calls),
+    tagsBridge(calls),
+    triageBridge(calls),
   ])
 }
 

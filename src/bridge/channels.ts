@@ -1,35 +1,63 @@
 import type { AccountEvents, AccountRequests } from '#main/accounts/channels.ts'
+import type { ActionEvents, ActionRequests } from '#main/actions/channels.ts'
 import type { AppEvents, AppMessages, AppRequests } from '#main/app/channels.ts'
+import type { AttachmentEvents, AttachmentRequests } from '#main/attachments/channels.ts'
+import type { BodyEvents, BodyRequests } from '#main/bodies/channels.ts'
+import type { ComposeEvents, ComposeMessages, ComposeRequests } from '#main/compose/channels.ts'
 import type { ConnectionEvents, ConnectionRequests } from '#main/connections/channels.ts'
 import type { DesktopEvents, DesktopRequests } from '#main/desktop/channels.ts'
+import type { FolderEvents, FolderRequests } from '#main/folders/channels.ts'
+import type { QueueEvents, QueueRequests } from '#main/queue/channels.ts'
 import type { RuntimeEvents, RuntimeRequests } from '#main/runtime/channels.ts'
 import type { SecurityEvents, SecurityMessages, SecurityRequests } from '#main/security/channels.ts'
-import type { SendingRequests } from '#main/sending/channels.ts'
+import type { SendingEvents, SendingRequests } from '#main/sending/channels.ts'
 import type { SyncEvents, SyncRequests } from '#main/sync/channels.ts'
+import type { TagEvents, TagRequests } from '#main/tags/channels.ts'
+import type { ThreadEvents, ThreadRequests } from '#main/threads/channels.ts'
+import type { TriageEvents, TriageRequests } from '#main/triage/channels.ts'
 
 /** Every request that a page may make: the arguments it sends and the answer it gets. */
 export interface Requests
   extends AccountRequests,
+    ActionRequests,
     AppRequests,
+    ComposeRequests,
+    AttachmentRequests,
+    BodyRequests,
     ConnectionRequests,
     DesktopRequests,
+    FolderRequests,
+    QueueRequests,
     RuntimeRequests,
+    ThreadRequests,
     SecurityRequests,
     SendingRequests,
-    SyncRequests {}
+    SyncRequests,
+    TagRequests,
+    TriageRequests {}
 
 /** Every fire-and-forget message of a page. */
-export interface Messages extends AppMessages, SecurityMessages {}
+export interface Messages extends AppMessages, ComposeMessages, SecurityMessages {}
 
 /** Every event that the main process pushes; a function's arguments are the payload. */
 export interface Events
   extends AccountEvents,
+    ActionEvents,
     AppEvents,
+    ComposeEvents,
+    AttachmentEvents,
+    BodyEvents,
     ConnectionEvents,
     DesktopEvents,
+    FolderEvents,
+    QueueEvents,
     RuntimeEvents,
+    ThreadEvents,
     SecurityEvents,
-    SyncEvents {}
+    SendingEvents,
+    SyncEvents,
+    TagEvents,
+    TriageEvents {}
 
 export type RequestName = keyof Requests
 export type MessageName = keyof Messages

@@ -6,7 +6,9 @@ import {
   accountHasFlaggedDeletions,
   clearFlaggedDeletionsForAccount,
   countFlaggedDeletionsInMailbox,
-  normalizeUids,
+  flaggedDeletionUids,
+  pruneFlaggedDeletions,
+  recordFlaggedDeletions,
 } from './FlaggedDeletions.ts'
 
 test('records are counted over all generations of a folder and go with their account', () => {
@@ -28,7 +30,17 @@ test('records are counted over all generations of a folder and go with their acc
   db.close()
 })
 
-test('usable uids', () => {
-  assert.deepEqual(normalizeUids([5, '5', 0, -2, 3.5, '7']), [5, 7])
-  assert.deepEqual(normalizeUids(undefined), [])
+test('a search of the server disproves only the records of its generation that are older than it', () => {
+  const db = new Database(':memory:')
+  db.exec('CREATE TABLE mail_accounts (id INTEGER PRIMARY KEY); INSERT INTO mail_accounts VALUES (1)')
+  setupImapFlaggedDeletionsTable(db)
+  recordFlaggedDeletions(db, 1, 'INBOX', 7, [1, 2, 3], 100)
+  recordFlaggedDeletions(db, 1, 'INBOX', 7, [3], 200)
+  recordFlaggedDeletions(db, 1, 'INBOX', 8, [2], 100)
+  recordFlaggedDeletions(db, 1, 'INBOX', 0, [9], 100)
+
+  assert.deepEqual(pruneFlaggedDeletions(db, 1, 'INBOX', 7, [1], 200), [2])
+  assert.deepEqual(flaggedDeletionUids(db, 1, 'INBOX', 7), new Set([1, 3]))
+  assert.equal(countFlaggedDeletionsInMailbox(db, 1, 'INBOX'), 3)
+  db.close()
 })

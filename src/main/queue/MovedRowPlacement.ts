@@ -1,5 +1,168 @@
+import { createHash } from 'node:crypto'
 import type { Connection } from '#main/database/connection.ts'
-import { allPidsWithUnfinishedMoves } from './PendingMoveActions.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { withDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { settleThreads, threadIdsOfPids } from '#main/threads/ThreadSettle.ts'
+import { allPidsWithUnfinishedMoves, hasUnfinishedMoveForPid } from './PendingMoveActions.ts'
+import { idOf, listIn } from './payloads.ts'
+
+// Where the row of a moved mail lands. It keeps its pid, and with it its snooze, history and body. Two server
+// mails with one Message-ID in one folder are two rows; the second carries its uid in `message_id`.
+
+export interface PlacementTarget {
+  pid: number
+  mailboxId: string
+  mailboxPath: string
+  /** None for a queued move, whose row goes ahead under its uid in the source folder. */
+  uid?: number | null
+  uidValidity?: unknown
+  seq?: number | null
+  /** Only for a move into another account. */
+  mailAccountId?: number
+}
+
+/** "twin": the target holds a row that may be this very mail, so the row stays until the server has moved it. */
+export type Placement = { ok: true; renamed: boolean } | { ok: false; reason: 'gone' | 'uid-taken' | 'twin' }
+
+interface MovedRow {
+  accountId: number
+  uid: number | null
+  message_id: string | null
+  identity: string | null
+  server_id: string | null
+}
+
+/** Points a row at the target folder. Throws on a database error. */
+export function placeMovedRow(
+  db: Connection,
+  target: PlacementTarget,
+  movingPids?: ReadonlySet<number>,
+): Placement {
+  const { pid, mailboxId, uid } = target
+  const row = prepared<MovedRow>(
+    db,
+    `
+    SELECT mail_account_id AS accountId, uid, message_id, mail_identity AS identity, server_id FROM mails WHERE pid = ?
+  `,
+  ).get(pid)
+  if (!row) return { ok: false, reason: 'gone' }
+  const accountId = target.mailAccountId ?? row.accountId
+  if (uid && rowHoldingUid(db, accountId, mailboxId, uid, pid, movingPids))
+    return { ok: false, reason: 'uid-taken' }
+
+  const twin = rowNamed(db, accountId, mailboxId, row.identity, pid)
+  const messageId = twin ? withDupUidSuffix(row.identity!, uid ?? row.uid ?? 0) : row.identity
+  const columns: Record<string, unknown> = { mailbox_id: mailboxId }
+  if (uid) {
+    const generation = uidValidityOf(target.uidValidity) || targetUidValidity(db, mailboxId)
+    Object.assign(columns, { uid, seq: target.seq ?? null }, generation && { uid_validity: generation })
+    if (twin) columns.id = clientMailId(row.server_id, target.mailboxPath, generation, uid)
+  } else if (twin) {
+    // Gmail keeps one message under several labels.
+    const isSameMail = row.server_id && row.server_id === twin.server_id && accountId === row.accountId
+    const isNameTaken = rowNamed(db, accountId, mailboxId, messageId, pid)
+    if (!idOf(row.uid) || isSameMail || isNameTaken || hasUnfinishedMoveForPid(db, twin.pid))
+      return { ok: false, reason: 'twin' }
+  }
+  // Every column that is written costs its indexes.
+  const renamed = messageId !== row.message_id
+  if (renamed) columns.message_id = messageId
+  if (accountId !== row.accountId) columns.mail_account_id = accountId
+  const assignments = Object.keys(columns).map(column => `${column} = @${column}`)
+  prepared(db, `UPDATE mails SET ${assignments} WHERE pid = @pid`).run({ ...columns, pid })
+  return { ok: true, renamed }
+}
+
+/** The row of a folder, other than `pid`, that is stored under this `message_id`. */
+export function rowNamed(
+  db: Connection,
+  accountId: number,
+  mailboxId: string,
+  messageId: string | null,
+  pid: number,
+) {
+  return prepared<{ pid: number; server_id: string | null; uid_validity: number | null }>(
+    db,
+    `
+    SELECT pid, server_id, uid_validity FROM mails
+    WHERE message_id = ? AND mail_account_id = ? AND mailbox_id = ? AND pid <> ?
+  `,
+  ).get(messageId, accountId, mailboxId, pid)
+}
+
+/**
+ * The pid of another row that stands for this uid of the folder. A row that ran ahead of its queued move does
+ * not: its number is of another folder. Pass `movingPids` when asking for many.
+ */
+export function rowHoldingUid(
+  db: Connection,
+  accountId: number,
+  mailboxId: string,
+  uid: number,
+  pid: number,
+  movingPids?: ReadonlySet<number>,
+): number | undefined {
+  const holders = prepared<{ pid: number }>(
+    db,
+    `
+    SELECT pid FROM mails WHERE mail_account_id = ? AND mailbox_id = ? AND uid = ? AND pid <> ?
+  `,
+  ).all(accountId, mailboxId, uid, pid)
+  if (holders.length === 0) return undefined
+  const moving = movingPids ?? allPidsWithUnfinishedMoves(db)
+  return holders.find(holder => !moving.has(holder.pid))?.pid
+}
+
+export function uidHeldByOtherRow(
+  db: Connection,
+  accountId: number,
+  mailboxId: string,
+  uid: number,
+  pid: number,
+): boolean {
+  return rowHoldingUid(db, accountId, mailboxId, uid, pid) !== undefined
+}
+
+/** Of the uids that a search by Message-ID found in the target, the highest that is free. */
+export function pickMovedUid(found: unknown, isTaken: (uid: number) => boolean): number | undefined {
+  return listIn(found)
+    .map(idOf)
+    .sort((a, b) => b - a)
+    .find(uid => uid > 0 && !isTaken(uid))
+}
+
+/** The folder's UIDVALIDITY as the sync knows it. */
+export function targetUidValidity(db: Connection, mailboxId: string): number | null {
+  return prepared<{ generation: number | null }>(
+    db,
+    `
+    SELECT coalesce(
+      (SELECT uid_validity FROM mailbox_state WHERE id = @mailboxId AND uid_validity > 0),
+      (SELECT uid_validity FROM mailboxes WHERE id = @mailboxId AND uid_validity > 0)
+    ) AS generation
+  `,
+  ).get({ mailboxId })!.generation
+}
+
+/** The id that the IMAP client gives a fetched mail, stored as `mails.id`. The sync finds a second copy by it. */
+export function clientMailId(
+  serverId: string | null | undefined,
+  path: string,
+  uidValidity: number | bigint | null | undefined,
+  uid: number,
+): string {
+  if (serverId) return serverId
+  const wirePath = /[^\x00-\x7f]/.test(path) ? modifiedUtf7(path) : path
+  return createHash('md5').update([wirePath, uidValidity, uid].join(':')).digest('hex')
+}
+
+function modifiedUtf7(text: string): string {
+  const base64 = (run: string) => Buffer.from(run, 'utf16le').swap16().toString('base64')
+  return text
+    .replaceAll('&', '&-')
+    .replace(/[^ -~]+/g, run => `&${base64(run).replaceAll('/', ',').replaceAll('=', '')}-`)
+}
 
 export interface GhostRow {
   pid: number
@@ -18,12 +181,15 @@ export function dropMovedGhostRows(
   db: Connection,
   accountId: number,
   ghosts: readonly GhostRow[],
+  movingPids: ReadonlySet<number> = allPidsWithUnfinishedMoves(db),
 ): { pid: number; mailboxId: string }[] {
-  const moving = allPidsWithUnfinishedMoves(db)
   const doomed = new Set(ghosts.map(ghost => ghost.pid))
-  return ghosts
-    .filter(ghost => !moving.has(ghost.pid) && dropGhost(db, accountId, ghost, doomed))
-    .map(({ pid, mailboxId }) => ({ pid, mailboxId }))
+  const threadIds = threadIdsOfPids(db, doomed)
+  const dropped = ghosts.filter(
+    ghost => !movingPids.has(ghost.pid) && dropGhost(db, accountId, ghost, doomed),
+  )
+  if (dropped.length > 0 && threadIds.length > 0) settleThreads(db, threadIds)
+  return dropped.map(({ pid, mailboxId }) => ({ pid, mailboxId }))
 }
 
 function dropGhost(db: Connection, accountId: number, ghost: GhostRow, doomed: ReadonlySet<number>): boolean {
@@ -47,9 +213,9 @@ function dropGhost(db: Connection, accountId: number, ghost: GhostRow, doomed: R
     // With an identity the snooze lives on and finds its mail again.
     'UPDATE snoozed_mails SET mail_pid = NULL WHERE mail_pid = ?',
   ]) {
-    db.prepare(sql).run(ghost.pid)
+    prepared(db, sql).run(ghost.pid)
   }
-  return db.prepare('DELETE FROM mails WHERE pid = ?').run(ghost.pid).changes > 0
+  return prepared(db, 'DELETE FROM mails WHERE pid = ?').run(ghost.pid).changes > 0
 }
 
 function survivorOf(

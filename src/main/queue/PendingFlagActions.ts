@@ -1,39 +1,22 @@
 import type { Connection } from '#main/database/connection.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { FLAG_WRITING_ACTION_TYPES, sqlListOf } from './actionTypes.ts'
+import { listIn, usablePids } from './payloads.ts'
 
 // While a queued action still has to write a mail's flags, the local ones are newer than the server's, and no
 // sync may write the server's view over them.
-
-const FLAG_WRITING_ACTION_TYPES = [
-  'set_seen',
-  'set_unseen',
-  'set_seen_bulk',
-  'set_unseen_bulk',
-  'mark_all_read',
-  'set_flag_color',
-  'remove_flag_color',
-  'set_flag_color_bulk',
-  'remove_flag_color_bulk',
-  'add_tag',
-  'remove_tag',
-]
 
 /** Failed actions count too: the user may still send them again. */
 const UNFINISHED_FLAG_ACTIONS = `
   SELECT payload FROM pending_actions
   WHERE status IN ('pending', 'processing', 'failed')
-    AND action_type IN (${FLAG_WRITING_ACTION_TYPES.map(type => `'${type}'`).join(', ')})
+    AND action_type IN (${sqlListOf(FLAG_WRITING_ACTION_TYPES)})
     AND (@accountId IS NULL OR mail_account_id = @accountId)`
 
 /** The mails a queued action names, each once; a payload that cannot be read names none. */
 export function actionMailPids(payload: unknown): number[] {
-  try {
-    const { mailPids, mail_pid }: Record<string, unknown> =
-      typeof payload === 'string' ? JSON.parse(payload) : payload
-    const pids = [...(Array.isArray(mailPids) ? mailPids : []), mail_pid].map(Number)
-    return [...new Set(pids.filter(pid => Number.isInteger(pid) && pid > 0))]
-  } catch {
-    return []
-  }
+  const { mailPids, mail_pid } = parseRowJsonObject(payload)
+  return usablePids([...listIn(mailPids), mail_pid])
 }
 
 /** The mails of one account whose flags the queue still owns. */

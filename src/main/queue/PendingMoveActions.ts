@@ -1,5 +1,15 @@
 import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { QUEUED_MOVE_TYPES, sqlListOf } from './actionTypes.ts'
+import { flaggedDeletionUids } from './FlaggedDeletions.ts'
 import { actionMailPids } from './PendingFlagActions.ts'
+import { usablePids } from './payloads.ts'
+import { readActions } from './queueRows.ts'
+import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
+import { extractUidReplayTargets, handoversOf, placeOf } from './uidHandover.ts'
 
 // The row of a queued move lies in the target folder already, but still under its uid in the source folder.
 
@@ -8,12 +18,89 @@ const UNFINISHED_MOVES = `
   SELECT payload FROM pending_actions
   WHERE status IN ('pending', 'processing', 'failed') AND (
     action_type = 'snooze_reconciliation'
-    OR action_type IN ('move_to_trash', 'move_to_archive', 'move_to_junk', 'move_to_mailbox')
+    OR action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})
       AND ifnull(last_error, '') NOT LIKE 'dependency:%' AND ifnull(last_error, '') NOT LIKE 'uidvalidity:%'
   )`
 
+const SYNC_SNAPSHOT_MS = 2_000
+
+let syncSnapshot: { takenAt: number; pids: Set<number> } | null = null
+
 /** Every mail that a queued move still names. Throws, so that a failure never reads as "none". */
 export function allPidsWithUnfinishedMoves(db: Connection): Set<number> {
-  const payloads = db.prepare(UNFINISHED_MOVES).all() as { payload: unknown }[]
+  const payloads = prepared<{ payload: unknown }>(db, UNFINISHED_MOVES).all()
   return new Set(payloads.flatMap(({ payload }) => actionMailPids(payload)))
+}
+
+/** Those of the pids that a queued move still names. Throws likewise. */
+export function pidsWithUnfinishedMoves(db: Connection, pids: Iterable<unknown>): Set<number> {
+  const wanted = new Set(usablePids(pids))
+  return wanted.size === 0 ? wanted : wanted.intersection(allPidsWithUnfinishedMoves(db))
+}
+
+export function hasUnfinishedMoveForPid(db: Connection, pid: unknown): boolean {
+  return pidsWithUnfinishedMoves(db, [pid]).size > 0
+}
+
+/** The pids that the sync may delete; null when the queue cannot be asked, and then it deletes nothing. */
+export function withoutQueuedMoveRows(db: Connection, pids: readonly number[]): number[] | null {
+  const filter = () => {
+    const moving = pidsWithUnfinishedMoves(db, pids)
+    return pids.filter(pid => !moving.has(pid))
+  }
+  return guarded(
+    '[sync] could not ask the queue for moves it still owes, deleting nothing this time:',
+    filter,
+    null,
+  )
+}
+
+/** `allPidsWithUnfinishedMoves` for a sync that asks with every batch: reused for a moment. Never throws. */
+export function queuedMovePidsForSync(db: Connection, now = Date.now()): Set<number> {
+  if (syncSnapshot && wallAgeMs(syncSnapshot.takenAt, now) < SYNC_SNAPSHOT_MS) return syncSnapshot.pids
+  const pids = guarded('[sync] could not ask the queue for moves it still owes:', () =>
+    allPidsWithUnfinishedMoves(db),
+  )
+  if (pids) syncSnapshot = { takenAt: now, pids }
+  return pids ?? new Set()
+}
+
+export function invalidateQueuedMovePidsForSync(): void {
+  syncSnapshot = null
+}
+
+/** The uids that a queued move is still to take out of a folder; fetched, they would show twice. Never throws. */
+export function queuedAwayUids(db: Connection, accountId: number, mailboxPath: string): Set<number> {
+  const uids = new Set<number>()
+  guarded('[sync] could not ask the queue which mails it is moving out of a folder:', () => {
+    // A later move of a mail starts where the earlier one ends, and has no uid of that folder yet.
+    const met = new Set<number>()
+    for (const move of readActions(db, `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`)) {
+      if (isNonRetryableError(move.last_error)) continue
+      const handedOver = new Map(handoversOf(db, move.id).map(handover => [placeOf(handover), handover.uid]))
+      for (const target of extractUidReplayTargets(move)) {
+        if (target.mailPid === 0 || met.has(target.mailPid)) continue
+        met.add(target.mailPid)
+        const uid = handedOver.get(placeOf(target)) ?? target.uid
+        if (uid > 0 && target.accountId === accountId && target.mailboxPath === mailboxPath) uids.add(uid)
+      }
+    }
+  })
+  return uids
+}
+
+/** The uids of a folder that its sync need not fetch as new mails. */
+export function uidsKnownForFetch(
+  db: Connection,
+  accountId: number,
+  mailboxPath: string,
+  localRows: Iterable<{ pid: number; uid: number | null }>,
+  uidValidity: unknown,
+): Set<number> {
+  const known = queuedAwayUids(db, accountId, mailboxPath)
+    .union(queuedSourceCopyUids(db, accountId, mailboxPath, uidValidity))
+    .union(flaggedDeletionUids(db, accountId, mailboxPath, uidValidity))
+  const moving = queuedMovePidsForSync(db)
+  for (const { pid, uid } of localRows) if (uid && uid > 0 && !moving.has(pid)) known.add(uid)
+  return known
 }

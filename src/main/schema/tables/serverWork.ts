@@ -20,7 +20,8 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
       attempts INTEGER NOT NULL DEFAULT 0,
       max_attempts INTEGER NOT NULL DEFAULT 5,
       last_error TEXT,
-      revision INTEGER NOT NULL DEFAULT 0 -- a claim succeeds only for the revision that was read
+      revision INTEGER NOT NULL DEFAULT 0, -- a claim succeeds only for the revision that was read
+      newest_mail_pid INTEGER -- the rows of mails up to this one are older than the action
     );
     CREATE INDEX IF NOT EXISTS idx_pending_actions_status ON pending_actions (status, created_at);
     CREATE INDEX IF NOT EXISTS idx_pending_actions_account ON pending_actions (mail_account_id);
@@ -46,6 +47,7 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
     CREATE INDEX IF NOT EXISTS idx_pending_mail_deletions_account ON pending_mail_deletions (mail_account_id);
   `)
   addColumnsIfMissing(db, 'pending_actions', [{ name: 'revision', def: 'INTEGER NOT NULL DEFAULT 0' }], log)
+  addColumnsIfMissing(db, 'pending_actions', [{ name: 'newest_mail_pid', def: 'INTEGER' }], log)
   addColumnsIfMissing(db, 'replay_uid_overrides', [{ name: 'uid_validity', def: 'INTEGER' }], log)
   addColumnsIfMissing(db, 'pending_mail_deletions', [{ name: 'mail_uid', def: 'INTEGER' }], log)
 }

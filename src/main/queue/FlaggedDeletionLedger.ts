@@ -1,0 +1,20 @@
+import type { DeleteSource, FlaggedDeletionLedger } from '#main/connections/imapStoreOps.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import {
+  flaggedDeletionUids,
+  forgetFlaggedDeletions,
+  pruneFlaggedDeletions,
+  recordFlaggedDeletions,
+} from './FlaggedDeletions.ts'
+
+export const flaggedDeletionLedger: FlaggedDeletionLedger = {
+  held: (...folder) => flaggedDeletionUids(db, ...folder),
+  record: (...flagged) => recordFlaggedDeletions(db, ...flagged),
+  forget: (...expunged) => forgetFlaggedDeletions(db, ...expunged),
+  prune: (...snapshot) => void pruneFlaggedDeletions(db, ...snapshot),
+}
+
+/** What every delete on a server takes; the folder is the one that the caller has locked. */
+export function deleteSource(accountId: number, mailboxPath: string): DeleteSource {
+  return { accountId, path: mailboxPath, ledger: flaggedDeletionLedger }
+}

@@ -1,0 +1,187 @@
+import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { guarded } from '#main/foundation/failures.ts'
+
+// Tags, the note and hidden tags hang off account and mail identity, so a move into another account must take them
+// along. The order is always carry, then release, and the release only once the move is final. Nothing here
+// throws, or aborts the caller's transaction.
+
+type Identities = Iterable<string | null | undefined>
+
+export interface CarriedTag {
+  id: number
+  name: string
+  /** Its stored primary keyword, if it has one. */
+  keyword?: string | null
+}
+
+const TABLES = ['mail_tag_metadata', 'mail_note_metadata', 'hidden_tag_assignments']
+const AMONG = 'identity IN (SELECT value FROM json_each(@identities))'
+
+const COPY = [
+  `INSERT OR IGNORE INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind)
+  SELECT tag_id, @to, identity, identity_kind FROM mail_tag_metadata WHERE mail_account_id = @from AND ${AMONG}`,
+  `INSERT OR IGNORE INTO hidden_tag_assignments (hidden_group, mail_account_id, identity, identity_kind)
+  SELECT hidden_group, @to, identity, identity_kind FROM hidden_tag_assignments WHERE mail_account_id = @from AND ${AMONG}`,
+  `INSERT INTO mail_note_metadata (mail_account_id, identity, identity_kind, note, created_at, updated_at)
+  SELECT @to, identity, identity_kind, note, created_at, updated_at FROM mail_note_metadata
+  WHERE mail_account_id = @from AND ${AMONG}
+  ON CONFLICT (mail_account_id, identity) DO UPDATE SET note = excluded.note, updated_at = excluded.updated_at
+  WHERE ifnull(excluded.updated_at, '') > ifnull(updated_at, '')`,
+]
+
+/** Tags that both accounts have stay, with what is known of their Gmail labels. */
+const CLEAR_FOR_REPLACE = [
+  `DELETE FROM mail_tag_metadata WHERE mail_account_id = @to AND ${AMONG} AND (tag_id, identity) NOT IN (
+    SELECT tag_id, identity FROM mail_tag_metadata WHERE mail_account_id = @from AND ${AMONG}
+  )`,
+  `DELETE FROM hidden_tag_assignments WHERE mail_account_id = @to AND ${AMONG}`,
+  `DELETE FROM mail_note_metadata WHERE mail_account_id = @to AND ${AMONG}`,
+]
+
+const RELEASE = TABLES.map(
+  table => `
+    DELETE FROM ${table} WHERE mail_account_id = @from AND ${AMONG}
+      AND NOT EXISTS (SELECT 1 FROM mails WHERE mail_account_id = @from AND mail_identity = ${table}.identity)`,
+)
+
+/** Null when the row is gone or its Message-ID is made up. */
+export function identityOfPid(db: Connection, pid: number): string | null {
+  const read = () =>
+    prepared<{ id: string | null }>(db, 'SELECT message_id AS id FROM mails WHERE pid = ?').get(pid)
+  return identityOfMessageId(guarded(`[identity-carry] could not read the identity of pid ${pid}`, read)?.id)
+}
+
+export function identityOfMessageId(messageId: unknown): string | null {
+  const identity = typeof messageId === 'string' ? messageId.split('__dup_uid')[0]! : ''
+  return identity.includes('@') ? identity : null
+}
+
+/** Adds to what the other account has; safe to repeat. When it fails the identities join `uncarried`. */
+export function carryIdentityMetadata(
+  db: Connection,
+  from: number,
+  to: number,
+  identities: Identities,
+  uncarried?: Set<string>,
+): boolean {
+  const usable = usableIdentities(identities)
+  if (!areTwoAccounts(from, to)) return true
+  const failure = `[identity-carry] could not carry tags and notes from account ${from} to ${to}:`
+  if (runAll(db, COPY, { from, to }, usable, failure)) return true
+  for (const identity of usable) uncarried?.add(identity)
+  return false
+}
+
+/** Makes `to` hold exactly what `from` holds: a plain carry back would keep what the user took off meanwhile. */
+export function replaceIdentityMetadata(
+  db: Connection,
+  from: number,
+  to: number,
+  identities: Identities,
+): boolean {
+  if (!areTwoAccounts(from, to)) return true
+  const failure = `[identity-carry] could not replace tags and notes of account ${to} with those of ${from}:`
+  return runAll(db, [...CLEAR_FOR_REPLACE, ...COPY], { from, to }, usableIdentities(identities), failure)
+}
+
+/** Drops what the account holds for those identities that none of its rows carries any more. */
+export function releaseIdentityMetadata(db: Connection, accountId: number, identities: Identities): void {
+  const failure = `[identity-carry] could not release tags and notes of account ${accountId}:`
+  runAll(db, RELEASE, { from: accountId }, usableIdentities(identities), failure)
+}
+
+/** The release once a move is final. What still cannot be carried stays: that note exists nowhere else. */
+export function releaseCarriedIdentityMetadata(
+  db: Connection,
+  from: number,
+  to: number,
+  identities: Identities,
+  uncarried?: ReadonlySet<string>,
+): void {
+  const carried = usableIdentities(identities).filter(
+    identity => !uncarried?.has(identity) || carryIdentityMetadata(db, from, to, [identity]),
+  )
+  releaseIdentityMetadata(db, from, carried)
+}
+
+function runAll(
+  db: Connection,
+  statements: string[],
+  accounts: object,
+  identities: string[],
+  failure: string,
+): boolean {
+  if (identities.length === 0) return true
+  const run = () => {
+    for (const sql of statements)
+      prepared(db, sql).run({ ...accounts, identities: JSON.stringify(identities) })
+    return true
+  }
+  return guarded(failure, () => db.transaction(run)(), false)
+}
+
+function areTwoAccounts(from: number, to: number): boolean {
+  return from > 0 && to > 0 && from !== to
+}
+
+function usableIdentities(identities: Identities): string[] {
+  return [...new Set(identities)].filter((identity): identity is string => identity?.includes('@') === true)
+}
+
+/** The tags that the mail has in any of these accounts. */
+export function tagsOfIdentity(
+  db: Connection,
+  accountIds: readonly number[],
+  identity: string | null | undefined,
+): CarriedTag[] {
+  const read = () =>
+    prepared<CarriedTag>(
+      db,
+      `
+      SELECT id, name,
+        (SELECT value FROM tag_keywords WHERE tag_id = tags.id AND kind = 'keyword' AND is_primary = 1) AS keyword
+      FROM tags WHERE name <> '' AND id IN (
+        SELECT tag_id FROM mail_tag_metadata WHERE mail_account_id IN (SELECT value FROM json_each(?)) AND identity = ?
+      ) ORDER BY id
+    `,
+    ).all(JSON.stringify(accountIds), identity ?? null)
+  return guarded('[identity-carry] could not read the tags of a moved mail:', read, [])
+}
+
+/** The flags for the APPEND of a mail that takes its tags along. */
+export function appendFlagsForCarriedTags(flags: readonly string[], tags: readonly CarriedTag[]): string[] {
+  const all = [...flags]
+  for (const keyword of tags.map(tag => tag.keyword ?? `$${tag.name}`)) {
+    if (isImapAtomKeyword(keyword) && !all.some(flag => flag.toLowerCase() === keyword.toLowerCase()))
+      all.push(keyword)
+  }
+  return all
+}
+
+/** Anything else would be sent quoted, and a strict server then refuses the whole APPEND. */
+export function isImapAtomKeyword(keyword: string): boolean {
+  return /^[!-~]+$/.test(keyword) && !/[(){%*"\\\]]/.test(keyword)
+}
+
+/** The source copy may still carry the keyword of a tag that the user took off; a sync would bring the tag back. */
+export function dropKeywordsOfUnassignedTags(
+  db: Connection,
+  flags: readonly string[],
+  keptTagIds: Iterable<number>,
+): string[] {
+  const kept = new Set(keptTagIds)
+  const filter = () => {
+    const tagsOf = prepared<{ id: number }>(
+      db,
+      `
+      SELECT tags.id FROM tag_keywords JOIN tags ON tags.id = tag_id WHERE kind = 'keyword' AND value = ? COLLATE NOCASE
+    `,
+    )
+    return flags.filter(flag => {
+      const tags = flag.startsWith('\\') ? [] : tagsOf.all(flag)
+      return tags.length === 0 || tags.some(tag => kept.has(tag.id))
+    })
+  }
+  return guarded('[identity-carry] could not read the keywords of the tags:', filter, [...flags])
+}

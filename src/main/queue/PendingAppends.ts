@@ -1,0 +1,140 @@
+import { createHash } from 'node:crypto'
+import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { type AppendFingerprint, type AppendFloor, bareMessageId } from './AppendLanding.ts'
+
+// An APPEND can store a mail although its answer is lost. Its writer notes it before sending and clears the note
+// once it knows the outcome; whoever next appends the same bytes looks for that copy first. Nothing here throws.
+
+const PENDING_APPEND_MAX_AGE_MS = 14 * 86_400_000
+
+export interface PendingAppend {
+  id: number
+  accountId: number
+  mailboxPath: string
+  contentHash: string
+  fingerprint: AppendFingerprint
+  floor: AppendFloor | null
+  origin: 'replay' | 'copy' | 'draft'
+  createdAt: number
+}
+
+interface Row {
+  id: number
+  mail_account_id: number
+  mailbox_path: string
+  content_hash: string
+  fingerprint: AppendFingerprint | string
+  uid_validity: number | null
+  uid_next: number | null
+  origin: PendingAppend['origin']
+  created_at: number
+}
+
+export function contentHashOf(source: Uint8Array | string): string {
+  return createHash('sha256').update(source).digest('hex')
+}
+
+/** Returns the note's id; null when it could not be written, and the APPEND then goes out without one. */
+export function notePendingAppend(
+  db: Connection,
+  { now = Date.now(), ...note }: Omit<PendingAppend, 'id' | 'createdAt'> & { now?: number },
+): number | null {
+  const write = () => {
+    prepared(db, 'DELETE FROM pending_appends WHERE created_at < ?').run(now - PENDING_APPEND_MAX_AGE_MS)
+    const { lastInsertRowid } = prepared(
+      db,
+      `
+      INSERT INTO pending_appends (mail_account_id, mailbox_path, content_hash, message_id, fingerprint,
+        uid_validity, uid_next, origin, created_at)
+      VALUES (@accountId, @mailboxPath, @contentHash, @messageId, @fingerprint, @uidValidity, @uidNext, @origin, @now)
+    `,
+    ).run({
+      ...note,
+      messageId: note.fingerprint.messageId,
+      fingerprint: JSON.stringify(note.fingerprint),
+      uidValidity: note.floor?.uidValidity ?? null,
+      uidNext: note.floor?.uidNext ?? null,
+      now,
+    })
+    return Number(lastInsertRowid)
+  }
+  return guarded('[pending-appends] could not note an APPEND, it goes out unguarded:', write, null)
+}
+
+export function clearPendingAppend(db: Connection, id: number | null | undefined): void {
+  if (!id) return
+  guarded('[pending-appends] could not clear a settled APPEND:', () =>
+    prepared(db, 'DELETE FROM pending_appends WHERE id = ?').run(id),
+  )
+}
+
+/** For a copy that was found by its Message-ID, before the mail's bytes were known. */
+export function clearPendingAppendsOfMessage(
+  db: Connection,
+  accountId: number,
+  mailboxPath: string,
+  messageId: string | null,
+): void {
+  const sql = 'DELETE FROM pending_appends WHERE mail_account_id = ? AND mailbox_path = ? AND message_id = ?'
+  guarded('[pending-appends] could not clear settled APPENDs:', () =>
+    prepared(db, sql).run(accountId, mailboxPath, bareMessageId(messageId)),
+  )
+}
+
+/** The open APPENDs of these bytes into this folder, oldest first. */
+export function pendingAppendsOf(
+  db: Connection,
+  accountId: number,
+  mailboxPath: string,
+  contentHash: string,
+): PendingAppend[] {
+  return readNotes(
+    db,
+    'mail_account_id = ? AND mailbox_path = ? AND content_hash = ?',
+    accountId,
+    mailboxPath,
+    contentHash,
+  )
+}
+
+/** For drafts, whose every revision has other bytes and the same Message-ID. */
+export function pendingAppendsByMessageId(
+  db: Connection,
+  accountId: number,
+  messageId: string | null | undefined,
+  origin: PendingAppend['origin'],
+): PendingAppend[] {
+  return readNotes(
+    db,
+    'mail_account_id = ? AND message_id = ? AND origin = ?',
+    accountId,
+    bareMessageId(messageId),
+    origin,
+  )
+}
+
+/** The floor for a look that must find the copy of any of these notes. */
+export function floorOfNotes(notes: readonly PendingAppend[]): AppendFloor | null {
+  return notes.every(note => note.floor) ? (notes[0]?.floor ?? null) : null
+}
+
+function readNotes(db: Connection, condition: string, ...params: unknown[]): PendingAppend[] {
+  const read = () =>
+    prepared<Row>(db, `SELECT * FROM pending_appends WHERE ${condition} ORDER BY id`).all(...params)
+  return guarded('[pending-appends] could not look up unsettled APPENDs:', read, []).flatMap(row => {
+    if (typeof row.fingerprint === 'string') return []
+    return {
+      id: row.id,
+      accountId: row.mail_account_id,
+      mailboxPath: row.mailbox_path,
+      contentHash: row.content_hash,
+      fingerprint: row.fingerprint,
+      floor:
+        row.uid_validity && row.uid_next ? { uidValidity: row.uid_validity, uidNext: row.uid_next } : null,
+      origin: row.origin,
+      createdAt: row.created_at,
+    }
+  })
+}

@@ -1,0 +1,104 @@
+import { guarded } from '#main/foundation/failures.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { usablePids } from './payloads.ts'
+
+// Orders the three who may send something for the same mails at once. A move waits for the user's flag writes,
+// for a bounded time. A write never waits: it queues its change behind a running move. The queue waits for both.
+
+export const MOVE_WAITS_FOR_WRITES_MS = 20_000
+
+export interface UserFlagWrite {
+  /** Call it before anything is written for these mails. */
+  add(pids: Iterable<number>): void
+  /** The mails that a move went ahead with; the writer queues its change for them again. */
+  overtaken(): Set<number>
+  /** The writer must call it whatever happens. */
+  end(): void
+}
+
+interface OpenWrite {
+  pids: Set<number>
+  overtaken: Set<number>
+  ended: Promise<void>
+}
+
+const writes = new Set<OpenWrite>()
+const moves = new Set<Set<number>>()
+let isRunWanted = false
+let runQueue: (() => unknown) | undefined
+
+export function openUserFlagWrite(): UserFlagWrite {
+  const { promise: ended, resolve } = Promise.withResolvers<void>()
+  const write: OpenWrite = { pids: new Set(), overtaken: new Set(), ended }
+  writes.add(write)
+  return {
+    add(pids) {
+      for (const pid of usablePids(pids)) write.pids.add(pid)
+    },
+    overtaken: () => write.overtaken,
+    end() {
+      resolve()
+      if (writes.delete(write)) runQueueIfWanted()
+    },
+  }
+}
+
+/**
+ * Waits for the open writes of these mails, then counts them as moving until `end`. Call it before taking an IMAP
+ * connection: a write may need one to finish.
+ */
+export async function beginOnlineMove(
+  pids: Iterable<number>,
+  waitMs = MOVE_WAITS_FOR_WRITES_MS,
+): Promise<{ end(): void }> {
+  const move = new Set(usablePids(pids))
+  const deadline = performance.now() + waitMs
+  for (let open = writesOf(move); open.length > 0; open = writesOf(move)) {
+    const allEnded = Promise.all(open.map(write => write.ended))
+    if (await withTimeout(allEnded, Math.max(0, deadline - performance.now()), () => false)) continue
+    for (const write of writesOf(move))
+      for (const pid of write.pids.intersection(move)) write.overtaken.add(pid)
+    console.warn(
+      `[UserFlagWrites] a move of ${move.size} mail(s) waited ${waitMs} ms for their flag writes and goes ahead`,
+    )
+    break
+  }
+  moves.add(move)
+  return {
+    end() {
+      if (moves.delete(move)) runQueueIfWanted()
+    },
+  }
+}
+
+function writesOf(pids: ReadonlySet<number>): OpenWrite[] {
+  return [...writes].filter(write => !write.pids.isDisjointFrom(pids))
+}
+
+export function userFlagWriteTouches(pids: Iterable<number>): boolean {
+  return writesOf(new Set(pids)).length > 0
+}
+
+export function onlineMoveTouches(pids: Iterable<number>): boolean {
+  return pidsInOnlineMoves(pids).size > 0
+}
+
+export function pidsInOnlineMoves(pids: Iterable<number>): Set<number> {
+  const running = [...moves]
+  return new Set([...pids].filter(pid => running.some(move => move.has(pid))))
+}
+
+/** The queue runs as soon as the next write or move ends. */
+export function requestQueueRunAfterUserWrite(): void {
+  isRunWanted = true
+}
+
+export function setUserFlagWriteQueueRunner(runner: () => unknown): void {
+  runQueue = runner
+}
+
+function runQueueIfWanted(): void {
+  if (!isRunWanted) return
+  isRunWanted = false
+  guarded('[OfflineQueue] run after a user write failed:', () => runQueue?.())
+}

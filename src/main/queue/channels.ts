@@ -1,0 +1,25 @@
+import type { ActionType, QueuedAction } from './actionTypes.ts'
+
+/** Actions that are being sent right now are in neither count. */
+export interface QueueCounts {
+  pendingCount: number
+  failedCount: number
+}
+
+export interface QueueItem extends QueuedAction {
+  action_type: ActionType
+  status: 'pending' | 'failed'
+}
+
+/** `busy`: the action is being sent or checked right now; the user may ask again. */
+export type QueueAnswer = { ok: true } | { ok: false; busy?: true }
+
+export interface QueueRequests {
+  'offline-queue:status': () => QueueCounts & { items: QueueItem[] }
+  'offline-queue:retry': (id: number) => QueueAnswer
+  'offline-queue:discard': (id: number) => QueueAnswer
+}
+
+export interface QueueEvents {
+  'offline-queue:changed': (counts: QueueCounts) => void
+}

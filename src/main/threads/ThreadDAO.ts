@@ -1,0 +1,64 @@
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { Mail } from '#main/foundation/Mail.ts'
+import { Mailbox } from '#main/foundation/Mailbox.ts'
+import type { Thread } from '#main/foundation/Thread.ts'
+import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
+import { FOLLOW_UP_STATUS_SQL } from '#main/triage/FollowUpSql.ts'
+import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
+import { indexHint } from './indexHint.ts'
+
+/** Takes account id and Message-ID. The unary plus keeps the planner off the index of thread ids. */
+export const THREAD_AND_SUBJECT_OF_MESSAGE_ID_SQL = `
+  SELECT thread_id, subject FROM mails
+  WHERE mail_account_id = ? AND message_id = ? AND +thread_id IS NOT NULL LIMIT 1`
+
+export const THREAD_OF_MESSAGE_ID_SQL = `SELECT thread_id FROM (${THREAD_AND_SUBJECT_OF_MESSAGE_ID_SQL})`
+
+const MAILBOX_COLUMNS = `path name delimiter flags permanent_flags special_use is_exists mail_account_id
+  amount_messages amount_unseen parent_path parents order_number uid_validity`
+  .split(/\s+/)
+  .map(column => `mb.${column} AS mb_${column}`)
+
+export function getThread(threadId: string): Thread | undefined {
+  return prepared<Thread>(db, 'SELECT * FROM threads WHERE thread_id = ?').get(threadId)
+}
+
+/** Every row of a conversation, newest first; the page folds the copies of one message. */
+export function getAllMailsForThreadId(threadId: string): Mail[] {
+  const sql = `
+    SELECT m.*, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL},
+      ${FOLLOW_UP_STATUS_SQL} AS follow_up_status, ${MAILBOX_COLUMNS},
+      thread.root_uid AS thread_root_uid, thread.number_of_mails, thread.created_at AS thread_created_at
+    FROM mails AS m
+    LEFT JOIN threads AS thread ON thread.thread_id = m.thread_id
+    LEFT JOIN mailboxes AS mb ON mb.id = m.mailbox_id
+    ${NOTE_JOIN_SQL}
+    WHERE m.pid IN (${pidsOfConversationSql()})`
+  return prepared<object>(db, sql)
+    .all({ threadId, accountId: threadAccountId(threadId) })
+    .map(row => Object.assign(new Mail(row), { mailbox: Mailbox.fromAliasedRow(row) }))
+    .sort((a, b) => Number(b.date ?? 0) - Number(a.date ?? 0))
+}
+
+/**
+ * The rows of `@threadId`, and the reactions of `@accountId` to them that no build has put there yet. A union,
+ * because an OR of the two would read the whole table.
+ */
+export function pidsOfConversationSql(): string {
+  return `
+    SELECT pid FROM mails WHERE thread_id = @threadId
+    UNION
+    SELECT pid FROM mails ${indexHint('idx_mails_reaction_parent')}
+    WHERE mail_account_id = @accountId AND is_reaction = 1
+      AND reaction_parent_message_id IN (SELECT message_id FROM mails WHERE thread_id = @threadId)`
+}
+
+/** -1 when neither the id nor any mail tells. */
+export function threadAccountId(threadId: string): number {
+  const prefix = /^(\d+):/.exec(threadId)
+  if (prefix) return Number(prefix[1])
+  const sql = 'SELECT mail_account_id AS id FROM mails WHERE thread_id = ? LIMIT 1'
+  return prepared<{ id: number | null }>(db, sql).get(threadId)?.id ?? -1
+}

@@ -1,0 +1,86 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import {
+  isAccountDeleted,
+  markAccountHasNewMails,
+  takeThreadRebuild,
+  threadRebuildDone,
+} from '#main/sync/SyncState.ts'
+import { announceThreadCounts, settleThreadsAsync, watchThreadSettles } from '../ThreadSettle.ts'
+import { loadThreadBuildContext, loadThreadBuildMails } from './buildInput.ts'
+import { buildThreadsInWorker } from './threadBuilderPool.ts'
+import { chunksOfWrites, loadStoredThreads, threadWrites } from './threadDiff.ts'
+
+/** Short transactions with a pause between them let arriving mail and the user's actions through. */
+const WRITES_IN_CHUNK = 500
+const PAUSE_MS = 10
+
+const lastBuildOf = new Map<number, Promise<unknown>>()
+
+/**
+ * Rebuilds the conversations of one account from all its mails and writes what changed. When it fails, what was
+ * written stays and the account is due again. The caller asks the windows to reload.
+ */
+export function buildThreadsForAccount(accountId: number): Promise<void> {
+  // Two builds of one account would each write their differences from a state that the other is changing.
+  const build = Promise.resolve(lastBuildOf.get(accountId)).then(() => runBuild(accountId))
+  lastBuildOf.set(accountId, Promise.allSettled([build]))
+  return build
+}
+
+async function runBuild(accountId: number): Promise<void> {
+  if (isAccountDeleted(accountId)) {
+    console.info(`[ThreadBuilder] Skipping account ${accountId} — marked as deleted`)
+    return
+  }
+  takeThreadRebuild(accountId)
+  const watch = watchThreadSettles()
+  const toSettle = new Set<string>()
+  try {
+    await buildAndWriteThreads(accountId, toSettle)
+  } catch (error) {
+    if (!isAccountDeleted(accountId)) markAccountHasNewMails(accountId)
+    throw error
+  } finally {
+    threadRebuildDone(accountId)
+    const threadIds = [...watch.stop(), ...toSettle]
+    if (!isAccountDeleted(accountId) && !isLeaving()) {
+      await guarded(
+        `[ThreadBuilder] Account ${accountId}: settling the threads counted meanwhile failed:`,
+        async () => announceThreadCounts(await settleThreadsAsync(dbAsync, threadIds)),
+      )
+    }
+  }
+}
+
+async function buildAndWriteThreads(accountId: number, toSettle: Set<string>): Promise<void> {
+  const now = Date.now()
+  const mails = await loadThreadBuildMails(accountId)
+  if (mails.length === 0) return
+  const built = await buildThreadsInWorker({ ...(await loadThreadBuildContext(accountId)), mails })
+  console.debug(
+    `[ThreadBuilder] Worker completed for account ${accountId}: ${built.threads.length} threads`,
+    built.stats,
+  )
+
+  const stored = await loadStoredThreads(accountId)
+  let written = 0
+  for (const chunk of chunksOfWrites(
+    threadWrites(built, { accountId, now, stored, toSettle }),
+    WRITES_IN_CHUNK,
+  )) {
+    if (written > 0) await sleep(PAUSE_MS)
+    if (isAccountDeleted(accountId)) {
+      console.info(`[ThreadBuilder] Aborting account ${accountId} after ${written} ops — account was deleted`)
+      return
+    }
+    if (isLeaving()) throw new Error('Thread builder shut down')
+    await dbAsync.batch(chunk)
+    written += chunk.length
+  }
+  console.info(
+    `[ThreadBuilder] Diff-based update for account ${accountId}: ${written} DB ops for ${built.threads.length} threads`,
+  )
+}

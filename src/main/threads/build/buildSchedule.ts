@@ -1,0 +1,63 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { settings } from '#main/foundation/settings.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { restoreThreadRebuildMarks, setThreadRebuildMarkSink } from '#main/sync/SyncState.ts'
+import { backfillReactionEventsForAccount } from '../reactionEvents.ts'
+import { buildThreadsForAccount } from './accountBuild.ts'
+
+export const THREAD_REBUILD_PENDING_KEY = 'threadRebuildPendingAccounts'
+const QUIET_MS = 2_000
+
+const quietTimers = new Map<number, NodeJS.Timeout>()
+/** The accounts whose build runs, and whether it was asked for again meanwhile. */
+const isWantedAgain = new Map<number, boolean>()
+
+/** No sync cycle builds Local Folders: this does, once mails have stopped arriving there. Never throws. */
+export function requestLocalThreadBuild(accountId: number): void {
+  if (!Number.isInteger(accountId) || accountId <= 0) return
+  clearTimeout(quietTimers.get(accountId))
+  quietTimers.set(accountId, setTimeout(buildLocalThreads, QUIET_MS, accountId).unref())
+}
+
+async function buildLocalThreads(accountId: number): Promise<void> {
+  const isRunning = isWantedAgain.has(accountId)
+  isWantedAgain.set(accountId, true)
+  if (isRunning) return
+  while (isWantedAgain.get(accountId) && !isLeaving()) {
+    isWantedAgain.set(accountId, false)
+    await guarded(`[threads] thread build of Local Folders account ${accountId} failed:`, async () => {
+      await buildThreadsForAccount(accountId)
+      backfillReactionEventsForAccount(accountId)
+      broadcast('refresh-all-mail-data-from-db')
+    })
+  }
+  isWantedAgain.delete(accountId)
+}
+
+/** Marks the server accounts again that were due a build at the last quit, and keeps the marks saved from now on. */
+export function keepThreadRebuildMarks(): void {
+  const saved = settings().get(THREAD_REBUILD_PENDING_KEY)
+  const synced = db
+    .prepare(`SELECT id FROM mail_accounts WHERE account_type IS NOT 'local'`)
+    .pluck()
+    .all() as number[]
+  const due = synced.filter(id => Array.isArray(saved) && saved.map(Number).includes(id))
+  restoreThreadRebuildMarks(due)
+  if (due.length > 0)
+    console.info(
+      `[ThreadBuilder] ${due.length} account(s) due a thread build since the last quit get it after the first sync`,
+    )
+
+  // A mark is often set inside the transaction that stores a mail; the file is written after that.
+  let write: NodeJS.Immediate | undefined
+  setThreadRebuildMarkSink(accountIds => {
+    clearImmediate(write)
+    write = setImmediate(() =>
+      guarded('[ThreadBuilder] Could not keep the accounts due a thread build:', () =>
+        settings().set(THREAD_REBUILD_PENDING_KEY, accountIds),
+      ),
+    )
+  })
+}

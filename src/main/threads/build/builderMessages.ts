@@ -1,0 +1,13 @@
+import type { BuildInput, BuildResult } from './buildThreads.ts'
+
+/** The fields of the counters that a build shares with its watchdog. */
+export const PROGRESS_ROUNDS = 0
+export const PROGRESS_STEP = 1
+export const PROGRESS_DONE = 2
+
+export interface BuildRequest {
+  input: BuildInput
+  progress: Int32Array
+}
+
+export type BuildReply = { result: BuildResult } | { error: string }

@@ -1,0 +1,28 @@
+import { parentPort } from 'node:worker_threads'
+import { errorMessage } from '#main/foundation/failures.ts'
+import {
+  type BuildReply,
+  type BuildRequest,
+  PROGRESS_DONE,
+  PROGRESS_ROUNDS,
+  PROGRESS_STEP,
+} from './builderMessages.ts'
+import { buildThreads } from './buildThreads.ts'
+
+parentPort?.on('message', (request: BuildRequest) => {
+  const reply = build(request)
+  Atomics.store(request.progress, PROGRESS_DONE, 1)
+  parentPort?.postMessage(reply)
+})
+
+function build({ input, progress }: BuildRequest): BuildReply {
+  const tick = (step: number) => {
+    Atomics.add(progress, PROGRESS_ROUNDS, 1)
+    progress[PROGRESS_STEP] = step
+  }
+  try {
+    return { result: buildThreads(input, tick) }
+  } catch (error) {
+    return { error: errorMessage(error) }
+  }
+}

@@ -1,0 +1,27 @@
+import type { Mail } from '#main/foundation/Mail.ts'
+import type { Thread } from '#main/foundation/Thread.ts'
+import type { ThreadEvent } from '#main/foundation/ThreadEvent.ts'
+
+/** The number of messages by thread id. */
+export type ThreadCounts = Record<string, number>
+
+/** The rows of one move or copy come as one event, with `count` and `mail_pids` in its data. */
+export type TimelineItem =
+  | { type: 'mail'; timestamp: number; mail: { pid: number; date: number | string | null } }
+  | { type: 'event'; timestamp: number; event: ThreadEvent }
+
+export interface ThreadRequests {
+  'get-thread-for-threadid': (threadId: string) => Thread | undefined
+  /** Newest first, with every folder copy of a message. */
+  'get-all-mails-for-threadid': (threadId: string) => Mail[]
+  'rebuild-threads-for-account': (accountId: number) => boolean
+  'get-thread-timeline': (threadId: string) => TimelineItem[]
+  'get-thread-events': (threadId: string) => ThreadEvent[]
+  'get-unsnoozed-events-by-pid': (pid: number) => ThreadEvent[]
+  'get-unsnoozed-events-for-thread': (threadId: string) => ThreadEvent[]
+  'dismiss-thread-event': (eventId: number) => boolean
+}
+
+export interface ThreadEvents {
+  'thread-counts-updated': (update: { counts: ThreadCounts }) => void
+}

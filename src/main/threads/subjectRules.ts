@@ -1,0 +1,96 @@
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+
+// What every way of putting a mail into a conversation shares, so that all of them reach the same result.
+
+/** The ending of the id that a build gives a row without any Message-ID. */
+export const SYNTHETIC_MESSAGE_ID_SUFFIX = '@synthetic.invalid'
+
+const PLAIN_PREFIXES =
+  're|res|fw|fwd|aw|wg|ant|antw|ré|rép|tr|rv|ri|rif|i|enc|doorst|sv|vs|odp|pd|otv|תגובה|השב|رد|回复|转发'
+const COUNTED_PREFIX = '(?:re|fw|fwd|aw|wg)\\s*[[(]\\d+[\\])]'
+const SUBJECT_PREFIXES = new RegExp(`^(?:(?:${PLAIN_PREFIXES}|${COUNTED_PREFIX})\\s*:\\s*)+`, 'i')
+
+const KEY_PREFIX_WORDS = [
+  're|aw|antw|antwort|sv|svar|vs|vast|odp|pd|res|rif|r|ynt|vá|továbbítás|отг|отв|відп|пересл|απ|σχετ|πρθ|otv',
+  'fw|fwd|wg|tr|rv|vl|vb|enc|i\u0307?lt|doorst|i|rép|réf|ref',
+  '回复|回覆|答复|返信|转发|轉寄|답장|전달',
+  'תגובה|השב|رد',
+].join('|')
+const MAX_KEY_PREFIXES = 20
+const KEY_PREFIXES = new RegExp(
+  `^(?:[\\s\\p{P}]*(?:${KEY_PREFIX_WORDS})\\s*(?:[[(]\\d{1,3}[\\])]\\s*)?(?:\\.\\s*)?[:：]){1,${MAX_KEY_PREFIXES}}`,
+  'u',
+)
+const INVISIBLE = /\u034f|[\u00ad\u180e\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g
+const OLD_SUBJECT_NOTE = /[([]\s*(?:was|war)\s*:[^)\]]*[)\]]?/g
+const BRACKETED_TAG = /\[[^\]]*\]/g
+const WORD = /[\p{L}\p{M}\p{N}]+/gu
+const UNSPACED_SCRIPT =
+  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
+
+type Subject = string | null | undefined
+
+/** Lower case, without reply and forward prefixes: mails whose headers lead nowhere are grouped by it. */
+export function normalizeSubject(subject: Subject): string {
+  return (subject ?? '').trim().replace(SUBJECT_PREFIXES, '').replace(/\s+/g, ' ').toLowerCase()
+}
+
+/** The distinct words of a subject, without prefixes, list tags and "(was: …)" notes. */
+export function threadSubjectKey(subject: Subject): string {
+  const text = (subject ?? '')
+    .normalize('NFKC')
+    .replace(INVISIBLE, '')
+    .toLowerCase()
+    .replace(OLD_SUBJECT_NOTE, ' ')
+    .replace(BRACKETED_TAG, ' ')
+    .replace(KEY_PREFIXES, '')
+  const words = (text.match(WORD) ?? []).filter(word => word.length > 1 || UNSPACED_SCRIPT.test(word))
+  return [...new Set(words)].join(' ')
+}
+
+/** The headers tie the two mails together already, so little is asked: more than half of the shorter key. */
+export function threadSubjectKeysAgree(a: string, b: string): boolean {
+  if (a === '' || b === '' || a === b) return true
+  if (UNSPACED_SCRIPT.test(a + b) && (a.includes(b) || b.includes(a))) return true
+  const wordsOfA = a.split(' ')
+  const wordsOfB = b.split(' ')
+  const shared = new Set(wordsOfA).intersection(new Set(wordsOfB)).size
+  return 2 * shared > Math.min(wordsOfA.length, wordsOfB.length)
+}
+
+/** A reply on a new topic opens a conversation of its own. */
+export function threadSubjectsAgree(a: Subject, b: Subject): boolean {
+  return threadSubjectKeysAgree(threadSubjectKey(a), threadSubjectKey(b))
+}
+
+export interface ReportColumns {
+  is_reaction?: unknown
+  is_bounce?: unknown
+  is_read_receipt?: unknown
+}
+
+/** A reaction, bounce or read receipt stays with the mail that it names, whatever its subject. */
+export function isThreadReport(row: ReportColumns | null | undefined): boolean {
+  return [row?.is_reaction, row?.is_bounce, row?.is_read_receipt].some(value => Number(value) === 1)
+}
+
+/** The id of the conversation rooted at this row. Different mails may share a made-up id, so it needs the pid. */
+export function builderThreadId(
+  accountId: number,
+  messageId: string | null | undefined,
+  pid?: number | null,
+): string | null {
+  if (!messageId) return null
+  const id = stripDupUidSuffix(messageId)
+  if (!isFallbackMessageId(id)) return `${accountId}:${id}`
+  return Number(pid) > 0 ? `${accountId}:${id}#${pid}` : null
+}
+
+/** References in the order in which they are tried as the parent, from a list or its JSON text. */
+export function referencesNewestFirst(references: unknown, ownMessageId?: string | null): string[] {
+  const ownId = stripDupUidSuffix(ownMessageId ?? '')
+  return parseRowJsonArray(references)
+    .filter((id): id is string => typeof id === 'string' && id !== '' && id !== ownId)
+    .reverse()
+}

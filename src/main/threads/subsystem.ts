@@ -1,0 +1,41 @@
+import { guarded } from '#main/foundation/failures.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import { buildThreadsForAccount } from './build/accountBuild.ts'
+import type { ThreadRequests } from './channels.ts'
+import { getAllMailsForThreadId, getThread } from './ThreadDAO.ts'
+import { updateEventData } from './ThreadEventDAO.ts'
+import {
+  getThreadEvents,
+  getThreadTimeline,
+  getUnsnoozedEventsByPid,
+  getUnsnoozedEventsForThread,
+} from './timeline.ts'
+
+export const threadsSubsystem: Subsystem<ThreadRequests> = {
+  requests: {
+    'get-thread-for-threadid': (_event, threadId) => getThread(threadId),
+    'get-all-mails-for-threadid': (_event, threadId) => getAllMailsForThreadId(threadId),
+    'rebuild-threads-for-account': (_event, accountId) =>
+      guarded('rebuild-threads-for-account error:', () => rebuild(accountId), false),
+    'get-thread-timeline': (_event, threadId) => getThreadTimeline(threadId),
+    'get-thread-events': (_event, threadId) => getThreadEvents(threadId),
+    'get-unsnoozed-events-by-pid': (_event, pid) => getUnsnoozedEventsByPid(pid),
+    'get-unsnoozed-events-for-thread': (_event, threadId) => getUnsnoozedEventsForThread(threadId),
+    'dismiss-thread-event': (_event, eventId) =>
+      guarded('dismiss-thread-event failed:', () => dismiss(eventId), false),
+  },
+}
+
+/** Account 0 holds the app's own mails. */
+async function rebuild(accountId: number): Promise<boolean> {
+  if (!accountId && accountId !== 0) return false
+  await buildThreadsForAccount(Number(accountId))
+  return true
+}
+
+function dismiss(eventId: number): boolean {
+  if (!updateEventData(eventId, { dismissed: true })) return false
+  broadcast('snooze-state-changed')
+  return true
+}
