@@ -1,5 +1,6 @@
 import { windowBrowser } from './browser/browsers.ts'
 import type { PageTarget } from './browser/pageTarget.ts'
+import { copyFileItem } from './fileClipboard.ts'
 import type { Clipboard } from './types.ts'
 
 /** Only this made-up page may read the clipboard; the app's own pages may not. */
@@ -12,6 +13,10 @@ export const clipboard: Clipboard = {
     return inClipboardPage(`navigator.clipboard.write([new ClipboardItem(Object.fromEntries(
       Object.entries(${JSON.stringify(parts)}).map(([type, text]) => [type, new Blob([text], { type })])))])`)
   },
+  writeImage: png =>
+    inClipboardPage(`navigator.clipboard.write([new ClipboardItem({ 'image/png': new Blob(
+      [Uint8Array.from(atob('${png.toString('base64')}'), char => char.charCodeAt(0))], { type: 'image/png' }) })])`),
+  writeFile: copyFileItem,
   readText: () => inClipboardPage('navigator.clipboard.readText()'),
 }
 

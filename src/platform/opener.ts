@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { sessionBus } from './dbus.ts'
@@ -19,6 +20,11 @@ export const opener: Opener = {
     if (problem) throw new Error(problem)
   },
   openPath: path => open(resolve(path)),
+  async quickLook(path) {
+    const panel = spawn('/usr/bin/qlmanage', ['-p', resolve(path)], { stdio: 'ignore' })
+    await once(panel, 'spawn')
+    panel.unref()
+  },
   showItemInFolder(path) {
     const item = resolve(path)
     sessionBus

@@ -491,6 +491,9 @@ export interface Power extends Events<PowerEvents> {
 export interface Clipboard {
   writeText(text: string): Promise<void>
   writeHTML(html: string, text: string): Promise<void>
+  writeImage(png: Buffer): Promise<void>
+  /** As an item that the file manager pastes. Rejects where the system has no tool for that. */
+  writeFile(path: string): Promise<void>
   readText(): Promise<string>
 }
 
@@ -500,6 +503,8 @@ export interface Opener {
   /** Answers the empty text, or what went wrong. */
   openPath(path: string): Promise<string>
   showItemInFolder(path: string): void
+  /** The preview panel of macOS; rejects on other systems. */
+  quickLook(path: string): Promise<void>
 }
 
 export interface Display {

@@ -1,10 +1,34 @@
 import { createHash } from 'node:crypto'
-import fs from 'node:fs/promises'
+import fs from 'node:fs'
 import path from 'node:path'
 import { app } from '#platform/app.ts'
+import { createPrivateDir, isOwnDirectory, isPrivateDir } from './PrivateTempDir.ts'
+
+// Whatever the app puts into the system's temporary folder lies in one private directory for each run.
 
 /** Fixed folders of older versions. */
 const LEGACY_DIR_NAMES = ['pendravell_previews', 'pendravell-contact-imports']
+
+/** The "sealed" areas hold what was decrypted from encrypted mail. */
+export type TempArea =
+  'previews' | 'previews-sealed' | 'forward' | 'forward-sealed' | 'compose' | 'contact-imports'
+
+let sessionDir: string | null = null
+
+/** The folder of an area, created when missing. */
+export function getAppTempDir(area: TempArea): string {
+  // Some systems delete temporary files that were left untouched for days.
+  if (!sessionDir || !isPrivateDir(sessionDir))
+    sessionDir = createPrivateDir(app.getPath('temp'), sessionDirPrefix())
+  const folder = path.join(sessionDir, area)
+  fs.mkdirSync(folder, { recursive: true, mode: 0o700 })
+  return folder
+}
+
+/** Creates nothing; null before the first use of any area. */
+export function currentAppTempDir(area: TempArea): string | null {
+  return sessionDir && path.join(sessionDir, area)
+}
 
 /**
  * Removes the temporary folders that earlier runs of this profile left behind. One
@@ -12,16 +36,16 @@ const LEGACY_DIR_NAMES = ['pendravell_previews', 'pendravell-contact-imports']
  */
 export async function sweepStaleAppTempDirs(): Promise<void> {
   const base = app.getPath('temp')
-  const prefix = `pendravell-${profileTag()}-`
-  const names = await fs.readdir(base).catch(() => [])
+  const prefix = sessionDirPrefix()
+  const names = await fs.promises.readdir(base).catch(() => [])
   let removed = 0
   let failed = 0
   for (const name of names) {
-    if (!name.startsWith(prefix) && !LEGACY_DIR_NAMES.includes(name)) continue
     const folder = path.join(base, name)
+    if (folder === sessionDir || !(name.startsWith(prefix) || LEGACY_DIR_NAMES.includes(name))) continue
     try {
-      if (!(await isOwnDirectory(folder))) continue
-      await fs.rm(folder, { recursive: true })
+      if (!isOwnDirectory(await fs.promises.lstat(folder))) continue
+      await fs.promises.rm(folder, { recursive: true })
       removed++
     } catch {
       failed++
@@ -36,12 +60,6 @@ export async function sweepStaleAppTempDirs(): Promise<void> {
 }
 
 /** Keeps apart the folders of profiles that run at the same time. */
-function profileTag(): string {
-  return createHash('sha256').update(app.getPath('userData')).digest('hex').slice(0, 8)
-}
-
-/** Others can create such a name too, or a link to somewhere else under it. */
-async function isOwnDirectory(folder: string): Promise<boolean> {
-  const stats = await fs.lstat(folder)
-  return stats.isDirectory() && (!process.getuid || stats.uid === process.getuid())
+function sessionDirPrefix(): string {
+  return `pendravell-${createHash('sha256').update(app.getPath('userData')).digest('hex').slice(0, 8)}-`
 }

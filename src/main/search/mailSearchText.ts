@@ -27,20 +27,20 @@ export function mailBodySearchText(body: unknown): string {
     .trim()
 }
 
-/** Puts a blank for whatever stands from `start` to the next `end`, both included. */
-function cutOut(text: string, start: string, end: string): string {
+/** Puts `gap` for whatever stands from `start` to the next `end`, both included. */
+export function cutOut(text: string, start: string, end: string, gap = ' '): string {
   let kept = ''
   let position = 0
   while (true) {
     const from = text.indexOf(start, position)
     const to = from < 0 ? -1 : text.indexOf(end, from + start.length)
     if (to < 0) return kept + text.slice(position)
-    kept += `${text.slice(position, from)} `
+    kept += text.slice(position, from) + gap
     position = to + end.length
   }
 }
 
-function withoutInvisibleElements(html: string): string {
+export function withoutInvisibleElements(html: string, gap = ' '): string {
   const opening = new RegExp(`<(${INVISIBLE_ELEMENT_NAMES.join('|')})\\b`, 'gi')
   const unclosed = new Set<string>()
   let kept = ''
@@ -56,7 +56,7 @@ function withoutInvisibleElements(html: string): string {
       unclosed.add(name)
       continue
     }
-    kept += `${html.slice(position, match.index)} `
+    kept += html.slice(position, match.index) + gap
     position = closing.lastIndex
     opening.lastIndex = position
   }

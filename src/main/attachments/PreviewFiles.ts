@@ -1,0 +1,47 @@
+import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { attachmentDiskName } from '#main/foundation/fileNames.ts'
+import { currentAppTempDir, getAppTempDir, type TempArea } from './AppTempDir.ts'
+import { removeEntriesSync, writeFileInFreshDir } from './PrivateTempDir.ts'
+
+// Copies for other programs. The discards are synchronous, since they run while the app quits.
+
+/** `sealed`: the bytes were decrypted from an encrypted mail. */
+export function writePreviewFile(file: {
+  sealed: boolean
+  attachmentId: number
+  filename: string
+  bytes: Uint8Array
+}): Promise<string> {
+  const area = getAppTempDir(file.sealed ? 'previews-sealed' : 'previews')
+  return writeFileInFreshDir(area, attachmentDiskName(file.filename, file.attachmentId), file.bytes)
+}
+
+export function writeSealedPreviewText(plainName: string, text: string): Promise<string> {
+  return writeFileInFreshDir(getAppTempDir('previews-sealed'), plainName, text)
+}
+
+export function discardSealedPreviews(reason: string): void {
+  discard('previews-sealed', 'decrypted file(s)', reason)
+}
+
+/** Not when the app locks: a compose window behind the lock still sends these files afterwards. */
+export function discardSealedForwardExports(reason: string): void {
+  discard('forward-sealed', 'decrypted forward file(s)', reason)
+}
+
+/** Does nothing beside a plain database: another program may still show such a copy, and it hides no secret. */
+export function discardPlainCopies(reason: string, { withForward = false, withCompose = false } = {}): void {
+  if (!isDatabaseOpenedEncrypted()) return
+  discard('previews', 'plain previews file(s)', reason)
+  if (withForward) discard('forward', 'plain forward file(s)', reason)
+  if (withCompose) discard('compose', 'plain compose file(s)', reason)
+}
+
+function discard(area: TempArea, files: string, reason: string): void {
+  const folder = currentAppTempDir(area)
+  if (!folder) return
+  const { removed, failed } = removeEntriesSync(folder)
+  if (removed > 0) console.log(`[PreviewFiles] removed ${removed} ${files} (${reason})`)
+  if (failed > 0)
+    console.warn(`[PreviewFiles] ${failed} ${files} still in use (${reason}); the next start removes them`)
+}

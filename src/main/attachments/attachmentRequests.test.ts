@@ -1,0 +1,219 @@
+import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { after, beforeEach, mock, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { attachmentDiskName } from '#main/foundation/fileNames.ts'
+import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { writeSetting } from '#main/foundation/settings.ts'
+import { app } from '#platform/app.ts'
+import { opener } from '#platform/opener.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { filePart, mimeMail, type TestPart } from '#test/mimeMail.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { attachmentRequests } from './attachmentRequests.ts'
+import type { OpenQuestion, SaveMode } from './channels.ts'
+import { readAttachmentBytes } from './reading/attachmentBytes.ts'
+import { readMailInvitationIcsText } from './reading/invitationFiles.ts'
+import { selectPrefetchRows } from './reading/prefetch.ts'
+import { type AttachmentReadRow, attachmentReadRow, readRowsOfMail } from './reading/readRows.ts'
+import { attachmentSettings } from './settings.ts'
+import { hasCachedCopy } from './stores/AttachmentCache.ts'
+
+const world = await startMailWorld({ encrypted: true })
+const outside = fs.mkdtempSync(path.join(os.tmpdir(), 'outside-'))
+mock.method(app, 'getPath', (name: string) =>
+  name === 'userData' ? world.database.folder : path.join(outside, name),
+)
+const downloads = app.getPath('downloads')
+beforeEach(() => fs.rmSync(downloads, { recursive: true, force: true }))
+after(async () => {
+  await world.close()
+  fs.rmSync(outside, { recursive: true })
+})
+
+const pageEvents = new EventEmitter()
+const questions: OpenQuestion[] = []
+const page = {
+  isDestroyed: () => false,
+  isLoading: () => false,
+  send: (_channel: string, question: OpenQuestion) => questions.push(question),
+  on(name: string, listener: () => void) {
+    pageEvents.on(name, listener)
+    return () => pageEvents.off(name, listener)
+  },
+}
+const event = { page } as unknown as RequestEvent
+const requests = attachmentRequests
+
+/** A synced mail with these parts behind its text; the ids of its attachments in their order. */
+async function receive(parts: TestPart[], html = '<p>Hello</p>') {
+  const account = await world.addAccount()
+  await account.append('INBOX', mimeMail([{ type: 'text/html', content: html }, ...parts]))
+  await account.sync()
+  const { pid } = await until(() =>
+    account.rows('INBOX').find(row => bodyStateOf(row.mail_body) === 'present'),
+  )
+  const ids = readRowsOfMail(pid).map(row => row.id) as [number, number, ...number[]]
+  const downloadCount = () => account.proxy.commands.filter(line => /BODY\.PEEK\[\w+\]<0\./.test(line)).length
+  return { account, pid, ids, downloadCount }
+}
+
+test('files are saved byte for byte, beside what is there and inside the folder', async () => {
+  const large = randomBytes(5_000_000)
+  const latin1 = Buffer.from('Gr\xfc\xdfe \r\nflowed\n', 'latin1')
+  const inlineText = {
+    type: 'text/plain; charset=iso-8859-1; format=flowed',
+    content: latin1,
+    headers: ['Content-Disposition: inline; filename="../b.txt"'],
+  }
+  const { pid } = await receive([filePart('a.bin', large), filePart('a.bin', ''), inlineText])
+  db.prepare(`INSERT INTO attachments (mail_pid, filename, size, part_id) VALUES (?, '..', 1, '2')`).run(pid)
+  const ids = readRowsOfMail(pid).map(row => row.id)
+
+  assert.deepEqual(await requests['save-attachments-to-path-bulk'](event, [...ids, 9_999], 'downloads'), {
+    status: 'ok',
+    dir: downloads,
+    savedCount: 3,
+    failedIds: [ids[3]],
+    missingIds: [9_999],
+  })
+  const saved = (name: string) => fs.readFileSync(path.join(downloads, name))
+  assert.ok(saved('a.bin').equals(large))
+  assert.equal(saved('a (1).bin').length, 0)
+  assert.deepEqual(saved(attachmentDiskName('../b.txt', 0)), latin1)
+  assert.equal((await requests['get-attachment-text'](event, ids[2]!))?.text, 'Grüße \r\nflowed\n')
+  assert.deepEqual(await requests['save-attachment-to-path'](event, ids[0]!, outside as SaveMode), {
+    status: 'error',
+  })
+})
+
+test('a file is downloaded once and opens offline; one that never came says so', async () => {
+  const { account, pid, ids, downloadCount } = await receive([
+    filePart('a.txt', 'a confidential text', 'text/plain'),
+    filePart('b.txt', 'other'),
+  ])
+  await Promise.all([readAttachmentBytes(ids[0]), readAttachmentBytes(ids[0])])
+  assert.equal(downloadCount(), 1)
+  assert.ok(!fs.readFileSync(attachmentReadRow(ids[0])!.cached_path!).includes('confidential'))
+
+  account.proxy.onCommand(/./, { cut: 'before' }, Number.POSITIVE_INFINITY)
+  assert.deepEqual(await requests['get-attachment-preview'](event, ids[0]), {
+    kind: 'text',
+    mime: 'text/plain',
+    text: 'a confidential text',
+  })
+  assert.deepEqual(await requests['save-attachment-to-path'](event, ids[1], 'downloads'), {
+    status: 'error',
+    missingIds: [],
+  })
+  const { status, files } = await requests['export-mail-attachments-to-temp'](event, pid)
+  assert.deepEqual(
+    [status, files.map(file => fs.readFileSync(file.filePath, 'utf8'))],
+    ['partial', ['a confidential text']],
+  )
+
+  account.proxy.clear()
+  assert.equal(await requests['prefetch-attachments-to-cache'](event, ids), 1)
+})
+
+test('nothing cut off, too large or of another mail is handed out or cached', async () => {
+  const { account, pid, ids } = await receive([
+    filePart('a.bin', randomBytes(4_000_000)),
+    filePart('b.bin', 'x'.repeat(100)),
+  ])
+  const kindOf = async (id: number, maxBytes?: number) => (await readAttachmentBytes(id, { maxBytes })).kind
+  account.proxy.onCommand(/<4194304\./, { cut: 'before' })
+  assert.deepEqual(
+    [await kindOf(ids[0]), await kindOf(ids[0], 1_000), await kindOf(ids[1], 99)],
+    ['unavailable', 'too-large', 'too-large'],
+  )
+  assert.deepEqual(ids.map(hasCachedCopy), [false, false])
+  assert.deepEqual([await kindOf(ids[1], 100), await kindOf(ids[1], 99)], ['bytes', 'too-large'])
+
+  const uid = await account.append(
+    'INBOX',
+    mimeMail([{ type: 'text/html', content: 'x' }, filePart('a.bin', 'foreign')]),
+  )
+  db.prepare('UPDATE mails SET uid = ? WHERE pid = ?').run(uid, pid)
+  assert.equal(await kindOf(ids[0]), 'unavailable')
+})
+
+test('a mail that is nothing but a file gives that file', async () => {
+  const account = await world.addAccount()
+  const headers = { 'Content-Type': 'application/pdf; name="a.pdf"', 'Content-Transfer-Encoding': 'base64' }
+  await account.append('INBOX', testMail({ headers, body: 'JVBERg==' }))
+  await account.sync()
+  const [{ id }] = readRowsOfMail(account.rows('INBOX')[0]!.pid) as [AttachmentReadRow]
+  assert.deepEqual(await requests['get-attachment-preview'](event, id), {
+    kind: 'pdf',
+    mime: 'application/pdf',
+    dataUrl: 'data:application/pdf;base64,JVBERg==',
+  })
+})
+
+test('pictures and invitations are found on the server when they have no row', async () => {
+  const logo = { type: 'image/png', content: 'png', headers: ['Content-ID: <Logo@x>'] }
+  const { pid } = await receive([logo, { type: 'text/calendar', content: 'BEGIN:VCALENDAR' }])
+  db.prepare('DELETE FROM attachments WHERE mail_pid = ?').run(pid)
+  db.prepare(`UPDATE mails SET mail_body = '<img src="cid:logo%40x">' WHERE pid = ?`).run(pid)
+  const url = 'data:image/png;base64,cG5n'
+  assert.deepEqual(await requests['get-inline-images-for-mail'](event, pid), {
+    'Logo@x': url,
+    '<Logo@x>': url,
+  })
+  assert.equal(await readMailInvitationIcsText(pid), 'BEGIN:VCALENDAR')
+})
+
+test('a risky file opens only after a yes to its own question', async t => {
+  const opened = t.mock.method(opener, 'openPath', async (_file: string) => '')
+  const { ids, downloadCount } = await receive([filePart('bill.pdf.exe', 'MZ')])
+  const open = () => requests['open-attachment-with-default-app'](event, ids[0])
+  const answer = (accepted: boolean, { requestId }: OpenQuestion) =>
+    requests['attachment:open-confirm'](event, accepted, requestId).handled
+
+  const refused = [open(), open()]
+  assert.deepEqual(questions[0], {
+    requestId: 1,
+    filename: 'bill.pdf.exe',
+    ext: 'exe',
+    kind: 'double_extension',
+    maskedAs: 'pdf',
+  })
+  assert.equal(answer(true, questions[0]!), false)
+  answer(false, questions[1]!)
+  refused.push(open())
+  pageEvents.emit('destroyed')
+  assert.deepEqual(await Promise.all(refused), Array(3).fill({ status: 'canceled' }))
+  assert.equal(downloadCount(), 0)
+
+  const accepted = open()
+  answer(true, questions[3]!)
+  assert.equal((await accepted).status, 'ok')
+  assert.deepEqual(
+    opened.mock.calls.map(call => fs.readFileSync(call.arguments[0], 'utf8')),
+    ['MZ'],
+  )
+
+  writeSetting(attachmentSettings.confirmRiskyOpen, false)
+  opened.mock.mockImplementation(async () => 'No program for it was found')
+  assert.deepEqual(await open(), { status: 'error' })
+})
+
+test('a picture of the text is saved under the format of its bytes', async () => {
+  const save = (url: string) => requests['save-mail-body-image'](event, url, 'downloads')
+  await save(`data:image/png;base64,${btoa('GIF89a...')}`)
+  assert.deepEqual(await save(`data:image/png;base64,${btoa('<svg onload=x>')}`), { status: 'error' })
+  assert.deepEqual(fs.readdirSync(downloads), ['image.gif'])
+})
+
+test('a prefetch takes the smallest files that fit its budget', () => {
+  const rows = [9, 12, 9, 9, 1].map(mebibytes => ({ size: mebibytes * 2 ** 20 }))
+  assert.deepEqual(
+    selectPrefetchRows(rows).map(({ size }) => size / 2 ** 20),
+    [1, 9, 9],
+  )
+})

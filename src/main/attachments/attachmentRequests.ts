@@ -1,0 +1,119 @@
+import { guarded } from '#main/foundation/failures.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import type { AttachmentExport, BulkSaveResult, SaveMode, SaveResult } from './channels.ts'
+import { answerOpenQuestion } from './handOver/AttachmentOpenConfirm.ts'
+import {
+  copyAttachmentToClipboard,
+  openAttachmentWithDefaultApp,
+  openAttachmentWithQuickLook,
+  orError,
+} from './handOver/openAttachment.ts'
+import { resolveSaveDestination } from './handOver/SaveDestination.ts'
+import {
+  exportMailAttachmentsToTemp,
+  saveAttachmentsToPathBulk,
+  saveAttachmentToPath,
+  savedOne,
+} from './handOver/saveAttachments.ts'
+import { getInlineImagesForMail } from './pictures/inlineImageRows.ts'
+import { copyMailBodyImage, saveMailBodyImage } from './pictures/MailBodyImage.ts'
+import { getAttachmentPreview, getAttachmentText } from './reading/attachmentPreviews.ts'
+import { getFirstIcsText, openIcsText } from './reading/invitationFiles.ts'
+import { prefetchAttachmentsToCache } from './reading/prefetch.ts'
+import { missingAttachmentIds } from './reading/readRows.ts'
+import { countAttachments, getAttachmentsForMailPid, listAttachmentsPaged } from './rows/attachmentLists.ts'
+import { clearCache, evictIfNeeded, getCacheStats } from './stores/AttachmentCache.ts'
+
+// A page gets every failure as a value: an empty list, null, or the status "error".
+
+const REFUSED = { status: 'error' } as const
+
+async function saveOne(event: RequestEvent, id: number, mode: SaveMode): Promise<SaveResult> {
+  if (!isRowId(id)) return REFUSED
+  const destination = await resolveSaveDestination(mode, event)
+  if (destination.status !== 'ok') return destination
+  const file = await saveAttachmentToPath(id, destination.dir)
+  return file ? savedOne(file, destination.dir) : { status: 'error', missingIds: missingAttachmentIds([id]) }
+}
+
+async function saveSeveral(event: RequestEvent, ids: number[], mode: SaveMode): Promise<BulkSaveResult> {
+  if (!Array.isArray(ids) || ids.length === 0 || !ids.every(isRowId)) return REFUSED
+  const destination = await resolveSaveDestination(mode, event)
+  if (destination.status !== 'ok') return destination
+  const { savedCount, savedNames, failedIds, missingIds } = await saveAttachmentsToPathBulk(
+    ids,
+    destination.dir,
+  )
+  if (savedCount === 0) return { status: 'error', missingIds }
+  return {
+    ...destination,
+    savedCount,
+    ...(savedCount === 1 && { savedName: savedNames[0] }),
+    failedIds,
+    missingIds,
+  }
+}
+
+function isRowId(value: unknown): value is number {
+  return Number.isSafeInteger(value) && (value as number) > 0
+}
+
+function rowIdsIn(list: unknown): number[] {
+  return Array.isArray(list) ? [...new Set(list.filter(isRowId))] : []
+}
+
+export const attachmentRequests = {
+  'get-attachments-for-mailpid': (_event, pid) =>
+    guarded('getAttachmentsForMailPid failed:', () => getAttachmentsForMailPid(pid), []),
+  'attachments:list-paged': (_event, request) =>
+    guarded('attachments:list-paged failed:', () => listAttachmentsPaged(request ?? {}), []),
+  'attachments:count': (_event, conditions) =>
+    guarded('attachments:count failed:', () => countAttachments(conditions ?? {}), 0),
+  'attachments:missing': (_event, ids) =>
+    guarded('attachments:missing failed:', () => missingAttachmentIds(rowIdsIn(ids)), []),
+
+  'calendar:get-first-ics-text': (_event, pid) =>
+    guarded('getFirstIcsText failed:', () => getFirstIcsText(pid), null),
+  'calendar:open-ics-text': (_event, text, title) =>
+    guarded('openIcsText failed:', () => openIcsText(text, title), null),
+  'get-attachment-preview': (_event, id) =>
+    guarded('getAttachmentPreview failed:', () => getAttachmentPreview(id), null),
+  'get-attachment-text': (_event, id) =>
+    guarded('getAttachmentText failed:', () => getAttachmentText(id), null),
+  'get-inline-images-for-mail': (_event, pid) =>
+    guarded('getInlineImagesForMail failed:', () => getInlineImagesForMail(pid), {}),
+
+  'open-attachment-with-default-app': ({ page }, id) =>
+    isRowId(id) ? openAttachmentWithDefaultApp(id, page) : REFUSED,
+  'open-attachment-with-quick-look': ({ page }, id) =>
+    isRowId(id) ? openAttachmentWithQuickLook(id, page) : REFUSED,
+  'attachment:open-confirm': (_event, accepted, requestId) => ({
+    handled: answerOpenQuestion(accepted, requestId),
+  }),
+  'copy-attachment-to-clipboard': (_event, id) => (isRowId(id) ? copyAttachmentToClipboard(id) : REFUSED),
+  'save-attachment-to-path': (event, id, mode) =>
+    orError('saveAttachmentToPath', () => saveOne(event, id, mode)),
+  'save-attachments-to-path-bulk': (event, ids, mode) =>
+    orError('saveAttachmentsToPathBulk', () => saveSeveral(event, ids, mode)),
+  'save-mail-body-image': (event, url, mode) =>
+    orError('saveMailBodyImage', () => saveMailBodyImage(url, mode, event)),
+  'copy-mail-body-image': (_event, url) => orError('copyMailBodyImage', () => copyMailBodyImage(url)),
+
+  'prefetch-attachments-to-cache': (_event, ids) =>
+    guarded('[Prefetch] failed:', () => prefetchAttachmentsToCache(rowIdsIn(ids)), 0),
+  'export-mail-attachments-to-temp'(_event, pid) {
+    const failed: AttachmentExport = { status: 'failed', files: [], expected: 0, saved: 0 }
+    return guarded('exportMailAttachmentsToTemp failed:', () => exportMailAttachmentsToTemp(pid), failed)
+  },
+
+  'attachment-cache:stats': () => getCacheStats(),
+  'attachment-cache:clear'() {
+    clearCache()
+    return { ok: true }
+  },
+  'attachment-cache:evict'() {
+    evictIfNeeded()
+    return { ok: true }
+  },
+} satisfies Handlers

@@ -1,0 +1,142 @@
+import type { Attachment } from '#main/foundation/Attachment.ts'
+import type { MailAddress } from '#main/foundation/Mail.ts'
+import type { RiskKind } from './shared/AttachmentRisk.ts'
+
+/** A file of a mail, or with `is_inline` 1 a picture of its text. */
+export interface MailAttachment extends Attachment {
+  part_id: string | null
+}
+
+export interface AttachmentPageRow extends Omit<MailAttachment, 'cid' | 'disposition' | 'is_inline'> {
+  subject: string | null
+  mail_date: number
+  mail_from: MailAddress[]
+  mail_account_id: number
+  mailbox_id: string
+}
+
+export interface AttachmentFilter {
+  field:
+    | 'filename'
+    | 'mime_type'
+    | 'subject'
+    | 'mail_from'
+    | 'mailbox_id'
+    | 'mail_account_id'
+    | 'size'
+    | 'created_at'
+  /** "equals" unless given. A filter whose operator does not suit its field is ignored. */
+  op?:
+    | 'equals'
+    | 'not_equals'
+    | 'contains'
+    | 'not_contains'
+    | 'is_empty'
+    | 'is_not_empty'
+    | 'greater_than'
+    | 'less_than'
+    | 'greater_or_equal'
+    | 'less_or_equal'
+  value?: string | number
+}
+
+export interface AttachmentConditions {
+  q?: string
+  /** Epoch milliseconds, compared with the mail's date. */
+  createdAfter?: number
+  filters?: AttachmentFilter[]
+}
+
+export interface AttachmentPageRequest extends AttachmentConditions {
+  offset?: number
+  limit?: number
+  sortBy?: 'created_at' | 'size' | 'mime_type' | 'filename' | 'subject'
+  sortDir?: 'asc' | 'desc'
+}
+
+export interface AttachmentText {
+  mime: string
+  text: string
+}
+
+export type AttachmentPreview =
+  | { kind: 'image' | 'pdf'; mime: string; dataUrl: string }
+  | ({ kind: 'text' } & AttachmentText)
+  | { kind: 'none' }
+
+/** A page never names a folder: the user picks one, or it is the system's Downloads folder. */
+export type SaveMode = 'ask' | 'downloads'
+
+/** `missingIds` are attachments that no longer exist. */
+export type NotDone = { status: 'canceled' } | { status: 'error'; missingIds?: number[] }
+
+export type OpenResult = { status: 'ok'; filePath: string } | NotDone
+export type CopiedAs = 'file' | 'image' | 'text' | 'path'
+export type CopyResult = { status: 'ok'; filePath: string; copiedAs: CopiedAs } | NotDone
+export type SaveResult =
+  { status: 'ok'; dir: string; savedCount: 1; filePath: string; savedName: string } | NotDone
+export type BulkSaveResult =
+  | {
+      status: 'ok'
+      dir: string
+      savedCount: number
+      savedName?: string
+      failedIds: number[]
+      missingIds: number[]
+    }
+  | NotDone
+
+export interface AttachmentExport {
+  status: 'ok' | 'partial' | 'failed' | 'none'
+  files: { filename: string; filePath: string; size: number; cid: string | null }[]
+  expected: number
+  saved: number
+}
+
+export interface OpenQuestion {
+  requestId: number
+  filename: string
+  ext: string
+  kind: RiskKind
+  /** The document type that a double extension hides behind. */
+  maskedAs?: string
+}
+
+export interface CacheStats {
+  totalSize: number
+  itemCount: number
+  maxSize: number
+}
+
+export interface AttachmentRequests {
+  'get-attachments-for-mailpid': (mailPid: number) => MailAttachment[]
+  'attachments:list-paged': (request?: AttachmentPageRequest) => AttachmentPageRow[]
+  'attachments:count': (conditions?: AttachmentConditions) => number
+  'attachments:missing': (attachmentIds: number[]) => number[]
+  'calendar:get-first-ics-text': (mailPid: number) => AttachmentText | null
+  /** Answers the path of the file that was handed to the system. */
+  'calendar:open-ics-text': (text: string, title?: string) => string | null
+  'get-attachment-preview': (attachmentId: number) => AttachmentPreview | null
+  'get-attachment-text': (attachmentId: number) => AttachmentText | null
+  /** Content-ID, bare and in angle brackets, to data URL; what `replaceCidImages` needs. */
+  'get-inline-images-for-mail': (mailPid: number) => Record<string, string>
+  'open-attachment-with-default-app': (attachmentId: number) => OpenResult
+  'open-attachment-with-quick-look': (attachmentId: number) => OpenResult
+  'attachment:open-confirm': (accepted: boolean, requestId: number) => { handled: boolean }
+  'copy-attachment-to-clipboard': (attachmentId: number) => CopyResult
+  'save-attachment-to-path': (attachmentId: number, mode: SaveMode) => SaveResult
+  'save-attachments-to-path-bulk': (attachmentIds: number[], mode: SaveMode) => BulkSaveResult
+  'save-mail-body-image': (dataUrl: string, mode: SaveMode) => SaveResult
+  'copy-mail-body-image': (pngDataUrl: string) => { status: 'ok' | 'error' }
+  /** Answers how many files it cached. */
+  'prefetch-attachments-to-cache': (attachmentIds: number[]) => number
+  'export-mail-attachments-to-temp': (mailPid: number) => AttachmentExport
+  'attachment-cache:stats': () => CacheStats
+  'attachment-cache:clear': () => { ok: true }
+  'attachment-cache:evict': () => { ok: true }
+}
+
+export interface AttachmentEvents {
+  /** To one window, which answers with `attachment:open-confirm`. */
+  'attachment:open-confirm-request': (question: OpenQuestion) => void
+}

@@ -1,0 +1,126 @@
+import fs from 'node:fs'
+import fsp from 'node:fs/promises'
+import path from 'node:path'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { sortByText } from '#main/foundation/collation.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { attachmentDiskName, namesDirectory } from '#main/foundation/fileNames.ts'
+import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
+import { getLocale } from '#main/i18n/mainI18n.ts'
+import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
+import { getAppTempDir } from '../AppTempDir.ts'
+import type { AttachmentExport, SaveResult } from '../channels.ts'
+import { applyQuarantineFlag } from '../FileQuarantine.ts'
+import { type AttachmentBytes, readAttachmentBytes, readEach } from '../reading/attachmentBytes.ts'
+import {
+  type AttachmentReadRow,
+  attachmentReadRow,
+  attachmentReadRows,
+  missingAttachmentIds,
+  readRowsOfMail,
+} from '../reading/readRows.ts'
+import { isInsideDir, removeDirIfEmpty } from '../stores/storeFiles.ts'
+
+export interface BulkSaveOutcome {
+  savedCount: number
+  /** As written, in the order of writing. */
+  savedNames: string[]
+  savedPaths: Map<number, string>
+  /** Attachments that exist but were not saved. */
+  failedIds: number[]
+  missingIds: number[]
+}
+
+/** Writes a file from mail under a free name and marks it as downloaded. Answers its path. */
+export async function writeMarkedFile(dir: string, name: string, bytes: Uint8Array): Promise<string> {
+  await fsp.mkdir(dir, { recursive: true })
+  const file = await writeFileWithoutOverwriting(dir, name, bytes)
+  await applyQuarantineFlag(file)
+  return file
+}
+
+export function savedOne(filePath: string, dir: string): SaveResult {
+  return {
+    status: 'ok',
+    dir,
+    savedCount: 1,
+    filePath,
+    savedName: path.basename(filePath),
+  }
+}
+
+/** A name that aims outside the folder is refused, not mended: the log is to show the attempt. */
+function hasSafeName({ id, filename }: AttachmentReadRow, dir: string): boolean {
+  const isSafe =
+    !namesDirectory(filename) && isInsideDir(dir, path.join(dir, attachmentDiskName(filename, id)))
+  if (!isSafe) console.error('saveAttachment: Path traversal attempt detected', { dir, filename })
+  return isSafe
+}
+
+async function writeSavedAttachment({ row, buf, source }: AttachmentBytes, dir: string): Promise<string> {
+  const file = await writeMarkedFile(dir, attachmentDiskName(row.filename, row.id), buf)
+  if (source !== 'encrypted' && source !== 'local') {
+    // The path of a draft's own file names its only copy.
+    const record = db.prepare('UPDATE attachments SET filepath = @file WHERE id = @id AND draft_local = 0')
+    guarded('recordSaveTarget: could not record the save target', () => record.run({ file, id: row.id }))
+  }
+  return file
+}
+
+/** Answers the written path; null when the attachment is gone, refused or cannot be read now. */
+export async function saveAttachmentToPath(id: number, dir: string): Promise<string | null> {
+  const row = attachmentReadRow(id)
+  if (!row || !hasSafeName(row, dir)) return null
+  const read = await readAttachmentBytes(id, { caller: 'saveAttachmentToPath' })
+  return read.kind === 'bytes' ? writeSavedAttachment(read, dir) : null
+}
+
+/** One file that fails does not stop the others. */
+export async function saveAttachmentsToPathBulk(
+  ids: readonly number[],
+  dir: string,
+): Promise<BulkSaveOutcome> {
+  const savedPaths = new Map<number, string>()
+  const rows = attachmentReadRows(ids).filter(row => hasSafeName(row, dir))
+  await readEach(rows, { caller: 'saveAttachmentsToPathBulk' }, async read => {
+    if (read.kind === 'bytes') savedPaths.set(read.row.id, await writeSavedAttachment(read, dir))
+  })
+
+  const unsaved = [...new Set(ids)].filter(id => !savedPaths.has(id))
+  const missingIds = missingAttachmentIds(unsaved)
+  if (missingIds.length > 0)
+    console.warn('saveAttachmentsToPathBulk: attachments no longer exist', missingIds)
+  return {
+    savedCount: savedPaths.size,
+    savedNames: [...savedPaths.values()].map(file => path.basename(file)),
+    savedPaths,
+    failedIds: unsaved.filter(id => !missingIds.includes(id)),
+    missingIds,
+  }
+}
+
+/** Writes all files of a mail into the temporary directory, for a forward to attach. */
+export async function exportMailAttachmentsToTemp(mailPid: number): Promise<AttachmentExport> {
+  const rows = sortByText(readRowsOfMail(mailPid), row => row.filename, getLocale())
+  const expected = rows.length
+  if (expected === 0) return { status: 'none', files: [], expected, saved: 0 }
+
+  const isEncrypted = rows.some(row => row.part_id?.startsWith(ENCRYPTED_PART_PREFIX))
+  const dir = path.join(
+    getAppTempDir(isEncrypted ? 'forward-sealed' : 'forward'),
+    `${rows[0]!.mail_pid}_${Date.now()}`,
+  )
+  const { savedPaths, savedCount: saved } = await saveAttachmentsToPathBulk(
+    rows.map(row => row.id),
+    dir,
+  )
+  if (saved === 0) {
+    removeDirIfEmpty(dir)
+    return { status: 'failed', files: [], expected, saved }
+  }
+  const files = rows.flatMap(({ id, filename, cid }) => {
+    const filePath = savedPaths.get(id)
+    return filePath ? [{ filename, filePath, size: fs.statSync(filePath).size, cid: cid || null }] : []
+  })
+  return { status: saved < expected ? 'partial' : 'ok', files, expected, saved }
+}

@@ -1,0 +1,137 @@
+import {
+  ownNodes,
+  partContentType,
+  type Structure,
+  structurePartFilename,
+} from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { isEncryptedContainerStructure, isSyntheticPartId } from '#main/mime/crypto/cryptoStructure.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { downloadAttachmentFromServer, readEach } from '../reading/attachmentBytes.ts'
+import { dataUrlOf } from '../reading/attachmentPreviews.ts'
+import { type AttachmentReadRow, readRowsOfMail, serverPlaceOfMail } from '../reading/readRows.ts'
+import { type OpenMail, visitOnServer } from '../reading/serverVisit.ts'
+import { INSERT_ATTACHMENT_SQL } from '../rows/attachmentRows.ts'
+import { isInlineCidImagePart, mimeTypeOnly, unnamedPartFallbackName } from '../rows/partClassification.ts'
+import { rowOfNode } from '../rows/rowDecision.ts'
+import { cidKey, findCidImageRefs, withoutCidBrackets } from '../shared/cidImages.ts'
+import { hasCachedCopy } from '../stores/AttachmentCache.ts'
+
+// The pictures that a mail's text shows by Content-ID: their rows, and their bytes for the reading pane.
+
+const MAX_INLINE_IMAGE_BYTES = 5 * 1024 * 1024
+
+/** "checked": some reference has no picture, and asking again would not help. "unavailable": it might, later. */
+type RowsState = 'complete' | 'checked' | 'unavailable'
+
+const comparedPids = new Set<number>()
+const comparisons = new Map<number, Promise<RowsState>>()
+
+function pictureRowsOf(mailPid: number): AttachmentReadRow[] {
+  return readRowsOfMail(mailPid).filter(
+    ({ cid, mime_type, size }) =>
+      cid && mimeTypeOnly(mime_type).startsWith('image/') && size <= MAX_INLINE_IMAGE_BYTES,
+  )
+}
+
+export function inlineImageCidsWithoutRow(mailPid: number, html: string | null | undefined): Set<string> {
+  const known = new Set(readRowsOfMail(mailPid).map(({ cid }) => cidKey(cid)))
+  return new Set(findCidImageRefs(html).filter(key => !known.has(key)))
+}
+
+/** Adds rows for the pictures of a structure that have none, of those whose key is in `onlyCids`. Answers how many. */
+export function addMissingInlineImageRows(
+  mailPid: number,
+  structure: Structure,
+  onlyCids: ReadonlySet<string>,
+): number {
+  if (isEncryptedContainerStructure(structure)) return 0
+  const pictures = ownNodes(structure).filter(
+    node => node.part && isInlineCidImagePart(node) && onlyCids.has(cidKey(node.id)),
+  )
+  if (pictures.length === 0) return 0
+
+  return db.transaction(() => {
+    const rows = readRowsOfMail(mailPid)
+    const parts = new Set(rows.map(row => row.part_id))
+    const keys = new Set(rows.map(row => cidKey(row.cid)))
+    let added = 0
+    for (const node of pictures) {
+      if (parts.has(node.part!) || keys.has(cidKey(node.id))) continue
+      const name = structurePartFilename(node) || unnamedPartFallbackName(partContentType(node), node.part)
+      db.prepare(INSERT_ATTACHMENT_SQL).run({
+        ...rowOfNode(node, name),
+        cid: withoutCidBrackets(node.id!).trim(),
+        mailPid,
+      })
+      keys.add(cidKey(node.id))
+      added++
+    }
+    return added
+  })()
+}
+
+/** Caches a mail's pictures over a connection that is open anyway. The caller holds the lock of `mailboxPath`. */
+export async function prefetchInlineCidImages(
+  mailPid: number,
+  mail: OpenMail,
+  mailboxPath: string,
+): Promise<void> {
+  const caller = '[prefetchInlineCidImages]'
+  for (const row of pictureRowsOf(mailPid)) {
+    if (!row.part_id || isSyntheticPartId(row.part_id) || hasCachedCopy(row.id)) continue
+    if (!isMailboxSelected(mail.client, mailboxPath)) {
+      return console.warn(`${caller} ${mailboxPath} is not selected, skipping pid=${mailPid}`)
+    }
+    await guarded(`${caller} Failed to cache cid=${row.cid}:`, () =>
+      downloadAttachmentFromServer(mail, row, { caller }),
+    )
+  }
+}
+
+/** Asks the server, once in a run, for pictures that the stored text refers to and that have no row. Never rejects. */
+export function ensureInlineImageRows(mailPid: number): Promise<RowsState> {
+  const failure = `[InlineImageRows] checking the pictures of pid=${mailPid} failed:`
+  const comparison =
+    comparisons.get(mailPid) ??
+    guarded(failure, () => compareWithServer(mailPid), 'unavailable' as const).finally(() =>
+      comparisons.delete(mailPid),
+    )
+  comparisons.set(mailPid, comparison)
+  return comparison
+}
+
+async function compareWithServer(mailPid: number): Promise<RowsState> {
+  if (comparedPids.has(mailPid)) return 'checked'
+  const stored = db.prepare('SELECT mail_body FROM mails WHERE pid = @mailPid').get({ mailPid }) as
+    | { mail_body: string | null }
+    | undefined
+  const missing = inlineImageCidsWithoutRow(mailPid, stored?.mail_body)
+  if (missing.size === 0) return 'complete'
+  const place = serverPlaceOfMail(mailPid)
+  if (!place) return 'checked'
+  if (!networkMonitor.isOnline) return 'unavailable'
+
+  await visitOnServer([place], '[InlineImageRows]', async (_, mail) => {
+    const added = addMissingInlineImageRows(mailPid, mail.structure, missing)
+    comparedPids.add(mailPid)
+    if (added > 0) await prefetchInlineCidImages(mailPid, mail, place.mailbox_path!)
+  })
+  if (!comparedPids.has(mailPid)) return 'unavailable'
+  return inlineImageCidsWithoutRow(mailPid, stored?.mail_body).size === 0 ? 'complete' : 'checked'
+}
+
+/** Content-ID, bare and in angle brackets, to data URL. A picture that cannot be had now is left out. */
+export async function getInlineImagesForMail(mailPid: number): Promise<Record<string, string>> {
+  await ensureInlineImageRows(mailPid)
+  const pictures = new Map<string, string>()
+  await readEach(pictureRowsOf(mailPid), { caller: 'getInlineImagesForMail' }, read => {
+    if (read.kind !== 'bytes') return
+    const cid = withoutCidBrackets(read.row.cid!)
+    const url = dataUrlOf(read)
+    pictures.set(cid, url).set(`<${cid}>`, url)
+  })
+  return Object.fromEntries(pictures)
+}

@@ -1,0 +1,76 @@
+import type { ImapFlow } from 'imapflow'
+import type { Structure, StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { decodeTransferEncoding } from '#main/bodies/content/partDecoding.ts'
+import { findStructurePart } from '#main/bodies/content/textParts.ts'
+import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+
+const ATTACHMENT_DOWNLOAD_CHUNK_BYTES = 4 * 1024 * 1024
+const MIN_CHUNK_BYTES = 64 * 1024
+/** No transfer encoding makes a part more than this many times larger. */
+const MAX_ENCODING_GROWTH = 4
+
+export type PartDownload =
+  { kind: 'bytes'; buf: Buffer; charset: string | null } | { kind: 'too-large' } | { kind: 'missing' }
+
+/** A limited download asks for little more than its limit at a time. */
+export function downloadChunkBytes(maxBytes = Number.POSITIVE_INFINITY): number {
+  return Math.min(ATTACHMENT_DOWNLOAD_CHUNK_BYTES, Math.max(MIN_CHUNK_BYTES, maxBytes))
+}
+
+/**
+ * One part as its sender attached it: the transfer encoding undone, the characters untouched. The caller holds
+ * the lock of the folder. Never answers a part that was cut short: throws when the connection goes.
+ *
+ * The client's own `download` is no use here, as it converts the charset and line breaks of inline text.
+ */
+export async function downloadAttachmentPart(
+  client: ImapFlow,
+  uid: number,
+  partId: string,
+  {
+    maxBytes = Number.POSITIVE_INFINITY,
+    structure,
+  }: { maxBytes?: number | undefined; structure?: Structure } = {},
+): Promise<PartDownload> {
+  const root = structure ?? (await fetchStructure(client, uid))
+  const node = findStructurePart(root, partId)
+  if (!node) return { kind: 'missing' }
+  const encoding = node.encoding?.toLowerCase().replace(/[^a-z0-9-]/g, '')
+  const maxEncodedBytes = maxBytes * (encoding === 'base64' ? 1.5 : MAX_ENCODING_GROWTH) + MIN_CHUNK_BYTES
+  if ((node.size ?? 0) > maxEncodedBytes) return { kind: 'too-large' }
+
+  const key = node === root ? 'TEXT' : partId
+  const maxLength = downloadChunkBytes(maxBytes)
+  const chunks: Buffer[] = []
+  // The size in the structure is only what the server claims, so the first short chunk tells the end.
+  for (let start = 0; ; start += maxLength) {
+    const message = await client.fetchOne(
+      String(uid),
+      { bodyParts: [{ key, start, maxLength }] },
+      { uid: true },
+    )
+    assertConnected(client)
+    if (!message) return { kind: 'missing' }
+    const chunk = message.bodyParts?.get(key.toLowerCase())
+    if (!chunk && start === 0 && node.size) return { kind: 'missing' }
+    if (chunk) chunks.push(chunk)
+    if (start + (chunk?.length ?? 0) > maxEncodedBytes) return { kind: 'too-large' }
+    if (chunk?.length !== maxLength) break
+  }
+
+  const buf = decodeTransferEncoding(Buffer.concat(chunks), encoding)
+  if (buf.length > maxBytes) return { kind: 'too-large' }
+  return { kind: 'bytes', buf, charset: node.parameters?.charset?.trim().toLowerCase() || null }
+}
+
+/** Null when the server has no such message. */
+async function fetchStructure(client: ImapFlow, uid: number): Promise<StructureNode | null> {
+  const message = await client.fetchOne(String(uid), { bodyStructure: true }, { uid: true })
+  assertConnected(client)
+  return message ? (message.bodyStructure ?? null) : null
+}
+
+/** On a dead connection the client answers nothing instead of failing. */
+function assertConnected(client: ImapFlow): void {
+  if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+}

@@ -1,0 +1,155 @@
+import fs from 'node:fs'
+import {
+  ownNodes,
+  type Structure,
+  structurePartFilename,
+} from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { readLocalAttachment } from '#main/folders/local/LocalMailContent.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
+import { cachedOrDerivedBuffer } from '#main/mime/tnef/TnefChildContent.ts'
+import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
+import { isStoredAttachmentPart, mimeTypeOnly } from '../rows/partClassification.ts'
+import { cacheAttachment, getCachedCharset } from '../stores/AttachmentCache.ts'
+import { readStoredFile } from '../stores/OutgoingStores.ts'
+import { downloadAttachmentPart } from './AttachmentPartDownload.ts'
+import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
+import { type OpenMail, visitOnServer } from './serverVisit.ts'
+
+// Every reader of an attachment comes here: the places on this machine are asked first, the server last.
+
+export interface AttachmentBytes {
+  kind: 'bytes'
+  row: AttachmentReadRow
+  buf: Buffer
+  charset: string | null
+  source: 'encrypted' | 'local' | 'cache' | 'draft' | 'server'
+}
+
+export type AttachmentRead = AttachmentBytes | { kind: 'too-large' | 'unavailable'; row: AttachmentReadRow }
+
+export interface ReadLimits {
+  /** A larger file answers "too-large"; none is ever handed out cut off. */
+  maxBytes?: number | undefined
+  /** The same, but only for a file that must come from the server. */
+  maxDownloadBytes?: number
+  /** For the log. */
+  caller?: string
+}
+
+const attachmentReadsInFlight = new Map<number, Promise<AttachmentRead>>()
+
+/** Two reads without a limit share one download. */
+export async function readAttachmentBytes(
+  id: number,
+  limits: ReadLimits = {},
+): Promise<AttachmentRead | { kind: 'not-found' }> {
+  const row = attachmentReadRow(id)
+  if (!row) return { kind: 'not-found' }
+  if ((limits.maxBytes ?? limits.maxDownloadBytes) !== undefined) return readRow(row, limits)
+  const read =
+    attachmentReadsInFlight.get(id) ?? readRow(row, limits).finally(() => attachmentReadsInFlight.delete(id))
+  attachmentReadsInFlight.set(id, read)
+  return read
+}
+
+async function readRow(row: AttachmentReadRow, limits: ReadLimits): Promise<AttachmentRead> {
+  let result: AttachmentRead = { kind: 'unavailable', row }
+  await readEach([row], limits, read => {
+    result = read
+  })
+  return result
+}
+
+/**
+ * Hands each file to `take` as soon as it is there: those on this machine first, then the downloads.
+ * A row whose read fails is logged and passed over.
+ */
+export async function readEach(
+  rows: readonly AttachmentReadRow[],
+  { maxBytes, maxDownloadBytes = maxBytes, caller = 'readAttachmentBytes' }: ReadLimits,
+  take: (read: AttachmentRead) => unknown,
+): Promise<void> {
+  const onServer: AttachmentReadRow[] = []
+  for (const row of rows) {
+    await guarded(`${caller} error:`, async () => {
+      const read = await readStoredAttachmentBytes(row, maxBytes)
+      if (read) await take(read)
+      else onServer.push(row)
+    })
+  }
+  await visitOnServer(onServer, caller, async (row, mail) => {
+    await take(await downloadAttachmentFromServer(mail, row, { maxBytes: maxDownloadBytes, caller }))
+  })
+}
+
+/** Null when only the server has the file. */
+async function readStoredAttachmentBytes(
+  row: AttachmentReadRow,
+  maxBytes = Number.POSITIVE_INFINITY,
+): Promise<AttachmentRead | null> {
+  const unavailable = { kind: 'unavailable', row } as const
+  const found = (source: AttachmentBytes['source'], buf: Buffer, charset?: string | null): AttachmentRead =>
+    buf.length > maxBytes
+      ? { kind: 'too-large', row }
+      : { kind: 'bytes', row, buf, charset: charset ?? null, source }
+
+  if (row.part_id?.startsWith(ENCRYPTED_PART_PREFIX)) return unavailable
+
+  // That reader cuts at its limit, so one more byte tells a file that is too large from one that just fits.
+  const local = await readLocalAttachment(row.id, Number.isFinite(maxBytes) ? { maxBytes: maxBytes + 1 } : {})
+  if (local.kind === 'bytes') return found('local', local.buf, local.charset)
+  if (local.kind !== 'not-local') return unavailable
+
+  const cached = await guarded(`cache read failed for attachment ${row.id}:`, async () =>
+    cachedOrDerivedBuffer(row.id),
+  )
+  if (cached) return found('cache', cached, getCachedCharset(row.id))
+
+  const draftFile = readDraftLocalFile(row)
+  if (draftFile) return found('draft', draftFile)
+  return isTNEFChildPartId(row.part_id) ? unavailable : null
+}
+
+export function readDraftLocalFile({ draft_local, filepath }: AttachmentReadRow): Buffer | null {
+  if (draft_local !== 1 || !fs.existsSync(filepath)) return null
+  return guarded('[Attachment] reading the draft store copy failed:', () => readStoredFile(filepath), null)
+}
+
+/** Caches what it downloads. A row without a part number is found by its name and keeps that number. */
+export async function downloadAttachmentFromServer(
+  { client, uid, structure }: OpenMail,
+  row: AttachmentReadRow,
+  { maxBytes, caller, allowLoneFallback = true }: ReadLimits & { allowLoneFallback?: boolean },
+): Promise<AttachmentRead> {
+  const includeCalendar = mimeTypeOnly(row.mime_type) === 'text/calendar'
+  const partId =
+    row.part_id || resolvePartIdByFilename(structure, row.filename, { allowLoneFallback, includeCalendar })
+  const part = partId ? await downloadAttachmentPart(client, uid, partId, { maxBytes, structure }) : null
+  if (part?.kind === 'too-large') return { kind: 'too-large', row }
+  if (part?.kind !== 'bytes') {
+    const problem = part ? 'part is not on the server' : 'could not resolve part id'
+    console.warn(`${caller}: ${problem}`, { attachmentId: row.id, uid, partId })
+    return { kind: 'unavailable', row }
+  }
+  cacheAttachment(row.id, part.buf, part)
+  // The one file of a single-part mail is stored without a number, and is recognised by that when it is met again.
+  if (!row.part_id && structure.childNodes?.length) {
+    const note = db.prepare('UPDATE attachments SET part_id = @partId WHERE id = @id AND part_id IS NULL')
+    guarded(`${caller}: could not record the part id:`, () => note.run({ partId, id: row.id }))
+  }
+  return { ...part, row, source: 'server' }
+}
+
+/** With `allowLoneFallback`, the only file of a mail is taken whatever it is called. */
+export function resolvePartIdByFilename(
+  structure: Structure,
+  filename: string,
+  { allowLoneFallback = false, includeCalendar = false } = {},
+): string | undefined {
+  const files = ownNodes(structure).filter(node => isStoredAttachmentPart(node, { includeCalendar }))
+  const lone = allowLoneFallback && files.length === 1 ? files[0] : undefined
+  const node = files.find(file => filename !== '' && structurePartFilename(file) === filename) ?? lone
+  return node && (node.part ?? '1')
+}

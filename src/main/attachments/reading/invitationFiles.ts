@@ -1,0 +1,84 @@
+import { readLocalCalendarText } from '#main/folders/local/LocalMailContent.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { plainFileName } from '#main/foundation/fileNames.ts'
+import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
+import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
+import type { AttachmentText } from '../channels.ts'
+import { applyQuarantineFlag } from '../FileQuarantine.ts'
+import { openWithSystem } from '../handOver/openAttachment.ts'
+import { writeSealedPreviewText } from '../PreviewFiles.ts'
+import { mimeTypeOnly } from '../rows/partClassification.ts'
+import { calendarParts } from '../rows/rowDecision.ts'
+import { downloadAttachmentPart } from './AttachmentPartDownload.ts'
+import { getAttachmentText, MAX_TEXT_BYTES } from './attachmentPreviews.ts'
+import { decodeAttachmentText } from './CharsetDecode.ts'
+import { type AttachmentReadRow, readRowsOfMail, serverPlaceOfMail } from './readRows.ts'
+import { visitOnServer } from './serverVisit.ts'
+
+const MAX_TITLE_CHARS = 50
+
+const isCalendarType = (row: AttachmentReadRow) => mimeTypeOnly(row.mime_type) === 'text/calendar'
+const isInvitation = (row: AttachmentReadRow) => isCalendarType(row) || /\.ics$/i.test(row.filename)
+
+/** The first invitation of a mail, which need not have an attachment row. */
+export async function getFirstIcsText(mailPid: number): Promise<AttachmentText | null> {
+  const rows = readRowsOfMail(mailPid).filter(isInvitation)
+  const encrypted = rows.find(row => row.part_id?.startsWith(ENCRYPTED_PART_PREFIX))
+  if (encrypted) return textOfRow(encrypted)
+  const local = await readLocalCalendarText(mailPid)
+  if (local !== undefined) return local
+
+  const row =
+    rows.find(({ part_id }) => isTNEFChildPartId(part_id)) ??
+    rows.find(({ cached_path }) => cached_path) ??
+    rows.find(isCalendarType)
+  return (row && (await textOfRow(row))) || downloadFirstCalendarPart(mailPid)
+}
+
+async function textOfRow(row: AttachmentReadRow): Promise<AttachmentText | null> {
+  const answer = await getAttachmentText(row.id)
+  return answer && { mime: 'text/calendar', text: answer.text }
+}
+
+async function downloadFirstCalendarPart(mailPid: number): Promise<AttachmentText | null> {
+  const place = serverPlaceOfMail(mailPid)
+  let answer: AttachmentText | null = null
+  await visitOnServer(place ? [place] : [], 'getFirstIcsText', async (_, { client, uid, structure }) => {
+    const [node] = calendarParts(structure)
+    const part = node && (await downloadAttachmentPart(client, uid, node.part ?? '1', { structure }))
+    if (part?.kind !== 'bytes') return
+    answer = {
+      mime: 'text/calendar',
+      text: decodeAttachmentText(part.buf.subarray(0, MAX_TEXT_BYTES), part.charset),
+    }
+  })
+  return answer
+}
+
+/** The invitation that the calendar takes from a mail. Never rejects. */
+export function readMailInvitationIcsText(mailPid: number): Promise<string | null> {
+  return guarded(
+    'readMailInvitationIcsText failed:',
+    async () => {
+      const rows = readRowsOfMail(mailPid)
+      const row =
+        rows.find(isCalendarType) ??
+        rows.find(file => isInvitation(file) || mimeTypeOnly(file.mime_type) === 'application/ics')
+      return (await (row ? textOfRow(row) : getFirstIcsText(mailPid)))?.text || null
+    },
+    null,
+  )
+}
+
+/** Hands an invitation to the system's calendar program; answers the file's path. */
+export async function openIcsText(text: unknown, title: unknown): Promise<string | null> {
+  if (typeof text !== 'string' || !text) return null
+  const name = plainFileName(
+    typeof title === 'string' ? title.slice(0, MAX_TITLE_CHARS) : '',
+    'calendar-invite',
+  )
+  const file = await writeSealedPreviewText(`${name}.ics`, text)
+  await applyQuarantineFlag(file)
+  await openWithSystem(file)
+  return file
+}

@@ -1,0 +1,49 @@
+import { isLocalAttachment } from '#main/folders/local/LocalMailContent.ts'
+import { isSyntheticPartId } from '#main/mime/crypto/cryptoStructure.ts'
+import { cacheAttachment, hasCachedCopy } from '../stores/AttachmentCache.ts'
+import { downloadAttachmentFromServer, readDraftLocalFile } from './attachmentBytes.ts'
+import { type AttachmentReadRow, attachmentReadRows } from './readRows.ts'
+import { visitOnServer } from './serverVisit.ts'
+
+const PREFETCH_MAX_FILE_BYTES = 10 * 1024 * 1024
+const PREFETCH_BUDGET_BYTES = 25 * 1024 * 1024
+
+/** Smallest first, so that the budget covers as many files as it can. */
+export function selectPrefetchRows<Row extends { size: number }>(rows: readonly Row[]): Row[] {
+  let planned = 0
+  return rows
+    .filter(({ size }) => size <= PREFETCH_MAX_FILE_BYTES)
+    .sort((a, b) => a.size - b.size)
+    .filter(({ size }) => {
+      planned += size
+      return planned <= PREFETCH_BUDGET_BYTES
+    })
+}
+
+/** Caches files that the user is likely to open soon; answers how many. */
+export async function prefetchAttachmentsToCache(ids: readonly number[]): Promise<number> {
+  const wanted = attachmentReadRows(ids).filter(
+    ({ id, part_id }) => !isSyntheticPartId(part_id) && !hasCachedCopy(id) && !isLocalAttachment(id),
+  )
+  const rows = selectPrefetchRows(wanted)
+  // The rows hold estimates, so the budget is also kept while reading.
+  let spent = 0
+  const maxBytes = () => Math.min(PREFETCH_MAX_FILE_BYTES, PREFETCH_BUDGET_BYTES - spent)
+
+  const onServer: AttachmentReadRow[] = []
+  for (const row of rows) {
+    const own = readDraftLocalFile(row)
+    if (!own) onServer.push(row)
+    else if (own.length <= maxBytes() && cacheAttachment(row.id, own)) spent += own.length
+  }
+  await visitOnServer(onServer, '[Prefetch]', async (row, mail) => {
+    if (maxBytes() <= 0) return
+    const read = await downloadAttachmentFromServer(mail, row, {
+      maxBytes: maxBytes(),
+      caller: '[Prefetch]',
+      allowLoneFallback: false,
+    })
+    if (read.kind === 'bytes') spent += read.buf.length
+  })
+  return rows.filter(({ id }) => hasCachedCopy(id)).length
+}

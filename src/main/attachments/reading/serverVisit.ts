@@ -1,0 +1,78 @@
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import type { StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
+import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { checkEnvelopeIdentity } from '#main/intake/envelopeIdentity.ts'
+import { isOnServer, resolveAccountId, type ServerPlace } from './readRows.ts'
+
+/** A mail on its server, while its folder is selected and locked. */
+export interface OpenMail {
+  client: ImapFlow
+  uid: number
+  structure: StructureNode
+}
+
+/**
+ * Runs `work` for each row whose mail the server still has, over one connection of its own for each account,
+ * so that a large download holds up nothing else. Never rejects: what fails is logged and passed over.
+ */
+export async function visitOnServer<Row extends ServerPlace>(
+  rows: readonly Row[],
+  caller: string,
+  work: (row: Row, mail: OpenMail) => Promise<void>,
+): Promise<void> {
+  for (const [accountId, ofAccount] of Map.groupBy(rows.filter(isOnServer), resolveAccountId)) {
+    await guarded(`${caller}: connection failed for account ${accountId}:`, async () => {
+      const client = await useImapflow().getClientForMailaccountAsync(accountId)
+      if (!client) return console.warn(`${caller}: no IMAP client for account`, accountId)
+      logClientErrors(client, caller)
+      try {
+        await client.connect()
+        for (const [folder, ofFolder] of Map.groupBy(ofAccount, row => row.mailbox_path!)) {
+          await guarded(`${caller}: folder failed:`, () =>
+            visitFolder(client, folder, ofFolder, caller, work),
+          )
+        }
+      } finally {
+        void closeWithGrace(client)
+      }
+    })
+  }
+}
+
+async function visitFolder<Row extends ServerPlace>(
+  client: ImapFlow,
+  folder: string,
+  rows: Row[],
+  caller: string,
+  work: (row: Row, mail: OpenMail) => Promise<void>,
+): Promise<void> {
+  await withMailboxLock(client, folder, async () => {
+    for (const ofMail of Map.groupBy(rows, row => row.uid).values()) {
+      const mail = await openMail(client, ofMail[0]!)
+      if (!mail) console.warn(`${caller}: uid=${ofMail[0]!.uid} is no longer the stored mail`)
+      else for (const row of ofMail) await guarded(`${caller} error:`, () => work(row, mail))
+    }
+  })
+}
+
+async function openMail(client: ImapFlow, place: ServerPlace): Promise<OpenMail | null> {
+  const { uid } = place
+  const message =
+    (await client.fetchOne(String(uid), { envelope: true, bodyStructure: true }, { uid: true })) || null
+  if (!message?.bodyStructure || !isStoredMail(place, message, selectedUidValidity(client))) return null
+  return { client, uid, structure: message.bodyStructure }
+}
+
+/** Whether the UID still names the stored mail: another mail's content must not be shown, let alone kept. */
+export function isStoredMail(
+  place: ServerPlace,
+  fetched: FetchMessageObject,
+  uidValidity: bigint | undefined,
+): boolean {
+  if (place.uid_validity && uidValidity && Number(uidValidity) !== place.uid_validity) return false
+  return checkEnvelopeIdentity(place.mail_identity, fetched.envelope) !== 'mismatch'
+}

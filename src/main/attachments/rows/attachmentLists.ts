@@ -1,0 +1,140 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import {
+  addressListContainsSql,
+  addressListHasAddressSql,
+  textContainsSql,
+  textEqualsSql,
+} from '#main/database/textMatching.ts'
+import { sortByText } from '#main/foundation/collation.ts'
+import { parseRows } from '#main/foundation/rowShaping.ts'
+import { getLocale } from '#main/i18n/mainI18n.ts'
+import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import type {
+  AttachmentConditions,
+  AttachmentFilter,
+  AttachmentPageRequest,
+  AttachmentPageRow,
+  MailAttachment,
+} from '../channels.ts'
+
+const DEFAULT_PAGE_SIZE = 50
+
+const ATTACHMENT_COLUMNS = 'a.id, a.mail_pid, a.filename, a.filepath, a.size, a.mime_type, a.hash, a.part_id'
+const PAGE_COLUMNS = `${ATTACHMENT_COLUMNS}, m.subject, m.date AS mail_date, m.mail_from, m.mail_account_id, m.mailbox_id`
+const WITH_MAILS = 'FROM attachments a JOIN mails m ON m.pid = a.mail_pid'
+
+type FieldKind = 'text' | 'addresses' | 'number'
+
+const FIELDS = new Map<unknown, [column: string, kind: FieldKind]>([
+  ['filename', ['a.filename', 'text']],
+  ['mime_type', ['a.mime_type', 'text']],
+  ['subject', ['m.subject', 'text']],
+  ['mail_from', ['m.mail_from', 'addresses']],
+  ['mailbox_id', ['m.mailbox_id', 'text']],
+  ['mail_account_id', ['m.mail_account_id', 'number']],
+  ['size', ['a.size', 'number']],
+  ['created_at', ['m.date', 'number']],
+])
+const COMPARISONS = new Map([
+  ['equals', '='],
+  ['not_equals', 'IS NOT'],
+  ['greater_than', '>'],
+  ['less_than', '<'],
+  ['greater_or_equal', '>='],
+  ['less_or_equal', '<='],
+])
+
+const SQL_ORDERS = new Map<unknown, string>([
+  ['size', 'a.size'],
+  ['mime_type', `lower(ifnull(a.mime_type, ''))`],
+])
+/** Sorted in the user's language, for which the database has no collation. */
+const TEXT_ORDERS = new Map<unknown, string>([
+  ['filename', 'a.filename'],
+  ['subject', 'm.subject'],
+])
+
+/** Files and pictures alike, by name. */
+export function getAttachmentsForMailPid(mailPid: number): MailAttachment[] {
+  const sql = `SELECT ${ATTACHMENT_COLUMNS}, a.cid, a.disposition, a.is_inline FROM attachments a
+    WHERE a.mail_pid = @mailPid ORDER BY a.id`
+  return sortByText(db.prepare(sql).all({ mailPid }) as MailAttachment[], row => row.filename, getLocale())
+}
+
+/** One page of the files of all mails. */
+export async function listAttachmentsPaged(request: AttachmentPageRequest): Promise<AttachmentPageRow[]> {
+  const { where, params } = conditionsOf(request)
+  const { offset = 0, limit = DEFAULT_PAGE_SIZE, sortBy } = request
+  const desc = String(request.sortDir).toLowerCase() !== 'asc'
+
+  const textKey = TEXT_ORDERS.get(sortBy)
+  if (textKey) {
+    const keySql = `SELECT a.id, ${textKey} AS k ${WITH_MAILS} WHERE ${where}`
+    const rowSql = `SELECT ${PAGE_COLUMNS} ${WITH_MAILS} WHERE a.id IN (SELECT value FROM json_each(?))`
+    const page = { keySql, rowSql, params: [params], locale: getLocale(), desc, offset, limit }
+    return parseRows(await dbAsync.collatedPage<AttachmentPageRow>(page, { lane: 'ui' }))
+  }
+  const sql = `SELECT ${PAGE_COLUMNS} ${WITH_MAILS} WHERE ${where}
+    ORDER BY ${SQL_ORDERS.get(sortBy) ?? 'm.date'} ${desc ? 'DESC' : 'ASC'}, a.id LIMIT @limit OFFSET @offset`
+  return parseRows(await dbAsync.all<AttachmentPageRow>(sql, [{ ...params, limit, offset }], { lane: 'ui' }))
+}
+
+export async function countAttachments(conditions: AttachmentConditions): Promise<number> {
+  const { where, params } = conditionsOf(conditions)
+  const row = await dbAsync.get<{ n: number }>(
+    `SELECT count(*) AS n ${WITH_MAILS} WHERE ${where}`,
+    [params],
+    { lane: 'ui' },
+  )
+  return row!.n
+}
+
+/** Makes a parameter of a value and answers its name. */
+type Bind = (value: string | number) => string
+
+function conditionsOf({ q, createdAfter, filters }: AttachmentConditions) {
+  const params: Record<string, string | number> = {}
+  const bind: Bind = value => {
+    const name = `value${Object.keys(params).length}`
+    params[name] = value
+    return `@${name}`
+  }
+
+  const conditions: (string | null)[] = [fileRowSql('a')]
+  if (q?.trim()) {
+    const text = bind(q.trim())
+    const inTexts = ['a.filename', 'a.mime_type', 'm.subject'].map(column => textContainsSql(column, text))
+    conditions.push([...inTexts, addressListContainsSql('m.mail_from', text)].join(' OR '))
+  }
+  if (Number.isFinite(createdAfter)) conditions.push(`m.date >= ${bind(createdAfter!)}`)
+  if (Array.isArray(filters)) conditions.push(...filters.map(filter => filterSql(filter, bind)))
+  return {
+    where: conditions.flatMap(condition => (condition ? [`(${condition})`] : [])).join(' AND '),
+    params,
+  }
+}
+
+/** Null for a filter that is incomplete or does not suit its field. */
+function filterSql(filter: AttachmentFilter | null, bind: Bind): string | null {
+  const field = FIELDS.get(filter?.field)
+  if (!filter || !field) return null
+  const [column, kind] = field
+  const op = typeof filter.op === 'string' ? filter.op : 'equals'
+  const text = typeof filter.value === 'string' ? filter.value.trim() : ''
+
+  if (op === 'is_empty' || op === 'is_not_empty') {
+    if (kind === 'addresses') return null
+    return `trim(ifnull(${column}, '')) ${op === 'is_empty' ? '=' : '!='} ''`
+  }
+  if (kind === 'number') {
+    const number = text ? Number(text) : filter.value
+    const comparison = COMPARISONS.get(op)
+    return comparison && Number.isFinite(number) ? `${column} ${comparison} ${bind(number!)}` : null
+  }
+  const [, negation, test] = /^(not_)?(equals|contains)$/.exec(op) ?? []
+  if (!test || !text) return null
+  const [equals, contains] =
+    kind === 'text' ? [textEqualsSql, textContainsSql] : [addressListHasAddressSql, addressListContainsSql]
+  return `${negation ? 'NOT ' : ''}(${(test === 'equals' ? equals : contains)(column, bind(text))})`
+}

@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict'
+import { after, beforeEach, test } from 'node:test'
+import type { StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { storeManyMails } from '#test/manyMails.ts'
+import type { AttachmentPageRequest } from '../channels.ts'
+import { getCachedBuffer } from '../stores/AttachmentCache.ts'
+import { countAttachments, getAttachmentsForMailPid, listAttachmentsPaged } from './attachmentLists.ts'
+import { newMailAttachmentStatements, saveAttachments } from './attachmentRows.ts'
+import { mergeServerRowsIntoDraftLocalRows } from './DraftAttachmentsDAO.ts'
+
+const database = openTestDatabase()
+after(database.close)
+storeManyMails(2)
+beforeEach(() => void db.exec('DELETE FROM attachments'))
+
+const node = (part: string, type: string, more: Partial<StructureNode> = {}): StructureNode => ({
+  part,
+  type,
+  size: 78,
+  ...more,
+})
+const named = (part: string, filename: string, more = {}) =>
+  node(part, 'image/jpeg', { disposition: 'attachment', dispositionParameters: { filename }, ...more })
+const mixed = (...childNodes: StructureNode[]) => ({
+  bodyStructure: { type: 'multipart/mixed', childNodes: [node('1', 'text/plain'), ...childNodes] },
+})
+const entry = (filename: string, contentType = 'image/jpeg', more = {}): ParsedAttachment => ({
+  filename,
+  contentType,
+  size: 5,
+  contentDisposition: 'attachment',
+  ...more,
+})
+const rowsOf = (pid = 1) =>
+  db
+    .prepare(`SELECT ifnull(part_id, '-') || ' ' || filename FROM attachments WHERE mail_pid = ? ORDER BY id`)
+    .pluck()
+    .all(pid)
+
+test('structure and parser give the same rows, and a second pass adds none', async () => {
+  const forwarded = node('6', 'message/rfc822', {
+    envelope: { subject: 'Re: Q3?' },
+    childNodes: [named('6.1', 'inner.jpg')],
+  })
+  const message = mixed(
+    named('2', 'scan.jpg', { id: '<same>' }),
+    named('3', 'scan.jpg'),
+    named('4', 'other.jpg', { id: '<same>' }),
+    node('5', 'application/pdf'),
+    forwarded,
+    node('7', 'image/png', { id: '<logo>' }),
+    named('8', 'smime.p7s'),
+    node('9', 'text/calendar'),
+  )
+  const attachments = [
+    entry('scan.jpg', 'image/jpeg', { cid: 'same' }),
+    entry('scan.jpg'),
+    entry('other.jpg', 'image/jpeg', { cid: 'same' }),
+    entry('', 'application/pdf'),
+    entry('', 'message/rfc822'),
+    entry('', 'image/png', { cid: 'logo' }),
+    entry('smime.p7s'),
+  ]
+  const expected = [
+    '2 scan.jpg',
+    '3 scan.jpg',
+    '4 other.jpg',
+    '5 attachment-5.pdf',
+    '6 Re_ Q3_.eml',
+    '7 image-7.png',
+    '9 invite.ics',
+  ]
+  saveAttachments(message, 1)
+  assert.deepEqual(rowsOf(), expected)
+  saveAttachments(message, 1, { attachments })
+  assert.deepEqual(rowsOf(), expected)
+  await dbAsync.batch(newMailAttachmentStatements(message, 2, { attachments })!)
+  assert.deepEqual(rowsOf(2), expected)
+})
+
+test('the files of a winmail.dat replace it and are cached; one that gave none stays', () => {
+  const message = mixed(named('2', 'winmail.dat', { type: 'application/ms-tnef' }))
+  saveAttachments(message, 1, { attachments: [entry('winmail.dat', 'application/ms-tnef')] })
+  assert.deepEqual(rowsOf(), ['2 winmail.dat'])
+
+  const attachments = ['a', 'b'].map(name =>
+    entry(name, 'text/plain', { isTNEFChild: true, containerPartId: '2', content: Buffer.from(name) }),
+  )
+  assert.equal(newMailAttachmentStatements(message, 1, { attachments }), null)
+  assert.equal(saveAttachments(message, 1, { attachments }), 2)
+  assert.deepEqual(rowsOf(), ['TNEF:2:0 a', 'TNEF:2:1 b'])
+  assert.deepEqual(
+    getAttachmentsForMailPid(1).map(({ id }) => String(getCachedBuffer(id))),
+    ['a', 'b'],
+  )
+})
+
+test('the own rows of a draft take the uploaded parts, also when server rows came first', () => {
+  const message = mixed(named('2', 'a:b.jpg'), named('3', 'a:b.jpg'))
+  const attach = () =>
+    db.exec(`INSERT INTO attachments (mail_pid, filename, size, draft_local) VALUES (1, 'a:b.jpg', 1, 1)`)
+  attach()
+  saveAttachments(message, 1)
+  attach()
+  assert.equal(mergeServerRowsIntoDraftLocalRows(1), 1)
+  assert.deepEqual(rowsOf(), ['2 a:b.jpg', '3 a:b.jpg'])
+})
+
+test('the page of all files searches, filters and sorts, and its count agrees', async () => {
+  db.exec(`UPDATE mails SET subject = iif(pid = 1, 'Für MÜLLER', NULL), mail_from = '[{"name":"Bo","address":"bo@x.test"}]';
+    INSERT INTO attachments (mail_pid, filename, size, cid) VALUES
+      (1, 'Scan 10.pdf', 2000, NULL), (2, 'scan 2.pdf', 10, NULL), (1, 'logo.png', 5, 'logo@pendravell')`)
+  const both = ['scan 2.pdf', 'Scan 10.pdf']
+  const cases: [AttachmentPageRequest, string[]][] = [
+    [{}, both],
+    [{ q: 'müller' }, ['Scan 10.pdf']],
+    [{ q: 'address' }, []],
+    [{ filters: [{ field: 'size', op: 'greater_than', value: ' 1000 ' }] }, ['Scan 10.pdf']],
+    [
+      {
+        filters: [
+          { field: 'size', value: 'abc' },
+          { field: 'mail_from', op: 'is_empty' },
+        ],
+      },
+      both,
+    ],
+    [
+      {
+        filters: [
+          { field: 'subject', op: 'not_contains', value: 'für' },
+          { field: 'mail_from', value: 'BO@x.test' },
+        ],
+      },
+      ['scan 2.pdf'],
+    ],
+  ]
+  for (const [request, names] of cases) {
+    for (const sortBy of ['filename', 'size'] as const) {
+      const page = await listAttachmentsPaged({ ...request, sortBy, sortDir: 'asc' })
+      assert.deepEqual(
+        page.map(row => row.filename),
+        names,
+      )
+      assert.ok(page.every(row => row.mail_from[0]?.name === 'Bo'))
+    }
+    assert.equal(await countAttachments(request), names.length)
+  }
+})

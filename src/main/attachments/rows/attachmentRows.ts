@@ -1,0 +1,99 @@
+import type { Structure } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { isEncryptedContainerMessage } from '#main/mime/crypto/cryptoStructure.ts'
+import { fileCountSql } from '#main/mime/InlineAttachmentRule.ts'
+import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
+import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
+import { cacheAttachment } from '../stores/AttachmentCache.ts'
+import { adoptServerPartForDraftLocalRow } from './DraftAttachmentsDAO.ts'
+import { mimeTypeOnly } from './partClassification.ts'
+import { type DecidedRow, decideAttachmentRows, type NewAttachmentRow } from './rowDecision.ts'
+
+export const INSERT_ATTACHMENT_SQL = `
+  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition)
+  VALUES (@mailPid, @filename, '', @size, @mimeType, @partId, @cid, @disposition)`
+
+/** A row is known by its part number, and by its name only when it has none. */
+const IS_STORED_SQL = `SELECT 1 FROM attachments
+  WHERE mail_pid = @mailPid AND iif(@partId IS NULL, filename = @filename, part_id = @partId)`
+
+const ADOPT_LEGACY_UNNAMED_SQL = `UPDATE attachments SET part_id = @partId WHERE id = (
+  SELECT min(id) FROM attachments WHERE mail_pid = @mailPid AND part_id IS NULL AND filename = 'attachment'
+    AND draft_local = 0 AND ifnull(cid, '') = '' AND lower(ifnull(mime_type, '')) = @type)`
+
+const DROP_TNEF_CONTAINERS_SQL = `DELETE FROM attachments WHERE mail_pid = @mailPid AND (
+  mime_type LIKE 'application/ms-tnef%' OR mime_type LIKE 'application/vnd.ms-tnef%'
+  OR lower(filename) IN ('winmail.dat', 'win.dat'))`
+
+interface Message {
+  bodyStructure?: Structure
+  source?: Buffer | null | undefined
+}
+
+type Parsed = { attachments?: readonly ParsedAttachment[] | null } | null | undefined
+
+interface Options {
+  /** Off for Local Folders, whose stored message holds the files. */
+  cacheTnefChildren?: boolean
+}
+
+/** The files inside an encrypted mail get their rows when it is decrypted. */
+function rowsOf(message: Message, parsed: Parsed): DecidedRow[] {
+  return isEncryptedContainerMessage(message)
+    ? []
+    : decideAttachmentRows(message.bodyStructure, parsed?.attachments)
+}
+
+/** Adds the rows that a mail still lacks, so a second pass changes nothing. Answers the number of its files. */
+export function saveAttachments(
+  message: Message,
+  mailPid: number,
+  parsed?: Parsed,
+  { cacheTnefChildren = true }: Options = {},
+): number {
+  const rows = rowsOf(message, parsed)
+  if (rows.length === 0) return 0
+  if (rows.some(({ partId }) => isTNEFChildPartId(partId)))
+    db.prepare(DROP_TNEF_CONTAINERS_SQL).run({ mailPid })
+
+  for (const row of rows) {
+    const params = { ...row, mailPid }
+    if (db.prepare(IS_STORED_SQL).get(params) || adoptExistingRow(mailPid, row)) continue
+    const id = Number(db.prepare(INSERT_ATTACHMENT_SQL).run(params).lastInsertRowid)
+    if (row.content && cacheTnefChildren) cacheAttachment(id, row.content)
+  }
+  return (db.prepare(`SELECT ${fileCountSql('@mailPid')} AS n`).get({ mailPid }) as { n: number }).n
+}
+
+/** Gives the part number to a row that stands for this file already, if there is one. */
+function adoptExistingRow(
+  mailPid: number,
+  { partId, cid, filename, mimeType, isUnnamed }: DecidedRow,
+): boolean {
+  if (!partId || cid || isTNEFChildPartId(partId)) return false
+  const legacy = { mailPid, partId, type: mimeTypeOnly(mimeType) }
+  if (isUnnamed && db.prepare(ADOPT_LEGACY_UNNAMED_SQL).run(legacy).changes > 0) return true
+  return adoptServerPartForDraftLocalRow(mailPid, partId, filename)
+}
+
+/**
+ * What `saveAttachments` would write for a mail that has no rows yet, as statements for the write worker.
+ * Null when files must go into the cache, which needs their row ids: call `saveAttachments` then.
+ */
+export function newMailAttachmentStatements(
+  message: Message,
+  mailPid: number,
+  parsed?: Parsed,
+  { cacheTnefChildren = true }: Options = {},
+): Statement[] | null {
+  const rows: NewAttachmentRow[] = []
+  for (const { content, isUnnamed: _, ...row } of rowsOf(message, parsed)) {
+    if (content && cacheTnefChildren) return null
+    const isKnown = rows.some(known =>
+      row.partId ? known.partId === row.partId : known.filename === row.filename,
+    )
+    if (!isKnown) rows.push(row)
+  }
+  return rows.map(row => ({ sql: INSERT_ATTACHMENT_SQL, params: [{ ...row, mailPid }], method: 'run' }))
+}

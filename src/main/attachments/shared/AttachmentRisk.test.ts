@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { classifyAttachmentRisk, type RiskKind, sanitizeDisplayFilename } from './AttachmentRisk.ts'
+
+test('a file is judged by the name that the system acts on', () => {
+  const cases: [name: string, kind: RiskKind | null, mime?: string][] = [
+    ['report.pdf.exe. ', 'double_extension'],
+    ['photo.JPG .EXE', 'double_extension'],
+    ['report.pdf.docm', 'macro'],
+    ['setup.e\0xe', 'executable'],
+    ['report\u202efdp.exe', 'executable'],
+    ['link.webloc', 'shortcut'],
+    ['cert.cer', 'system_settings'],
+    ['invoice.pdf', 'mime_mismatch', 'application/x-msdownload'],
+    ['drawing.svg', 'web_content'],
+    ['archive.tar.gz', null],
+    ['exe', null],
+  ]
+  for (const [name, kind, mime] of cases) {
+    const verdict = classifyAttachmentRisk(name, mime)
+    assert.equal(verdict.risky ? verdict.kind : null, kind, name)
+  }
+  assert.equal(sanitizeDisplayFilename('a\u202e\tb\u00a0\u00a0\u00a0.exe'), 'ab .exe')
+})

@@ -1,0 +1,70 @@
+// Finds and fills the pictures that an HTML body names by Content-ID. Pure, so that pages can use it too.
+
+const CID_SOURCE = /(\ssrc\s*=\s*)(?:"cid:([^"]*)"|'cid:([^']*)'|cid:([^\s"'>]*))/i
+const SAFE_PICTURE_URL = /^data:image\/[a-z0-9.+-]+;base64,[A-Za-z0-9+/]+={0,2}$/
+
+/** Whether a URL is a picture in base64 and nothing else, so that it can stand in an attribute as it is. */
+export function isSafePictureUrl(url: unknown): url is string {
+  return typeof url === 'string' && SAFE_PICTURE_URL.test(url)
+}
+
+export function withoutCidBrackets(cid: string): string {
+  return cid.replace(/^<|>$/g, '')
+}
+
+function bareReference(reference: string): string {
+  let text = reference.trim().replace(/^cid:/i, '').trim()
+  try {
+    text = decodeURIComponent(text)
+  } catch {
+    // A "%" that is no escape belongs to the id.
+  }
+  return withoutCidBrackets(text).trim()
+}
+
+/** A reference and a stored Content-ID name the same picture when their keys are equal. */
+export function cidKey(reference: string | null | undefined): string {
+  return bareReference(reference ?? '').toLowerCase()
+}
+
+/** The keys of the pictures that a body refers to, each once. */
+export function findCidImageRefs(html: string | null | undefined): string[] {
+  return replaceCidImages(html, () => null, 'keep').unresolved
+}
+
+/** Puts the data URL that `lookup` answers for each reference; any other answer counts as none. */
+export function replaceCidImages(
+  html: string | null | undefined,
+  lookup: (reference: string, bare: string) => string | null | undefined,
+  unanswered: 'keep' | 'remove',
+): { html: string; unresolved: string[] } {
+  if (!html || !/cid:/i.test(html)) return { html: html ?? '', unresolved: [] }
+  const unresolved = new Set<string>()
+  const replaced = replacePictureTags(html, tag => {
+    const source = CID_SOURCE.exec(tag)
+    if (!source) return tag
+    const reference = source[2] ?? source[3] ?? source[4]!
+    const url = lookup(reference, bareReference(reference))
+    if (isSafePictureUrl(url)) return tag.replace(CID_SOURCE, () => `${source[1]}"${url}"`)
+    unresolved.add(cidKey(reference))
+    return unanswered === 'keep' ? tag : ''
+  })
+  return { html: replaced, unresolved: [...unresolved].filter(Boolean) }
+}
+
+/** A tag ends at the first ">" outside a quoted value. One pass, whatever is left unclosed. */
+function replacePictureTags(html: string, replace: (tag: string) => string): string {
+  const opening = /<img\b/gi
+  const valueOrEnd = /=\s*(?:"[^"]*"|'[^']*')|>/g
+  let result = ''
+  let position = 0
+  for (let tag = opening.exec(html); tag; tag = opening.exec(html)) {
+    valueOrEnd.lastIndex = opening.lastIndex
+    let found = valueOrEnd.exec(html)
+    while (found && found[0] !== '>') found = valueOrEnd.exec(html)
+    if (!found) break
+    result += html.slice(position, tag.index) + replace(html.slice(tag.index, valueOrEnd.lastIndex))
+    position = opening.lastIndex = valueOrEnd.lastIndex
+  }
+  return result + html.slice(position)
+}

@@ -1,0 +1,208 @@
+import path from 'node:path'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { ATTACHMENT_CACHE_DIR_NAME } from '#main/database/storeFolders.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
+import { app } from '#platform/app.ts'
+import type { CacheStats } from '../channels.ts'
+import {
+  cacheFileExists,
+  FORGET_COPY_SQL,
+  ONLY_COPY_SQL,
+  readCacheFile,
+  removeCacheFile,
+  writeCacheFile,
+} from './AttachmentCacheFiles.ts'
+import { entriesOf, removeQuietly } from './storeFiles.ts'
+import { storeReadKey, storeWriteKey } from './storeKeys.ts'
+
+// Downloaded attachments, kept so that the next read needs no server. Callers get bytes, never a path.
+// Nothing here throws: a cache that fails is a cache that misses.
+
+const DEFAULT_MAX_CACHE_SIZE = 500 * 1024 * 1024
+/** An eviction frees more than it must, so that the next write does not start another. */
+const EVICTION_TARGET = 0.8
+const EVICTION_DELAY_MS = 10_000
+
+export interface CachedCopy {
+  id: number
+  file: string
+  size: number | null
+  isOnlyCopy: number
+}
+
+let evictionTimer: NodeJS.Timeout | undefined
+
+export function cacheDir(): string {
+  return path.join(app.getPath('userData'), ATTACHMENT_CACHE_DIR_NAME)
+}
+
+/** `clauses` go on from a condition over the row `a`. */
+export function cachedCopies(clauses = '', params = {}): CachedCopy[] {
+  const sql = `SELECT a.id, a.cached_path AS file, a.cache_size AS size, ${ONLY_COPY_SQL} AS isOnlyCopy
+    FROM attachments a WHERE a.cached_path IS NOT NULL ${clauses}`
+  return db.prepare(sql).all(params) as CachedCopy[]
+}
+
+function copyOf(id: number): CachedCopy | undefined {
+  return cachedCopies('AND a.id = @id', { id })[0]
+}
+
+export function dropCopy({ id, file }: CachedCopy): void {
+  removeCacheFile(cacheDir(), file)
+  db.prepare(FORGET_COPY_SQL).run({ id })
+}
+
+/** Takes complete files only, and records their exact size. Files from inside an encryption never reach the disk. */
+export function cacheAttachment(
+  id: number,
+  bytes: Uint8Array,
+  { charset }: { charset?: string | null } = {},
+): boolean {
+  return guarded(
+    `[AttachmentCache] Failed to cache attachment ${id}:`,
+    () => {
+      const row = db.prepare('SELECT part_id, cached_path FROM attachments WHERE id = @id').get({ id }) as
+        | { part_id: string | null; cached_path: string | null }
+        | undefined
+      if (!row || row.part_id?.startsWith(ENCRYPTED_PART_PREFIX)) return false
+
+      const copy = writeCacheFile(cacheDir(), storeWriteKey(), id, bytes)
+      db.prepare(
+        `UPDATE attachments SET size = @length, cached_path = @path, cached_at = @now, cache_size = @size,
+        charset = ifnull(@charset, charset) WHERE id = @id`,
+      ).run({ ...copy, id, length: bytes.length, now: Date.now(), charset: charset || null })
+      if (row.cached_path) removeCacheFile(cacheDir(), row.cached_path)
+      scheduleEviction()
+      return true
+    },
+    false,
+  )
+}
+
+function scheduleEviction(): void {
+  if (evictionTimer) return
+  evictionTimer = setTimeout(() => {
+    evictionTimer = undefined
+    evictIfNeeded()
+  }, EVICTION_DELAY_MS).unref()
+}
+
+export function hasCachedCopy(id: number): boolean {
+  return guarded(
+    `[AttachmentCache] hasCachedCopy failed for ${id}:`,
+    () => {
+      const copy = copyOf(id)
+      if (!copy) return false
+      if (cacheFileExists(cacheDir(), copy.file)) return true
+      dropCopy(copy)
+      return false
+    },
+    false,
+  )
+}
+
+export function getCachedBuffer(id: number): Buffer | null {
+  return guarded(`[AttachmentCache] Failed to read cached file for ${id}:`, () => readCopy(id), null)
+}
+
+function readCopy(id: number): Buffer | null {
+  const copy = copyOf(id)
+  if (!copy) return null
+  const read = readCacheFile(cacheDir(), copy.file, storeReadKey())
+  if (read.kind === 'bytes') {
+    const touch = db.prepare('UPDATE attachments SET cached_at = @now WHERE id = @id')
+    guarded(`[AttachmentCache] could not note the read of ${id}:`, () => touch.run({ id, now: Date.now() }))
+    return read.buf
+  }
+  if (read.kind === 'unreadable' && copy.isOnlyCopy) {
+    console.error(
+      `[AttachmentCache] the only copy of attachment ${id} does not read (${read.reason}); it stays`,
+    )
+    return null
+  }
+  if (read.kind === 'unreadable') {
+    console.warn(`[AttachmentCache] cached copy of attachment ${id} does not read (${read.reason}); dropped`)
+  }
+  dropCopy(copy)
+  return null
+}
+
+export function getCachedCharset(id: number): string | null {
+  const read = () =>
+    db.prepare('SELECT charset FROM attachments WHERE id = @id').get({ id }) as
+      | { charset: string | null }
+      | undefined
+  return guarded(`[AttachmentCache] getCachedCharset failed for ${id}:`, read)?.charset || null
+}
+
+export function getCacheStats(): CacheStats {
+  const sql = `SELECT ifnull(sum(cache_size), 0) AS totalSize, count(*) AS itemCount
+    FROM attachments WHERE cached_path IS NOT NULL`
+  const totals = guarded(
+    '[AttachmentCache] getCacheStats failed:',
+    () => db.prepare(sql).get() as Partial<CacheStats>,
+  )
+  return { totalSize: 0, itemCount: 0, ...totals, maxSize: DEFAULT_MAX_CACHE_SIZE }
+}
+
+/** Above the limit the least recently read copies go, but never an only copy. Answers how many. */
+export function evictIfNeeded(limit = DEFAULT_MAX_CACHE_SIZE): number {
+  return guarded(
+    '[AttachmentCache] evictIfNeeded failed:',
+    () => {
+      const { totalSize } = getCacheStats()
+      if (totalSize <= limit) return 0
+      let freed = 0
+      let evicted = 0
+      for (const copy of cachedCopies(`AND NOT ${ONLY_COPY_SQL} ORDER BY a.cached_at`)) {
+        if (totalSize - freed <= limit * EVICTION_TARGET) break
+        dropCopy(copy)
+        freed += copy.size ?? 0
+        evicted++
+      }
+      if (evicted > 0)
+        console.log(`[AttachmentCache] Evicted ${evicted} items, freed ${(freed / 2 ** 20).toFixed(1)} MB`)
+      return evicted
+    },
+    0,
+  )
+}
+
+/** Drops every copy that a server can give again. */
+export function clearCache(): number {
+  return guarded(
+    '[AttachmentCache] clearCache failed:',
+    () => {
+      const copies = cachedCopies(`AND NOT ${ONLY_COPY_SQL}`)
+      db.transaction(() => copies.forEach(dropCopy))()
+      cleanupOrphanedCacheDirectories()
+      console.log(`[AttachmentCache] Cleared ${copies.length} cached items`)
+      return copies.length
+    },
+    0,
+  )
+}
+
+/** Removes from the attachments' folders what no row names: copies of deleted mails, interrupted writes. */
+export function cleanupOrphanedCacheDirectories(): number {
+  return guarded(
+    '[AttachmentCache] Orphan cleanup failed:',
+    () => {
+      const named = new Map(cachedCopies().map(({ id, file }) => [String(id), path.basename(file)]))
+      const orphans = entriesOf(cacheDir())
+        .filter(entry => entry.isDirectory() && /^\d+$/.test(entry.name))
+        .flatMap(({ name: id }) => {
+          const folder = path.join(cacheDir(), id)
+          if (!named.has(id)) return [folder]
+          return entriesOf(folder).flatMap(({ name }) =>
+            name === named.get(id) ? [] : [path.join(folder, name)],
+          )
+        })
+      const removed = orphans.filter(removeQuietly).length
+      if (removed > 0) console.log(`[AttachmentCache] Cleaned up ${removed} orphaned cache entries`)
+      return removed
+    },
+    0,
+  )
+}

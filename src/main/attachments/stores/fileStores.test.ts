@@ -1,0 +1,239 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, describe, mock, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { app } from '#platform/app.ts'
+import { openTestDatabase, type TestDatabase } from '#test/database.ts'
+import { storeManyMails } from '#test/manyMails.ts'
+import { getAppTempDir, sweepStaleAppTempDirs } from '../AppTempDir.ts'
+import { discardPlainCopies, discardSealedPreviews, writePreviewFile } from '../PreviewFiles.ts'
+import {
+  cacheAttachment,
+  cacheDir,
+  clearCache,
+  evictIfNeeded,
+  getCachedBuffer,
+  getCachedCharset,
+  getCacheStats,
+  hasCachedCopy,
+} from './AttachmentCache.ts'
+import { rewriteCacheEntries } from './AttachmentCacheFiles.ts'
+import { missingAttachmentName } from './missingAttachment.ts'
+import { outboxAttachmentList } from './OutgoingFiles.ts'
+import { readStoredFile, storedFileSize, storeFileInSlot, toMailAttachment } from './OutgoingStores.ts'
+import { rewriteOutgoingStores, sweepUnreferencedOutgoingFiles } from './outgoingUpkeep.ts'
+import {
+  readProfileImage,
+  releaseProfileImages,
+  rewriteProfileImages,
+  sweepOrphanedProfileImages,
+  writeProfileImage,
+} from './ProfileImageStore.ts'
+import { isInsideDir, removeQuietly, writeAtomically } from './storeFiles.ts'
+import { storeReadKey, storeWriteKey } from './storeKeys.ts'
+import { sealAttachmentCacheAtStart, sealOutgoingStoresAtStart } from './storesAtStart.ts'
+
+const SECRET = Buffer.from('nobody may read this on the disk')
+const PNG = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), SECRET])
+const OUTBOX_ROW = { mail_account_id: 1, mail_body: '', from_address: '', to_addresses: '[]', created_at: 0 }
+const SENT_ROW = { mail_account_id: 1, created_at: 0 }
+
+let database: TestDatabase
+beforeEach(() => {
+  database = openTestDatabase({ encrypted: true })
+  storeManyMails(1)
+  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {})
+})
+afterEach(() => database.close())
+
+function insert(table: string, values: Record<string, unknown>): number {
+  const names = Object.keys(values)
+  const sql = `INSERT INTO ${table} (${names}) VALUES (${names.map(name => `@${name}`)})`
+  return Number(db.prepare(sql).run(values).lastInsertRowid)
+}
+
+const addAttachment = (values = {}) =>
+  insert('attachments', { mail_pid: 1, filename: 'a.txt', size: 1, ...values })
+const valueIn = (table: string, column: string, id: number) =>
+  db.prepare(`SELECT ${column} FROM ${table} WHERE id = ?`).pluck().get(id) as string
+const inProfile = (...segments: string[]) => path.join(database.folder, ...segments)
+
+function storedFiles(): string[] {
+  return fs
+    .readdirSync(database.folder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile() && entry.parentPath !== database.folder)
+    .map(entry => path.join(entry.parentPath, entry.name))
+}
+const readableFiles = () => storedFiles().filter(file => fs.readFileSync(file).includes(SECRET))
+
+function plainFile(...segments: string[]): string {
+  writeAtomically(inProfile(...segments), SECRET, true)
+  return inProfile(...segments)
+}
+
+test('the cache keeps one sealed copy of a file, and none of a decrypted one', () => {
+  const id = addAttachment()
+  cacheAttachment(id, Buffer.from('first'), { charset: 'koi8-r' })
+  cacheAttachment(id, SECRET)
+  assert.equal(cacheAttachment(addAttachment({ part_id: 'ENC:2' }), SECRET), false)
+  assert.deepEqual(
+    [getCachedBuffer(id), getCachedCharset(id), valueIn('attachments', 'size', id)],
+    [SECRET, 'koi8-r', SECRET.length],
+  )
+  assert.equal(storedFiles().length, 1)
+  assert.deepEqual(readableFiles(), [])
+})
+
+test('the least recently read copies are evicted, and an only copy survives everything', () => {
+  const [only, old, recent] = ['TNEF:2:0', '2', '3'].map((part_id, age) => {
+    const id = addAttachment({ part_id })
+    cacheAttachment(id, SECRET)
+    db.prepare('UPDATE attachments SET cached_at = ? WHERE id = ?').run(age, id)
+    return id
+  }) as [number, number, number]
+  const { totalSize } = getCacheStats()
+  assert.equal(evictIfNeeded(totalSize), 0)
+  assert.equal(evictIfNeeded(totalSize - 1), 1)
+  assert.deepEqual([only, old, recent].map(hasCachedCopy), [true, false, true])
+
+  for (const file of storedFiles()) fs.appendFileSync(file, 'damage')
+  assert.deepEqual([only, recent].map(getCachedBuffer), [null, null])
+  clearCache()
+  assert.deepEqual([only, recent].map(hasCachedCopy), [true, false])
+})
+
+test('a row cannot make the cache read or remove a file elsewhere', () => {
+  const outside = plainFile('elsewhere', 'file')
+  const [read] = [1, 2].map(() =>
+    addAttachment({ cached_path: inProfile('attachment_cache', '..', 'elsewhere', 'file') }),
+  )
+  assert.equal(getCachedBuffer(read!), null)
+  clearCache()
+  assert.deepEqual(storedFiles(), [outside])
+})
+
+test('a stored file of outgoing mail is sealed, and only its content is ever handed out', () => {
+  const file = storeFileInSlot(
+    inProfile('outbox_attachments', '1', '0'),
+    plainFile('picked', 'a.txt'),
+    'a.txt',
+  )
+  assert.ok(!readableFiles().includes(file))
+  assert.equal(storedFileSize(file), SECRET.length)
+  assert.deepEqual(toMailAttachment({ path: file, cid: 'x' }), {
+    cid: 'x',
+    content: SECRET,
+    filename: 'attachment',
+  })
+
+  const renamed = path.join(path.dirname(file), `${randomUUID()}.zvseal`)
+  fs.renameSync(file, renamed)
+  assert.throws(() => toMailAttachment({ path: renamed }))
+  assert.equal(missingAttachmentName([{ path: 'https://x.test/a' }, { filePath: file }]), 'attachment')
+})
+
+describe('plain files beside an encrypted database', () => {
+  function storePlainFiles() {
+    const queued = plainFile('outbox_attachments', '1', '0', 'q.txt')
+    const attachments_json = JSON.stringify([
+      { path: queued, filename: 'q.txt' },
+      { path: queued, filename: 'again.txt' },
+    ])
+    plainFile('sent_pending', 'copy.eml')
+    plainFile('draft_attachments', '9', 'slot', 'orphan')
+    addAttachment({ part_id: '2', cached_path: plainFile('attachment_cache', '1', 'a.txt') })
+    return {
+      only: addAttachment({ part_id: 'TNEF:2:0', cached_path: plainFile('attachment_cache', '2', 'a.txt') }),
+      draft: addAttachment({
+        draft_local: 1,
+        filepath: plainFile('draft_attachments', '1', 'slot', 'a.txt'),
+      }),
+      outbox: insert('outbox', { ...OUTBOX_ROW, attachments_json }),
+      sent: insert('pending_sent_copies', { ...SENT_ROW, raw_file: 'copy.eml' }),
+    }
+  }
+
+  function contentsOf(ids: ReturnType<typeof storePlainFiles>) {
+    const queued = outboxAttachmentList(valueIn('outbox', 'attachments_json', ids.outbox))!.map(entry =>
+      String(entry?.path),
+    )
+    const sent = inProfile('sent_pending', valueIn('pending_sent_copies', 'raw_file', ids.sent))
+    return [
+      getCachedBuffer(ids.only),
+      ...[valueIn('attachments', 'filepath', ids.draft), ...queued, sent].map(readStoredFile),
+    ]
+  }
+
+  test('are sealed at start, and become plain again without loss', async () => {
+    const ids = storePlainFiles()
+    await sealAttachmentCacheAtStart()
+    await sealOutgoingStoresAtStart()
+    assert.deepEqual([readableFiles().length, storedFiles().length], [0, 4])
+    assert.deepEqual(contentsOf(ids), Array(5).fill(SECRET))
+
+    const keys = { readKey: storeReadKey(), writeKey: null }
+    const rewrites = [
+      await rewriteCacheEntries(db, cacheDir(), keys),
+      await rewriteOutgoingStores(db, database.folder, keys),
+    ]
+    for (const { replaced } of rewrites) replaced.forEach(removeQuietly)
+    assert.deepEqual([readableFiles().length, storedFiles().length], [4, 4])
+    assert.deepEqual(contentsOf(ids), Array(5).fill(SECRET))
+  })
+
+  test('stay as they were when the rows cannot be changed', async () => {
+    const ids = storePlainFiles()
+    const files = storedFiles()
+    db.exec(
+      `CREATE TRIGGER refuse BEFORE UPDATE ON pending_sent_copies BEGIN SELECT RAISE(ABORT, 'full'); END`,
+    )
+    await sealOutgoingStoresAtStart()
+    assert.deepEqual(storedFiles(), files)
+    assert.deepEqual(contentsOf(ids), Array(5).fill(SECRET))
+  })
+})
+
+test('the sweep spares what a moved profile or an unreadable outbox row may name', () => {
+  const kept = [
+    plainFile('draft_attachments', '1', 'slot', 'a.txt'),
+    plainFile('outbox_attachments', '1', '0', 'b.txt'),
+  ]
+  addAttachment({ filepath: 'C:\\Users\\old\\draft_attachments\\1\\slot\\a.txt' })
+  insert('outbox', { ...OUTBOX_ROW, attachments_json: '[{"path":' })
+  plainFile('sent_pending', 'orphan.eml')
+  assert.equal(sweepUnreferencedOutgoingFiles(db, database.folder), 1)
+  assert.deepEqual(storedFiles().sort(), kept)
+})
+
+test('a photo lives while a dialog holds it or a contact names it', async () => {
+  const key = storeWriteKey()
+  const [saved, cancelled] = [1, 2].map(() => writeProfileImage(database.folder, PNG, 'me.png', key)!)
+  assert.equal(writeProfileImage(database.folder, Buffer.from('<svg/>'), 'me.png', key), null)
+  assert.deepEqual(readableFiles(), [])
+  assert.equal(sweepOrphanedProfileImages(db, database.folder), 0)
+
+  const contact = insert('contacts', { profile_image: saved })
+  releaseProfileImages([saved!, cancelled!])
+  await rewriteProfileImages(db, database.folder, { readKey: key, writeKey: null })
+  assert.equal(sweepOrphanedProfileImages(db, database.folder), 2)
+  assert.deepEqual(readProfileImage(valueIn('contacts', 'profile_image', contact), null), PNG)
+})
+
+test('temporary copies are private, never share a name, and go when their secret must', async t => {
+  t.mock.method(app, 'getPath', () => database.folder)
+  const copy = (sealed: boolean) =>
+    writePreviewFile({ sealed, attachmentId: 1, filename: '../a.pdf', bytes: SECRET })
+  const first = await copy(false)
+  fs.chmodSync(path.dirname(getAppTempDir('previews')), 0o755)
+  const files = [await copy(false), await copy(false), await copy(true)]
+  assert.ok(!isInsideDir(getAppTempDir('previews'), first))
+  assert.equal(fs.statSync(files[0]!).mode & 0o777, 0o600)
+
+  await sweepStaleAppTempDirs()
+  discardSealedPreviews('locked')
+  assert.deepEqual([first, ...files].map(fs.existsSync), [false, true, true, false])
+  discardPlainCopies('quit')
+  assert.deepEqual(storedFiles(), [])
+})

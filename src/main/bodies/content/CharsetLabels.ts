@@ -1,0 +1,41 @@
+import iconv from 'iconv-lite'
+
+/** Read as windows-1252, as browsers do: senders who declare Latin-1 use its extra characters. */
+const LATIN1_LABELS = new Set([
+  'iso88591',
+  'latin1',
+  'l1',
+  'csisolatin1',
+  'isoir100',
+  'cp819',
+  'ibm819',
+  '28591',
+  'cp28591',
+])
+const UTF8_LABELS = new Set(['utf8', 'usascii', 'ascii'])
+const ISO_2022_JP_FAMILY = /^(?:jis$|(?:cs)?iso2022jp|cp5022[012]$)/
+/** The converter knows these too, and would turn the text into digits. */
+const NO_CHARSETS = new Set(['base64', 'hex'])
+
+export function normalizeCharsetLabel(label: string | null | undefined): string {
+  return (label ?? '').toLowerCase().replace(/[^a-z0-9]/g, '')
+}
+
+/** Null for a label that no decoder knows. Malformed input becomes U+FFFD. */
+export function decodeWithCharset(bytes: Buffer, charset: string): string | null {
+  const normalized = normalizeCharsetLabel(charset)
+  if (UTF8_LABELS.has(normalized)) return bytes.toString('utf8')
+  if (NO_CHARSETS.has(normalized)) return null
+  const label = LATIN1_LABELS.has(normalized) ? 'windows-1252' : charset.trim()
+  return iconv.encodingExists(label) ? iconv.decode(bytes, label) : decodeWithTextDecoder(bytes, charset)
+}
+
+/** Null for a label that the Encoding Standard does not define, or refuses to decode. */
+export function decodeWithTextDecoder(bytes: Uint8Array, charset: string): string | null {
+  const label = ISO_2022_JP_FAMILY.test(normalizeCharsetLabel(charset)) ? 'iso-2022-jp' : charset.trim()
+  try {
+    return new TextDecoder(label).decode(bytes)
+  } catch {
+    return null
+  }
+}

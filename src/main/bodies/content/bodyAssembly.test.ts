@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { assembleBodyFromBodyParts, classifyLiveMessage, shouldFallBackToSource } from './bodyAssembly.ts'
+import type { StructureNode } from './EmbeddedMessageFilter.ts'
+import { decodeBodyPart } from './partDecoding.ts'
+import { extractTextPartIds } from './textParts.ts'
+
+const leaf = (part: string, type: string, more: Partial<StructureNode> = {}): StructureNode => ({
+  part,
+  type,
+  size: 10,
+  ...more,
+})
+const multipart = (subtype: string, childNodes: StructureNode[], part?: string): StructureNode => ({
+  type: `multipart/${subtype}`,
+  childNodes,
+  part,
+})
+const parts = (texts: Record<string, string>) =>
+  new Map(Object.entries(texts).map(([id, text]) => [id, Buffer.from(text, 'latin1')]))
+const ALTERNATIVE = multipart('alternative', [leaf('1', 'text/plain'), leaf('2', 'text/html')])
+
+test('the body is the first text that is neither a file nor inside a forwarded mail', () => {
+  const forwarded = leaf('2', 'message/rfc822', { childNodes: [leaf('2.1', 'text/html')] })
+  const cases: [StructureNode, (string | undefined)[]][] = [
+    [{ type: 'text/html' }, [undefined, '1']],
+    [{ type: 'text/plain', disposition: 'attachment' }, [undefined, undefined]],
+    [
+      multipart('mixed', [leaf('1', 'text/plain'), leaf('2', 'text/html', { disposition: 'attachment' })]),
+      ['1', undefined],
+    ],
+    [
+      multipart('mixed', [
+        leaf('1', 'text/plain'),
+        forwarded,
+        leaf('3', 'text/html'),
+        leaf('4', 'text/plain'),
+      ]),
+      ['1', '3'],
+    ],
+  ]
+  for (const [structure, expected] of cases) {
+    const { textPartId, htmlPartId } = extractTextPartIds(structure)
+    assert.deepEqual([textPartId, htmlPartId], expected)
+  }
+})
+
+test('small key files travel with the text, except inside an encryption', () => {
+  const key = (part: string, size: number) => leaf(part, 'application/pgp-keys', { size })
+  const structure = multipart('mixed', [
+    key('1', 524_288),
+    key('2', 524_289),
+    multipart('encrypted', [key('3.1', 5)], '3'),
+  ])
+  assert.deepEqual(extractTextPartIds(structure).keyPartIds, ['1'])
+})
+
+test('parts are decoded by their encoding and charset', t => {
+  const warn = t.mock.method(console, 'warn', () => {})
+  const cases: [bytes: string, charset: string, encoding: string, text: string][] = [
+    ['a=3db=\r\nc =ZZ 100=', 'utf-8', 'quoted-printable', 'a=bc =ZZ 100='],
+    ['=80', 'ISO-8859-1', 'quoted-printable', '€'],
+    ['SGk=\r\nIHlvdQ==', 'us-ascii', 'base64', 'Hi you'],
+    ['\x1b$BF|K\\\x1b(B', 'CP50221', '7bit', '日本'],
+    ['\x93\xfa\x96{', 'Shift_JIS', '8bit', '日本'],
+    ['\xc3\xa4', 'x-unheard', '', 'ä'],
+    ['\xc3\xa4', 'X_Unheard', '', 'ä'],
+  ]
+  for (const [bytes, charset, encoding, text] of cases) {
+    assert.equal(decodeBodyPart(Buffer.from(bytes, 'latin1'), charset, encoding), text)
+  }
+  assert.equal(warn.mock.callCount(), 1)
+})
+
+test('flowed text is joined for the body and for the parsed text', () => {
+  const bodyStructure = { type: 'text/plain', parameters: { format: 'Flowed', delsp: 'yes' } }
+  const result = assembleBodyFromBodyParts({
+    bodyStructure,
+    bodyParts: parts({ 1: 'Hel \r\nlo' }),
+    headers: Buffer.from('A: 1\r\n'),
+  })
+  assert.equal(result.html, 'Hello<br>')
+  assert.equal(result.parsed?.text, 'Hello')
+  assert.deepEqual(result.parsed?.headers, [{ key: 'A', value: '1' }])
+  assert.equal(shouldFallBackToSource(result), false)
+})
+
+test('an HTML part that came as raw MIME waits for the source, unless this is the last chance', t => {
+  t.mock.method(console, 'warn', () => {})
+  const raw = '--b1\r\nContent-Type: text/html; charset=utf-8\r\n\r\n<p>the whole container</p>'
+  const message = { bodyStructure: ALTERNATIVE, bodyParts: parts({ 1: 'plain', 2: raw }) }
+  const deferred = assembleBodyFromBodyParts(message)
+  assert.equal(deferred.html, null)
+  assert.ok(shouldFallBackToSource(deferred))
+  assert.equal(assembleBodyFromBodyParts(message, { isBackgroundHydration: true }).html, 'plain<br>')
+})
+
+test('inline OpenPGP needs the source, a quoted block does not', () => {
+  const armored = '-----BEGIN PGP MESSAGE-----\n\nabc\n-----END PGP MESSAGE-----\n'
+  const signed =
+    '-----BEGIN PGP SIGNED MESSAGE-----\nHash: SHA256\n\nhi\n-----BEGIN PGP SIGNATURE-----\n\nx\n-----END PGP SIGNATURE-----'
+  const needsSource = (text: string) =>
+    shouldFallBackToSource(
+      assembleBodyFromBodyParts({ bodyStructure: ALTERNATIVE, bodyParts: parts({ 1: text, 2: '<p>x</p>' }) }),
+    )
+  assert.deepEqual([`Hi\n${armored}`, signed, armored.replace(/^/gm, '> ')].map(needsSource), [
+    true,
+    true,
+    false,
+  ])
+})
+
+test('the strategy follows the size of the text, and of the whole only when the source is needed', () => {
+  const signed = multipart('signed', [leaf('1', 'text/plain')])
+  assert.equal(classifyLiveMessage(ALTERNATIVE, 9_999, 20), 'selective')
+  assert.equal(classifyLiveMessage(ALTERNATIVE, 9_999, 19), 'metadata')
+  assert.equal(classifyLiveMessage(signed, 20, 20), 'source')
+  assert.equal(classifyLiveMessage(signed, 21, 20), 'metadata')
+  assert.equal(classifyLiveMessage(undefined, 5, 20), 'source')
+})

@@ -1,0 +1,44 @@
+import {
+  addMissingInlineImageRows,
+  prefetchInlineCidImages,
+} from '#main/attachments/pictures/inlineImageRows.ts'
+import { findCidImageRefs } from '#main/attachments/shared/cidImages.ts'
+import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { StructureNode } from '../content/EmbeddedMessageFilter.ts'
+import { type BodyFetchLease, withBodyFetchLock } from './onDemandConnection.ts'
+
+interface ShownMail {
+  pid: number
+  uid: number
+  html: string
+  structure: StructureNode | undefined
+}
+
+/**
+ * Gives the pictures of bodies that were just fetched their rows, and caches them while the connection is
+ * open. `uidValidity` is the folder's at that fetch. Never rejects: the bodies are stored already.
+ */
+export async function keepInlinePictures(
+  lease: BodyFetchLease,
+  folder: string,
+  uidValidity: bigint | undefined,
+  mails: readonly ShownMail[],
+): Promise<void> {
+  const withPictures = mails.filter(({ html, structure }) => structure && html.includes('cid:'))
+  if (withPictures.length === 0) return
+  for (const { pid, html, structure } of withPictures) {
+    guarded(`[bodyPictures] adding picture rows failed for pid=${pid}:`, () =>
+      addMissingInlineImageRows(pid, structure, new Set(findCidImageRefs(html))),
+    )
+  }
+  const { client } = lease
+  await guarded(`[bodyPictures] CID image prefetch skipped for ${folder}:`, () =>
+    withBodyFetchLock(lease, folder, `body-cid:${folder}`, async () => {
+      if (uidValidity !== undefined && uidValidity !== selectedUidValidity(client)) return
+      for (const { pid, uid, structure } of withPictures) {
+        await prefetchInlineCidImages(pid, { client, uid, structure: structure! }, folder)
+      }
+    }),
+  )
+}

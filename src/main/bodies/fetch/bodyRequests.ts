@@ -1,0 +1,28 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { bodyNeedsFetch, bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { ListBodyState } from '../channels.ts'
+import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from './MailBodyFetchDAO.ts'
+import { readBodyRows } from './storedBody.ts'
+
+/** Never reads a body, so a list can ask for all its rows while bodies arrive. */
+function getListBodyStatesForPids(pids: readonly number[]): Promise<ListBodyState[]> {
+  const sql = `SELECT pid, ${bodyStateSql('mail_body')} AS body_state, mail_preview FROM mails
+    WHERE pid IN (SELECT value FROM json_each(@pids))`
+  return dbAsync.all<ListBodyState>(sql, [{ pids: JSON.stringify(pids) }])
+}
+
+function pidsIn(list: unknown): number[] {
+  return Array.isArray(list) ? list.map(Number).filter(pid => Number.isInteger(pid) && pid > 0) : []
+}
+
+export const bodyRequests = {
+  'fetch-mail-body-on-demand': (_event, pid, options) =>
+    fetchMailBodyOnDemand(pid, { fullSource: options?.fullSource === true }),
+  'fetch-mail-bodies-batch': (_event, pids, priorityPid) => fetchMailBodiesBatch(pidsIn(pids), priorityPid),
+  'get-list-body-states-for-pids': (_event, pids) =>
+    guarded('getListBodyStatesForPids failed:', () => getListBodyStatesForPids(pidsIn(pids)), []),
+  'mail-needs-body-fetch': (_event, pid) => readBodyRows([pid]).some(row => bodyNeedsFetch(row.state)),
+  'mail-body-state': (_event, pid) => readBodyRows([pid])[0]?.state ?? null,
+} satisfies Handlers

@@ -1,0 +1,82 @@
+import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
+import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
+import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { SyncCoordinator } from '#main/sync/SyncCoordinator.ts'
+import { keepInlinePictures } from './bodyPictures.ts'
+import {
+  type BodyFetchLease,
+  isFolderBusy,
+  withBodyFetchClient,
+  withBodyFetchLock,
+} from './onDemandConnection.ts'
+import { type BodyRow, writeBodyFromSource } from './storedBody.ts'
+
+const TAG = '[fetchMailBodyOnDemand]'
+
+/** Above this the text parts are tried before the whole message, and its parse is given more time. */
+export const SELECTIVE_FIRST_BYTES = 5 * 1024 * 1024
+
+/** Downloads a whole message and stores its body. False, with the row unchanged, when that did not work. */
+export async function fetchBodyFromSource(
+  row: BodyRow,
+  { patientParse }: { patientParse: boolean },
+): Promise<boolean> {
+  const { pid, mailbox_path: folder } = row
+  const accountId = resolveAccountId(row)
+  SyncCoordinator.emitProgress({ accountId, phase: 'on-demand', stage: 'on-demand-fetch-start' })
+  try {
+    return await withBodyFetchClient(
+      accountId,
+      lease => download(lease, row, patientParse),
+      () => {
+        console.error(`${TAG} Could not get IMAP client for account=${accountId}`)
+        return false
+      },
+    )
+  } catch (error) {
+    if (isFolderBusy(error)) console.warn(`${TAG} ${folder} is busy, leaving pid=${pid} for later`)
+    else console.error(`${TAG} Error fetching body for pid=${pid}:`, errorMessage(error))
+    return false
+  } finally {
+    // After a failure too, or the windows would show a fetch that never ends.
+    SyncCoordinator.emitProgress({ accountId, phase: 'on-demand', stage: 'on-demand-fetch-complete' })
+  }
+}
+
+async function download(lease: BodyFetchLease, row: BodyRow, patientParse: boolean): Promise<boolean> {
+  const { client } = lease
+  const { pid, uid } = row
+  const folder = row.mailbox_path!
+  const { message, uidValidity } = await withBodyFetchLock(
+    lease,
+    folder,
+    `body-fetch:pid=${pid}`,
+    async () => ({
+      message:
+        (await client.fetchOne(
+          String(uid),
+          { envelope: true, bodyStructure: true, source: true },
+          { uid: true },
+        )) || null,
+      uidValidity: selectedUidValidity(client),
+    }),
+  )
+  if (!message?.source) {
+    console.error(`${TAG} No source returned for uid=${uid}`)
+    return false
+  }
+  if (!isStoredMail(row, message, uidValidity)) {
+    console.warn(`${TAG} uid=${uid} in ${folder} is another mail than pid=${pid}, not writing its body`)
+    return false
+  }
+  const isLarge = Math.max(row.size ?? 0, message.source.length) > SELECTIVE_FIRST_BYTES
+  const written = await writeBodyFromSource(pid, message.source, uid, {
+    patientParse: patientParse || isLarge,
+  })
+  if (!written) return false
+  await keepInlinePictures(lease, folder, uidValidity, [
+    { pid, uid, ...written, structure: message.bodyStructure },
+  ])
+  return true
+}

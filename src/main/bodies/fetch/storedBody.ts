@@ -1,0 +1,117 @@
+import type { ServerPlace } from '#main/attachments/reading/readRows.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import {
+  type BodyState,
+  bodyStateSql,
+  TOO_LARGE_PLACEHOLDER,
+  UNAVAILABLE_MAIL_BODY,
+} from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
+import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
+import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
+import { mailBodySearchText } from '#main/search/mailSearchText.ts'
+import { mailPreview } from '../content/MailPreviewText.ts'
+import { plainTextToHtml } from '../shared/PlainTextToHtml.ts'
+
+const TAG = '[fetchMailBodyOnDemand]'
+
+const SET_BODY_SQL = `UPDATE mails SET mail_body = @body, body_search_text = @searchText,
+  mail_preview = ifnull(@preview, mail_preview) WHERE pid = @pid`
+/** A body that arrived meanwhile stays: it may be a decrypted one, or a draft that the user has changed. */
+const SET_MISSING_BODY_SQL = `${SET_BODY_SQL} AND ${bodyStateSql('mail_body')} != 'present'`
+
+/** A mail with what a fetch of its body must know. */
+export interface BodyRow extends ServerPlace {
+  pid: number
+  size: number | null
+  state: BodyState
+  account_type: string | null
+}
+
+export interface FetchedBody {
+  pid: number
+  body: string
+  /** Null keeps the stored one. */
+  preview: string | null
+}
+
+export function readBodyRows(pids: readonly number[]): BodyRow[] {
+  const sql = `SELECT m.pid, m.uid, m.uid_validity, m.mail_identity, m.mail_account_id, m.mailbox_id, m.size,
+      ${bodyStateSql('m.mail_body')} AS state, mb.path AS mailbox_path, ma.account_type
+    FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id LEFT JOIN mail_accounts ma ON ma.id = m.mail_account_id
+    WHERE m.pid IN (SELECT value FROM json_each(@pids))`
+  return db.prepare(sql).all({ pids: JSON.stringify(pids) }) as BodyRow[]
+}
+
+/** In one transaction, each only while its mail has no body. */
+export function writeMissingBodies(bodies: readonly FetchedBody[]): Promise<void> {
+  return writeBodies(SET_MISSING_BODY_SQL, bodies)
+}
+
+async function writeBodies(sql: string, bodies: readonly FetchedBody[]): Promise<void> {
+  const params = bodies.map(({ pid, body, preview }) => [
+    { pid, body, preview, searchText: mailBodySearchText(body) },
+  ])
+  await dbAsync.preparedBatch(sql, params)
+}
+
+/**
+ * Parses a complete message and stores its body in place of whatever the row holds. Answers the HTML
+ * that was parsed; null when nothing was written. `patientParse` is for large messages.
+ */
+export async function writeBodyFromSource(
+  pid: number,
+  source: Buffer,
+  uid = 0,
+  { patientParse = false } = {},
+): Promise<{ html: string } | null> {
+  const parsed = await guarded(`${TAG} Parsing failed for pid=${pid}:`, () =>
+    parse(source, uid, patientParse),
+  )
+  if (!parsed) return null
+  const html = parsed.html || plainTextToHtml(parsed.text, { flowed: false })
+  const body = {
+    pid,
+    body: html || bodyForTextlessSource(source),
+    preview: mailPreview({ html, text: parsed.text }),
+  }
+  try {
+    await writeBodies(SET_BODY_SQL, [body])
+  } catch (error) {
+    console.error(`${TAG} Failed to update DB for pid=${pid}:`, error)
+    return null
+  }
+  noteBodyArrivals()
+  return { html }
+}
+
+async function parse(source: Buffer, uid: number, isPatient: boolean): Promise<ParsedMessage> {
+  const parsed = await parseMailInWorker(source, uid, isPatient)
+  if (!parsed.error) return parsed
+  console.warn(`${TAG} Worker parsing failed, using fallback:`, parsed.error)
+  return parseWithSimpleParser(source)
+}
+
+function markBody(pid: number, marker: string, meaning: string): Promise<void> {
+  return guarded(`${TAG} could not mark pid=${pid} as ${meaning}:`, () =>
+    writeMissingBodies([{ pid, body: marker, preview: null }]),
+  )
+}
+
+export function markBodyTooLarge(pid: number): Promise<void> {
+  return markBody(pid, TOO_LARGE_PLACEHOLDER, 'too large')
+}
+
+/** Fills the body of a Local Folders mail from its stored message. Without one there will never be a body. */
+export async function hydrateLocalBody(pid: number): Promise<'hydrated' | 'failed' | 'unavailable'> {
+  const source = await guarded(`${TAG} stored message of pid=${pid} not readable:`, async () =>
+    readRawForPid(pid),
+  )
+  if (source) return (await writeBodyFromSource(pid, source)) ? 'hydrated' : 'failed'
+  await markBody(pid, UNAVAILABLE_MAIL_BODY, 'unavailable')
+  return 'unavailable'
+}

@@ -1,0 +1,48 @@
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { desktopSettings } from '#main/desktop/settings.ts'
+import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { type NotificationText, notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
+import { notifications } from '#platform/notifications.ts'
+import { getBounceSettings } from './BounceSettings.ts'
+
+const MAX_BODY_CHARS = 240
+
+interface BounceRow {
+  is_bounce?: number | boolean | null
+  bounce_type?: string | null
+  original_recipient?: string | null
+  bounce_reason?: string | null
+  subject?: string | null
+}
+
+/** Announces a new bounce if the settings ask for it. After a true answer the caller shows no notification of its own. */
+export function maybeNotifyBounce(
+  row: BounceRow | null | undefined,
+  mailAccountId: number,
+  _mailPid: number,
+): boolean {
+  if (row?.is_bounce !== 1) return false
+  const { enabled, notifyEnabled, notifyScope } = getBounceSettings()
+  if (!enabled || !notifyEnabled || (row.bounce_type === 'soft' && notifyScope === 'hard')) return false
+  if (readSetting(desktopSettings.dndEnabled)) return false
+  const account = findById(mailAccountId)
+  if (!account || account.notifications_enabled === 0) return false
+
+  const content = bounceNotificationText(row)
+  const text = notificationTextWhileLocked(content, { title: content.title })
+  notifications.create({ ...text, silent: true }).show()
+  return true
+}
+
+function bounceNotificationText(bounce: BounceRow): NotificationText {
+  const details = [bounce.original_recipient, bounce.bounce_reason].map(cleanDisplayText).filter(Boolean)
+  return {
+    title:
+      bounce.bounce_type === 'soft'
+        ? t('notifications.bounce.softTitle')
+        : t('notifications.bounce.hardTitle'),
+    body: (details.join('\n') || cleanDisplayText(bounce.subject)).slice(0, MAX_BODY_CHARS),
+  }
+}

@@ -1,0 +1,88 @@
+import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { SenderAccount, SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
+import type { NewsletterFinding } from '../kinds/MailKindColumns.ts'
+import { type NewsletterEntry, upsertSubscription } from './NewsletterDAO.ts'
+import { resolveNewsletterRecipientIdentity } from './NewsletterIdentity.ts'
+
+type AddressList =
+  readonly { address?: string | null | undefined; name?: string | null | undefined }[] | null | undefined
+
+export interface NewsletterMailFacts {
+  from?: AddressList
+  to?: AddressList
+  cc?: AddressList
+  date?: number | string | Date | null | undefined
+  isSeen: boolean
+}
+
+/** Epoch milliseconds; now for a date that cannot be read. */
+export function newsletterMailDate(date: NewsletterMailFacts['date']): number {
+  const time = new Date(date ?? 0).getTime()
+  return time > 0 ? time : Date.now()
+}
+
+export function newsletterEntryOf(
+  { newsletter, headers }: NewsletterFinding,
+  mail: NewsletterMailFacts,
+  account: SenderAccount,
+  aliases: readonly SenderAlias[],
+): NewsletterEntry {
+  const sender = mail.from?.[0]
+  const recipients = [...(mail.to ?? []), ...(mail.cc ?? [])]
+  return {
+    listId: newsletter.listId,
+    senderEmail: sender?.address?.trim().toLowerCase() ?? '',
+    senderName: sender?.name?.trim() || null,
+    unsubscribeUrl: newsletter.listUnsubscribeUrl,
+    unsubscribeMailto: newsletter.listUnsubscribeMailto,
+    hasOneClickUnsubscribe: newsletter.hasOneClickUnsubscribe,
+    mailAccountId: account.id,
+    mailDate: newsletterMailDate(mail.date),
+    confidence: newsletter.confidence,
+    isSeen: mail.isSeen,
+    recipientIdentity: resolveNewsletterRecipientIdentity(recipients, account, aliases, headers),
+  }
+}
+
+/**
+ * Marks the row and counts the mail, once however often it is fetched; answers whether it counted.
+ * A row that was just `inserted` carries its mark already.
+ */
+export function recordNewsletterMail(
+  pid: number,
+  entry: NewsletterEntry,
+  { inserted = false } = {},
+): boolean {
+  if (!(pid > 0) || !(inserted || markAsNewsletter(pid))) return false
+  upsertSubscription(entry)
+  return true
+}
+
+function markAsNewsletter(pid: number): boolean {
+  const mark = db.prepare('UPDATE mails SET is_newsletter = 1 WHERE pid = @pid AND is_newsletter IS NOT 1')
+  return mark.run({ pid }).changes > 0
+}
+
+/** `recordNewsletterMail` for a caller that has only the account's id. Never throws. */
+export function recordNewsletterOfAccount(
+  pid: number,
+  found: NewsletterFinding,
+  mail: NewsletterMailFacts,
+  accountId: number,
+  options: { inserted?: boolean } = {},
+): boolean {
+  try {
+    const account = findById(accountId)
+    if (!account) return false
+    return recordNewsletterMail(
+      pid,
+      newsletterEntryOf(found, mail, account, listByAccount(accountId)),
+      options,
+    )
+  } catch (error) {
+    console.error('Newsletter upsert failed (non-critical):', error)
+    return false
+  }
+}

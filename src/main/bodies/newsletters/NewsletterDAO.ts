@@ -1,0 +1,192 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
+import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
+import type { Confidence } from './NewsletterParser.ts'
+
+// One row for each sender and account. Nothing here throws: a failure is logged and answers a neutral value.
+
+/** One mail as it is counted into its newsletter. */
+export interface NewsletterEntry {
+  senderEmail: string
+  mailAccountId: number
+  listId: string | null
+  senderName: string | null
+  unsubscribeUrl: string | null
+  unsubscribeMailto: string | null
+  hasOneClickUnsubscribe: boolean
+  mailDate: number
+  confidence: Confidence
+  isSeen: boolean
+  recipientIdentity: string | null
+}
+
+/** A mail whose headers an unsubscribe may read. */
+export interface UnsubscribeCandidate {
+  pid: number
+  uid: number
+  mailAccountId: number
+  mailboxPath: string
+  mailboxSpecialUse: string
+  senderEmail: string
+  identity: string | null
+}
+
+const weightSql = (confidence: string) =>
+  `CASE ${confidence} WHEN 'high' THEN 3 WHEN 'medium' THEN 2 WHEN 'low' THEN 1 ELSE 0 END`
+
+// A row whose counters were zeroed starts its span of dates anew.
+const UPSERT_SQL = `
+  INSERT INTO newsletters (list_id, sender_email, sender_name, unsubscribe_url, unsubscribe_mailto,
+    has_one_click_unsubscribe, mail_account_id, first_seen_date, last_seen_date, email_count, read_count,
+    detection_confidence, recipient_identity, created_at, updated_at)
+  VALUES (@listId, @senderEmail, @senderName, @unsubscribeUrl, @unsubscribeMailto, @hasOneClickUnsubscribe,
+    @mailAccountId, @mailDate, @mailDate, 1, @isSeen, @confidence, @recipientIdentity, @now, @now)
+  ON CONFLICT (sender_email, mail_account_id) DO UPDATE SET
+    first_seen_date = iif(email_count > 0 AND first_seen_date < @mailDate, first_seen_date, @mailDate),
+    last_seen_date = iif(email_count > 0 AND last_seen_date > @mailDate, last_seen_date, @mailDate),
+    email_count = ifnull(email_count, 0) + 1,
+    read_count = ifnull(read_count, 0) + @isSeen,
+    list_id = ifnull(@listId, list_id),
+    sender_name = ifnull(@senderName, sender_name),
+    unsubscribe_url = ifnull(@unsubscribeUrl, unsubscribe_url),
+    unsubscribe_mailto = ifnull(@unsubscribeMailto, unsubscribe_mailto),
+    recipient_identity = ifnull(@recipientIdentity, recipient_identity),
+    has_one_click_unsubscribe = iif(@unsubscribeUrl IS NULL, has_one_click_unsubscribe, @hasOneClickUnsubscribe),
+    detection_confidence =
+      iif(${weightSql('@confidence')} >= ${weightSql('detection_confidence')}, @confidence, detection_confidence),
+    updated_at = @now`
+
+const MAIL_ACCOUNT_SQL = 'coalesce(nullif(m.mail_account_id, 0), mb.mail_account_id, 0)'
+const CANDIDATE_COLUMNS = `m.pid, ifnull(m.uid, 0) AS uid, ${MAIL_ACCOUNT_SQL} AS mailAccountId,
+  ifnull(mb.path, '') AS mailboxPath, ifnull(mb.special_use, '') AS mailboxSpecialUse,
+  lower(ifnull(m.sender_email, '')) AS senderEmail, nullif(m.mail_identity, '') AS identity`
+
+function orNeutral<T>(operation: string, neutral: T, work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    console.error(`[NewsletterDAO] ${operation} failed:`, error)
+    return neutral
+  }
+}
+
+function changedRows(operation: string, sql: string, params: object = {}): number {
+  return orNeutral(operation, 0, () => db.prepare(sql).run({ ...params, now: Date.now() }).changes)
+}
+
+function selectNewsletters(operation: string, clauses: string, params: object): Newsletter[] {
+  return orNeutral(operation, [], () => {
+    const rows = db.prepare(`SELECT * FROM newsletters ${clauses}`).all(params) as Newsletter[]
+    return rows.map(row => ({
+      ...row,
+      sender_name: row.sender_name ? decodeEncodedWords(row.sender_name) : null,
+      has_one_click_unsubscribe: Boolean(row.has_one_click_unsubscribe),
+      is_unsubscribed: Boolean(row.is_unsubscribed),
+      detection_confidence: row.detection_confidence ?? 'high',
+    }))
+  })
+}
+
+/** Counts one mail. Mails of a sender that the user unsubscribed from still count. */
+export function upsertSubscription(entry: NewsletterEntry): void {
+  changedRows('upsertSubscription', UPSERT_SQL, {
+    ...entry,
+    mailDate: entry.mailDate || Date.now(),
+    hasOneClickUnsubscribe: Number(entry.hasOneClickUnsubscribe),
+    isSeen: Number(entry.isSeen),
+  })
+}
+
+/** Newest first. */
+export function listNewsletters(filter?: NewsletterFilter | null): Newsletter[] {
+  return selectNewsletters(
+    'listNewsletters',
+    `WHERE @accountId IN (0, mail_account_id) AND (@all OR is_unsubscribed = 0) ORDER BY last_seen_date DESC`,
+    { accountId: Number(filter?.mailAccountId) || 0, all: Number(filter?.includeUnsubscribed !== false) },
+  )
+}
+
+export function getNewsletter(id: number): Newsletter | null {
+  return selectNewsletters('getNewsletter', 'WHERE id = @id', { id })[0] ?? null
+}
+
+/** Older rows may differ in case; the one spelled like `sender` wins. */
+export function findBySenderAndAccount(sender: string, accountId: number): Newsletter | null {
+  const clauses = `WHERE mail_account_id = @accountId AND lower(sender_email) = lower(@sender)
+    ORDER BY sender_email = @sender DESC LIMIT 1`
+  return selectNewsletters('findBySenderAndAccount', clauses, { sender, accountId })[0] ?? null
+}
+
+export function markUnsubscribed(id: number): boolean {
+  const sql =
+    'UPDATE newsletters SET is_unsubscribed = 1, unsubscribed_at = @now, updated_at = @now WHERE id = @id'
+  return changedRows('markUnsubscribed', sql, { id }) > 0
+}
+
+export function deleteNewsletter(id: number): boolean {
+  return changedRows('deleteNewsletter', 'DELETE FROM newsletters WHERE id = @id', { id }) > 0
+}
+
+export function getStats(): NewsletterStats {
+  const sql = `SELECT count(*) AS total, count(*) FILTER (WHERE is_unsubscribed = 0) AS active,
+    count(*) FILTER (WHERE is_unsubscribed = 1) AS unsubscribed FROM newsletters`
+  return orNeutral(
+    'getStats',
+    { total: 0, active: 0, unsubscribed: 0 },
+    () => db.prepare(sql).get() as NewsletterStats,
+  )
+}
+
+export function incrementReadCount(sender: string, accountId: number): void {
+  const sql = `UPDATE newsletters SET read_count = read_count + 1, updated_at = @now
+    WHERE sender_email = @sender AND mail_account_id = @accountId AND is_unsubscribed = 0`
+  changedRows('incrementReadCount', sql, { sender, accountId })
+}
+
+/** Before every mail is counted again. The rows stay: no server knows what the user unsubscribed from. */
+export function resetDetectionCounters(): number {
+  return changedRows(
+    'resetDetectionCounters',
+    'UPDATE newsletters SET email_count = 0, read_count = 0, updated_at = @now',
+  )
+}
+
+export function newsletterKey(sender: string, accountId: number): string {
+  return `${accountId}|${sender.trim().toLowerCase()}`
+}
+
+/** Deletes the subscribed rows whose key is not in `seen`; answers how many. */
+export function pruneUnseenNewsletters(seen: ReadonlySet<string>): number {
+  const ids = listNewsletters({ includeUnsubscribed: false })
+    .filter(row => !seen.has(newsletterKey(row.sender_email, row.mail_account_id)))
+    .map(row => row.id)
+  const sql = 'DELETE FROM newsletters WHERE id IN (SELECT value FROM json_each(@ids))'
+  return changedRows('pruneUnseenNewsletters', sql, { ids: JSON.stringify(ids) })
+}
+
+export function getUnsubscribeCandidateByPid(pid: number): UnsubscribeCandidate | null {
+  const sql = `SELECT ${CANDIDATE_COLUMNS} FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = @pid`
+  return orNeutral(
+    'getUnsubscribeCandidateByPid',
+    null,
+    () => (db.prepare(sql).get({ pid }) as UnsubscribeCandidate | undefined) ?? null,
+  )
+}
+
+/** The sender's newest mails on the server, whatever their newsletter mark says. */
+export function listUnsubscribeCandidates(
+  sender: string,
+  accountId: number,
+  limit = 30,
+): UnsubscribeCandidate[] {
+  // The cross join keeps the index on sender and date as the outer loop.
+  const sql = `SELECT ${CANDIDATE_COLUMNS} FROM mails m CROSS JOIN mailboxes mb ON mb.id = m.mailbox_id
+    WHERE m.sender_email = @sender AND m.uid > 0 AND ${MAIL_ACCOUNT_SQL} = @accountId
+    ORDER BY m.date DESC LIMIT @limit`
+  const params = { sender: sender.trim().toLowerCase(), accountId, limit }
+  return orNeutral(
+    'listUnsubscribeCandidates',
+    [],
+    () => db.prepare(sql).all(params) as UnsubscribeCandidate[],
+  )
+}

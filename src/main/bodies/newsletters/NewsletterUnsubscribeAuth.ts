@@ -1,0 +1,101 @@
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { parseHeadersBuffer } from '../content/headerValues.ts'
+import { addressesFromRawHeader } from './NewsletterIdentity.ts'
+import { firstUnsubscribeUri } from './NewsletterParser.ts'
+
+// Anybody can send a mail under a newsletter's address. So the app sends an unsubscribe only to a target that the
+// sender's domain has signed; these are the rules for that.
+
+const ONE_CLICK_VALUE = 'list-unsubscribe=one-click'
+const ACCEPTED_ALGORITHMS = ['rsa-sha256', 'ed25519-sha256']
+const MIN_RSA_BITS = 1024
+const MAX_SUBJECT = 200
+const MAX_BODY = 1_000
+
+export interface UnsubscribeHeaders {
+  fromDomain: string
+  oneClickRequested: boolean
+  httpsUrl: string | null
+  /** http or https. */
+  httpUrl: string | null
+  mailto: string | null
+}
+
+export interface UnsubscribeMail {
+  to: string
+  subject: string
+  body: string
+}
+
+/**
+ * Null unless the block has exactly one List-Unsubscribe and is from `expectedSender` alone:
+ * a signature covers only the lowest field of a name, so a second one could be anybody's.
+ */
+export function readUnsubscribeHeaders(block: Buffer, expectedSender: string): UnsubscribeHeaders | null {
+  const fields = parseHeadersBuffer(block)
+  function only(name: string): string | undefined {
+    const found = fields.filter(({ key }) => key.toLowerCase() === name)
+    return found.length === 1 ? found[0]!.value : undefined
+  }
+  const unsubscribe = only('list-unsubscribe')
+  const [from, ...others] = addressesFromRawHeader(only('from') ?? '')
+  if (unsubscribe === undefined || others.length > 0) return null
+  if (!from?.includes('@') || from !== expectedSender.trim().toLowerCase()) return null
+  return {
+    fromDomain: lowerDomain(from.slice(from.lastIndexOf('@') + 1)),
+    oneClickRequested: only('list-unsubscribe-post')?.replace(/\s/g, '').toLowerCase() === ONE_CLICK_VALUE,
+    httpsUrl: firstUnsubscribeUri(unsubscribe, /^https:\/\//i),
+    httpUrl: firstUnsubscribeUri(unsubscribe, /^https?:\/\//i),
+    mailto: firstUnsubscribeUri(unsubscribe, /^mailto:/i),
+  }
+}
+
+function lowerDomain(domain: string): string {
+  return domain
+    .trim()
+    .toLowerCase()
+    .replace(/(?<!\.)\.+$/, '')
+}
+
+/** Whether a signature, should it pass, vouches for the unsubscribe targets of a mail from that domain. */
+export function isCandidateSignature(
+  signature: { algorithm: string; domain: string; signedHeaders: readonly string[] },
+  fromDomain: string,
+): boolean {
+  const domain = lowerDomain(signature.domain)
+  return (
+    ACCEPTED_ALGORITHMS.includes(signature.algorithm.toLowerCase()) &&
+    domain.includes('.') &&
+    `.${fromDomain}`.endsWith(`.${domain}`) &&
+    ['from', 'list-unsubscribe'].every(name => signature.signedHeaders.includes(name))
+  )
+}
+
+/** The flag "y" marks a key under test, whose mail counts as unsigned. */
+export function isAcceptableKey(
+  key: { keyType: string; revoked: boolean; flags: readonly string[] },
+  rsaBits: number | null,
+): boolean {
+  if (key.revoked || key.flags.some(flag => flag.trim().toLowerCase() === 'y')) return false
+  return key.keyType === 'ed25519' || (key.keyType === 'rsa' && (rsaBits ?? 0) >= MIN_RSA_BITS)
+}
+
+/** The one harmless mail that a mailto URI may cause: a single recipient, a short text. */
+export function sanitizeUnsubscribeMailto(uri: string): UnsubscribeMail | null {
+  const [address, ...query] = uri.replace(/^mailto:/i, '').split('?')
+  let to: string
+  try {
+    to = decodeURIComponent(address!).trim()
+  } catch {
+    return null
+  }
+  if (/[,;<>"()%\s]/.test(to) || !isValidEmail(to)) return null
+  const parameters = new URLSearchParams(query.join('?'))
+  const text = (name: string, limit: number) =>
+    parameters
+      .get(name)
+      ?.replace(/[\r\n]+/g, ' ')
+      .trim()
+      .slice(0, limit) || 'unsubscribe'
+  return { to, subject: text('subject', MAX_SUBJECT), body: text('body', MAX_BODY) }
+}

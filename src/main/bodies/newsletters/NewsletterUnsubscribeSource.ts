@@ -1,0 +1,97 @@
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { fetchRawHeadersBuffer } from '#main/folders/MailRawSourceDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import type { Newsletter } from '../channels.ts'
+import {
+  getUnsubscribeCandidateByPid,
+  listUnsubscribeCandidates,
+  type UnsubscribeCandidate,
+} from './NewsletterDAO.ts'
+import { readUnsubscribeHeaders } from './NewsletterUnsubscribeAuth.ts'
+import { verifyHeaderBlock } from './signedHeaders.ts'
+
+const MAX_CANDIDATES = 3
+const DEADLINE_MS = 30_000
+
+/** The targets of one header block that the sender's domain signed. */
+export interface VerifiedUnsubscribe {
+  oneClickUrl: string | null
+  mailto: string | null
+}
+
+export interface UnsubscribeSource {
+  verified: VerifiedUnsubscribe | null
+  /** Why nothing was verified. */
+  reason: 'offline' | 'no_candidate' | 'timeout' | 'unverified' | null
+  /** A page that the user may be shown. Not necessarily signed, so nothing is ever sent to it. */
+  browserUrl: string | null
+}
+
+/** The mail that the user clicked in, wherever it lies; then the newest outside Junk and Trash, each message once. */
+export function selectUnsubscribeCandidates(
+  newsletter: Pick<Newsletter, 'sender_email' | 'mail_account_id'>,
+  preferred: UnsubscribeCandidate | null,
+  others: readonly UnsubscribeCandidate[],
+): UnsubscribeCandidate[] {
+  const sender = newsletter.sender_email.trim().toLowerCase()
+  const kept = others.filter(
+    mail => !/^(?:junk|spam|trash)$/i.test(mail.mailboxSpecialUse.replaceAll('\\', '').trim()),
+  )
+  const usable = [...(preferred ? [preferred] : []), ...kept].filter(
+    mail =>
+      mail.uid > 0 &&
+      mail.mailboxPath &&
+      mail.senderEmail === sender &&
+      mail.mailAccountId === newsletter.mail_account_id,
+  )
+  const byMessage = Map.groupBy(usable, mail => mail.identity ?? mail.pid)
+  return [...byMessage.values()].slice(0, MAX_CANDIDATES).map(copies => copies[0]!)
+}
+
+/** Reads the headers of a few of the sender's mails fresh from the server, until one is verified. Never rejects. */
+export function resolveUnsubscribeSource(
+  newsletter: Newsletter,
+  { preferredMailPid, deadlineMs = DEADLINE_MS }: { preferredMailPid?: number; deadlineMs?: number } = {},
+): Promise<UnsubscribeSource> {
+  const { sender_email: sender, mail_account_id: accountId } = newsletter
+  let firstUrl: string | null = null
+  const unverified = (reason: UnsubscribeSource['reason']): UnsubscribeSource => ({
+    verified: null,
+    reason,
+    browserUrl: firstUrl ?? newsletter.unsubscribe_url,
+  })
+
+  async function resolve(): Promise<UnsubscribeSource> {
+    if (!networkMonitor.isOnline) return unverified('offline')
+    if (findById(accountId)?.isLocal !== false) return unverified('no_candidate')
+    const preferred = preferredMailPid ? getUnsubscribeCandidateByPid(preferredMailPid) : null
+    const candidates = selectUnsubscribeCandidates(
+      newsletter,
+      preferred,
+      listUnsubscribeCandidates(sender, accountId),
+    )
+
+    const deadline = performance.now() + deadlineMs
+    let sawHeaders = false
+    for (const { uid, mailboxPath } of candidates) {
+      const remaining = deadline - performance.now()
+      if (remaining <= 0) break
+      const fetched = await fetchRawHeadersBuffer(uid, accountId, mailboxPath, { deadlineMs: remaining })
+      if (!fetched.success) continue
+      const headers = readUnsubscribeHeaders(fetched.source, sender)
+      if (!headers) continue
+      sawHeaders = true
+      firstUrl ??= headers.httpUrl
+
+      const verdict = await verifyHeaderBlock(fetched.source.toString('utf8'), headers.fromDomain, deadline)
+      if (!verdict) continue
+      const oneClickUrl = headers.oneClickRequested && verdict.coversOneClick ? headers.httpsUrl : null
+      const browserUrl = headers.httpUrl ?? firstUrl ?? newsletter.unsubscribe_url
+      return { verified: { oneClickUrl, mailto: headers.mailto }, reason: null, browserUrl }
+    }
+    if (performance.now() >= deadline) return unverified('timeout')
+    return unverified(sawHeaders ? 'unverified' : 'no_candidate')
+  }
+  return guarded('[NewsletterUnsubscribeSource] resolve failed:', resolve, unverified('unverified'))
+}

@@ -1,0 +1,216 @@
+import assert from 'node:assert/strict'
+import { after, afterEach, mock, test } from 'node:test'
+import {
+  getStoredCredentialsForMailAccount,
+  createOrUpdate as saveCredentials,
+} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { notifications } from '#platform/notifications.ts'
+import { opener } from '#platform/opener.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { startSmtpServer } from '#test/servers/smtp.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { detectNewsletter } from '../kinds/MailKindColumns.ts'
+import { recordNewsletterOfAccount } from './NewsletterArrival.ts'
+import { findBySenderAndAccount, getNewsletter, listNewsletters } from './NewsletterDAO.ts'
+import { readUnsubscribeHeaders, sanitizeUnsubscribeMailto } from './NewsletterUnsubscribeAuth.ts'
+import { resolveUnsubscribeSource } from './NewsletterUnsubscribeSource.ts'
+import { newsletterRequests } from './newsletterRequests.ts'
+import { regenerationStatus, startNewsletterRegeneration } from './regeneration.ts'
+import { provideHeaderVerifier } from './signedHeaders.ts'
+import { performUnsubscribe } from './unsubscribe.ts'
+
+const world = await startMailWorld()
+after(world.close)
+afterEach(() => provideHeaderVerifier(null))
+mock.method(notifications, 'create', () => ({ show() {} }))
+
+const event = {} as RequestEvent
+const requests = newsletterRequests
+const SENDER = 'list@news.example.org'
+
+const issue = (headers: Record<string, string> = {}) =>
+  testMail({
+    headers: {
+      From: `=?utf-8?q?Caf=C3=A9?= <${SENDER}>`,
+      'List-Unsubscribe': '<https://127.0.0.1/leave>',
+      ...headers,
+    },
+  })
+
+async function subscribe(...mails: string[]) {
+  const account = await world.addAccount()
+  for (const mail of mails) await account.append('INBOX', mail.replace('alice@example.test', account.user))
+  await account.sync()
+  return { account, newsletter: await until(() => findBySenderAndAccount(SENDER, account.id)) }
+}
+
+const GOOD_SIGNATURE = {
+  algorithm: 'rsa-sha256',
+  domain: 'example.org',
+  selector: 's',
+  signedHeaders: ['from', 'list-unsubscribe', 'list-unsubscribe-post'],
+}
+const GOOD_KEY = { keyType: 'rsa', revoked: false, flags: ['s'], bits: 1024 }
+
+/** Every mail then carries this signature; the cryptography is not what is tested here. */
+function signWith({ signature = {}, key = {}, passes = true }) {
+  provideHeaderVerifier({
+    signaturesOf: () => [{ ...GOOD_SIGNATURE, ...signature }],
+    keysOf: async () => [{ ...GOOD_KEY, ...key }],
+    rsaBitsOf: ({ bits }) => bits,
+    passes: () => passes,
+  })
+}
+
+test('each mail is counted once, and a weaker one takes nothing away', async () => {
+  const { account } = await subscribe(
+    issue({ 'List-Id': '<a.example.org>' }),
+    testMail({ headers: { From: SENDER, Precedence: 'bulk' } }),
+  )
+  const row = await until(() =>
+    listNewsletters({ mailAccountId: account.id }).find(found => found.email_count === 2),
+  )
+  assert.partialDeepStrictEqual(row, {
+    sender_name: 'Café',
+    list_id: 'a.example.org',
+    detection_confidence: 'high',
+    unsubscribe_url: 'https://127.0.0.1/leave',
+    recipient_identity: account.user,
+  })
+  assert.ok(row.first_seen_date < row.last_seen_date)
+  const found = detectNewsletter({ headers: [{ key: 'List-Id', value: 'x' }] }, {})!
+  assert.equal(
+    recordNewsletterOfAccount(account.rows('INBOX')[0]!.pid, found, { isSeen: false }, account.id),
+    false,
+  )
+})
+
+test('only an aligned, modern signature over the unsubscribe headers verifies a target', async () => {
+  const { newsletter } = await subscribe(issue({ 'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click' }))
+  const verified = async () => (await resolveUnsubscribeSource(newsletter)).verified
+  assert.equal(await verified(), null)
+  signWith({})
+  assert.deepEqual(await verified(), { oneClickUrl: 'https://127.0.0.1/leave', mailto: null })
+  signWith({ signature: { signedHeaders: ['from', 'list-unsubscribe'] } })
+  assert.deepEqual(await verified(), { oneClickUrl: null, mailto: null })
+
+  const signatures = [
+    { domain: 'ample.org' },
+    { domain: 'org' },
+    { algorithm: 'rsa-sha1' },
+    { signedHeaders: ['from'] },
+  ]
+  const keys = [{ flags: ['Y'] }, { bits: 512 }, { revoked: true }]
+  for (const flaw of [
+    { passes: false },
+    ...signatures.map(signature => ({ signature })),
+    ...keys.map(key => ({ key })),
+  ]) {
+    signWith(flaw)
+    assert.equal(await verified(), null, JSON.stringify(flaw))
+  }
+  assert.equal((await resolveUnsubscribeSource(newsletter, { deadlineMs: 0 })).reason, 'timeout')
+})
+
+test('a header block with a second target or another sender is refused', () => {
+  const target = 'List-Unsubscribe: <https://x.test>'
+  const blocks = [
+    `From: ${SENDER}\n${target}\n${target}`,
+    `From: ${SENDER}\nFrom: ${SENDER}\n${target}`,
+    `From: ${SENDER}, e@vil.test\n${target}`,
+    `From: "<${SENDER}>" <e@vil.test>\n${target}`,
+  ]
+  for (const block of blocks) assert.equal(readUnsubscribeHeaders(Buffer.from(block), SENDER), null, block)
+})
+
+test('a mailto target causes one short mail to one address', () => {
+  assert.deepEqual(sanitizeUnsubscribeMailto('MAILTO:u%2B1@x.test?cc=e@vil.test&subject=a%0D%0Ab'), {
+    to: 'u+1@x.test',
+    subject: 'a b',
+    body: 'unsubscribe',
+  })
+  for (const to of ['a@x.test,b@x.test', 'a%25@x.test', '%E0@x.test', ''])
+    assert.equal(sanitizeUnsubscribeMailto(`mailto:${to}`), null)
+})
+
+test('an unverified target gets no request: only a click may show it, and never a private one', async t => {
+  const opened = t.mock.method(opener, 'openExternal', async (_url: string) => {})
+  const local = await subscribe(issue())
+  assert.partialDeepStrictEqual(await requests['newsletters:unsubscribe'](event, local.newsletter.id), {
+    reason: 'blocked_target',
+  })
+
+  const { account, newsletter } = await subscribe(issue({ 'List-Unsubscribe': '<https://8.8.8.8/leave>' }))
+  const outcomes = await requests['newsletters:unsubscribe-batch'](event, [newsletter.id, 9_999])
+  assert.deepEqual(
+    outcomes.map(outcome => !outcome.success && outcome.reason),
+    ['unverified', 'not_found'],
+  )
+  assert.equal(opened.mock.callCount(), 0)
+
+  const mailPid = account.rows('INBOX')[0]!.pid
+  assert.deepEqual(await requests['newsletters:unsubscribe-from-mail'](event, { mailPid }), {
+    success: true,
+    method: 'browser',
+  })
+  assert.deepEqual(
+    opened.mock.calls.map(call => call.arguments[0]),
+    ['https://8.8.8.8/leave'],
+  )
+  assert.equal(getNewsletter(newsletter.id)?.is_unsubscribed, true)
+})
+
+test('when the one-click target is refused, the verified address gets one mail', async t => {
+  const { account, newsletter } = await subscribe(
+    issue({
+      'List-Unsubscribe': '<https://127.0.0.1/leave>, <mailto:leave@example.org?bcc=e@vil.test>',
+      'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click',
+    }),
+  )
+  const smtp = await startSmtpServer({ users: { [account.user]: 'secret' }, withoutTls: true })
+  t.after(smtp.stop)
+  saveCredentials({
+    ...getStoredCredentialsForMailAccount(account.id)!,
+    outgoing_server: smtp.host,
+    outgoing_port: smtp.port,
+    outgoing_secure: false,
+    outgoing_starttls: false,
+    outgoing_username: account.user,
+    outgoing_password: 'secret',
+  })
+  signWith({})
+  const outcomes = await Promise.all([1, 2].map(() => performUnsubscribe(newsletter, { interactive: false })))
+  assert.deepEqual(outcomes, Array(2).fill({ success: true, method: 'mailto' }))
+  assert.deepEqual(
+    smtp.received.map(({ to }) => to),
+    [['leave@example.org']],
+  )
+  assert.match(String(smtp.received[0]?.raw), /^Auto-Submitted: auto-generated/m)
+})
+
+test('a regeneration counts anew, and prunes only after it read everything', async () => {
+  const { account, newsletter } = await subscribe(issue(), issue())
+  const addRow = (sender: string, isUnsubscribed: number) =>
+    db
+      .prepare(
+        'INSERT INTO newsletters (sender_email, mail_account_id, is_unsubscribed, created_at, updated_at) VALUES (?, ?, ?, 0, 0)',
+      )
+      .run(sender, account.id, isUnsubscribed)
+  addRow('gone@x.test', 0)
+  addRow('left@x.test', 1)
+  async function regenerate() {
+    await until(() => startNewsletterRegeneration().started)
+    assert.deepEqual(startNewsletterRegeneration(), { started: false, reason: 'already-running' })
+    await until(() => !regenerationStatus().isRunning)
+    return listNewsletters({ mailAccountId: account.id })
+      .map(row => row.sender_email)
+      .sort()
+  }
+
+  account.proxy.onCommand(/FETCH.*HEADER/, { cut: 'before' })
+  assert.deepEqual(await regenerate(), ['gone@x.test', 'left@x.test', SENDER])
+  assert.equal(regenerationStatus().errors.length, 1)
+  assert.deepEqual(await regenerate(), ['left@x.test', SENDER])
+  assert.equal(getNewsletter(newsletter.id)?.email_count, 2)
+})

@@ -1,0 +1,207 @@
+import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
+import type { ImapFlow } from 'imapflow'
+import { findAll } from '#main/accounts/MailAccountDAO.ts'
+import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { isEmailSyncActive } from '#main/sync/SyncState.ts'
+import { notifications } from '#platform/notifications.ts'
+import type { RegenerationStart, RegenerationStatus } from '../channels.ts'
+import { type HeaderRecord, headerRecordOf, parseHeadersBuffer } from '../content/headerValues.ts'
+import { newsletterEntryOf, recordNewsletterMail } from './NewsletterArrival.ts'
+import {
+  getStats,
+  listNewsletters,
+  type NewsletterEntry,
+  newsletterKey,
+  pruneUnseenNewsletters,
+  resetDetectionCounters,
+} from './NewsletterDAO.ts'
+import { type NewsletterVerdict, parseNewsletterHeaders } from './NewsletterParser.ts'
+
+// Finds the newsletters among all mail again, from the headers on the servers. Rows are counted anew and never
+// deleted to start over; those that were not met go only after a run that read everything.
+
+const TAG = '[Newsletter Regeneration]'
+const MAILS_PER_FETCH = 500
+const MAX_REGENERATION_ERRORS = 20
+
+interface StoredMail {
+  pid: number
+  uid: number
+  sender_email: string | null
+  is_seen: number
+  date: number | null
+}
+
+/** The run, while it works on one account. */
+interface AccountScan {
+  client: ImapFlow
+  account: MailAccount
+  aliases: readonly SenderAlias[]
+  seenKeys: Set<string>
+}
+
+let status: RegenerationStatus = { isRunning: false, processed: 0, total: 0, errors: [] }
+
+export function regenerationStatus(): RegenerationStatus {
+  return structuredClone(status)
+}
+
+export function broadcastNewsletters(): void {
+  broadcast('newsletter-updated', listNewsletters())
+}
+
+/** Refuses while a sync runs, which counts arriving newsletters itself. */
+export function startNewsletterRegeneration(): RegenerationStart {
+  if (status.isRunning) return { started: false, reason: 'already-running' }
+  if (!networkMonitor.isOnline) return { started: false, reason: 'offline' }
+  if (isEmailSyncActive()) return { started: false, reason: 'sync-running' }
+  status = { isRunning: true, processed: 0, total: 0, errors: [] }
+  runNewsletterRegeneration()
+    .catch(error => recordError('Regeneration', error))
+    .finally(() => report({ isRunning: false }))
+  return { started: true }
+}
+
+function report(change: Partial<RegenerationStatus>): void {
+  Object.assign(status, change)
+  broadcast('newsletter-regeneration-progress', regenerationStatus())
+}
+
+function recordError(where: string, error: unknown): void {
+  console.error(`${TAG} ${where} failed:`, errorMessage(error))
+  if (status.errors.length < MAX_REGENERATION_ERRORS) status.errors.push(`${where}: ${errorMessage(error)}`)
+}
+
+async function runNewsletterRegeneration(): Promise<void> {
+  const counts = await dbAsync.all<{ id: number; n: number }>(
+    'SELECT mail_account_id AS id, count(*) AS n FROM mails GROUP BY 1',
+  )
+  status.total = counts.reduce((sum, { n }) => sum + n, 0)
+  if (status.total === 0) return
+
+  resetDetectionCounters()
+  await dbAsync.run(`UPDATE mails SET is_newsletter = 0 WHERE is_newsletter = 1
+    AND NOT EXISTS (SELECT 1 FROM mail_accounts WHERE id = mail_account_id AND account_type = 'local')`)
+
+  const seenKeys = new Set<string>()
+  for (const account of findAll().filter(({ isLocal }) => !isLocal)) {
+    const mailCount = counts.find(({ id }) => id === account.id)?.n
+    if (!mailCount) continue
+    const processed = status.processed + mailCount
+    await scanAccount(account, seenKeys).catch(error => recordError(`Account ${account.id}`, error))
+    report({ processed })
+  }
+  if (isLeaving()) return
+  report({ processed: status.total })
+
+  if (status.errors.length > 0) console.log(`${TAG} Skipping prune: the run did not read every mailbox.`)
+  else console.log(`${TAG} Pruned ${pruneUnseenNewsletters(seenKeys)} newsletter(s) no longer present.`)
+  broadcastNewsletters()
+  announceEnd()
+}
+
+async function scanAccount(account: MailAccount, seenKeys: Set<string>): Promise<void> {
+  const client = await useImapflow().getClientForMailaccountAsync(account.id)
+  if (!client) throw new Error('no IMAP client (missing credentials or OAuth token)')
+  logClientErrors(client, 'Newsletter Regeneration')
+  try {
+    await client.connect()
+    const scan = { client, account, aliases: listByAccount(account.id), seenKeys }
+    const folders = db
+      .prepare('SELECT id, path FROM mailboxes WHERE mail_account_id = @id')
+      .all({ id: account.id })
+    for (const folder of folders as { id: string; path: string }[]) {
+      const sql =
+        'SELECT pid, uid, sender_email, is_seen, date FROM mails WHERE mailbox_id = @id AND uid > 0 ORDER BY date'
+      const mails = await dbAsync.all<StoredMail>(sql, [{ id: folder.id }])
+      if (mails.length === 0) continue
+      await withMailboxLock(client, folder.path, () => scanFolder(scan, folder.path, mails)).catch(error =>
+        recordError(folder.path, error),
+      )
+    }
+  } finally {
+    await closeWithGrace(client)
+  }
+}
+
+async function scanFolder(scan: AccountScan, folder: string, mails: StoredMail[]): Promise<void> {
+  for (const [index, slice] of chunkArray(mails, MAILS_PER_FETCH).entries()) {
+    if (isLeaving()) return
+    await scanSlice(scan, slice).catch(error =>
+      recordError(`${folder} batch @${index * MAILS_PER_FETCH}`, error),
+    )
+    report({ processed: status.processed + slice.length })
+  }
+}
+
+async function scanSlice(
+  { client, account, aliases, seenKeys }: AccountScan,
+  mails: StoredMail[],
+): Promise<void> {
+  const answers = await client.fetchAll(
+    mails.map(mail => mail.uid).join(','),
+    { envelope: true, headers: true },
+    { uid: true },
+  )
+  if (answers.length < mails.length && isImapConnectionGone(client)) throw imapConnectionGoneError()
+  const byUid = new Map(answers.map(answer => [answer.uid, answer]))
+
+  const found = new Map<number, NewsletterEntry>()
+  for (const mail of mails) {
+    const answer = byUid.get(mail.uid)
+    if (!answer?.headers) continue
+    const headers = headerRecordOf(parseHeadersBuffer(answer.headers))
+    const newsletter = await verdictOf(mail, headers)
+    if (!newsletter) continue
+    const from = [{ address: mail.sender_email, name: answer.envelope?.from?.[0]?.name }]
+    const facts = { from, date: mail.date, isSeen: mail.is_seen === 1 }
+    found.set(mail.pid, newsletterEntryOf({ newsletter, headers }, facts, account, aliases))
+  }
+  db.transaction(() => {
+    for (const [pid, entry] of found) recordNewsletterMail(pid, entry)
+  })()
+  for (const { senderEmail } of found.values()) seenKeys.add(newsletterKey(senderEmail, account.id))
+}
+
+/** The stored body is read only when the headers alone say no. */
+async function verdictOf(
+  { pid, sender_email: senderEmail }: StoredMail,
+  headers: HeaderRecord,
+): Promise<NewsletterVerdict | null> {
+  const byHeaders = parseNewsletterHeaders({ headers, senderEmail })
+  if (byHeaders) return byHeaders
+  const sql = 'SELECT mail_body AS html, mail_preview AS text FROM mails WHERE pid = @pid'
+  const stored = await dbAsync.get<{ html: string | null; text: string | null }>(sql, [{ pid }])
+  return parseNewsletterHeaders({ headers, ...stored })
+}
+
+function announceEnd(): void {
+  if (status.errors.length > 0) {
+    const message = t('notifications.newsletterFailedToastMessage', { count: status.errors.length })
+    return broadcast('show-toast', {
+      type: 'error',
+      title: t('notifications.newsletterFailedToastTitle'),
+      message,
+    })
+  }
+  const { total: count } = getStats()
+  const message = t('notifications.newsletterDoneToastMessage', { count })
+  broadcast('show-toast', { type: 'success', title: t('notifications.newsletterDoneToastTitle'), message })
+  guarded(`${TAG} OS notification failed:`, () => {
+    const body = t('notifications.newsletterDoneOsBody', { count })
+    notifications.create({ title: t('notifications.appName'), body, silent: true }).show()
+  })
+}

@@ -1,0 +1,112 @@
+import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
+import {
+  assertPublicHttpTarget,
+  discardBody,
+  PRIVATE_ADDRESS,
+  requestGuardedHttps,
+} from '#main/connections/GuardedHttps.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { trySendMailOnce } from '#main/sending/sendMailOrQueue.ts'
+import type { Newsletter, UnsubscribeMethod, UnsubscribeOutcome } from '../channels.ts'
+import { escapeHtml } from '../shared/PlainTextToHtml.ts'
+import { markUnsubscribed } from './NewsletterDAO.ts'
+import { resolveNewsletterUnsubscribeFrom } from './NewsletterIdentity.ts'
+import { sanitizeUnsubscribeMailto } from './NewsletterUnsubscribeAuth.ts'
+import { resolveUnsubscribeSource } from './NewsletterUnsubscribeSource.ts'
+
+const TAG = '[IPC-Newsletter]'
+const ONE_CLICK_TIMEOUT_MS = 15_000
+
+interface UnsubscribeOptions {
+  /** The user clicked for this one newsletter; only then may the browser open. */
+  interactive: boolean
+  preferredMailPid?: number
+}
+
+/** "blocked": the target lies in a private network. */
+type Attempt = 'done' | 'failed' | 'blocked'
+
+const unsubscribesInFlight = new Map<number, Promise<UnsubscribeOutcome>>()
+
+/** A second request during a run sends nothing again and gets that run's outcome. */
+export function performUnsubscribe(
+  newsletter: Newsletter,
+  options: UnsubscribeOptions,
+): Promise<UnsubscribeOutcome> {
+  const { id } = newsletter
+  const run =
+    unsubscribesInFlight.get(id) ??
+    runUnsubscribe(newsletter, options).finally(() => unsubscribesInFlight.delete(id))
+  unsubscribesInFlight.set(id, run)
+  return run
+}
+
+async function runUnsubscribe(
+  newsletter: Newsletter,
+  options: UnsubscribeOptions,
+): Promise<UnsubscribeOutcome> {
+  const { verified, reason, browserUrl } = await resolveUnsubscribeSource(newsletter, options)
+  const routes: [UnsubscribeMethod, string | null | undefined, (target: string) => Promise<Attempt>][] = [
+    ['one-click', verified?.oneClickUrl, postOneClickUnsubscribe],
+    ['mailto', verified?.mailto, uri => sendMailtoUnsubscribe(newsletter, uri)],
+    ['browser', options.interactive ? browserUrl : null, openUnsubscribePage],
+  ]
+  let wasBlocked = false
+  for (const [method, target, attempt] of routes) {
+    if (!target) continue
+    const result = await attempt(target).catch(error => failureOf(method, error))
+    if (result === 'done') {
+      markUnsubscribed(newsletter.id)
+      return { success: true, method }
+    }
+    wasBlocked ||= result === 'blocked'
+  }
+  if (wasBlocked)
+    return { success: false, reason: 'blocked_target', error: 'Unsubscribe target is in a private network' }
+  if (!verified)
+    return { success: false, reason: 'unverified', error: `No verified unsubscribe source (${reason})` }
+  return { success: false, reason: 'failed', error: 'No unsubscribe method succeeded' }
+}
+
+function failureOf(method: UnsubscribeMethod, error: unknown): Attempt {
+  console.warn(`${TAG} Unsubscribe by ${method} failed:`, errorMessage(error))
+  return errorMessage(error) === PRIVATE_ADDRESS ? 'blocked' : 'failed'
+}
+
+/** RFC 8058: the status alone decides, and a 303 points at a confirmation page that nobody needs. */
+async function postOneClickUnsubscribe(url: string): Promise<Attempt> {
+  const { response } = await requestGuardedHttps(url, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded', 'User-Agent': 'Pendravell' },
+    body: 'List-Unsubscribe=One-Click',
+    timeoutMs: ONE_CLICK_TIMEOUT_MS,
+  })
+  discardBody(response)
+  const status = response.statusCode ?? 0
+  return (status >= 200 && status < 300) || status === 303 ? 'done' : 'failed'
+}
+
+/** Sent once and never queued: the user is told now whether it worked. */
+async function sendMailtoUnsubscribe(newsletter: Newsletter, uri: string): Promise<Attempt> {
+  const mail = sanitizeUnsubscribeMailto(uri)
+  const account = findById(newsletter.mail_account_id)
+  if (!mail || !account || !getStoredCredentialsForMailAccount(account.id)) return 'failed'
+  const result = await trySendMailOnce({
+    mail_account_id: account.id,
+    from: resolveNewsletterUnsubscribeFrom(newsletter.recipient_identity, account, listByAccount(account.id)),
+    to: [mail.to],
+    subject: mail.subject,
+    // A body goes out as HTML, and this one was written by the list.
+    mail_body: escapeHtml(mail.body),
+    headers: { 'Auto-Submitted': 'auto-generated' },
+  })
+  return result.ok ? 'done' : failureOf('mailto', result.error)
+}
+
+async function openUnsubscribePage(url: string): Promise<Attempt> {
+  await assertPublicHttpTarget(url)
+  return safeOpenExternal(url) ? 'done' : 'failed'
+}

@@ -1,0 +1,15 @@
+export interface ArmoredMessageBlock {
+  armored: string
+  before: string
+  after: string
+}
+
+/** The first OpenPGP message whose marker lines stand on lines of their own; a quoted one does not count. */
+export function findArmoredMessageBlock(text: string | null | undefined): ArmoredMessageBlock | null {
+  const start = text?.search(/^-----BEGIN PGP MESSAGE-----/m) ?? -1
+  if (!text || start < 0) return null
+  const endLine = /^-----END PGP MESSAGE-----(?=[ \t]*$)/m.exec(text.slice(start))
+  if (!endLine) return null
+  const end = start + endLine.index + endLine[0].length
+  return { armored: text.slice(start, end), before: text.slice(0, start), after: text.slice(end) }
+}
