@@ -14,6 +14,13 @@ const SUBMISSION_HOSTS = GMAIL_DOMAINS.map(domain => `smtp.${domain}`)
 /** What set-up forms and imports store for a server that they know nothing about. */
 const GENERIC_PROVIDERS = ['', 'imap', 'custom']
 
+/** Gmail keeps these names to itself; no tag is ever written under one of them. */
+const GMAIL_OWN_LABEL_NAMES = [
+  ...['inbox', 'starred', 'snoozed', 'important', 'chats', 'sent', 'sent mail', 'scheduled', 'outbox'],
+  ...['drafts', 'draft', 'all mail', 'spam', 'junk', 'trash', 'bin', 'muted'],
+]
+const GMAIL_OWN_LABEL_PREFIXES = ['\\', '[gmail]', '[google mail]']
+
 export function isGmailServerHost(host: unknown): boolean {
   const name = hostKey(host)
   return GMAIL_DOMAINS.some(domain => name === domain || name.endsWith(`.${domain}`))
@@ -52,6 +59,10 @@ export function gmailSavesSentCopy(credentials: Partial<MailAccountCredentials>)
   return sender === '' || sender === gmailLoginKey(credentials.incoming_username)
 }
 
+export function labelsAreTags(credentials: { provider?: unknown } | null | undefined): boolean {
+  return textKey(credentials?.provider) === 'gmail'
+}
+
 export function accountLabelsAreTags(db: Connection, accountId: number): boolean {
   if (!(accountId > 0)) return false
   try {
@@ -59,7 +70,7 @@ export function accountLabelsAreTags(db: Connection, accountId: number): boolean
       .prepare('SELECT provider FROM mail_account_credentials WHERE mail_account_id = ?')
       .pluck()
       .get(accountId)
-    return textKey(provider) === 'gmail'
+    return labelsAreTags({ provider })
   } catch {
     return false
   }
@@ -81,6 +92,37 @@ export function gmailTagLabelsEnabled(db: Connection, accountId: number): boolea
 export function setGmailTagLabelsEnabled(db: Connection, accountId: number, enabled: boolean): boolean {
   const update = db.prepare('UPDATE mail_accounts SET gmail_tag_labels = ? WHERE id = ?')
   return update.run(enabled ? 1 : 0, accountId).changes > 0
+}
+
+export function writesGmailLabels(db: Connection, accountId: number): boolean {
+  return accountLabelsAreTags(db, accountId) && gmailTagLabelsEnabled(db, accountId)
+}
+
+/** The accounts whose labels are tags, in ascending order; none when they cannot be read. */
+export function labelTagAccountIds(db: Connection): number[] {
+  try {
+    const accounts = db.prepare<[], { id: number; provider: unknown }>(`
+      SELECT a.id, c.provider FROM mail_accounts a
+      JOIN mail_account_credentials c ON c.mail_account_id = a.id ORDER BY a.id`)
+    return accounts
+      .all()
+      .filter(labelsAreTags)
+      .map(account => account.id)
+  } catch {
+    return []
+  }
+}
+
+/** The app's snooze folder says where a mail waits, not what it is about. "Work/Snoozed" is the user's own. */
+export function isSnoozedFolderLabel(label: unknown): boolean {
+  return textKey(label) === 'snoozed'
+}
+
+export function isWritableGmailLabel(label: unknown): boolean {
+  const key = textKey(label)
+  if (GMAIL_OWN_LABEL_NAMES.includes(key)) return false
+  if (GMAIL_OWN_LABEL_PREFIXES.some(prefix => key.startsWith(prefix))) return false
+  return key.split('/').every(level => level.trim() !== '')
 }
 
 function textKey(value: unknown): string {

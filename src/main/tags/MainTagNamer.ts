@@ -12,6 +12,7 @@ const DEFAULT_KEYS = [
 export const mainTagNamer = {
   /** Of Thunderbird's built-in tag 1 to 5. */
   thunderbirdDefault: (index: number): string => t(`mailActions.tags.serverTags.${DEFAULT_KEYS[index - 1]!}`),
+  unreadable: (hint: string): string => t('mailActions.tags.serverTags.unreadable', { id: hint }),
 }
 
 export type TagNamer = typeof mainTagNamer

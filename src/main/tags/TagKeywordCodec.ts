@@ -5,9 +5,16 @@ import { MAIL_FLAG_BIT_KEYWORDS } from '#main/foundation/flags/flagColors.ts'
 // Thunderbird versions read back as the name; tags from before keep the "$Name" their mails already carry.
 
 const MAX_KEYWORD_LENGTH = 50
+const HASHED_KEY_PREFIX = '&x-moz-'
+const HINT_LENGTH = 6
 
 /** Of Thunderbird's built-in tags 1 to 5. */
 export const THUNDERBIRD_DEFAULT_TAG_COLORS = ['ff0000', 'ff9900', '009900', '3333ff', '993399']
+
+/** Evolution's names for the same five. */
+const EVOLUTION_LABELS = ['important', 'work', 'personal', 'todo', 'later']
+
+const MUTF7_SEGMENT = /&([A-Za-z0-9+,]*)-/g
 
 const NAMES_WITHOUT_DOLLAR = `seen answered flagged deleted draft recent junk nonjunk notjunk junkrecorded forwarded
   redirected encrypted system_hamon`
@@ -32,12 +39,17 @@ export function canonicalTagName(name: string | null | undefined): string {
   return (name ?? '').normalize('NFC').trim()
 }
 
-function isImapAtom(text: string): boolean {
+export function isImapAtom(text: string): boolean {
   return /^[!-~]+$/.test(text) && !/[(){%*"\\\]]/.test(text)
 }
 
 function isSystemKeyword(keyword: string): boolean {
   return !isImapAtom(keyword) || SYSTEM_KEYWORDS.has(keyword.toLowerCase()) || ANNOTATION_PREFIX.test(keyword)
+}
+
+/** A candidate may become a tag; a system keyword never does. */
+export function classifyServerKeyword(keyword: string | null | undefined): 'system' | 'candidate' {
+  return isSystemKeyword((keyword ?? '').trim()) ? 'system' : 'candidate'
 }
 
 /** "$" and the name, as earlier versions wrote every tag; null for a name that never reached a server that way. */
@@ -57,11 +69,11 @@ function readableKey(name: string): string {
 }
 
 function hashedKey(name: string): string {
-  return `&x-moz-${createHash('sha256').update(name, 'utf8').digest('hex').slice(0, 32)}`
+  return `${HASHED_KEY_PREFIX}${createHash('sha256').update(name, 'utf8').digest('hex').slice(0, 32)}`
 }
 
 /** The keyword a new tag is stored under: the first free one of the readable and then of the hashed form. */
-function encodeTagKeyword(name: string, isTaken: (keyword: string) => boolean): string {
+export function encodeTagKeyword(name: string, isTaken: (keyword: string) => boolean = () => false): string {
   const canonical = canonicalTagName(name)
   const readable = readableKey(canonical)
   for (let n = 0, key = readable; key.length <= MAX_KEYWORD_LENGTH; key = `${readable}_${++n}`) {
@@ -90,4 +102,77 @@ export function keywordsForExistingTag(
   const primary = encodeTagKeyword(name, isTaken)
   const isAlias = usable && legacy.toLowerCase() !== primary.toLowerCase()
   return { primary, aliases: isAlias ? [legacy] : [] }
+}
+
+export type DecodedKeyword =
+  | { kind: 'thunderbird-default'; index: number; color: string }
+  /** It carries no readable name; the hint tells two such keywords apart. */
+  | { kind: 'opaque'; hint: string }
+  | { kind: 'name'; name: string }
+
+/** What a keyword stands for, whichever mail program wrote it. */
+export function decodeTagKeyword(serverKeyword: string | null | undefined): DecodedKeyword {
+  const keyword = (serverKeyword ?? '').trim()
+  const lower = keyword.toLowerCase()
+  const index = thunderbirdDefaultIndex(keyword)
+  if (index > 0) {
+    return { kind: 'thunderbird-default', index, color: THUNDERBIRD_DEFAULT_TAG_COLORS[index - 1]! }
+  }
+  if (lower.startsWith(HASHED_KEY_PREFIX)) {
+    const hint = lower.slice(HASHED_KEY_PREFIX.length).slice(0, HINT_LENGTH)
+    return { kind: 'opaque', hint: hint || shortHash(keyword) }
+  }
+  const name = cleanName(decodeName(keyword))
+  return name ? { kind: 'name', name } : { kind: 'opaque', hint: shortHash(keyword) }
+}
+
+/** 1 to 5 for a built-in tag of Thunderbird or Evolution, else 0. */
+export function thunderbirdDefaultIndex(keyword: string | null | undefined): number {
+  const label = /^\$label(.+)$/.exec((keyword ?? '').toLowerCase())?.[1] ?? ''
+  return /^[1-5]$/.test(label) ? Number(label) : EVOLUTION_LABELS.indexOf(label) + 1
+}
+
+function decodeName(keyword: string): string | null {
+  if (keyword.startsWith('$')) return decodeModifiedUtf7(keyword.slice(1)) ?? keyword.slice(1)
+  if (/=[0-9a-f]{2}/i.test(keyword)) return decodeReadable(keyword)
+  // Thunderbird before version 153 wrote spaces as underscores.
+  return decodeModifiedUtf7(keyword)?.replaceAll('_', ' ') ?? null
+}
+
+function decodeReadable(key: string): string | null {
+  const bytes = key.replace(/=([0-9a-f]{2})/gi, (_escape, hex) => String.fromCharCode(parseInt(hex, 16)))
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(Buffer.from(bytes, 'latin1'))
+  } catch {
+    return null
+  }
+}
+
+/** RFC 3501, section 5.1.3. Null for a malformed key. */
+function decodeModifiedUtf7(key: string): string | null {
+  if (key.replace(MUTF7_SEGMENT, '').includes('&')) return null
+  // Old Thunderbird versions lower-cased whole keywords, which destroys the base64.
+  const wasLowerCased = !/[A-Z]/.test(key)
+  let isMalformed = false
+  const text = key.replace(MUTF7_SEGMENT, (_segment, base64: string) => {
+    if (base64 === '') return '&'
+    const bytes = Buffer.from(base64.replaceAll(',', '/'), 'base64')
+    const units = bytes
+      .subarray(0, bytes.length - (bytes.length % 2))
+      .swap16()
+      .toString('utf16le')
+    const hasSpareByte = (base64.length * 6) % 16 >= 6
+    if (hasSpareByte || !units.isWellFormed() || (wasLowerCased && /[a-z]/.test(base64))) isMalformed = true
+    return units
+  })
+  return isMalformed ? null : text
+}
+
+function cleanName(text: string | null): string | null {
+  if (text === null || /[\u0000-\u001F\u007F]/.test(text)) return null
+  return canonicalTagName(text).replace(/\s+/g, ' ') || null
+}
+
+function shortHash(text: string): string {
+  return createHash('sha256').update(text, 'utf8').digest('hex').slice(0, HINT_LENGTH)
 }

@@ -2,6 +2,7 @@ import type { Connection } from '#main/database/connection.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
 import { setupTagKeywordTables } from '#main/schema/tables/tags.ts'
+import { dropOrphanedHiddenAssignments } from '#main/tags/keywords/HiddenTagAssignments.ts'
 import type { TagNamer } from '#main/tags/MainTagNamer.ts'
 import {
   canonicalTagName,
@@ -252,13 +253,4 @@ function dropSnoozedFolderLabel(db: Connection): number {
     for (const statement of [unassign, dropLabel, dropTag]) statement.run({ tagId })
   }
   return tagIds.length
-}
-
-/** Assignments kept for a hidden tag that nothing can show again, or for an account that is gone. */
-function dropOrphanedHiddenAssignments(db: Connection): void {
-  db.exec(`
-    DELETE FROM hidden_tag_assignments
-    WHERE hidden_group NOT IN (SELECT hidden_group FROM ignored_tag_keywords WHERE hidden_group IS NOT NULL)
-      OR mail_account_id NOT IN (SELECT id FROM mail_accounts)
-  `)
 }

@@ -1,28 +1,78 @@
+import type { ImapFlow } from 'imapflow'
+import { isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createOrUpdateMailbox } from '#main/folders/MailboxDAO.ts'
+import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
 
-// By name: the role of a folder does not survive every synchronisation.
+/** The Snoozed folder is found by its name: the role of a folder does not survive every sync. */
+
+const FOLDER_NAME = 'Snoozed'
+
 const SNOOZED_FOLDERS = `
-  SELECT path FROM mailboxes
-  WHERE mail_account_id = @accountId AND LOWER(name) = 'snoozed'`
+  SELECT path FROM mailboxes WHERE mail_account_id = ? AND LOWER(name) = 'snoozed' ORDER BY server_confirmed DESC`
 
-const MAILBOX_PATH = 'SELECT path FROM mailboxes WHERE id = @mailboxId'
+const ALL_FOLDERS = 'SELECT path, delimiter, server_confirmed FROM mailboxes WHERE mail_account_id = ?'
 
-/** Two while a local "Snoozed" waits beside the server's for the next synchronisation. */
+interface FolderRow {
+  path: string
+  delimiter: string | null
+  server_confirmed: number | null
+}
+
+/** Two while a local "Snoozed" waits beside the server's for the next sync; the server's comes first. */
 export function snoozedFolderPaths(accountId: number): string[] {
+  return db.prepare<[number], string>(SNOOZED_FOLDERS).pluck().all(accountId)
+}
+
+/**
+ * The account's Snoozed folder, created when there is none; null when the server cannot be asked to. Offline it
+ * exists as a row only, and the queued move creates it on the server.
+ */
+export async function ensureSnoozedMailbox(accountId: number): Promise<string | null> {
+  const [existing] = snoozedFolderPaths(accountId)
+  if (existing) return existing
+
+  const folders = db.prepare<[number], FolderRow>(ALL_FOLDERS).all(accountId)
+  const delimiter = folders.find(folder => folder.delimiter)?.delimiter ?? '/'
+  const serverConfirmed = networkMonitor.isOnline
+  const path = serverConfirmed
+    ? await guarded('ensureSnoozedMailbox error:', () => createOnServer(accountId), null)
+    : impliedPrefix(folders, delimiter) + FOLDER_NAME
+  if (path === null) return null
+
+  const parent_path = path.slice(0, Math.max(0, path.lastIndexOf(delimiter)))
+  const folder = { path, name: FOLDER_NAME, delimiter, parent_path, special_use: 'snoozed' }
+  guarded('snoozed mailbox upsert failed (non-fatal):', () =>
+    createOrUpdateMailbox(folder, accountId, { serverConfirmed }),
+  )
+  return path
+}
+
+async function createOnServer(accountId: number): Promise<string | null> {
+  const created = await withLabelClient(accountId, createFolder)
+  if (!created.ok) return null
+  invalidateMailboxListCache(accountId)
+  return created.value
+}
+
+async function createFolder(client: ImapFlow): Promise<string> {
+  const requested = (client.namespace?.prefix ?? '') + FOLDER_NAME
   try {
-    const rows = db.prepare<{ accountId: number }, { path: string }>(SNOOZED_FOLDERS).all({ accountId })
-    return rows.map(row => row.path)
-  } catch {
-    return []
+    return (await client.mailboxCreate(requested)).path || requested
+  } catch (error) {
+    if (!isMailboxAlreadyExistsError(error)) throw error
+    return requested
   }
 }
 
-/** The folder that the mail lies in; the empty text when it cannot be told. */
-export function mailboxPathOf(mail: { mailbox_id: number | null }): string {
-  try {
-    const mailbox = db.prepare<{ mailboxId: number | null }, { path: string | null }>(MAILBOX_PATH)
-    return mailbox.get({ mailboxId: mail.mailbox_id })?.path ?? ''
-  } catch {
-    return ''
-  }
+/** Some servers keep every folder below INBOX. */
+function impliedPrefix(folders: FolderRow[], delimiter: string): string {
+  const prefix = `INBOX${delimiter}`
+  const confirmed = folders.filter(
+    folder => folder.server_confirmed === 1 && folder.path.toUpperCase() !== 'INBOX',
+  )
+  return confirmed.length > 0 && confirmed.every(folder => folder.path.startsWith(prefix)) ? prefix : ''
 }

@@ -1,0 +1,38 @@
+/**
+ * A tag belongs to a message, not to one folder copy of it. These pieces expect `mails` under the alias `m`;
+ * they test membership instead of joining the assignments, so a list keeps one row for each copy.
+ */
+
+/** Select-list item `tags`: a JSON list of `{id, name, color_hex}`, in no particular order. */
+export const TAGS_SELECT_SQL = `(
+  SELECT json_group_array(json_object('id', t.id, 'name', t.name, 'color_hex', t.color_hex))
+  FROM mail_tag_metadata tmd JOIN tags t ON t.id = tmd.tag_id
+  WHERE tmd.mail_account_id = m.mail_account_id AND tmd.identity = m.mail_identity
+) AS tags`
+
+/** Binds `@tagName`; case is ignored beyond ASCII too. */
+export const HAS_TAG_NAMED_SQL = assignedSql(
+  'm',
+  'tmd.tag_id IN (SELECT t.id FROM tags t WHERE zv_lower(t.name) = zv_lower(@tagName))',
+)
+
+/** Binds `@tagId`. */
+export const HAS_TAG_ID_SQL = assignedSql('m', 'tmd.tag_id = @tagId')
+
+export const HAS_ANY_TAG_SQL = assignedSql('m', '1')
+
+/** `placeholderList` holds the caller's own named parameters, separated by commas. */
+export function hasAnyOfTagIdsSql(placeholderList: string): string {
+  return assignedSql('m', `tmd.tag_id IN (${placeholderList})`)
+}
+
+/** By pid: NOT IN over pairs is NULL for a mail without identity, which would drop it from the result. */
+export function notMatchingTagIdsSql(placeholderList: string): string {
+  const tagged = assignedSql('m2', `tmd.tag_id IN (${placeholderList})`)
+  return `m.pid NOT IN (SELECT m2.pid FROM mails m2 WHERE ${tagged})`
+}
+
+function assignedSql(alias: string, condition: string): string {
+  return `(${alias}.mail_account_id, ${alias}.mail_identity) IN (
+    SELECT tmd.mail_account_id, tmd.identity FROM mail_tag_metadata tmd WHERE ${condition})`
+}

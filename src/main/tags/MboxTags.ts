@@ -1,0 +1,75 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { resolveMailIdentity } from '#main/intake/MailIdentity.ts'
+import { keywordsIn } from './keywords/KeywordTagReconcile.ts'
+import { primaryKeyword, tagIdForKeyword } from './keywords/TagKeywordStore.ts'
+import { resolveOrAdoptKeyword } from './keywords/tagAdoption.ts'
+import { mainTagNamer } from './MainTagNamer.ts'
+import { announceTagsUpdated } from './TagsUpdatedBroadcast.ts'
+import { assignTag, copiesOfPids } from './tagAssignments.ts'
+import { normalizeLabel } from './tagNameRules.ts'
+
+/** Tags travel in mail files as keywords. None of these throws: a mail is worth more than its tags. */
+
+export interface ImportedTag {
+  tagId: number
+  /** What the tag is stored under on a server. */
+  keyword: string
+}
+
+/** The tags of a Thunderbird profile, by their key in lower case. */
+export type ThunderbirdTagList = ReadonlyMap<string, { key: string; name: string; color: string }>
+
+const HEADER_SAFE_KEYWORD = /^[!-~]+$/
+
+/** The keywords of the tags that the server's flags name, and of those that the message carries here. */
+export function exportTagKeywordsOf(
+  accountId: number,
+  source: { serverFlags?: unknown; messageId?: string | null },
+): string[] {
+  const read = () => {
+    const identity = resolveMailIdentity({ message_id: source.messageId })?.value ?? null
+    const assigned = db
+      .prepare<unknown[], number>(
+        'SELECT tag_id FROM mail_tag_metadata WHERE mail_account_id = ? AND identity = ?',
+      )
+      .pluck()
+      .all(accountId, identity)
+    const tagIds = [
+      ...keywordsIn(source.serverFlags).map(keyword => tagIdForKeyword(db, keyword)),
+      ...assigned,
+    ]
+    const keywords = tagIds.map(tagId => (tagId === null ? '' : (primaryKeyword(db, tagId) ?? '')))
+    return keywordsIn(keywords.filter(keyword => HEADER_SAFE_KEYWORD.test(keyword))).sort()
+  }
+  return guarded('[mbox] reading the tags of an exported mail failed:', read, [])
+}
+
+/** A keyword that is no tag yet becomes one, named and colored as `definedBy` has it. */
+export async function importedTagsOf(
+  keywords: readonly string[] | null | undefined,
+  definedBy?: ThunderbirdTagList,
+): Promise<ImportedTag[]> {
+  const adopt = () => {
+    const tags = new Map<number, ImportedTag>()
+    for (const keyword of keywords ?? []) {
+      const defined = definedBy?.get(normalizeLabel(keyword))
+      const tag = resolveOrAdoptKeyword(db, defined?.key ?? keyword, mainTagNamer, defined)
+      if (!tag) continue
+      if (tag.created) announceTagsUpdated()
+      tags.set(tag.tagId, { tagId: tag.tagId, keyword: primaryKeyword(db, tag.tagId) ?? keyword.trim() })
+    }
+    return [...tags.values()]
+  }
+  return guarded('[mbox] reading the tags of an imported mail failed:', adopt, [])
+}
+
+/** For a mail in Local Folders; one imported into a server folder gets its tags from the sync. */
+export function assignImportedTagsToPid(pid: number, tags: readonly ImportedTag[]): void {
+  guarded('[mbox] assigning the tags of an imported mail failed:', () => {
+    const [copy] = tags.length > 0 ? copiesOfPids(db, [pid]) : []
+    for (const { tagId } of tags) {
+      if (copy && assignTag(db, { ...copy, tagId })) announceTagsUpdated()
+    }
+  })
+}

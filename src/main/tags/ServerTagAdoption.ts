@@ -1,0 +1,120 @@
+import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { flagColorForServerFlags, MAIL_FLAG_BIT_KEYWORDS } from '#main/foundation/flags/flagColors.ts'
+import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import { buildMailUpdateByPidNamedSql } from '#main/intake/rows/MailWriteSql.ts'
+import { withOwnDeletedMark } from '#main/queue/ForeignDeletedMarks.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { pendingFlagPids, queueOwesMessage } from './keywords/queuedFlagWrites.ts'
+import { isTagWriteRecent } from './keywords/RecentTagWrites.ts'
+import {
+  type KeywordSyncOutcome,
+  type RemovalContext,
+  syncServerKeywords,
+} from './keywords/ServerKeywordSync.ts'
+import { keywordsOf } from './keywords/TagKeywordStore.ts'
+import { resolveOrAdoptLabel } from './keywords/tagAdoption.ts'
+import { inTagTransaction } from './keywords/tagSnapshot.ts'
+import { readTag } from './MailTagDAO.ts'
+import { mainTagNamer } from './MainTagNamer.ts'
+import { mdnSentFlagPatch, redirectedFlagPatch } from './marks/flagPatches.ts'
+import { announceTagsUpdated } from './TagsUpdatedBroadcast.ts'
+import { writeAssignmentEvents } from './tagHistory.ts'
+import { LABEL_TAG_COLOR } from './tagNameRules.ts'
+
+/** What the syncs call with the flags and labels that a server reports. */
+
+export interface FlagReportContext extends Partial<Omit<RemovalContext, 'oldFlags'>> {
+  /** The flags as the server spelled them: a new tag takes its name from there. */
+  rawFlags?: unknown
+}
+
+/** Turns the keywords of one copy into tags; with `removal` also drops those that another program took off. */
+export function adoptServerTags(
+  pid: number,
+  rawFlags: unknown,
+  removal?: RemovalContext | null,
+): KeywordSyncOutcome {
+  const outcome = syncServerKeywords(db, pid, { rawFlags, removal }, mainTagNamer)
+  guarded('[tags] history for tags removed on the server failed:', () => {
+    for (const tag of outcome.removed.map(readTag)) {
+      if (tag) writeAssignmentEvents(tag, new Map([[pid, false]]), () => false, 'imap_sync')
+    }
+  })
+  if (outcome.added.length + outcome.removed.length + outcome.createdTags > 0) announceTagsUpdated()
+  return outcome
+}
+
+/** Writes one reported flag state of a mail and follows it with the tags. Never throws. */
+export function applyFlagsAndSyncTagsForPid(
+  pid: number,
+  reported: unknown,
+  context: FlagReportContext = {},
+): void {
+  const isUnknown = reported === null || reported === undefined
+  if (isUnknown || pidHasPendingFlagAction(pid)) {
+    const why = isUnknown ? 'unknown flag state, no write' : "queued flag action owns this mail's flags"
+    console.warn(`applyFlagsAndSyncTagsForPid: skipping pid=${pid} (${why})`)
+    return
+  }
+  const { rawFlags = reported, allowsKeyword, viaMessageIdFallback } = context
+  const before = guarded('applyFlagsAndSyncTagsForPid: update flags failed:', () =>
+    writeFlags(pid, reported, context),
+  )
+  adoptServerTags(
+    pid,
+    rawFlags,
+    allowsKeyword && { oldFlags: before?.flags, allowsKeyword, viaMessageIdFallback },
+  )
+  broadcast('refresh-all-mail-data-from-db')
+  if (before?.mailbox_id) void emitMailboxCounterUpdatesForMailbox(before.mailbox_id)
+}
+
+/** Such a mail's flags are the queue's until its replay has run. */
+export function pidHasPendingFlagAction(pid: number): boolean {
+  return pendingFlagPids(db).has(pid)
+}
+
+/** What a reconcile of a message's Gmail labels must respect. */
+export function serverTagGuard(accountId: number, identity: string) {
+  return {
+    /** The local tags lead until the queue has run. */
+    busy: queueOwesMessage(db, { accountId, identity }),
+    recent: (tagId: number): boolean => isTagWriteRecent(accountId, identity, tagId),
+    keywordsOf: (tagId: number): string[] => keywordsOf(db, tagId),
+  }
+}
+
+/** Makes a tag for each label that has none and may have one. */
+export function tagIdsForGmailLabels(labels: Iterable<string>): number[] {
+  const tags = inTagTransaction(db, () =>
+    Array.from(labels, label => resolveOrAdoptLabel(db, label, LABEL_TAG_COLOR)),
+  )
+  return [...new Set(tags.flatMap(tag => (tag ? [tag.tagId] : [])))]
+}
+
+interface StoredFlags {
+  mailbox_id: string | null
+  flags: unknown
+  flag_color: string | null
+}
+
+/** Answers the row as it was. */
+function writeFlags(pid: number, reported: unknown, context: FlagReportContext): StoredFlags | undefined {
+  const row = db
+    .prepare<[number], StoredFlags>('SELECT mailbox_id, flags, flag_color FROM mails WHERE pid = ?')
+    .get(pid)
+  if (!row) return undefined
+  const normalized = normalizeFlagList(reported)
+  const flags = context.viaMessageIdFallback ? withOwnDeletedMark(normalized, row.flags) : normalized
+  const takesColors = context.allowsKeyword?.(MAIL_FLAG_BIT_KEYWORDS[0]) ?? true
+  const columns = {
+    flags: JSON.stringify(flags),
+    flag_color: flagColorForServerFlags(flags, row.flag_color, takesColors),
+    ...mdnSentFlagPatch(flags),
+    ...redirectedFlagPatch(flags),
+  }
+  db.prepare(buildMailUpdateByPidNamedSql(Object.keys(columns))).run({ ...columns, pid })
+  return row
+}

@@ -1,0 +1,184 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { positiveIds } from '#main/foundation/positiveIds.ts'
+import { applyTagToMailItems, QUIETLY } from '../changes/applyTagChanges.ts'
+import { writeTagAssignments } from '../changes/localTagWrite.ts'
+import type { ApplyTagResult } from '../changes/tagChangeResult.ts'
+import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
+import { wireTagFor } from '../changes/wireTags.ts'
+import type { DeleteTagsResult, MergeTagsResult, TagRow } from '../channels.ts'
+import { deleteTagLabels } from '../gmail/GmailLabelSync.ts'
+import { addTagAlias, keywordsOf, labelsOf } from '../keywords/TagKeywordStore.ts'
+import { invalidateTagKeywords } from '../keywords/tagSnapshot.ts'
+import { readTag } from '../MailTagDAO.ts'
+import { copiesOfPids, identityKey, type MessageRef, TAGGED_MAILS_SQL } from '../tagAssignments.ts'
+import { writeTagDeletionEvents } from '../tagHistory.ts'
+import { announceCatalogueChange, showTagToast } from './catalogueNews.ts'
+
+/**
+ * A tag leaves the servers before its rows go: the sync makes a tag of every keyword that it finds, so a keyword
+ * left behind would undo the deletion. What cannot reach a server is queued, and the deletion goes ahead.
+ */
+
+interface ServerCounts {
+  failedCount: number
+  queuedCount: number
+}
+
+interface Deletion extends ServerCounts {
+  /** False when some messages kept the tag. */
+  tagRowDeleted: boolean
+  /** Still on some Gmail account. */
+  labelsLeft: string[]
+}
+
+const CARRIERS = `
+  SELECT m.pid, m.mail_account_id AS accountId, m.mail_identity AS identity FROM ${TAGGED_MAILS_SQL}
+  WHERE tmd.tag_id = ?`
+
+const DELETE_OTHER_ASSIGNMENTS = `
+  DELETE FROM mail_tag_metadata
+  WHERE tag_id = ? AND (mail_account_id, identity) NOT IN (
+    SELECT value ->> 'accountId', value ->> 'identity' FROM json_each(?))`
+
+export async function deleteTag(tagId: number): Promise<boolean> {
+  const tag = readTag(tagId)
+  const deletion = tag && (await deleteEverywhere(tag))
+  if (!deletion) return false
+  showOutcome('tagDeleted', deletion, { tag: tag.name })
+  return true
+}
+
+export async function deleteTags(tagIds: unknown): Promise<DeleteTagsResult> {
+  const result = { deleted: 0, failedCount: 0, queuedCount: 0 }
+  for (const tagId of positiveIds(tagIds)) {
+    const tag = readTag(tagId)
+    const deletion = tag && (await deleteEverywhere(tag))
+    if (!deletion) continue
+    result.deleted++
+    addCounts(result, deletion)
+  }
+  if (result.deleted > 0) showOutcome('tagsDeleted', result, { count: result.deleted })
+  return result
+}
+
+/**
+ * Adds the target first and deletes the sources then: a crash in between leaves a tag twice, and loses none.
+ * Messages whose server refuses the target keep their source tag, which then stays in the catalogue.
+ */
+export async function mergeTags(sourceIds: unknown, targetId: number): Promise<MergeTagsResult> {
+  const nothing = { movedCount: 0, failedCount: 0, queuedCount: 0, deletedSourceCount: 0, keptCount: 0 }
+  try {
+    const target = readTag(targetId)
+    if (!target) return { success: false, error: 'target_not_found', ...nothing }
+    const ids = positiveIds(sourceIds).filter(id => id !== target.id)
+    if (ids.length === 0) return { success: false, error: 'nothing_to_merge', ...nothing }
+    const sources = ids
+      .flatMap(id => readTag(id) ?? [])
+      .map(tag => ({ tag, keywords: keywordsOf(db, tag.id) }))
+
+    const pids = sources.flatMap(({ tag }) => carriersOf(tag.id).map(copy => copy.pid))
+    const replacesKeywords = sources.flatMap(source => source.keywords)
+    const added = await applyTagToMailItems(target.id, true, resolveTagTargetsForPids(pids), {
+      ...QUIETLY,
+      replacesKeywords,
+    })
+    if (pids.length > 0 && !added.localApplied) throw new Error('The target tag could not be assigned')
+    const kept = new Set(copiesOfPids(db, [...added.failedPids, ...added.notPermittedPids]).map(keyOf))
+    const result = { ...nothing, success: true, movedCount: added.changedPids.length, keptCount: kept.size }
+    result.queuedCount = countsOf(added).queuedCount
+
+    for (const { tag, keywords } of sources) {
+      const deletion = await deleteEverywhere(tag, kept)
+      if (deletion) addCounts(result, deletion)
+      if (!deletion?.tagRowDeleted) continue
+      result.deletedSourceCount++
+      // What is still on a server is adopted as the target from now on, and does not revive the source.
+      for (const keyword of keywords) addTagAlias(db, target.id, 'keyword', keyword, 'rename')
+      for (const label of deletion.labelsLeft) addTagAlias(db, target.id, 'label', label, 'rename')
+    }
+
+    if (kept.size === 0) {
+      showOutcome('tagsMerged', result, { target: target.name })
+    } else {
+      showTagToast('warning', 'tagsMergedTitle', 'tagsMergedKept', { target: target.name, count: kept.size })
+      announceCatalogueChange()
+    }
+    return result
+  } catch (error) {
+    console.error('mergeTags failed:', error)
+    return { success: false, error: 'unknown', ...nothing }
+  }
+}
+
+/** Its assignments, keywords and labels go with the row. */
+export function deleteTagRow(tagId: number): void {
+  db.prepare('DELETE FROM tags WHERE id = ?').run(tagId)
+  invalidateTagKeywords()
+}
+
+/** Spares the messages in `kept`, with all their copies. Null after an unexpected failure. */
+async function deleteEverywhere(
+  tag: TagRow,
+  kept: ReadonlySet<string> = new Set(),
+): Promise<Deletion | null> {
+  try {
+    const wire = wireTagFor(tag)
+    const labels = labelsOf(db, tag.id)
+    const { spared = [], released = [] } = Object.groupBy(carriersOf(tag.id), copy =>
+      kept.has(keyOf(copy)) ? 'spared' : 'released',
+    )
+    const pids = released.map(copy => copy.pid)
+    const counts = countsOf(await applyTagToMailItems(tag.id, false, resolveTagTargetsForPids(pids), QUIETLY))
+    // A sync may have written the keyword into the flags again while the servers were asked.
+    db.transaction(writeTagAssignments)(
+      wire,
+      pids.map(pid => ({ add: false, pid })),
+    )
+    writeTagDeletionEvents(tag, pids)
+
+    if (spared.length > 0) {
+      db.prepare(DELETE_OTHER_ASSIGNMENTS).run(tag.id, JSON.stringify(spared))
+      return { ...counts, tagRowDeleted: false, labelsLeft: labels }
+    }
+    deleteTagRow(tag.id)
+    const labelsLeft = await guarded(
+      'deleteTag: could not delete the Gmail labels',
+      () => deleteTagLabels(labels),
+      labels,
+    )
+    return { ...counts, tagRowDeleted: true, labelsLeft }
+  } catch (error) {
+    console.error('deleteTag failed:', error)
+    return null
+  }
+}
+
+function carriersOf(tagId: number): (MessageRef & { pid: number })[] {
+  return db.prepare<[number], MessageRef & { pid: number }>(CARRIERS).all(tagId)
+}
+
+function keyOf({ accountId, identity }: MessageRef): string {
+  return identityKey(accountId, identity)
+}
+
+function countsOf({ failedPids, enqueuedPids, localOnlyPids }: ApplyTagResult): ServerCounts {
+  return { failedCount: failedPids.length, queuedCount: enqueuedPids.length + localOnlyPids.length }
+}
+
+function addCounts(sum: ServerCounts, { failedCount, queuedCount }: ServerCounts): void {
+  sum.failedCount += failedCount
+  sum.queuedCount += queuedCount
+}
+
+function showOutcome(
+  done: 'tagDeleted' | 'tagsDeleted' | 'tagsMerged',
+  { failedCount, queuedCount }: ServerCounts,
+  params: { tag?: string; target?: string; count?: number },
+): void {
+  const title = `${done}Title` as const
+  if (failedCount > 0) showTagToast('error', title, `${done}ServerFailed`, { ...params, count: failedCount })
+  else if (queuedCount > 0) showTagToast('info', title, `${done}Queued`, { ...params, count: queuedCount })
+  else showTagToast('success', title, done, params)
+  announceCatalogueChange()
+}

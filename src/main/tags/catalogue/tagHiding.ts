@@ -1,0 +1,37 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { positiveIds } from '#main/foundation/positiveIds.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { hideTagServerKeywords, restoreHiddenTag } from '../keywords/hiddenTags.ts'
+import { adoptTagsFromStoredFlags } from '../keywords/storedFlagsAdoption.ts'
+import { inTagTransaction } from '../keywords/tagSnapshot.ts'
+import { readTag } from '../MailTagDAO.ts'
+import { mainTagNamer } from '../MainTagNamer.ts'
+import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
+import { announceCatalogueChange, showTagToast } from './catalogueNews.ts'
+import { deleteTagRow } from './tagDeletion.ts'
+
+/** A deletion that stays on this device: the keywords remain on the mails, here and on the server. */
+export function hideTags(tagIds: unknown): { hidden: number } {
+  const tags = positiveIds(tagIds).flatMap(id => readTag(id) ?? [])
+  if (tags.length === 0) return { hidden: 0 }
+  inTagTransaction(db, () => {
+    for (const { id } of tags) {
+      hideTagServerKeywords(db, id)
+      deleteTagRow(id)
+    }
+  })
+  const params = { tag: tags[0]!.name, count: tags.length }
+  showTagToast('success', 'tagHiddenTitle', tags.length === 1 ? 'tagHidden' : 'tagsHidden', params)
+  announceCatalogueChange()
+  return { hidden: tags.length }
+}
+
+/** The stored mails find the tag again by its keywords at once; its labels return with the next sync. */
+export async function showHiddenTag(group: string): Promise<boolean> {
+  const restored = inTagTransaction(db, () => restoreHiddenTag(db, group, mainTagNamer))
+  if (!restored) return false
+  if (restored.restoredAssignments > 0) announceTagsUpdated()
+  if (restored.keywords.length > 0) await adoptTagsFromStoredFlags(restored.keywords)
+  broadcast('mail-tags-updated')
+  return true
+}

@@ -1,0 +1,92 @@
+import type { ImapFlow } from 'imapflow'
+import { IMAP_UID_CHUNK_SIZE, usableUids } from '#main/connections/imapStoreOps.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { storeGmailLabels } from '../gmail/labelCommands.ts'
+import { type RemovalItem, removeTagOnGmail, type TagMailboxes } from '../gmail/labelRemoval.ts'
+import {
+  failureOf,
+  type StoreTagOptions,
+  sameOutcome,
+  storeTagOverRange,
+  type TagStoreOutcomes,
+  withCheckedUids,
+} from './tagStore.ts'
+import type { TagWireName } from './wireTags.ts'
+
+/**
+ * Put one tag on mails of one folder, or take it off, over a connection that the caller has leased. Both take the
+ * folder locks they need and answer an outcome for each UID; they throw only for what concerns the whole batch,
+ * such as a folder that was renumbered.
+ */
+
+export async function applyTagAddBatch(
+  client: ImapFlow,
+  uids: readonly number[],
+  mailboxes: TagMailboxes,
+  tag: TagWireName,
+  isGmail: boolean,
+  options: StoreTagOptions = {},
+): Promise<TagStoreOutcomes> {
+  const targets = usableUids(uids)
+  if (targets.length === 0) return new Map()
+  return withCheckedUids(client, mailboxes.sourcePath, targets, options, () => {
+    const wanted = options.stillWanted?.(targets) ?? targets
+    return isGmail && tag.writeLabel
+      ? addLabelAndKeyword(client, wanted, tag, options)
+      : storeTagOverRange(client, wanted, tag.keywordName, true, options)
+  })
+}
+
+export async function applyTagRemoveBatch(
+  client: ImapFlow,
+  items: readonly RemovalItem[],
+  mailboxes: TagMailboxes,
+  tag: TagWireName,
+  isGmail: boolean,
+  options: StoreTagOptions = {},
+): Promise<TagStoreOutcomes> {
+  const targets = items.filter(item => item.uid > 0)
+  const uids = targets.map(item => item.uid)
+  const keywords = removeKeywordsOf(tag)
+  const labels = isGmail ? removeLabelsOf(tag) : []
+  if (uids.length === 0 || keywords.length + labels.length === 0) return sameOutcome(uids, { state: 'noop' })
+  if (isGmail) return removeTagOnGmail(client, targets, mailboxes, { keywords, labels }, options)
+  return withCheckedUids(client, mailboxes.sourcePath, uids, options, () =>
+    storeTagOverRange(client, uids, keywords, false),
+  )
+}
+
+function removeKeywordsOf(tag: TagWireName): string[] {
+  const listed = (tag.removeKeywords ?? []).filter(Boolean)
+  return tag.exactRemove || listed.length > 0 ? listed : [tag.keywordName]
+}
+
+function removeLabelsOf(tag: TagWireName): string[] {
+  return [tag.exactRemove ? '' : tag.labelName, ...(tag.removeLabels ?? [])].filter(Boolean)
+}
+
+/** The keyword decides the outcome: other programs see the tag through it, and a missing label loses nothing. */
+async function addLabelAndKeyword(
+  client: ImapFlow,
+  uids: number[],
+  tag: TagWireName,
+  options: StoreTagOptions,
+): Promise<TagStoreOutcomes> {
+  const outcomes: TagStoreOutcomes = new Map()
+  const labelled = new Set<number>()
+  for (const chunk of chunkArray(uids, IMAP_UID_CHUNK_SIZE)) {
+    try {
+      await storeGmailLabels(client, chunk, [tag.labelName], 'add')
+      for (const uid of chunk) labelled.add(uid)
+    } catch (error) {
+      if (isNetworkError(error)) for (const uid of chunk) outcomes.set(uid, failureOf(error))
+    }
+  }
+  const remaining = uids.filter(uid => !outcomes.has(uid))
+  for (const [uid, outcome] of await storeTagOverRange(client, remaining, tag.keywordName, true, options)) {
+    const isTagged = outcome.state === 'success' || (outcome.state === 'noop' && labelled.has(uid))
+    outcomes.set(uid, isTagged ? { state: 'success', label: labelled.has(uid) ? 'set' : 'failed' } : outcome)
+  }
+  return outcomes
+}

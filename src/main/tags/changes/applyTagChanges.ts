@@ -1,0 +1,291 @@
+import { pidsSharingIdentity } from '#main/compose/MailIdentityDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { withdrawSupersededTagActions } from '#main/queue/overtaking.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import {
+  openUserFlagWrite,
+  pidsInOnlineMoves,
+  requestQueueRunAfterUserWrite,
+} from '#main/queue/UserFlagWrites.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import type { TagRow } from '../channels.ts'
+import { accountLabelsAreTags } from '../GmailAccount.ts'
+import { beginTagWrites, pruneTagWrites } from '../keywords/RecentTagWrites.ts'
+import { readTag } from '../MailTagDAO.ts'
+import { copiesOfPids, identityKey } from '../tagAssignments.ts'
+import { writeAssignmentEvents } from '../tagHistory.ts'
+import { writeTagAssignments } from './localTagWrite.ts'
+import { type ServerWriteOptions, type TagWrite, writeTagToServers } from './serverTagWrite.ts'
+import {
+  type ApplyTagResult,
+  failedResult,
+  type MailTagState,
+  resultOf,
+  toastForLocalFailure,
+  toastForResult,
+} from './tagChangeResult.ts'
+import { resolveTagTargetsForPids, type TagChanges, type TagTarget } from './tagTargets.ts'
+import { enqueueTagAction, type WireTag, wireTagFor } from './wireTags.ts'
+
+export interface ApplyTagOptions extends ServerWriteOptions {
+  suppressEvents?: boolean
+  suppressToast?: boolean
+  suppressBroadcast?: boolean
+  /** Every mail came with its conversation, or these did: the history gets one entry for each conversation. */
+  threadScoped?: boolean
+  threadScopedPids?: ReadonlySet<number>
+}
+
+/** For work in the background, which reports by itself. */
+export const QUIETLY: ApplyTagOptions = { suppressEvents: true, suppressToast: true, suppressBroadcast: true }
+
+/** One call, from its local write to its end. */
+interface Change {
+  tag: WireTag
+  /** The mails that the caller named. */
+  named: TagWrite[]
+  /** Their other folder copies. */
+  siblings: TagWrite[]
+  /** Of the named mails only. */
+  states: Map<number, MailTagState>
+  hasQueued: boolean
+  keptOnDevice: number
+}
+
+/**
+ * The one way in which mails gain or lose a tag: first in the database, then on the server, and through the offline
+ * queue what cannot go out now. The local change is committed, or refused, before this returns its promise, which
+ * callers that do not wait rely on. Never rejects.
+ */
+export async function applyTagChanges(
+  tagId: number,
+  changes: TagChanges,
+  options: ApplyTagOptions = {},
+): Promise<ApplyTagResult> {
+  try {
+    const named = namedWrites(changes)
+    const pids = named.map(write => write.pid)
+    if (new Set(pids).size < pids.length) {
+      console.warn('applyTagChanges: pid present in both directions, rejecting')
+      return failedResult(pids)
+    }
+    if (pids.length === 0) return resultOf(new Map())
+    const tag = readTag(tagId)
+    if (tag) return await applyToMails(tag, named, options)
+    console.error('applyTagChanges: tag not found', tagId)
+    return failedResult(pids)
+  } catch (error) {
+    console.error('applyTagChanges: unexpected failure', error)
+    return failedResult([])
+  }
+}
+
+export function applyTagToMailItems(
+  tagId: number,
+  add: boolean,
+  items: readonly TagTarget[],
+  options?: ApplyTagOptions,
+): Promise<ApplyTagResult> {
+  return applyTagChanges(tagId, add ? { addItems: items } : { removeItems: items }, options)
+}
+
+async function applyToMails(
+  tag: TagRow,
+  named: TagWrite[],
+  options: ApplyTagOptions,
+): Promise<ApplyTagResult> {
+  const change: Change = {
+    tag: wireTagFor(tag),
+    named,
+    siblings: siblingWrites(named),
+    states: new Map(named.map(write => [write.pid, initialState(write.item)])),
+    hasQueued: false,
+    keptOnDevice: 0,
+  }
+  const all = [...named, ...change.siblings]
+  pruneTagWrites()
+  const endTagWrites = beginTagWrites(
+    named.flatMap(({ message }) => (message ? [{ ...message, tagId: tag.id }] : [])),
+  )
+  const userWrite = openUserFlagWrite()
+  try {
+    userWrite.add(all.map(write => write.pid))
+    const { queued = [], stored = [] } = splitByRoad(
+      all.filter(({ item }) => isRoutable(item) && item.uid > 0),
+    )
+
+    let changed: Map<number, boolean>
+    try {
+      changed = db.transaction(() => {
+        const written = writeTagAssignments(change.tag, named)
+        for (const write of queued) enqueue(change, write)
+        return written
+      })()
+    } catch (error) {
+      console.error('applyTagChanges: DB transaction failed', error)
+      if (!options.suppressToast) toastForLocalFailure(tag.name, named.length)
+      return {
+        ...failedResult(change.states.keys()),
+        localFailure: isSqliteBusyError(error) ? 'busy' : 'error',
+      }
+    }
+    for (const write of queued) setState(change, write, 'queued')
+
+    // A contrary row that is being replayed right now could land after this write, so one more row follows it.
+    const inFlight = withdrawOvertakenRows(change)
+    for (const write of stored) if (inFlight.has(write.pid)) safeEnqueue(change, write)
+    await storeOnServers(change, stored, options)
+    queueBehindOvertakingMoves(change, stored, userWrite.overtaken())
+    return finalize(tag, change, changed, options)
+  } finally {
+    userWrite.end()
+    endTagWrites()
+  }
+}
+
+/** The additions first; each mail once in each direction. */
+function namedWrites({ addItems = [], removeItems = [] }: TagChanges): TagWrite[] {
+  const writesOf = (items: readonly TagTarget[], add: boolean): TagWrite[] => {
+    const byPid = Map.groupBy(items, item => item?.pid)
+    return [...byPid].filter(([pid]) => pid > 0).map(([pid, [item]]) => ({ add, pid, item: item! }))
+  }
+  const writes = [...writesOf(addItems, true), ...writesOf(removeItems, false)]
+  const pids = writes.map(write => write.pid)
+  const copies = new Map(copiesOfPids(db, pids).map(copy => [copy.pid, copy]))
+  return writes.map(write => {
+    const copy = copies.get(write.pid)
+    if (!copy) return write
+    const { accountId, identity } = copy
+    return { ...write, message: { accountId, identity, pids: pidsSharingIdentity(accountId, identity) } }
+  })
+}
+
+/**
+ * Every copy on the server gets the change, or one that kept the keyword would bring a removed tag back. Not on
+ * Gmail, where the copies are one message, and not for a message whose copies were named in both directions.
+ */
+function siblingWrites(named: TagWrite[]): TagWrite[] {
+  const namedPids = new Set(named.map(write => write.pid))
+  const directions = new Map<number, boolean>()
+  const withCopies = named.filter(({ message }) => message && message.pids.length > 1)
+  const messages = Map.groupBy(withCopies, ({ message }) =>
+    identityKey(message!.accountId, message!.identity),
+  )
+  for (const writes of messages.values()) {
+    const { add, message } = writes[0]!
+    if (writes.some(write => write.add !== add) || accountLabelsAreTags(db, message!.accountId)) continue
+    for (const pid of message!.pids) if (!namedPids.has(pid)) directions.set(pid, add)
+  }
+  return resolveTagTargetsForPids(directions.keys()).map(item => ({
+    add: directions.get(item.pid)!,
+    pid: item.pid,
+    item,
+  }))
+}
+
+function isRoutable(item: TagTarget): boolean {
+  return item.mailAccountId > 0 && Boolean(item.mailboxPath)
+}
+
+/** A mail on a server counts as failed until its write is done or queued. */
+function initialState(item: TagTarget): MailTagState {
+  if (isRoutable(item)) return item.uid > 0 ? 'failed' : 'local-only'
+  console.warn('applyTagChanges: no account/mailbox for pid, applying locally only', item.pid)
+  return 'not-routable'
+}
+
+/** A row that is being moved names its new folder with the UID of the old one: its change follows the move. */
+function splitByRoad(writes: TagWrite[]): { queued?: TagWrite[]; stored?: TagWrite[] } {
+  if (!networkMonitor.isOnline) return { queued: writes }
+  const pids = writes.map(write => write.pid)
+  const behindQueuedMove = guarded(
+    'applyTagChanges: could not check queued moves, queueing these mails:',
+    () => pidsWithUnfinishedMoves(db, pids),
+    new Set(pids),
+  )
+  const moving = pidsInOnlineMoves(pids)
+  if (moving.size > 0) requestQueueRunAfterUserWrite()
+  return Object.groupBy(writes, ({ pid }) =>
+    behindQueuedMove.has(pid) || moving.has(pid) ? 'queued' : 'stored',
+  )
+}
+
+/** Answers the mails for which a contrary row is on its way to the server already. */
+function withdrawOvertakenRows({ tag, named, siblings }: Change): ReadonlySet<number> {
+  const intents = [...named, ...siblings].map(({ pid, add, message }) => {
+    return { pid, add, accountId: message?.accountId, identity: message?.identity }
+  })
+  const legacyNames = [`$${tag.name}`, tag.label, tag.name]
+  const overtaken = guarded('applyTagChanges: could not withdraw overtaken queue rows', () =>
+    withdrawSupersededTagActions({ id: tag.id, legacyNames }, intents),
+  )
+  return new Set(overtaken?.inFlight)
+}
+
+async function storeOnServers(change: Change, writes: TagWrite[], options: ApplyTagOptions): Promise<void> {
+  const outcomes = await writeTagToServers(change.tag, writes, options)
+  for (const write of writes) {
+    const state = outcomes.get(write)?.state ?? 'network-error'
+    if (state === 'network-error') {
+      if (safeEnqueue(change, write)) setState(change, write, 'queued')
+    } else if (state === 'success' || state === 'noop') {
+      setState(change, write, 'synced')
+      if (state === 'noop' && write.add && change.states.has(write.pid)) change.keptOnDevice++
+    } else if (state === 'not-permitted') {
+      setState(change, write, state)
+    }
+  }
+}
+
+/** A move that stopped waiting for this write may have left with the mail before the keyword was on it. */
+function queueBehindOvertakingMoves(
+  change: Change,
+  writes: TagWrite[],
+  overtaken: ReadonlySet<number>,
+): void {
+  if (overtaken.size === 0) return
+  for (const write of writes) {
+    if (overtaken.has(write.pid) && change.states.get(write.pid) !== 'failed') safeEnqueue(change, write)
+  }
+  requestQueueRunAfterUserWrite()
+}
+
+function finalize(
+  tag: TagRow,
+  change: Change,
+  changed: Map<number, boolean>,
+  options: ApplyTagOptions,
+): ApplyTagResult {
+  const result = { ...resultOf(change.states), localApplied: true, changedPids: [...changed.keys()] }
+  if (!options.suppressEvents) {
+    writeAssignmentEvents(tag, changed, pid =>
+      Boolean(options.threadScoped || options.threadScopedPids?.has(pid)),
+    )
+  }
+  if (change.hasQueued) broadcastQueueStatus()
+  if (!options.suppressToast) toastForResult(tag.name, result, change.named.length, change.keptOnDevice)
+  if (!options.suppressBroadcast) {
+    broadcast('refresh-all-mail-data-from-db')
+    broadcast('mail-tags-updated')
+  }
+  return result
+}
+
+function setState(change: Change, { pid }: TagWrite, state: MailTagState): void {
+  if (change.states.has(pid)) change.states.set(pid, state)
+}
+
+function enqueue(change: Change, { add, item }: TagWrite): true {
+  const isGmail = accountLabelsAreTags(db, item.mailAccountId)
+  enqueueTagAction(add, item.mailAccountId, item, change.tag, isGmail, { silent: true })
+  change.hasQueued = true
+  return true
+}
+
+function safeEnqueue(change: Change, write: TagWrite): boolean {
+  return guarded('applyTagChanges: enqueue failed', () => enqueue(change, write), false)
+}

@@ -1,0 +1,45 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { normalizeFlagList, normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
+import { parseRowFlagsArray } from '#main/foundation/rowShaping.ts'
+import { DELETE_ASSIGNMENT, INSERT_ASSIGNMENT, type MessageRef } from '../tagAssignments.ts'
+import type { WireTag } from './wireTags.ts'
+
+export interface LocalTagChange {
+  add: boolean
+  pid: number
+  /** Absent for a mail without a usable identity, which gets the keyword in its flags and no assignment. */
+  message?: MessageRef & { pids: number[] }
+}
+
+/**
+ * Writes the assignments and mirrors the keyword into the flags of every folder copy, inside the caller's
+ * transaction. Answers the mails that really changed, and for each whether it gained the tag.
+ */
+export function writeTagAssignments(tag: WireTag, changes: readonly LocalTagChange[]): Map<number, boolean> {
+  const insert = db.prepare(INSERT_ASSIGNMENT)
+  const remove = db.prepare(DELETE_ASSIGNMENT)
+  const readFlags = db.prepare<[number], { flags: unknown }>('SELECT flags FROM mails WHERE pid = ?')
+  const writeFlags = db.prepare('UPDATE mails SET flags = ? WHERE pid = ?')
+  const keywords = normalizeFlagList(tag.keywords)
+
+  const mirror = (pid: number, add: boolean): boolean => {
+    const before = normalizeFlagList(parseRowFlagsArray(readFlags.get(pid)?.flags))
+    const after = normalizeFlagsToJson(
+      add ? [...before, keywords[0]] : before.filter(flag => !keywords.includes(flag)),
+    )
+    return after !== JSON.stringify(before) && writeFlags.run(after, pid).changes > 0
+  }
+
+  const changed = new Map<number, boolean>()
+  for (const { add, pid, message } of changes) {
+    if (message && (add ? insert : remove).run({ ...message, tagId: tag.id }).changes > 0) {
+      for (const copy of message.pids) {
+        mirror(copy, add)
+        changed.set(copy, add)
+      }
+    } else if (mirror(pid, add)) {
+      changed.set(pid, add)
+    }
+  }
+  return changed
+}

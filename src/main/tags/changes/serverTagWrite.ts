@@ -1,0 +1,104 @@
+import type { ImapFlow } from 'imapflow'
+import { leaseOnDemandImapClient, releaseOnDemandImapClient } from '#main/bodies/fetch/onDemandConnection.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
+import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
+import { accountLabelsAreTags, writesGmailLabels } from '../GmailAccount.ts'
+import { noteLabelSet } from '../gmail/GmailLabelSeen.ts'
+import { mayWriteLabel } from '../keywords/TagKeywordStore.ts'
+import type { LocalTagChange } from './localTagWrite.ts'
+import { applyTagAddBatch, applyTagRemoveBatch } from './MailTagImapOps.ts'
+import { failureOf, sameOutcome, type TagStoreOutcome, type TagStoreOutcomes } from './tagStore.ts'
+import type { TagTarget } from './tagTargets.ts'
+import { type WireTag, wireNameFor } from './wireTags.ts'
+
+export interface TagWrite extends LocalTagChange {
+  item: TagTarget
+}
+
+export interface ServerWriteOptions {
+  /** A user waits: try the account's interactive connection, which no sync keeps busy. */
+  interactive?: boolean
+  /** The keywords of the tags that this change replaces. */
+  replacesKeywords?: readonly string[]
+}
+
+/** Writes account by account and folder by folder. A mail whose account gave no connection gets no outcome. */
+export async function writeTagToServers(
+  tag: WireTag,
+  writes: readonly TagWrite[],
+  options: ServerWriteOptions,
+): Promise<Map<TagWrite, TagStoreOutcome>> {
+  const outcomes = new Map<TagWrite, TagStoreOutcome>()
+  for (const [accountId, ofAccount] of Map.groupBy(writes, write => write.item.mailAccountId)) {
+    const writeFolders = async (client: ImapFlow) => {
+      const batches = Map.groupBy(ofAccount, ({ add, item }) => `${add} ${item.mailboxPath}`)
+      for (const batch of batches.values()) {
+        const byUid = await writeBatch(client, tag, batch, options)
+        for (const write of batch) {
+          outcomes.set(write, byUid.get(write.item.uid) ?? failureOf(new Error('no outcome reported')))
+        }
+      }
+    }
+    await guarded(`applyTagChanges: IMAP failed for account ${accountId}`, () =>
+      withTagClient(accountId, options.interactive === true, writeFolders),
+    )
+  }
+  return outcomes
+}
+
+/** Null without a connection. */
+export async function withTagClient<T>(
+  accountId: number,
+  interactive: boolean,
+  work: (client: ImapFlow) => Promise<T>,
+): Promise<T | null> {
+  const client = interactive ? await leaseOnDemandImapClient(accountId) : null
+  if (!client) return withImapClient(accountId, work, () => null)
+  try {
+    return await work(client)
+  } finally {
+    releaseOnDemandImapClient(accountId, client)
+  }
+}
+
+/** The writes share account, folder and direction. Several rows may share a UID, which is written once. */
+async function writeBatch(
+  client: ImapFlow,
+  tag: WireTag,
+  batch: TagWrite[],
+  { replacesKeywords }: ServerWriteOptions,
+): Promise<TagStoreOutcomes> {
+  const { mailAccountId: accountId, mailboxPath: sourcePath } = batch[0]!.item
+  const items = new Map(batch.map(({ item }) => [item.uid, item]))
+  const uids = [...items.keys()]
+  const uidValidities = new Map(batch.map(({ item }) => [item.uid, item.uidValidity]))
+  const isGmail = accountLabelsAreTags(db, accountId)
+  const writeLabel = writesGmailLabels(db, accountId) && mayWriteLabel(db, tag.id, tag.label)
+  const name = { ...wireNameFor(tag), writeLabel }
+  try {
+    if (!batch[0]!.add) {
+      return await applyTagRemoveBatch(client, [...items.values()], { sourcePath }, name, isGmail, {
+        uidValidities,
+      })
+    }
+    const options = { uidValidities, replacesKeywords }
+    const outcomes = await applyTagAddBatch(client, uids, { sourcePath }, name, isGmail, options)
+    const labelled = batch.flatMap(({ item, message }) => {
+      const outcome = outcomes.get(item.uid)
+      return message && outcome?.state === 'success' && outcome.label === 'set' ? [message.identity] : []
+    })
+    guarded('applyTagChanges: could not note the Gmail label', () =>
+      noteLabelSet(db, accountId, tag.id, tag.label, labelled),
+    )
+    return outcomes
+  } catch (error) {
+    if (error instanceof UidGenerationChangedError) requestUidRemapSync(accountId, sourcePath)
+    const failure = failureOf(error)
+    if (failure.state === 'failed')
+      console.error(`applyTagChanges: IMAP failed for account ${accountId}`, error)
+    return sameOutcome(uids, failure)
+  }
+}

@@ -1,0 +1,50 @@
+import { positiveIds } from '#main/foundation/positiveIds.ts'
+import type { TagConversations } from '../channels.ts'
+import { applyTagChanges, applyTagToMailItems } from './applyTagChanges.ts'
+import {
+  resolveTagTargetsForPids,
+  resolveTagTargetsForThread,
+  tagChangesWithConversations,
+} from './tagTargets.ts'
+
+/** The changes that a user waits for. Each answers whether the change was saved on this device. */
+
+export async function setTagOnMail(
+  pid: number,
+  tagId: number,
+  add: boolean,
+  suppressEvents = false,
+): Promise<boolean> {
+  const items = resolveTagTargetsForPids([pid])
+  if (items.length === 0) console.error(`${add ? 'addTagToMail' : 'removeTagFromMail'}: Mail not found`, pid)
+  return (await applyTagToMailItems(tagId, add, items, { suppressEvents, interactive: true })).localApplied
+}
+
+export async function setTagOnThread(anyPid: number, tagId: number, add: boolean): Promise<boolean> {
+  const items = resolveTagTargetsForThread(anyPid)
+  return (await applyTagToMailItems(tagId, add, items, { threadScoped: true, interactive: true }))
+    .localApplied
+}
+
+/** A toggle over a mixed selection: one transaction, and one connection for each account. */
+export async function applyTagsToMails(
+  tagId: number,
+  addPids: unknown,
+  removePids: unknown,
+  conversations?: TagConversations | null,
+): Promise<boolean> {
+  const add = positiveIds(addPids)
+  const remove = positiveIds(removePids)
+  const inBoth = new Set(add).intersection(new Set(remove))
+  if (inBoth.size > 0) {
+    console.warn('apply-tags-to-mails: pid in both directions, rejecting', [...inBoth])
+    return false
+  }
+  const { threadScopedPids, ...changes } = tagChangesWithConversations({
+    add,
+    remove,
+    addThreadsOf: positiveIds(conversations?.addThreadsOf),
+    removeThreadsOf: positiveIds(conversations?.removeThreadsOf),
+  })
+  return (await applyTagChanges(tagId, changes, { interactive: true, threadScopedPids })).localApplied
+}

@@ -1,0 +1,71 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { keywordsOf, labelsOf, labelToWrite } from '../keywords/TagKeywordStore.ts'
+import { normalizeLabel } from '../tagNameRules.ts'
+import type { TagTarget } from './tagTargets.ts'
+
+/** The forms in which a tag travels to a server. */
+export interface WireTag {
+  id: number
+  name: string
+  /** The primary one first. */
+  keywords: string[]
+  /** What it is written as on Gmail. */
+  label: string
+  /** `label` first. */
+  labels: string[]
+}
+
+/** What the IMAP operations are told to write. */
+export interface TagWireName {
+  keywordName: string
+  labelName: string
+  /** What a remove clears; `keywordName` when there are none. */
+  removeKeywords?: readonly string[]
+  /** What a remove clears on Gmail besides `labelName`. */
+  removeLabels?: readonly string[]
+  /** A remove clears the two lists and nothing else. */
+  exactRemove?: boolean
+  /** An add on Gmail sets the label as well as the keyword. */
+  writeLabel?: boolean
+}
+
+export function wireTagFor({ id, name }: { id: number; name: string }): WireTag {
+  const keywords = keywordsOf(db, id)
+  const label = labelToWrite(db, id) ?? name
+  const others = labelsOf(db, id).filter(other => normalizeLabel(other) !== normalizeLabel(label))
+  return {
+    id,
+    name,
+    keywords: keywords.length > 0 ? keywords : [`$${name}`],
+    label,
+    labels: [label, ...others],
+  }
+}
+
+export function wireNameFor({ label, labels, keywords }: WireTag): TagWireName {
+  return { labelName: label, keywordName: keywords[0]!, removeKeywords: keywords, removeLabels: labels }
+}
+
+/** The queue finds duplicates by the payload's text, so the order of its keys is part of the format. */
+export function enqueueTagAction(
+  add: boolean,
+  accountId: number,
+  item: TagTarget,
+  tag: WireTag,
+  isGmail: boolean,
+  options?: { silent?: boolean },
+): void {
+  const payload = {
+    mail_uid: item.uid,
+    mail_pid: item.pid,
+    ...(item.uidValidity > 0 && { mail_uid_validity: item.uidValidity }),
+    mailbox_path: item.mailboxPath,
+    tag_name: isGmail ? tag.label : `$${tag.name}`,
+    is_gmail: isGmail,
+    tag_id: tag.id,
+    keywords: tag.keywords,
+    ...(isGmail && { labels: tag.labels }),
+  }
+  enqueueAction(add ? 'add_tag' : 'remove_tag', accountId, payload, options)
+}

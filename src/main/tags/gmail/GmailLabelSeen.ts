@@ -1,0 +1,55 @@
+import type { Connection } from '#main/database/connection.ts'
+import { registerTagLabel } from '../keywords/TagKeywordStore.ts'
+
+/** `label_seen` tells a tag whose label was taken off in Gmail from one that only ever was a keyword. */
+
+const OF_IDENTITIES = `
+  tag_id = @tagId AND mail_account_id = @accountId AND identity IN (SELECT value FROM json_each(@identities))`
+
+/** Changes existing assignments only; answers how many. */
+export function markLabelSeen(
+  db: Connection,
+  accountId: number,
+  tagId: number,
+  identities: Iterable<string>,
+): number {
+  return db
+    .prepare(`UPDATE mail_tag_metadata SET label_seen = 1 WHERE label_seen = 0 AND ${OF_IDENTITIES}`)
+    .run({ accountId, tagId, identities: JSON.stringify([...identities]) }).changes
+}
+
+export function markLabelsSeenOnMail(
+  db: Connection,
+  accountId: number,
+  identity: string,
+  tagIds: Iterable<number>,
+): number {
+  return [...tagIds].reduce((changed, tagId) => changed + markLabelSeen(db, accountId, tagId, [identity]), 0)
+}
+
+/** After the app set the label on these messages: it stands for the tag from now on. */
+export function noteLabelSet(
+  db: Connection,
+  accountId: number,
+  tagId: number,
+  label: string,
+  identities: string[],
+): void {
+  if (identities.length === 0) return
+  registerTagLabel(db, tagId, label, 'app')
+  markLabelSeen(db, accountId, tagId, identities)
+}
+
+/** Those of the messages that still carry the tag. */
+export function assignedIdentities(
+  db: Connection,
+  accountId: number,
+  tagId: number,
+  identities: Iterable<string>,
+  { labelUnseenOnly = false } = {},
+): Set<string> {
+  const assigned = db.prepare<object, string>(
+    `SELECT identity FROM mail_tag_metadata WHERE ${OF_IDENTITIES} ${labelUnseenOnly ? 'AND label_seen = 0' : ''}`,
+  )
+  return new Set(assigned.pluck().all({ accountId, tagId, identities: JSON.stringify([...identities]) }))
+}

@@ -1,0 +1,198 @@
+import type { ImapFlow, ListResponse } from 'imapflow'
+import { IMAP_UID_CHUNK_SIZE } from '#main/connections/imapStoreOps.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { resolveUidByMessageId } from '../changes/messageIdLookup.ts'
+import {
+  failureOf,
+  type StoreTagOptions,
+  storeTagOverRange,
+  type TagStoreOutcomes,
+  withCheckedUids,
+} from '../changes/tagStore.ts'
+import { normalizeLabel } from '../tagNameRules.ts'
+import { fetchGmailLabelsForUids, storeGmailLabels } from './labelCommands.ts'
+
+/**
+ * On Gmail a tag returns with the next sync if its keyword or any of its labels survives, and a STORE without an
+ * error proves nothing. So a removal is judged by reading the labels again; what the mail's own folder did not
+ * clear is tried in All Mail, and then in the label's folder.
+ */
+
+/** The folders of one batch. What the database does not know is looked up on the server when it is needed. */
+export interface TagMailboxes {
+  sourcePath: string
+  allMailPath?: string | null
+  /** By the label's compare form. */
+  labelMailboxPaths?: ReadonlyMap<string, string>
+}
+
+export interface RemovalItem {
+  uid: number
+  messageId?: string | null
+}
+
+interface Removal {
+  client: ImapFlow
+  mailboxes: TagMailboxes
+  keywords: string[]
+  /** In compare form. */
+  labels: Set<string>
+  messageIds: Map<number, string | null | undefined>
+  /** The mails that still carry one of the labels, with Gmail's own spellings: it ignores any other. */
+  pending: Map<number, string[]>
+  /** Like `pending`, by the UID in the source folder. */
+  outcomes: TagStoreOutcomes
+}
+
+export async function removeTagOnGmail(
+  client: ImapFlow,
+  items: readonly RemovalItem[],
+  mailboxes: TagMailboxes,
+  tag: { keywords: string[]; labels: string[] },
+  options: StoreTagOptions,
+): Promise<TagStoreOutcomes> {
+  const removal: Removal = {
+    client,
+    mailboxes,
+    keywords: tag.keywords,
+    labels: new Set(tag.labels.map(normalizeLabel)),
+    messageIds: new Map(items.map(item => [item.uid, item.messageId])),
+    pending: new Map(),
+    outcomes: new Map(),
+  }
+  const uids = [...removal.messageIds.keys()]
+  await withCheckedUids(client, mailboxes.sourcePath, uids, options, () => clearInSource(removal, uids))
+  await clearInAllMail(removal)
+  await clearInLabelFolders(removal)
+
+  for (const uid of removal.pending.keys()) {
+    if (removal.outcomes.has(uid)) continue
+    removal.outcomes.set(uid, failureOf(new Error('tag remove: label still present after all fallbacks')))
+  }
+  return removal.outcomes
+}
+
+async function clearInSource(removal: Removal, uids: number[]): Promise<void> {
+  const { client, pending, outcomes } = removal
+  const reads = await fetchGmailLabelsForUids(client, uids)
+  const present: number[] = []
+  for (const uid of uids) {
+    const read = reads.get(uid)
+    if (!read?.labels) {
+      outcomes.set(uid, read ? failureOf(read.error) : { state: 'missing' })
+      continue
+    }
+    present.push(uid)
+    const spellings = wantedAmong(removal, read.labels)
+    if (spellings.length > 0) pending.set(uid, spellings)
+  }
+
+  const keywordOutcomes = await storeTagOverRange(client, present, removal.keywords, false)
+  for (const uid of present) {
+    const outcome = keywordOutcomes.get(uid) ?? { state: 'noop' }
+    if (outcome.state === 'network-error') pending.delete(uid)
+    if (!pending.has(uid)) outcomes.set(uid, outcome)
+  }
+
+  const spellings = [...new Set([...pending.values()].flat())]
+  for (const chunk of chunkArray([...pending.keys()], IMAP_UID_CHUNK_SIZE)) {
+    try {
+      await storeGmailLabels(client, chunk, spellings, 'remove')
+    } catch (error) {
+      console.warn('[gmail-labels] could not take a label off:', error)
+      for (const uid of isNetworkError(error) ? chunk : []) {
+        outcomes.set(uid, failureOf(error))
+        pending.delete(uid)
+      }
+    }
+  }
+  await keepStillLabelled(removal)
+}
+
+/** Also for the mails that have left the source folder: they live on in All Mail, with their labels. */
+async function clearInAllMail(removal: Removal): Promise<void> {
+  const { client, mailboxes, messageIds, pending, outcomes } = removal
+  const uids = [...messageIds.keys()].filter(
+    uid => messageIds.get(uid) && (pending.has(uid) || outcomes.get(uid)?.state === 'missing'),
+  )
+  if (uids.length === 0) return
+  const path = mailboxes.allMailPath || (await findFolder(client, entry => entry.specialUse === '\\All'))
+  if (!path || path === mailboxes.sourcePath) return
+
+  await withMailboxLock(client, path, async () => {
+    for (const uid of uids) {
+      const found = await resolveUidByMessageId(client, messageIds.get(uid))
+      if (found === null) continue
+      const readSpellings = async () => {
+        const read = (await fetchGmailLabelsForUids(client, [found])).get(found)
+        if (read && !read.labels) outcomes.set(uid, failureOf(read.error))
+        return read?.labels && wantedAmong(removal, read.labels)
+      }
+      const spellings = await readSpellings()
+      if (!spellings) continue
+      await storeTagOverRange(client, [found], removal.keywords, false)
+      if (spellings.length > 0) {
+        await guarded('[gmail-labels] could not take a label off in All Mail:', () =>
+          storeGmailLabels(client, [found], spellings, 'remove'),
+        )
+      }
+      if ((await readSpellings())?.length !== 0) continue
+      outcomes.set(uid, { state: 'success' })
+      pending.delete(uid)
+    }
+  })
+}
+
+/** Deleting a message in a label's folder takes that label off it. */
+async function clearInLabelFolders(removal: Removal): Promise<void> {
+  const { client, mailboxes, pending } = removal
+  let isAnyResolved = false
+  for (const label of new Set([...pending.values()].flat().map(normalizeLabel))) {
+    // Never one of Gmail's own folders, whatever it is called: there a deletion is final.
+    const isLabelFolder = (entry: ListResponse) => !entry.specialUse && normalizeLabel(entry.path) === label
+    const path = mailboxes.labelMailboxPaths?.get(label) ?? (await findFolder(client, isLabelFolder))
+    if (!path) continue
+    await withMailboxLock(client, path, async () => {
+      for (const [uid, spellings] of pending) {
+        if (!spellings.map(normalizeLabel).includes(label)) continue
+        const found = await resolveUidByMessageId(client, removal.messageIds.get(uid))
+        if (found === null) continue
+        isAnyResolved = true
+        await guarded("[gmail-labels] could not delete a mail in its label's folder:", () =>
+          client.messageDelete(String(found), { uid: true }),
+        )
+      }
+    })
+  }
+  if (isAnyResolved) await withMailboxLock(client, mailboxes.sourcePath, () => keepStillLabelled(removal))
+}
+
+/** Reads the labels of the pending mails again; a mail that the server no longer returns stays pending. */
+async function keepStillLabelled(removal: Removal): Promise<void> {
+  const { client, pending, outcomes } = removal
+  for (const [uid, read] of await fetchGmailLabelsForUids(client, [...pending.keys()])) {
+    const spellings = wantedAmong(removal, read.labels ?? [])
+    if (spellings.length > 0) {
+      pending.set(uid, spellings)
+    } else {
+      pending.delete(uid)
+      outcomes.set(uid, read.labels ? { state: 'success' } : failureOf(read.error))
+    }
+  }
+}
+
+function wantedAmong(removal: Removal, labels: string[]): string[] {
+  return labels.filter(label => removal.labels.has(normalizeLabel(label)))
+}
+
+async function findFolder(
+  client: ImapFlow,
+  fits: (entry: ListResponse) => boolean,
+): Promise<string | undefined> {
+  const list = await guarded('[gmail-labels] could not list the folders:', () => listMailboxes(client))
+  return list?.find(fits)?.path
+}

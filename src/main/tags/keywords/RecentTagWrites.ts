@@ -1,0 +1,60 @@
+import { deadlinePassed } from '#main/foundation/wallClock.ts'
+import type { Assignment } from '../tagAssignments.ts'
+
+/**
+ * A tag change is written here first and on the server a moment later. Flags fetched in between would take back a
+ * tag just set, or bring back one just removed; while a mark lives, the sync leaves that assignment alone.
+ */
+
+export const RECENT_TAG_WRITE_MS = 120_000
+
+interface Mark {
+  inFlight: number
+  until: number
+}
+
+const marks = new Map<string, Mark>()
+
+/** Answers the function that ends these writes; the marks outlive it by `RECENT_TAG_WRITE_MS`. */
+export function beginTagWrites(targets: readonly Assignment[], clock: () => number = Date.now): () => void {
+  const taken = targets
+    .filter(({ accountId, identity, tagId }) => accountId > 0 && identity && tagId > 0)
+    .map(({ accountId, identity, tagId }) => {
+      const key = keyOf(accountId, identity, tagId)
+      const mark = marks.get(key) ?? { inFlight: 0, until: 0 }
+      marks.set(key, mark)
+      mark.inFlight++
+      return mark
+    })
+  return () => {
+    for (const mark of taken.splice(0)) {
+      mark.inFlight--
+      mark.until = clock() + RECENT_TAG_WRITE_MS
+    }
+  }
+}
+
+export function isTagWriteRecent(
+  accountId: number,
+  identity: string,
+  tagId: number,
+  now = Date.now(),
+): boolean {
+  const mark = marks.get(keyOf(accountId, identity, tagId))
+  return mark !== undefined && isLive(mark, now)
+}
+
+export function pruneTagWrites(now = Date.now()): void {
+  for (const [key, mark] of marks) {
+    if (!isLive(mark, now)) marks.delete(key)
+  }
+}
+
+// Callers may ask with a time that they took before the write ended, hence the double lifetime as the bound.
+function isLive(mark: Mark, now: number): boolean {
+  return mark.inFlight > 0 || !deadlinePassed(mark.until, 2 * RECENT_TAG_WRITE_MS, now)
+}
+
+function keyOf(accountId: number, identity: string, tagId: number): string {
+  return `${accountId}\n${identity}\n${tagId}`
+}

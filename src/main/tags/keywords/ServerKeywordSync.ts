@@ -1,0 +1,188 @@
+import type { Connection } from '#main/database/connection.ts'
+import type { TagNamer } from '../MainTagNamer.ts'
+import { classifyServerKeyword } from '../TagKeywordCodec.ts'
+import { assignTag, carriesTag, copiesOfPids, type MailCopy, unassignTag } from '../tagAssignments.ts'
+import { normalizeLabel } from '../tagNameRules.ts'
+import {
+  claimDueForMailbox,
+  forgetHeldBack,
+  heldBackLost,
+  requestRefetch,
+  settleKeywordEdges,
+} from './HeldBackTagChanges.ts'
+import { keywordsIn, serverKeywordSet, tagDropVerdict } from './KeywordTagReconcile.ts'
+import { pendingFlagPids, queueOwesMessage } from './queuedFlagWrites.ts'
+import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from './RecentTagWrites.ts'
+import { keywordsOf, tagIdForKeyword } from './TagKeywordStore.ts'
+import { resolveOrAdoptKeyword } from './tagAdoption.ts'
+
+/** The way back from the server: the keywords that it reports for one copy become the message's tags. */
+
+/** When a copy that was held back for the queue is looked at again. */
+export const QUEUE_RETRY_MS = 30_000
+
+/**
+ * Makes a report trustworthy as a removal too; without it tags are only adopted. Give it only on servers other
+ * than Gmail, while the copy's folder is selected.
+ */
+export interface RemovalContext {
+  /** The stored flags before the new ones were written. */
+  oldFlags: unknown
+  /** Whether the folder's PERMANENTFLAGS take the keyword. */
+  allowsKeyword(keyword: string): boolean
+  /** The row was found by its Message-ID, so the report may be another copy's. */
+  viaMessageIdFallback?: boolean
+}
+
+export interface KeywordSyncOutcome {
+  added: number[]
+  removed: number[]
+  createdTags: number
+}
+
+const FLAGS_OF_OTHER_COPIES = `
+  SELECT m.flags FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
+  WHERE m.mail_account_id = @accountId AND m.mail_identity = @identity AND m.pid <> @pid
+    AND m.uid > 0 AND mb.is_exists = 1`
+
+const UIDS_IN_FOLDER = `
+  SELECT m.pid, m.uid FROM json_each(@pids) wanted CROSS JOIN mails m ON m.pid = wanted.value
+  WHERE m.mailbox_id = @mailboxId AND m.uid > 0`
+
+/** Never throws. */
+export function syncServerKeywords(
+  db: Connection,
+  pid: number,
+  state: { rawFlags: unknown; removal?: RemovalContext | null },
+  namer: TagNamer,
+  now = Date.now(),
+): KeywordSyncOutcome {
+  const isReport = state.rawFlags instanceof Set || Array.isArray(state.rawFlags)
+  const removal = isReport && state.removal && !state.removal.viaMessageIdFallback ? state.removal : null
+  try {
+    const keywords = tagCandidatesIn(db, state.rawFlags)
+    const oldKeywords = removal ? oldTagKeywords(db, pid, removal, now) : new Set<string>()
+    const [copy] = keywords.length + oldKeywords.size > 0 ? copiesOfPids(db, [pid]) : []
+    if (!copy) {
+      if (removal) settleKeywordEdges(pid)
+      return emptyOutcome()
+    }
+
+    const newKeywords = serverKeywordSet(state.rawFlags)
+    if (queueOwesMessage(db, copy)) {
+      if (removal && copy.uid > 0) {
+        const lost = [...oldKeywords.difference(newKeywords)]
+        const refetch = keywords.some(keyword => !carriesKeywordTag(db, copy, keyword))
+        settleKeywordEdges(pid, { ...copy, lost, refetch, notBefore: now + QUEUE_RETRY_MS }, now)
+      }
+      return emptyOutcome()
+    }
+
+    const { added, createdTags, refetch } = adopt(db, copy, keywords, namer, now)
+    const notBefore = now + RECENT_TAG_WRITE_MS
+    if (!removal || copy.uid <= 0) {
+      if (refetch && copy.uid > 0) requestRefetch(pid, copy, notBefore, now)
+      return { added, removed: [], createdTags }
+    }
+    const { removed, lost } = drop(db, copy, { oldKeywords, newKeywords, removal }, now)
+    settleKeywordEdges(pid, { ...copy, lost, refetch, notBefore }, now)
+    return { added, removed, createdTags }
+  } catch (error) {
+    console.error(`[server-keywords] could not adopt the tags of pid ${pid}:`, error)
+    return emptyOutcome()
+  }
+}
+
+/** The keywords of a flag state that are tags or may become tags. */
+export function tagCandidatesIn(db: Connection, flags: unknown): string[] {
+  return keywordsIn(flags).filter(
+    keyword => classifyServerKeyword(keyword) === 'candidate' || tagIdForKeyword(db, keyword) !== null,
+  )
+}
+
+/**
+ * True when the caller must take up none of the mail's Gmail labels now: read before the queue has run, they would
+ * restore a tag that the user took off. The copy is looked at again later.
+ */
+export function holdBackLabelsWhileQueued(db: Connection, pid: number, now = Date.now()): boolean {
+  const [copy] = pendingFlagPids(db).size > 0 ? copiesOfPids(db, [pid]) : []
+  if (!copy || !queueOwesMessage(db, copy)) return false
+  if (copy.uid > 0) requestRefetch(pid, copy, now + QUEUE_RETRY_MS, now)
+  return true
+}
+
+/** Claims the folder's copies whose flags are due for another look; the caller fetches and writes them. */
+export function dueRecheckCopies(
+  db: Connection,
+  mailboxId: string,
+  now = Date.now(),
+): { pid: number; uid: number }[] {
+  const pids = claimDueForMailbox(mailboxId, now).map(copy => copy.pid)
+  if (pids.length === 0) return []
+  const copies = db
+    .prepare<{ pids: string; mailboxId: string }, { pid: number; uid: number }>(UIDS_IN_FOLDER)
+    .all({ pids: JSON.stringify(pids), mailboxId })
+  forgetHeldBack(new Set(pids).difference(new Set(copies.map(copy => copy.pid))))
+  return copies
+}
+
+function emptyOutcome(): KeywordSyncOutcome {
+  return { added: [], removed: [], createdTags: 0 }
+}
+
+/** What the copy lost while its change was held back counts as old too, though its stored flags no longer show it. */
+function oldTagKeywords(db: Connection, pid: number, removal: RemovalContext, now: number): Set<string> {
+  const keywords = [...serverKeywordSet(removal.oldFlags), ...heldBackLost(pid, now)]
+  return new Set(keywords.filter(keyword => tagIdForKeyword(db, keyword) !== null))
+}
+
+function carriesKeywordTag(db: Connection, copy: MailCopy, keyword: string): boolean {
+  const tagId = tagIdForKeyword(db, keyword)
+  return tagId !== null && carriesTag(db, { ...copy, tagId })
+}
+
+function adopt(db: Connection, copy: MailCopy, keywords: string[], namer: TagNamer, now: number) {
+  const added: number[] = []
+  let createdTags = 0
+  let refetch = false
+  for (const keyword of keywords) {
+    const tag = resolveOrAdoptKeyword(db, keyword, namer)
+    if (!tag) continue
+    if (tag.created) createdTags++
+    const assignment = { ...copy, tagId: tag.tagId }
+    if (isTagWriteRecent(copy.accountId, copy.identity, tag.tagId, now))
+      refetch ||= !carriesTag(db, assignment)
+    else if (assignTag(db, assignment)) added.push(tag.tagId)
+  }
+  return { added, createdTags, refetch }
+}
+
+function drop(
+  db: Connection,
+  copy: MailCopy,
+  report: { oldKeywords: Set<string>; newKeywords: Set<string>; removal: RemovalContext },
+  now: number,
+): { removed: number[]; lost: string[] } {
+  const { oldKeywords, newKeywords, removal } = report
+  const vanished = oldKeywords.difference(newKeywords)
+  const removed: number[] = []
+  const lost: string[] = []
+  if (vanished.size === 0) return { removed, lost }
+
+  const otherCopies = db.prepare<MailCopy, { flags: unknown }>(FLAGS_OF_OTHER_COPIES).all(copy)
+  const elsewhere = new Set(otherCopies.flatMap(other => [...serverKeywordSet(other.flags)]))
+  for (const tagId of new Set(Array.from(vanished, keyword => tagIdForKeyword(db, keyword)))) {
+    if (tagId === null || !carriesTag(db, { ...copy, tagId })) continue
+    const tagKeywords = keywordsOf(db, tagId).map(normalizeLabel)
+    const verdict = tagDropVerdict(tagKeywords, {
+      oldKeywords,
+      newKeywords,
+      allowsKeyword: keyword => removal.allowsKeyword(keyword),
+      otherCopyCarries: keyword => elsewhere.has(keyword),
+      recent: isTagWriteRecent(copy.accountId, copy.identity, tagId, now),
+    })
+    if (verdict === 'later') lost.push(...tagKeywords.filter(keyword => vanished.has(keyword)))
+    if (verdict === 'drop' && unassignTag(db, { ...copy, tagId })) removed.push(tagId)
+  }
+  return { removed, lost }
+}

@@ -1,0 +1,130 @@
+import type { Connection } from '#main/database/connection.ts'
+import { sortByText } from '#main/foundation/collation.ts'
+import { getLocale } from '#main/i18n/mainI18n.ts'
+import type { HiddenTag } from '../channels.ts'
+import type { TagNamer } from '../MainTagNamer.ts'
+import { canonicalTagName } from '../TagKeywordCodec.ts'
+import { DEFAULT_TAG_COLOR } from '../tagNameRules.ts'
+import {
+  dropOrphanedHiddenAssignments,
+  keepHiddenAssignments,
+  restoreHiddenAssignments,
+} from './HiddenTagAssignments.ts'
+import { insertMapping, keywordsOf, labelsOf, primaryLabel, tagIdForName } from './TagKeywordStore.ts'
+import { insertTag, nameForServerKeyword } from './tagAdoption.ts'
+import { hasTable, invalidateTagKeywords, type Mapping, type MappingKind, mappingKey } from './tagSnapshot.ts'
+
+/**
+ * A hidden tag is gone from this device while the server and other programs keep its keywords and labels.
+ * They are remembered as one group, so that no sync adopts them and the tag can come back as it was.
+ */
+
+export interface RestoredTag {
+  tagId: number
+  keywords: string[]
+  labels: string[]
+  created: boolean
+  restoredAssignments: number
+}
+
+interface HiddenRow {
+  kind: MappingKind
+  keyword: string
+  hidden_at: number | null
+  hidden_group: string | null
+  tag_name: string | null
+  tag_color: string | null
+  is_primary: number
+}
+
+const HIDE = `
+  INSERT OR REPLACE INTO ignored_tag_keywords (kind, value, hidden_at, hidden_group, tag_name, tag_color, is_primary)
+  SELECT @kind, @value, @now, @group, name, color_hex, @isPrimary FROM tags WHERE id = @tagId`
+
+const HIDDEN_ROWS = `
+  SELECT kind, value AS keyword, hidden_at, hidden_group, tag_name, tag_color, is_primary
+  FROM ignored_tag_keywords ORDER BY is_primary DESC, value`
+
+/** Answers the group. The caller then deletes the tag. */
+export function hideTagServerKeywords(db: Connection, tagId: number, now = Date.now()): string {
+  const group = `${tagId}:${now}`
+  const hide = (kind: MappingKind, values: string[], primary: string | null | undefined) => {
+    for (const value of values) {
+      db.prepare(HIDE).run({ kind, value, now, group, tagId, isPrimary: Number(value === primary) })
+    }
+  }
+  const keywords = keywordsOf(db, tagId)
+  hide('keyword', keywords, keywords[0])
+  hide('label', labelsOf(db, tagId), primaryLabel(db, tagId))
+  invalidateTagKeywords()
+  keepHiddenAssignments(db, tagId, group)
+  dropOrphanedHiddenAssignments(db)
+  return group
+}
+
+export function listHiddenTags(db: Connection, namer?: TagNamer): HiddenTag[] {
+  if (!hasTable(db, 'ignored_tag_keywords')) return []
+  const rows = db.prepare<[], HiddenRow>(HIDDEN_ROWS).all()
+  // What was hidden before groups existed stands alone.
+  const groups = Map.groupBy(rows, row => row.hidden_group ?? mappingKey(row.kind, row.keyword))
+  const entries = Array.from(groups, ([group, members]) => entryOf(group, members, namer))
+  return sortByText(entries, entry => entry.name, getLocale())
+}
+
+/**
+ * Null when nothing is hidden under the group. A tag of that name made meanwhile takes the keywords and labels
+ * over. Only mails in Local Folders get the tag back here; the others are found again by their keywords.
+ */
+export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer): RestoredTag | null {
+  const entry = listHiddenTags(db, namer).find(candidate => candidate.group === group)
+  if (!entry) return null
+  const { keywords, labels } = entry
+  for (const keyword of keywords) unhideServerKeyword(db, 'keyword', keyword)
+  for (const label of labels) unhideServerKeyword(db, 'label', label)
+
+  const namesake = tagIdForName(db, entry.name)
+  const tagId = namesake ?? insertTag(db, { name: canonicalTagName(entry.name), color: entry.color })
+  // A tag that has a primary one already keeps it.
+  const restore = (mapping: Mapping) =>
+    insertMapping(db, mapping) || insertMapping(db, { ...mapping, isPrimary: false })
+  for (const value of keywords) {
+    restore({ kind: 'keyword', value, tagId, isPrimary: value === keywords[0], origin: 'server' })
+  }
+  for (const value of labels) {
+    restore({ kind: 'label', value, tagId, isPrimary: value === entry.primaryLabel, origin: 'gmail-label' })
+  }
+  const restoredAssignments = restoreHiddenAssignments(db, group, tagId)
+  return { tagId, keywords, labels, created: namesake === null, restoredAssignments }
+}
+
+export function hiddenGroupOf(db: Connection, kind: MappingKind, value: string): string | null {
+  if (!hasTable(db, 'ignored_tag_keywords')) return null
+  const group = db.prepare<[string, string], string | null>(
+    'SELECT hidden_group FROM ignored_tag_keywords WHERE kind = ? AND value = ?',
+  )
+  return group.pluck().get(kind, value) ?? null
+}
+
+export function unhideServerKeyword(db: Connection, kind: MappingKind, value: string): boolean {
+  invalidateTagKeywords()
+  return (
+    db.prepare('DELETE FROM ignored_tag_keywords WHERE kind = ? AND value = ?').run(kind, value).changes > 0
+  )
+}
+
+function entryOf(group: string, rows: HiddenRow[], namer: TagNamer | undefined): HiddenTag {
+  const first = rows[0]!
+  const decodedName =
+    first.kind === 'keyword' && namer ? nameForServerKeyword(first.keyword, namer)?.name : null
+  const labels = rows.filter(row => row.kind === 'label')
+  const primary = labels.find(row => row.is_primary === 1)
+  return {
+    group,
+    name: first.tag_name || decodedName || first.keyword,
+    color: first.tag_color || DEFAULT_TAG_COLOR,
+    keywords: rows.filter(row => row.kind === 'keyword').map(row => row.keyword),
+    labels: labels.map(row => row.keyword),
+    hiddenAt: first.hidden_at ?? 0,
+    ...(primary && { primaryLabel: primary.keyword }),
+  }
+}

@@ -1,0 +1,31 @@
+import type { Connection } from '#main/database/connection.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { pidsWithPendingFlagActionsAllAccounts } from '#main/queue/PendingFlagActions.ts'
+import type { MessageRef } from '../tagAssignments.ts'
+
+const PENDING_TTL_MS = 2_000
+
+const cache = new WeakMap<Connection, { pids: Set<number>; readAt: number }>()
+
+/** The mails for which the queue owes the server a flag or tag write. A sync asks for every mail, hence the cache. */
+export function pendingFlagPids(db: Connection): ReadonlySet<number> {
+  let cached = cache.get(db)
+  if (!cached || wallAgeMs(cached.readAt) > PENDING_TTL_MS) {
+    cached = { pids: pidsWithPendingFlagActionsAllAccounts(db), readAt: Date.now() }
+    cache.set(db, cached)
+  }
+  return cached.pids
+}
+
+/** A queued write for any copy changes what all copies will report; until then the local tags lead. */
+export function queueOwesMessage(db: Connection, message: MessageRef): boolean {
+  const pending = pendingFlagPids(db)
+  if (pending.size === 0) return false
+  return db
+    .prepare<MessageRef, number>(
+      'SELECT pid FROM mails WHERE mail_account_id = @accountId AND mail_identity = @identity',
+    )
+    .pluck()
+    .all(message)
+    .some(pid => pending.has(pid))
+}

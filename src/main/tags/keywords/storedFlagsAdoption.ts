@@ -1,0 +1,59 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { mainTagNamer } from '../MainTagNamer.ts'
+import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
+import { copiesOfPids, HAS_USABLE_IDENTITY_SQL } from '../tagAssignments.ts'
+import { pendingFlagPids } from './queuedFlagWrites.ts'
+import { tagCandidatesIn } from './ServerKeywordSync.ts'
+import { resolveOrAdoptKeyword } from './tagAdoption.ts'
+
+const LOCAL_SCAN_MARKER = 'local_scan_v1'
+
+const STORED_FLAGS = `mails m, json_each(CASE WHEN json_valid(m.flags) THEN m.flags ELSE '[]' END) flag`
+
+const STORED_KEYWORDS = `
+  SELECT DISTINCT flag.value AS keyword FROM ${STORED_FLAGS} WHERE m.uid > 0 AND flag.type = 'text'`
+
+const ASSIGN_TO_CARRIERS = `
+  INSERT OR IGNORE INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind)
+  SELECT DISTINCT @tagId, m.mail_account_id, m.mail_identity, 'message-id' FROM ${STORED_FLAGS}
+  WHERE m.uid > 0 AND lower(flag.value) = lower(@keyword) AND ${HAS_USABLE_IDENTITY_SQL}
+    AND m.mail_account_id || char(10) || m.mail_identity NOT IN (SELECT value FROM json_each(@busy))`
+
+/**
+ * Gives stored mails the tags of the keywords in their stored flags, without fetching them again: for the given
+ * keywords, or for all of them once in the life of a database. Never throws.
+ */
+export async function adoptTagsFromStoredFlags(only?: readonly string[]): Promise<void> {
+  try {
+    const adopted = only?.length ? await adoptKeywords(only) : await scanOnce()
+    if (adopted === 0) return
+    console.log(`[tags] adopted ${adopted} tag keyword(s) from stored flags`)
+    announceTagsUpdated()
+  } catch (error) {
+    console.error('[tags] adopting tags from stored flags failed:', error)
+  }
+}
+
+async function scanOnce(): Promise<number> {
+  if (db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(LOCAL_SCAN_MARKER)) return 0
+  const stored = await dbAsync.all<{ keyword: string }>(STORED_KEYWORDS)
+  const adopted = await adoptKeywords(stored.map(row => row.keyword))
+  const mark = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
+  mark.run(LOCAL_SCAN_MARKER, String(Date.now()))
+  return adopted
+}
+
+async function adoptKeywords(keywords: readonly string[]): Promise<number> {
+  // Their stored flags are not what the server will have once the queue has run.
+  const queued = copiesOfPids(db, pendingFlagPids(db))
+  const busy = JSON.stringify(queued.map(copy => `${copy.accountId}\n${copy.identity}`))
+  let adopted = 0
+  for (const keyword of tagCandidatesIn(db, keywords)) {
+    const tag = resolveOrAdoptKeyword(db, keyword, mainTagNamer)
+    if (!tag) continue
+    await dbAsync.run(ASSIGN_TO_CARRIERS, [{ tagId: tag.tagId, keyword, busy }])
+    adopted++
+  }
+  return adopted
+}

@@ -1,0 +1,130 @@
+import type { Connection } from '#main/database/connection.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { isSnoozedFolderLabel } from '../GmailAccount.ts'
+import type { TagNamer } from '../MainTagNamer.ts'
+import {
+  canonicalTagName,
+  classifyServerKeyword,
+  decodeTagKeyword,
+  legacyTagKeyword,
+} from '../TagKeywordCodec.ts'
+import { DEFAULT_TAG_COLOR, isReservedTagName, normalizeLabel, tagColorOf } from '../tagNameRules.ts'
+import {
+  addTagAlias,
+  insertMapping,
+  isHiddenServerKeyword,
+  registerExistingTag,
+  registerTagLabel,
+  tagIdForKeyword,
+  tagIdForLabel,
+  tagIdForName,
+  tagNameOf,
+} from './TagKeywordStore.ts'
+import { invalidateTagKeywords } from './tagSnapshot.ts'
+
+/** Keywords and labels found on a server become tags here. */
+
+export interface AdoptedTag {
+  tagId: number
+  created: boolean
+}
+
+export interface TagDefinition {
+  name: string
+  color: string
+}
+
+const QUEUED_LABEL_DELETIONS = `
+  SELECT payload FROM pending_actions
+  WHERE action_type = 'delete_label' AND status IN ('pending', 'processing', 'failed')`
+
+/**
+ * The tag that a keyword stands for; null for a system keyword, a hidden one and one whose name no tag may have.
+ * `defined` is what the program that wrote the keyword calls its tag, which tells more than the keyword does.
+ */
+export function resolveOrAdoptKeyword(
+  db: Connection,
+  serverKeyword: string,
+  namer: TagNamer,
+  defined?: { name?: string | null; color?: string | null } | null,
+): AdoptedTag | null {
+  const keyword = serverKeyword.trim()
+  // First, so that an old alias that is a system keyword by now still finds its tag.
+  const owner = tagIdForKeyword(db, keyword)
+  if (owner !== null) return { tagId: owner, created: false }
+  if (classifyServerKeyword(keyword) === 'system' || isHiddenServerKeyword(db, 'keyword', keyword))
+    return null
+
+  const given = usableDefinition(defined?.name, tagColorOf(defined?.color)?.toLowerCase())
+  const definition = given ?? nameForServerKeyword(keyword, namer)
+  if (!definition) return null
+  const origin = given ? 'thunderbird-import' : 'server'
+
+  const namesake = tagIdForName(db, definition.name)
+  if (namesake !== null) {
+    const isLegacy = legacyTagKeyword(tagNameOf(db, namesake))?.toLowerCase() === keyword.toLowerCase()
+    addTagAlias(db, namesake, 'keyword', keyword, isLegacy ? 'legacy' : origin)
+    return { tagId: namesake, created: false }
+  }
+  // Setting the tag here then writes the very keyword that the other program reads.
+  const tagId = insertTag(db, definition)
+  insertMapping(db, { kind: 'keyword', value: keyword, tagId, isPrimary: true, origin })
+  return { tagId, created: true }
+}
+
+/** The tag that a Gmail label stands for; null for a label that must not become one. */
+export function resolveOrAdoptLabel(db: Connection, gmailLabel: string, colorHex: string): AdoptedTag | null {
+  const label = gmailLabel.trim()
+  // Even when a tag stands for it: renaming that tag would take the snooze folder away with the mails in it.
+  if (label === '' || isSnoozedFolderLabel(label)) return null
+  const owner = tagIdForLabel(db, label)
+  if (owner !== null) return { tagId: owner, created: false }
+  if (isHiddenServerKeyword(db, 'label', label) || isLabelDeletionQueued(db, label)) return null
+  const definition = usableDefinition(label, colorHex)
+  if (!definition) return null
+
+  const namesake = tagIdForName(db, label)
+  const tagId = namesake ?? insertTag(db, definition)
+  registerTagLabel(db, tagId, label, 'gmail-label')
+  if (namesake === null) registerExistingTag(db, tagId, definition.name, 'gmail-label')
+  return { tagId, created: namesake === null }
+}
+
+export function nameForServerKeyword(keyword: string, namer: TagNamer): TagDefinition | null {
+  const decoded = decodeTagKeyword(keyword)
+  switch (decoded.kind) {
+    case 'thunderbird-default':
+      return usableDefinition(namer.thunderbirdDefault(decoded.index), decoded.color)
+    case 'opaque':
+      return usableDefinition(namer.unreadable(decoded.hint))
+    case 'name':
+      return usableDefinition(decoded.name)
+  }
+}
+
+/** The caller has made sure that no tag has the name. */
+export function insertTag(db: Connection, { name, color }: TagDefinition): number {
+  invalidateTagKeywords()
+  return Number(
+    db.prepare('INSERT INTO tags (name, color_hex) VALUES (?, ?)').run(name, color).lastInsertRowid,
+  )
+}
+
+/** Until Gmail has lost the label of a deleted tag, the label must not bring the tag back. */
+export function isLabelDeletionQueued(db: Connection, label: string): boolean {
+  const wanted = normalizeLabel(label)
+  try {
+    const rows = db.prepare<[], { payload: unknown }>(QUEUED_LABEL_DELETIONS).all()
+    return wanted !== '' && rows.some(row => normalizeLabel(parseRowJsonObject(row.payload).label) === wanted)
+  } catch {
+    return false
+  }
+}
+
+function usableDefinition(
+  rawName: string | null | undefined,
+  color = DEFAULT_TAG_COLOR,
+): TagDefinition | null {
+  const name = canonicalTagName(rawName)
+  return name === '' || isReservedTagName(name) ? null : { name, color }
+}

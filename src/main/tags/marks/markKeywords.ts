@@ -1,0 +1,76 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
+import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { openUserFlagWrite, pidsInOnlineMoves } from '#main/queue/UserFlagWrites.ts'
+import { withTagClient } from '../changes/serverTagWrite.ts'
+import { storeTagOverRange, withCheckedUids } from '../changes/tagStore.ts'
+import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
+
+/**
+ * Leave a mark on the server for other mail programs after a read receipt or a redirect went out. The app itself
+ * relies on its own columns, so these are best effort and never throw.
+ */
+
+export type MarkOutcome =
+  | 'stored'
+  /** A move has the mail: try again later. */
+  | 'pending-move'
+  | 'no-target'
+  /** The folder takes no such keyword. */
+  | 'not-permitted'
+  | 'renumbered'
+  | 'failed'
+
+interface Mark {
+  keyword: string
+  logTag: string
+  interactive: boolean
+}
+
+export async function markMdnSentKeywordOnServer(pid: number): Promise<boolean> {
+  return (await markOnServer(pid, { keyword: '$MDNSent', logTag: '[MDN]', interactive: true })) === 'stored'
+}
+
+export function markRedirectedKeywordOnServer(pid: number): Promise<MarkOutcome> {
+  return markOnServer(pid, { keyword: '$Redirected', logTag: '[Redirect]', interactive: false })
+}
+
+async function markOnServer(pid: number, mark: Mark): Promise<MarkOutcome> {
+  const userWrite = openUserFlagWrite()
+  try {
+    userWrite.add([pid])
+    const stored = await storeMark(pid, mark)
+    const outcome = stored === 'stored' && userWrite.overtaken().has(pid) ? 'pending-move' : stored
+    if (outcome !== 'stored')
+      console.warn(`${mark.logTag} ${mark.keyword} not set for pid=${pid}: ${outcome}`)
+    return outcome
+  } catch (error) {
+    console.error(`${mark.logTag} Failed to set ${mark.keyword} for pid=${pid}:`, error)
+    return 'failed'
+  } finally {
+    userWrite.end()
+  }
+}
+
+async function storeMark(pid: number, { keyword, interactive }: Mark): Promise<MarkOutcome> {
+  const [target] = resolveTagTargetsForPids([pid])
+  if (!target?.uid || !target.mailboxPath || !target.mailAccountId) return 'no-target'
+  if (pidsWithUnfinishedMoves(db, [pid]).size > 0 || pidsInOnlineMoves([pid]).size > 0) return 'pending-move'
+
+  const { uid, uidValidity, mailAccountId, mailboxPath } = target
+  try {
+    const outcomes = await withTagClient(mailAccountId, interactive, client =>
+      withCheckedUids(client, mailboxPath, [uid], { uidValidity }, () =>
+        storeTagOverRange(client, [uid], keyword, true),
+      ),
+    )
+    const state = outcomes?.get(uid)?.state
+    if (state === 'noop') return 'not-permitted'
+    return state === 'success' ? 'stored' : 'failed'
+  } catch (error) {
+    if (!(error instanceof UidGenerationChangedError)) throw error
+    requestUidRemapSync(mailAccountId, mailboxPath, { notify: false })
+    return 'renumbered'
+  }
+}

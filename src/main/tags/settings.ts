@@ -1,0 +1,5 @@
+import { setting } from '#main/foundation/settings.ts'
+
+export const tagSettings = {
+  enabled: setting('mail.tagsFeatureEnabled', true),
+}

@@ -1,0 +1,144 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { FollowUp } from '../channels.ts'
+import { FOLLOW_UP_OPEN_SQL } from '../FollowUpSql.ts'
+import { showReminder, wantsNotification } from '../reminderNotification.ts'
+import { triageSettings } from '../settings.ts'
+import {
+  announceFollowUpChanges,
+  findTrackedMail,
+  identityOf,
+  resolveFollowUp,
+  type TrackedMail,
+} from './FollowUpDAO.ts'
+
+const DAY_MS = 24 * 60 * 60_000
+const REMINDERS_PER_RUN = 50
+const RETENTION_DAYS = 90
+
+const OPEN = `SELECT * FROM follow_up_reminders fu WHERE ${FOLLOW_UP_OPEN_SQL} ORDER BY id`
+const DUE = `
+  SELECT * FROM follow_up_reminders WHERE status = 'pending' AND remind_at <= ? ORDER BY remind_at LIMIT ${REMINDERS_PER_RUN}`
+
+// The plus signs keep the planner off the indexes of sender and date.
+const FIRST_REPLY = `
+  SELECT pid FROM mails
+  WHERE (in_reply_to = NULLIF(@messageId, '') OR (thread_id = NULLIF(@threadId, '') AND +date > @sentAt))
+    AND +sender_email IN (SELECT value FROM json_each(@addresses)) AND pid IS NOT @pid
+  ORDER BY +date LIMIT 1`
+
+const RELOCATE = `
+  UPDATE follow_up_reminders
+  SET mail_pid = @pid, thread_id = @threadId, identity = @identity, identity_kind = iif(@identity IS NULL, NULL, 'message-id')
+  WHERE id = @id`
+
+let lastCleanup = 0
+
+/** Resolves the open reminders whose answer has arrived, and answers their number. Never throws. */
+export function checkForReplies(): number {
+  if (!readSetting(triageSettings.followUpEnabled)) return 0
+  const check = () => {
+    const open = db.prepare<[], FollowUp>(OPEN).all()
+    const replied = open.flatMap(
+      reminder =>
+        guarded('checkForReplies row error:', () => resolveIfAnswered(reminder, relocate(reminder))) ?? [],
+    )
+    announceFollowUpChanges(replied)
+    return replied.length
+  }
+  return guarded('checkForReplies error:', check, 0)
+}
+
+/** The periodic look for answers; once a day, and also while the feature is off, it clears away old reminders. */
+export function runFollowUpReplyCheck(): void {
+  if (wallAgeMs(lastCleanup) > DAY_MS) {
+    lastCleanup = Date.now()
+    guarded('cron followup cleanup error:', () => cleanupResolvedFollowUps())
+  }
+  checkForReplies()
+}
+
+/** Answers how many reminders fired. One whose answer is there already does not. */
+export function processDueFollowUps(): number {
+  const changed = db
+    .prepare<[number], FollowUp>(DUE)
+    .all(Date.now())
+    .map(reminder =>
+      guarded('processDueFollowUps row error:', () => {
+        const mail = relocate(reminder)
+        return resolveIfAnswered(reminder, mail) ?? fire(reminder, mail)
+      }),
+    )
+  announceFollowUpChanges(changed)
+  return changed.filter(reminder => reminder?.status === 'reminded').length
+}
+
+export function cleanupResolvedFollowUps(now = Date.now()): number {
+  const deleted = db
+    .prepare(`DELETE FROM follow_up_reminders AS fu WHERE NOT ${FOLLOW_UP_OPEN_SQL} AND created_at < ?`)
+    .run(now - RETENTION_DAYS * DAY_MS).changes
+  if (deleted > 0)
+    console.log(`[FollowUp] Deleted ${deleted} resolved reminder(s) older than ${RETENTION_DAYS} days`)
+  const released = db
+    .prepare(`
+      UPDATE follow_up_reminders SET mail_pid = NULL
+      WHERE mail_pid IS NOT NULL AND identity IS NOT NULL AND NOT EXISTS (SELECT 1 FROM mails WHERE pid = mail_pid)`)
+    .run().changes
+  if (released > 0) console.log(`[FollowUp] Released ${released} stale locator(s)`)
+  return deleted
+}
+
+/** Points the reminder at a living copy of its mail and at that copy's conversation, and answers the copy. */
+function relocate(reminder: FollowUp): TrackedMail | undefined {
+  const identity = reminder.identity ?? identityOf(reminder.tracked_message_id)
+  const mail = findTrackedMail(reminder.mail_pid, reminder.mail_account_id, identity)
+  const pid = mail?.pid ?? null
+  // A reminder that was set before the sent copy was stored knows no conversation yet.
+  const threadId = mail?.thread_id || reminder.thread_id
+  if (pid !== reminder.mail_pid || threadId !== reminder.thread_id) {
+    db.prepare(RELOCATE).run({ id: reminder.id, pid, threadId, identity })
+  }
+  return mail
+}
+
+function resolveIfAnswered(reminder: FollowUp, mail: TrackedMail | undefined): FollowUp | undefined {
+  const replyPid = db
+    .prepare<object, number>(FIRST_REPLY)
+    .pluck()
+    .get({
+      messageId: identityOf(reminder.tracked_message_id) ?? reminder.tracked_message_id,
+      threadId: mail?.thread_id || reminder.thread_id,
+      sentAt: mail?.date ?? reminder.created_at,
+      addresses: JSON.stringify([reminder.tracked_recipients].flat()),
+      pid: mail?.pid ?? null,
+    })
+  return replyPid === undefined ? undefined : resolveFollowUp(reminder.id, 'replied', replyPid)
+}
+
+function fire({ id }: FollowUp, mail: TrackedMail | undefined): FollowUp | undefined {
+  const reminder = resolveFollowUp(id, 'reminded')
+  if (!reminder) return undefined
+  const neutral = { title: t('toastContainer.followUpDefault'), body: t('toastContainer.noReplyReceived') }
+  const subject = visibleDisplayText(mail?.subject) || neutral.title
+  const [first = '', ...others] = Array.isArray(reminder.tracked_recipients)
+    ? reminder.tracked_recipients
+    : []
+  const recipients = others.length > 0 ? `${first} +${others.length}` : first
+  if (wantsNotification(reminder.notify)) {
+    const body = recipients ? t('toastContainer.noReplyFrom', { recipients }) : neutral.body
+    showReminder('follow-up', { title: t('toastContainer.followUpTitle', { subject }), body }, neutral)
+  }
+  broadcast('followup-reminder-fired', {
+    id,
+    mail_pid: reminder.mail_pid,
+    thread_id: reminder.thread_id,
+    subject,
+    recipients,
+  })
+  return reminder
+}

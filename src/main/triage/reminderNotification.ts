@@ -1,0 +1,23 @@
+import { desktopSettings } from '#main/desktop/settings.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
+import { notifications } from '#platform/notifications.ts'
+
+interface ReminderText {
+  title: string
+  body: string
+}
+
+/** `notify` is the switch that the user set on the snooze or the follow-up. */
+export function wantsNotification(notify: number): boolean {
+  return notify === 1 && !readSetting(desktopSettings.dndEnabled)
+}
+
+/** While the app is locked it shows `neutral`, which tells nothing of the mail. Never throws. */
+export function showReminder(label: 'snooze' | 'follow-up', text: ReminderText, neutral: ReminderText): void {
+  guarded(`[${label}] notification failed:`, () => {
+    if (!notifications.isSupported()) return
+    notifications.create({ ...notificationTextWhileLocked(text, neutral), silent: false }).show()
+  })
+}

@@ -1,0 +1,55 @@
+import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+
+/** The named choices of the snooze menu, in its order. All times are local. */
+export const SNOOZE_PRESETS = ['today', 'tonight', 'tomorrow', 'this_week', 'next_week'] as const
+export type SnoozePreset = (typeof SNOOZE_PRESETS)[number]
+
+const HOUR_MS = 60 * 60_000
+const MORNING_HOUR = 9
+const END_OF_WORK_HOUR = 17
+const EVENING_HOURS = [17, 20, 22, 23]
+const MONDAY = 1
+const THURSDAY = 4
+
+export function isSnoozePreset(value: unknown): value is SnoozePreset {
+  return SNOOZE_PRESETS.includes(value as SnoozePreset)
+}
+
+/** Null for "tonight" after the last evening hour, and for anything that is no preset. */
+export function computeSnoozePresetTimestamp(preset: string, now: Date | number = Date.now()): number | null {
+  const date = new Date(now)
+  const daysUntil = (weekday: number) => (weekday - date.getDay() + 7) % 7 || 7
+  switch (preset) {
+    case 'today': {
+      const time = timeOn(date, 0, Math.max(END_OF_WORK_HOUR, date.getHours() + 1))
+      return time > date.getTime() ? time : time + HOUR_MS
+    }
+    case 'tonight':
+      return computeEveningTimestamp(date)
+    case 'tomorrow':
+      return timeOn(date, 1, MORNING_HOUR)
+    case 'this_week':
+      return timeOn(date, daysUntil(THURSDAY), MORNING_HOUR)
+    case 'next_week':
+      return timeOn(date, daysUntil(MONDAY), MORNING_HOUR)
+    default:
+      return null
+  }
+}
+
+export function computeEveningTimestamp(now: Date | number = Date.now()): number | null {
+  const date = new Date(now)
+  return EVENING_HOURS.map(hour => timeOn(date, 0, hour)).find(time => time > date.getTime()) ?? null
+}
+
+/** The time alone for today, with weekday and date otherwise. */
+export function formatSnoozePreview(wakeAt: number, locale: string, now: Date | number = Date.now()): string {
+  const isToday = new Date(wakeAt).toDateString() === new Date(now).toDateString()
+  const day = isToday ? {} : ({ weekday: 'short', month: 'short', day: 'numeric' } as const)
+  return formatLocaleDateTime(wakeAt, locale, { ...day, hour: '2-digit', minute: '2-digit' })
+}
+
+/** Days are added on the calendar, so a change of daylight-saving time does not shift the hour. */
+function timeOn(date: Date, daysAhead: number, hour: number): number {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysAhead, hour).getTime()
+}

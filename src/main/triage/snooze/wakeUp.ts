@@ -1,0 +1,270 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { setMailAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
+import { moveMessageToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import {
+  displayedSender,
+  formatMailAddressDisplay,
+  visibleDisplayText,
+} from '#main/foundation/addresses/displayTexts.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { positiveIds } from '#main/foundation/positiveIds.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import type { Snooze } from '../channels.ts'
+import { showReminder, wantsNotification } from '../reminderNotification.ts'
+import { ORPHANED_SNOOZED_MAIL_SQL } from '../SnoozeSql.ts'
+import {
+  announceSnoozeChange,
+  copiesOfMessage,
+  deleteSnooze,
+  readSnoozedMail,
+  type SnoozedMail,
+} from './SnoozeDAO.ts'
+import { snoozedFolderPaths } from './snoozedFolder.ts'
+
+const WAKE_UPS_PER_RUN = 50
+/** The waits after the first, second, third and fourth failed move back. */
+const UNSNOOZE_BACKOFF_MS = [5, 15, 60, 240].map(minutes => minutes * 60_000)
+const UNSNOOZE_MAX_ATTEMPTS = 5
+const UNSNOOZE_MAX_ATTEMPTS_PERMANENT = 3
+const MARK_UNREAD_RETRY_MS = 1_500
+
+/** "expired": its time has come. "canceled": the user lifted it. */
+type WakeReason = 'expired' | 'canceled'
+
+// A mail is never moved out before its move in has happened.
+const DUE_SNOOZES = `
+  SELECT s.id, s.unsnooze_attempts FROM snoozed_mails s
+  WHERE s.status = 'pending' AND s.wake_at <= ? AND s.move_state <> 'initializing'
+    AND NOT EXISTS (
+      SELECT 1 FROM pending_actions q
+      WHERE q.id = s.queued_move_action_id AND q.status IN ('pending', 'processing', 'failed'))
+  ORDER BY s.wake_at LIMIT ${WAKE_UPS_PER_RUN}`
+
+const MARK_UNREAD_LOCALLY = `
+  UPDATE mails SET flags = (SELECT json_group_array(value) FROM json_each(flags) WHERE value <> 'seen') WHERE pid = ?`
+
+/** Runs of the job overlap when the server is slow, and the user may ask meanwhile; a mail must move only once. */
+const waking = new Set<number>()
+
+/** Answers how many snoozes were resolved. */
+export async function processDueSnoozes(): Promise<number> {
+  const due = db.prepare<[number], Pick<Snooze, 'id' | 'unsnooze_attempts'>>(DUE_SNOOZES).all(Date.now())
+  if (due.length === WAKE_UPS_PER_RUN) {
+    const retrying = due.filter(snooze => snooze.unsnooze_attempts > 0).length
+    console.warn(
+      '[Snooze] 50-limit reached — some due snoozes deferred to next cron run',
+      `(${retrying} of them retrying after a failed wake-up)`,
+    )
+  }
+  let woken = 0
+  for (const { id } of due) if (await unsnoozeNow(id, true, true, 'expired')) woken++
+  return woken
+}
+
+export async function unsnoozeMany(snoozeIds: unknown): Promise<{ attempted: number; success: number }> {
+  const ids = positiveIds(snoozeIds)
+  let success = 0
+  for (const id of ids) if (await unsnoozeNow(id)) success++
+  if (success > 0) broadcast('refresh-all-mail-data-from-db')
+  return { attempted: ids.length, success }
+}
+
+/** Brings the mail back. True when the snooze is resolved; never rejects. */
+export async function unsnoozeNow(
+  id: number,
+  markUnread = true,
+  emitNotification = false,
+  reason: WakeReason = 'canceled',
+): Promise<boolean> {
+  if (waking.has(id)) return false
+  waking.add(id)
+  try {
+    const snooze = db
+      .prepare<[number], Snooze>(`SELECT * FROM snoozed_mails WHERE id = ? AND status = 'pending'`)
+      .get(id)
+    // The user may have given it a later time while the job was busy with the ones before it.
+    if (!snooze || (reason === 'expired' && snooze.wake_at > Date.now())) return false
+    const mail = locateMail(snooze)
+    if (!mail?.path) return false
+
+    const target = targetPathOf(snooze)
+    const outcome = await moveBack(snooze, mail, target)
+    if (outcome === 'back') {
+      writeWakeEvent(snooze, mail, reason)
+      if (markUnread) await markAsUnread(mail, target)
+      if (emitNotification && wantsNotification(snooze.notify)) notify(mail, senderLine(mail))
+    }
+    announceSnoozeChange()
+    return outcome !== 'failed'
+  } catch (error) {
+    console.error('unsnoozeNow error:', error)
+    return false
+  } finally {
+    waking.delete(id)
+  }
+}
+
+/** For a mail that another device snoozed: nothing here says where it came from, so it goes to the inbox. */
+export async function wakeOrphanedSnoozedMail(pid: number): Promise<boolean> {
+  const isOrphan = db
+    .prepare(`SELECT 1 FROM mails m WHERE m.pid = ? AND ${ORPHANED_SNOOZED_MAIL_SQL}`)
+    .get(pid)
+  const mail = isOrphan ? readSnoozedMail(pid) : undefined
+  if (!mail?.path) return false
+  const move = await moveMessageToMailbox(
+    pid,
+    mail.uid,
+    mail.message_id,
+    mail.mail_account_id,
+    'INBOX',
+    mail.path,
+  )
+  announceSnoozeChange()
+  return move.success
+}
+
+/** A sync may have replaced the row that the snooze names; the identity finds the mail again. */
+function locateMail(snooze: Snooze): SnoozedMail | undefined {
+  const snoozedPaths = snoozedFolderPaths(snooze.mail_account_id)
+  const isSnoozed = (mail: SnoozedMail) => snoozedPaths.includes(mail.path ?? '')
+  const named = readSnoozedMail(snooze.mail_pid)
+  if (named && isSnoozed(named)) return named
+
+  const copies = copiesOfMessage(snooze.mail_account_id, snooze.identity)
+  const mail =
+    copies.find(isSnoozed) ??
+    named ??
+    copies.find(copy => copy.path === snooze.original_mailbox_path) ??
+    copies[0]
+  if (mail && mail !== named) {
+    console.log('[Snooze] mail row was replaced, resolved by identity')
+    db.prepare('UPDATE OR IGNORE snoozed_mails SET mail_pid = ? WHERE id = ?').run(mail.pid, snooze.id)
+  }
+  return mail
+}
+
+function targetPathOf({ mail_account_id: accountId, original_mailbox_path: origin }: Snooze): string {
+  if (db.prepare('SELECT 1 FROM mailboxes WHERE mail_account_id = ? AND path = ?').get(accountId, origin)) {
+    return snoozedFolderPaths(accountId).includes(origin) ? 'INBOX' : origin
+  }
+  console.warn(`[Snooze] the folder of origin is gone in account ${accountId}, waking into INBOX`, {
+    path: origin,
+  })
+  return 'INBOX'
+}
+
+/** "closed": the snooze is over, but there is no row here to mark or to announce. */
+async function moveBack(
+  snooze: Snooze,
+  mail: SnoozedMail,
+  target: string,
+): Promise<'back' | 'closed' | 'failed'> {
+  const snoozedPaths = snoozedFolderPaths(snooze.mail_account_id)
+  const wasCutOff = snooze.wake_started_at !== null && mail.path === target
+  if (snoozedPaths.length > 0 && !snoozedPaths.includes(mail.path!) && !wasCutOff) {
+    console.log('[Snooze] the mail left Snoozed without this wake-up, snooze closed')
+    deleteSnooze(snooze.id)
+    return 'closed'
+  }
+  if (mail.path === target) {
+    deleteSnooze(snooze.id)
+    return 'back'
+  }
+
+  db.prepare('UPDATE snoozed_mails SET wake_started_at = COALESCE(wake_started_at, ?) WHERE id = ?').run(
+    Date.now(),
+    snooze.id,
+  )
+  // The move deletes the snooze in the transaction that places the mail's row.
+  const options = { wakesSnoozeId: snooze.id, mailUidValidity: mail.uid_validity }
+  const move = await moveMessageToMailbox(
+    mail.pid,
+    mail.uid,
+    mail.message_id,
+    snooze.mail_account_id,
+    target,
+    mail.path,
+    true,
+    options,
+  )
+  if (move.success) return 'back'
+  if (move.failureKind === 'moved-not-locatable') {
+    console.warn('[Snooze] wake-up move landed but the new UID was not locatable, snooze resolved')
+    deleteSnooze(snooze.id)
+    return 'closed'
+  }
+  handleUnsnoozeFailure(snooze, mail, move.failureKind)
+  return 'failed'
+}
+
+/** Tries again later, and in the end gives up: the mail then counts as an orphan, which the user can bring back. */
+function handleUnsnoozeFailure(
+  { id, unsnooze_attempts }: Snooze,
+  mail: SnoozedMail,
+  kind: SingleMoveOutcome['failureKind'],
+): void {
+  const attempts = unsnooze_attempts + 1
+  if (attempts >= (kind === 'permanent' ? UNSNOOZE_MAX_ATTEMPTS_PERMANENT : UNSNOOZE_MAX_ATTEMPTS)) {
+    // Whatever the user's switches say: this is the last that is heard of the mail.
+    notify(mail)
+    db.prepare(`UPDATE snoozed_mails SET unsnooze_attempts = ?, status = 'unsnooze_failed' WHERE id = ?`).run(
+      attempts,
+      id,
+    )
+    console.error('[Snooze] wake-up kept failing, row quarantined', { id, attempts, kind })
+    return
+  }
+  const waitMs = UNSNOOZE_BACKOFF_MS[attempts - 1]!
+  db.prepare('UPDATE snoozed_mails SET unsnooze_attempts = ?, wake_at = ? WHERE id = ?').run(
+    attempts,
+    Date.now() + waitMs,
+    id,
+  )
+  console.warn('[Snooze] wake-up failed, retrying later', { id, attempts, kind, waitMs })
+}
+
+function writeWakeEvent(
+  { wake_at, note }: Snooze,
+  { pid, thread_id }: SnoozedMail,
+  reason: WakeReason,
+): void {
+  const actor = reason === 'expired' ? 'system' : 'user'
+  const data = { wake_at, reason, ...(note && { note }) }
+  guarded('unsnooze event failed:', () =>
+    createEvent({ thread_id, mail_pid: pid, event_type: 'unsnoozed', actor, data }),
+  )
+}
+
+async function markAsUnread({ pid, mail_account_id }: SnoozedMail, path: string): Promise<void> {
+  for (const attempt of [1, 2]) {
+    try {
+      const moved = readSnoozedMail(pid)
+      if (moved) await setMailAsSeenOrUnseen('unseen', moved.uid, mail_account_id, path, pid)
+      return
+    } catch (error) {
+      console.warn(`[Snooze] mark-unread attempt ${attempt} failed for pid=${pid}:`, error)
+      if (attempt === 1) await sleep(MARK_UNREAD_RETRY_MS)
+    }
+  }
+  guarded('[Snooze] could not mark the mail unread:', () => db.prepare(MARK_UNREAD_LOCALLY).run(pid))
+}
+
+function senderLine(mail: SnoozedMail): string {
+  const sender = formatMailAddressDisplay(displayedSender(mail.mail_from))
+  return sender && t('mainProcess.notification.snoozeFrom', { sender })
+}
+
+function notify(mail: SnoozedMail, body = ''): void {
+  const neutral = {
+    title: t('mainProcess.notification.snoozeEndedTitle'),
+    body: t('mainProcess.notification.snoozeEndedBody'),
+  }
+  showReminder(
+    'snooze',
+    { title: visibleDisplayText(mail.subject) || neutral.title, body: body || neutral.body },
+    neutral,
+  )
+}

@@ -1,0 +1,60 @@
+import { guarded } from '#main/foundation/failures.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import { bulkRequests } from './bulk/bulkRequests.ts'
+import type { TriageRequests } from './channels.ts'
+import {
+  cancelFollowUp,
+  countOpenFollowUps,
+  dismissFollowUp,
+  followUpStatesForPids,
+  listFollowUps,
+  listOpenFollowUps,
+  rescheduleFollowUp,
+  scheduleFollowUp,
+} from './followUps/FollowUpDAO.ts'
+import { bulkSetPin, setPinForMail, togglePin } from './PinDAO.ts'
+import { getReactionsForMessageIds } from './reactions.ts'
+import {
+  deleteSnooze,
+  listSnoozeOrphansByThread,
+  listSnoozes,
+  listSnoozesByThread,
+} from './snooze/SnoozeDAO.ts'
+import { scheduleSnooze } from './snooze/scheduleSnooze.ts'
+import { unsnoozeMany, unsnoozeNow, wakeOrphanedSnoozedMail } from './snooze/wakeUp.ts'
+
+export const triageSubsystem: Subsystem<TriageRequests> = {
+  requests: {
+    'snooze:schedule': (_event, request) => scheduleSnooze(request),
+    'snooze:cancel': (_event, id) => guarded('snooze:cancel error:', () => deleteSnooze(id), false),
+    'snooze:list': (_event, pid) => guarded('snooze:list error:', () => listSnoozes(pid), []),
+    'snooze:list-by-thread': (_event, threadId) =>
+      guarded('snooze:list-by-thread error:', () => listSnoozesByThread(threadId), []),
+    'snooze:unsnooze-now': (_event, id, markUnread = true) => unsnoozeNow(id, Boolean(markUnread)),
+    'snooze:unsnooze-many': (_event, ids) => unsnoozeMany(ids),
+    'snooze:orphans-by-thread': (_event, threadId) =>
+      guarded('snooze:orphans-by-thread error:', () => listSnoozeOrphansByThread(threadId), []),
+    'snooze:wake-orphan': (_event, pid) =>
+      guarded('wakeOrphanedSnoozedMail error:', () => wakeOrphanedSnoozedMail(pid), false),
+
+    'followup:schedule': (_event, request) =>
+      guarded('scheduleFollowUp error:', () => scheduleFollowUp(request), false),
+    'followup:cancel': (_event, id) => guarded('cancelFollowUp error:', () => cancelFollowUp(id), false),
+    'followup:dismiss': (_event, id) => guarded('dismissFollowUp error:', () => dismissFollowUp(id), false),
+    'followup:reschedule': (_event, id, remindAt) =>
+      guarded('rescheduleFollowUp error:', () => rescheduleFollowUp(id, remindAt), false),
+    'followup:list': (_event, pid) => guarded('followup:list error:', () => listFollowUps(pid), []),
+    'followup:list-pending': () => guarded('followup:list-pending error:', listOpenFollowUps, []),
+    'followup:count-pending': () => guarded('followup:count-pending error:', countOpenFollowUps, 0),
+    'followup:states-for-pids': (_event, pids) =>
+      guarded('followup:states-for-pids error:', () => followUpStatesForPids(pids), []),
+
+    'pin:toggle': (_event, pid) => togglePin(pid),
+    'pin:set': (_event, pid, pinned) => setPinForMail(pid, pinned),
+    'pin:bulk-set': (_event, pids, pinned) => bulkSetPin(pids, pinned),
+
+    'get-reactions-for-message-ids': (_event, messageIds, excluded) =>
+      getReactionsForMessageIds(messageIds, excluded),
+    ...bulkRequests,
+  },
+}
