@@ -9,8 +9,12 @@ import { composeBridge } from './groups/compose.ts'
 import { connectionsBridge } from './groups/connections.ts'
 import { desktopBridge } from './groups/desktop.ts'
 import { foldersBridge } from './groups/folders.ts'
+import { liveBridge } from './groups/live.ts'
+import { intakeBridge } from './groups/intake.ts'
+import { mimeBridge } from './groups/mime.ts'
 import { queueBridge } from './groups/queue.ts'
 import { runtimeBridge } from './groups/runtime.ts'
+import { searchBridge } from './groups/search.ts'
 import { securityBridge } from './groups/security.ts'
 import { sendingBridge } from './groups/sending.ts'
 import { syncBridge } from './groups/sync.ts'
@@ -38,9 +42,13 @@ export function createAppBridge(host: BridgeHost) {
     connectionsBridge(calls),
     desktopBridge(calls),
     foldersBridge(calls),
+    intakeBridge(calls),
+    mimeBridge(calls),
+    liveBridge(calls),
     queueBridge(calls),
     runtimeBridge(calls),
     threadsBridge(calls),
+    searchBridge(calls),
     securityBridge(calls),
     sendingBridge(calls),
     syncBridge(calls),

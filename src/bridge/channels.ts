@@ -7,8 +7,12 @@ import type { ComposeEvents, ComposeMessages, ComposeRequests } from '#main/comp
 import type { ConnectionEvents, ConnectionRequests } from '#main/connections/channels.ts'
 import type { DesktopEvents, DesktopRequests } from '#main/desktop/channels.ts'
 import type { FolderEvents, FolderRequests } from '#main/folders/channels.ts'
+import type { LiveEvents, LiveRequests } from '#main/live/channels.ts'
+import type { IntakeEvents, IntakeRequests } from '#main/intake/channels.ts'
+import type { MimeEvents, MimeRequests } from '#main/mime/channels.ts'
 import type { QueueEvents, QueueRequests } from '#main/queue/channels.ts'
 import type { RuntimeEvents, RuntimeRequests } from '#main/runtime/channels.ts'
+import type { SearchRequests } from '#main/search/channels.ts'
 import type { SecurityEvents, SecurityMessages, SecurityRequests } from '#main/security/channels.ts'
 import type { SendingEvents, SendingRequests } from '#main/sending/channels.ts'
 import type { SyncEvents, SyncRequests } from '#main/sync/channels.ts'
@@ -27,9 +31,13 @@ export interface Requests
     ConnectionRequests,
     DesktopRequests,
     FolderRequests,
+    IntakeRequests,
+    MimeRequests,
+    LiveRequests,
     QueueRequests,
     RuntimeRequests,
     ThreadRequests,
+    SearchRequests,
     SecurityRequests,
     SendingRequests,
     SyncRequests,
@@ -50,6 +58,9 @@ export interface Events
     ConnectionEvents,
     DesktopEvents,
     FolderEvents,
+    IntakeEvents,
+    MimeEvents,
+    LiveEvents,
     QueueEvents,
     RuntimeEvents,
     ThreadEvents,

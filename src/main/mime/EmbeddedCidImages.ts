@@ -1,8 +1,19 @@
+import { cidKey } from '#main/attachments/shared/cidImages.ts'
+import { replaceUpToLastGt } from './text/LinearScan.ts'
+
 // A stored HTML body carries the pictures of its text as data URLs. A marker at its end names the Content-IDs
 // they came from, so that the database can still tell pictures of the text from attached files.
 
 /** The domain of the Content-IDs the app gives pictures of its own mail. */
 export const OWN_INLINE_CID_SUFFIX = '@pendravell'
+
+export const EMBEDDED_CIDS_MARKER = 'zvcids'
+/** With the name that earlier versions gave it. */
+const MARKER_NAMES = new RegExp(`${EMBEDDED_CIDS_MARKER}|pendravell-embedded-cids`, 'i')
+
+const CID_REFERENCE = /\bcid:([^'"\s]{1,256})/g
+/** A small message can refer to one picture a million times; references beyond this stay `cid:` ones. */
+const MAX_EMBEDDED_CHARS = 100 * 1024 * 1024
 
 /** How the marker begins; the tokens follow, each with a blank on both sides, up to the closing quote. */
 export const EMBEDDED_CIDS_META = '<meta name="zvcids" content="'
@@ -43,4 +54,52 @@ export function embeddedCidsContent(body: string): string | null {
   const contentStart = start + EMBEDDED_CIDS_META.length
   const end = body.indexOf('"', contentStart)
   return end < 0 ? null : body.slice(contentStart, end)
+}
+
+interface PicturePart {
+  cid?: string | null
+  contentType: string
+  content?: Buffer | null
+}
+
+/** The stored form of a parsed HTML body: its `cid:` pictures as data URLs, and the marker that names them. */
+export function embedCidImages(
+  html: string | null | undefined,
+  parts: readonly PicturePart[],
+): string | null {
+  if (!html) return null
+  // A sender's own marker could hide attached files.
+  const clean = MARKER_NAMES.test(html)
+    ? replaceUpToLastGt(html, /<meta\b[^>]*>/gi, tag => (MARKER_NAMES.test(tag) ? '' : tag))
+    : html
+  const pictures = new Map<string, PicturePart>()
+  for (const part of parts) {
+    if (part.cid && !pictures.has(part.cid) && /^image\/\w+$/i.test(part.contentType))
+      pictures.set(part.cid, part)
+  }
+  if (pictures.size === 0) return clean
+
+  const urls = new Map<string, string>()
+  let room = MAX_EMBEDDED_CHARS
+  const embedded = clean.replace(CID_REFERENCE, (reference, cid: string) => {
+    const part = pictures.get(cid)
+    if (!part?.content?.length || room <= 0) return reference
+    const url = urls.get(cid) ?? `data:${part.contentType};base64,${part.content.toString('base64')}`
+    urls.set(cid, url)
+    room -= url.length
+    return url
+  })
+  return urls.size === 0 ? clean : embedded + embeddedCidsMarker([...urls.keys()])
+}
+
+/** The Content-IDs that a body's marker names, in the form that `cidKey` compares. */
+export function embeddedCidKeys(body: string | null | undefined): Set<string> {
+  const keys = (embeddedCidsContent(body ?? '') ?? '').split(' ').map(token => {
+    try {
+      return cidKey(decodeURIComponent(token))
+    } catch {
+      return ''
+    }
+  })
+  return new Set(keys.filter(key => key !== ''))
 }

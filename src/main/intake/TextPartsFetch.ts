@@ -1,0 +1,132 @@
+import type { FetchMessageObject, FetchQueryObject, ImapFlow, MessageStructureObject } from 'imapflow'
+import { extractTextPartIds } from '#main/bodies/content/textParts.ts'
+import { isTransientFetchFailure } from '#main/connections/imapErrors.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import {
+  type ChunkedFetchOptions,
+  cleanUids,
+  type FetchHandler,
+  fetchMessagesInBatches,
+} from '#main/sync/folder/fetchInBatches.ts'
+
+// Fetches mails with their readable text and without their attachments. Which sections those are depends on each
+// mail's structure, and Gmail fails a whole FETCH that names a section one mail lacks. So the structures come
+// first, and then one FETCH for each group of mails that need the same sections.
+
+export const STRUCTURE_FETCH_OPTIONS: FetchQueryObject = { uid: true, bodyStructure: true }
+
+const STRUCTURES_PER_FETCH = 500
+const PARTS_FETCH_CHUNK = 200
+
+type Structures = ReadonlyMap<number, Pick<FetchMessageObject, 'bodyStructure'>>
+
+export interface PartGroup {
+  uids: number[]
+  bodyParts: string[]
+}
+
+/** The sections of the text, of delivery reports and of small key files. Every message has a part 1. */
+export function textPartIdsOf(structure: MessageStructureObject | null | undefined): string[] {
+  const { textPartId, htmlPartId, dsnPartIds, keyPartIds } = extractTextPartIds(structure)
+  const text = [textPartId, htmlPartId].flatMap(id => id || [])
+  return [...new Set([...(text.length > 0 ? text : ['1']), ...dsnPartIds, ...keyPartIds])].sort()
+}
+
+export function groupUidsByBodyParts(messages: Structures): Map<string, PartGroup> {
+  const groups = new Map<string, PartGroup>()
+  for (const [uid, { bodyStructure }] of messages) {
+    const bodyParts = textPartIdsOf(bodyStructure)
+    const group = groups.get(bodyParts.join()) ?? { uids: [], bodyParts }
+    group.uids.push(uid)
+    groups.set(bodyParts.join(), group)
+  }
+  return groups
+}
+
+/** Cuts a uid set into pieces of at most 500 mails. A wide span is searched, as it may be mostly gaps. */
+export async function structureRanges(client: ImapFlow, uidSet: string): Promise<string[]> {
+  const pieces = (uids: readonly unknown[]) =>
+    chunkArray(uids, STRUCTURES_PER_FETCH).map(piece => piece.join())
+  const span = /^(\d+):(\d+)$/.exec(uidSet.trim())
+  if (!span) return /[:*]/.test(uidSet) ? [uidSet] : pieces(uidSet.split(','))
+  if (Math.abs(Number(span[2]) - Number(span[1])) < STRUCTURES_PER_FETCH) return [uidSet]
+  const found = await client.search({ uid: span[0] }, { uid: true }).catch(() => false)
+  return Array.isArray(found) ? pieces(cleanUids(found)) : [uidSet]
+}
+
+/**
+ * The mails of a uid set in the selected folder, group by group, not in uid order. The caller must send no other
+ * command on the client while it iterates. Throws what a FETCH throws.
+ */
+export async function* fetchWithTextParts(
+  client: ImapFlow,
+  uidSet: string,
+  items: FetchQueryObject,
+  isWanted: (uid: number) => boolean = () => true,
+): AsyncGenerator<FetchMessageObject> {
+  for (const piece of await structureRanges(client, uidSet)) {
+    const answers = await client.fetchAll(piece, STRUCTURE_FETCH_OPTIONS, { uid: true })
+    const structures = new Map(
+      answers
+        .filter(message => isStructureAnswer(message) && isWanted(message.uid))
+        .map(message => [message.uid, message]),
+    )
+    for (const { uids, bodyParts } of groupUidsByBodyParts(structures).values()) {
+      for (const slice of chunkArray(uids, PARTS_FETCH_CHUNK)) {
+        yield* client.fetch(slice.join(), { ...items, bodyParts }, { uid: true })
+      }
+    }
+  }
+}
+
+/** Null when the server has no such uid. */
+export async function fetchOneWithTextParts(
+  client: ImapFlow,
+  uid: number,
+  items: FetchQueryObject,
+): Promise<FetchMessageObject | null> {
+  const first = await client.fetchOne(String(uid), STRUCTURE_FETCH_OPTIONS, { uid: true })
+  if (!first) return null
+  const bodyParts = textPartIdsOf(first.bodyStructure)
+  return (await client.fetchOne(String(uid), { ...items, bodyParts }, { uid: true })) || null
+}
+
+/** A server may report a flag change of any mail in the middle of an answer. */
+export function isStructureAnswer(message: FetchMessageObject): boolean {
+  return message.uid > 0 && message.bodyStructure !== undefined
+}
+
+/**
+ * `fetchMessagesInBatches` with each mail's text parts. A group that the server refuses does not keep the others
+ * from being fetched; a time-out or a lost connection does.
+ */
+export async function fetchTextPartsInBatches(
+  client: ImapFlow,
+  uids: Iterable<number>,
+  items: FetchQueryObject,
+  handler: FetchHandler,
+  batchSize: number,
+  direction: 'asc' | 'desc',
+  options: ChunkedFetchOptions = {},
+): Promise<void> {
+  const errors: unknown[] = []
+  const strict = { ...options, rethrowErrors: true }
+  const fetchPass = (wanted: Iterable<number>, query: FetchQueryObject, handle: FetchHandler) =>
+    fetchMessagesInBatches(client, wanted, query, handle, batchSize, direction, null, strict).catch(error => {
+      errors.push(error)
+    })
+
+  const structures = new Map<number, FetchMessageObject>()
+  await fetchPass(
+    uids,
+    STRUCTURE_FETCH_OPTIONS,
+    message => isStructureAnswer(message) && structures.set(message.uid, message),
+  )
+  for (const { uids: group, bodyParts } of groupUidsByBodyParts(structures).values()) {
+    if (errors.some(error => isTransientFetchFailure(client, error))) break
+    await fetchPass(group, { ...items, bodyStructure: false, bodyParts }, message =>
+      handler({ ...message, bodyStructure: structures.get(message.uid)?.bodyStructure }),
+    )
+  }
+  if (errors.length > 0 && options.rethrowErrors) throw errors[0]
+}

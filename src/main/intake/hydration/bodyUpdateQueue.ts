@@ -1,0 +1,65 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
+import { noteBodyArrivals } from '../bodyArrivals.ts'
+import { buildMailUpdateByPidQueries } from '../rows/MailWriteDAO.ts'
+import type { MailRow } from '../rows/MailWriteSql.ts'
+
+// Fetched bodies wait here and go to the write worker in short transactions while the fetching goes on. What
+// fails or is still queued at the exit keeps its placeholder and is fetched again.
+
+const BODY_UPDATE_SUB_BATCH_SIZE = 25
+/** Lets other writers in between two transactions. */
+const PAUSE_MS = 50
+const TIMEOUT_MS = 30_000
+const TIMEOUT_PER_ROW_MS = 500
+
+let queue: { sql: string; params: unknown[] }[] = []
+/** The last flush of the chain; flushes run one after another, whoever starts them. */
+let lastFlush: Promise<void> = Promise.resolve()
+
+/** Throws for columns that may not be written. The caller must start a flush after its last update. */
+export function enqueueBodyUpdate(pid: number, updates: MailRow): void {
+  queue.push(...buildMailUpdateByPidQueries([{ pid, updates }]))
+}
+
+/** Starts a flush and waits only for the one before it, so a producer is at most one flush ahead. */
+export async function triggerBodyUpdateFlush(profiler?: ProfilerScope | null): Promise<void> {
+  if (queue.length === 0) return
+  const previous = lastFlush
+  void scheduleBodyFlush(profiler, 'db:flush-body-batch')
+  await previous
+}
+
+/** Returns when every update queued so far is written or has failed. Never rejects. */
+export function flushBodyUpdateQueue(profiler?: ProfilerScope | null): Promise<void> {
+  return scheduleBodyFlush(profiler, 'db:flush-body-batch-final')
+}
+
+function scheduleBodyFlush(profiler: ProfilerScope | null | undefined, recordKey: string): Promise<void> {
+  lastFlush = lastFlush.then(async () => {
+    const updates = queue
+    queue = []
+    if (updates.length === 0) return
+    const startedAt = performance.now()
+    for (const [index, slice] of chunkArray(updates, BODY_UPDATE_SUB_BATCH_SIZE).entries()) {
+      if (index > 0) await sleep(PAUSE_MS)
+      await guarded('[sync] body update batch flush failed:', () =>
+        withTransactionLock(() => writeSlice(slice)),
+      )
+    }
+    profiler?.record(recordKey, performance.now() - startedAt, { updates: updates.length })
+    noteBodyArrivals()
+  })
+  return lastFlush
+}
+
+async function writeSlice(updates: typeof queue): Promise<void> {
+  for (const [sql, group] of Map.groupBy(updates, update => update.sql)) {
+    const paramsList = group.map(update => update.params)
+    await dbAsync.preparedBatch(sql, paramsList, 'run', TIMEOUT_MS + TIMEOUT_PER_ROW_MS * group.length)
+  }
+}

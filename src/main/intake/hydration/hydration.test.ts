@@ -1,0 +1,131 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { setEmailSyncRunning } from '#main/sync/SyncState.ts'
+import { entity, multipart } from '#test/rawMail.ts'
+import { hydrate, storeFolder } from '#test/storedFolder.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { processReactionCandidatesForAccount } from '../pipeline/reactions.ts'
+import { repairBrokenMailBodies } from '../repairs/bodyRepair.ts'
+import { repairMissingReferences } from '../repairs/referencesRepair.ts'
+import { getBackgroundHydrationStatus, triggerQueuedBackgroundHydration } from './backgroundHydration.ts'
+import { HydrationWorkList } from './HydrationWorkList.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+/** An account whose inbox is stored without bodies. */
+async function waitingMails(count: number) {
+  const account = await world.addAccount()
+  for (let number = 1; number <= count; number++)
+    await account.append('INBOX', testMail({ body: `text ${number}.` }))
+  const uids = await storeFolder(account, 'INBOX')
+  const states = () => account.rows('INBOX').map(row => bodyStateOf(row.mail_body))
+  return { account, uids, states, notPresent: () => states().filter(state => state !== 'present') }
+}
+
+test('bodies arrive, also those that the queue did not know; one that the server lost is given up', async () => {
+  const { account, states } = await waitingMails(50)
+  await (await account.other('INBOX')).messageDelete('2', { uid: true })
+  await hydrate(account, { INBOX: [50] })
+  assert.deepEqual(
+    states().flatMap((state, index) => (state === 'present' ? [] : [index + 1, state])),
+    [2, 'unavailable'],
+  )
+  assert.match(account.rows('INBOX')[6]!.mail_body, /text 7\./)
+  assert.ok((await account.onServer('INBOX')).every(mail => !mail.flags.has('\\Seen')))
+  assert.deepEqual(world.sent('imap-sync-done').at(-1), {
+    accountId: account.id,
+    isBackgroundHydration: true,
+  })
+  assert.deepEqual((await getBackgroundHydrationStatus()).accountDetails, [])
+})
+
+test('a cut line costs no body', async () => {
+  const { account, uids, notPresent } = await waitingMails(45)
+  account.proxy.onAnswer(/FETCH .*BODYSTRUCTURE/, { cut: 'before' }, 1)
+  account.proxy.onCommand(/BODY\.PEEK\[1\]/, { cut: 'after' }, 1)
+  await hydrate(account, { INBOX: uids })
+  assert.deepEqual(notPresent(), [])
+})
+
+test('a mail that the server refuses holds up no other, and the repair brings it back', async () => {
+  const { account, uids, notPresent } = await waitingMails(3)
+  account.proxy.onCommand(/UID FETCH (1:3|1,2,3|3,2,1|2) /, { refuse: 'NO [SERVERBUG] Cannot read' })
+  await hydrate(account, { INBOX: uids })
+  assert.deepEqual(notPresent(), ['unavailable'])
+
+  account.proxy.clear()
+  assert.ok((await repairBrokenMailBodies()).candidateCount >= 1)
+  await until(() => notPresent().length === 0)
+})
+
+test('after the folder was renumbered no row is filled or given up by its old uid', async () => {
+  const { account, uids, states } = await waitingMails(2)
+  await (await account.other('INBOX')).messageDelete('1', { uid: true })
+  db.prepare('UPDATE mails SET uid_validity = 1 WHERE mail_account_id = ?').run(account.id)
+  await hydrate(account, { INBOX: uids })
+  assert.deepEqual(states(), ['pending', 'pending'])
+})
+
+test('a pass gives way to a sync within one batch and goes on afterwards', async () => {
+  const { account, uids, notPresent } = await waitingMails(90)
+  const edit = (line: string) => {
+    setEmailSyncRunning(true)
+    return line
+  }
+  account.proxy.onCommand(/BODY\.PEEK/, { edit }, 1)
+  await hydrate(account, { INBOX: uids })
+  setEmailSyncRunning(false)
+  assert.equal(notPresent().length, 50)
+  assert.equal(bodyStateOf(account.rows('INBOX').at(-1)!.mail_body), 'present')
+
+  triggerQueuedBackgroundHydration()
+  await until(() => notPresent().length === 0)
+})
+
+test('a large backlog in two folders is fetched on two connections', async () => {
+  const { account, uids, notPresent } = await waitingMails(2)
+  await account.append('Archive', testMail())
+  await storeFolder(account, 'Archive')
+  const logins = () => account.proxy.commands.filter(command => /LOGIN|AUTHENTICATE/.test(command)).length
+  const before = logins()
+  await hydrate(account, { INBOX: uids, Archive: Array.from({ length: 500 }, (_, index) => index + 1) })
+  assert.deepEqual(
+    [notPresent(), bodyStateOf(account.rows('Archive')[0]!.mail_body), logins() - before],
+    [[], 'present', 1],
+  )
+})
+
+test('a uid is given up only after it has failed alone', () => {
+  const list = new HydrationWorkList([3, 2, 1], 40, 3)
+  const batches: number[][] = []
+  while (list.size > 0) {
+    const batch = list.next()
+    batches.push(batch)
+    if (batch.includes(2)) list.failed(batch, new Set([3]), 'transient')
+  }
+  assert.deepEqual(batches, [[3, 2, 1], [2, 1], [2, 1], [2], [1]])
+})
+
+test('missing References are fetched, and a reaction is told from its source', async () => {
+  const account = await world.addAccount()
+  const headers = ['In-Reply-To: <b@x>', 'References: <a@x>\r\n <b@x>']
+  await account.append(
+    'INBOX',
+    multipart('mixed', [entity(['Content-Disposition: reaction'], '👍')], headers),
+  )
+  await storeFolder(account, 'INBOX')
+  await repairMissingReferences()
+  await withImapClient(
+    account.id,
+    client => processReactionCandidatesForAccount(account.id, client),
+    assert.fail as () => never,
+  )
+  const row = db.prepare(
+    'SELECT mail_references, reaction_emoji, reaction_parent_message_id FROM mails WHERE mail_account_id = ?',
+  )
+  assert.deepEqual(Object.values(row.get(account.id)!), [['a@x', 'b@x'], '👍', 'b@x'])
+})

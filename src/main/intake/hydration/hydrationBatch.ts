@@ -1,0 +1,132 @@
+import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
+import {
+  assembleBodyFromBodyParts,
+  classifyLiveMessage,
+  shouldFallBackToSource,
+} from '#main/bodies/content/bodyAssembly.ts'
+import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { type FetchHandler, fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
+import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
+import { applyFetchedMessage } from '../pipeline/postWriteWork.ts'
+import { MAX_EMAIL_SIZE_INITIAL_SYNC, type PrepareOptions } from '../pipeline/prepareMailWrite.ts'
+import { createTimeBasedYielder } from '../pipeline/timeBasedYielder.ts'
+import { groupUidsByBodyParts, STRUCTURE_FETCH_OPTIONS } from '../TextPartsFetch.ts'
+import { type HydrationFolder, hydrationSkips, markBodiesTooLarge } from './hydrationTargets.ts'
+
+// The bodies of one batch with as little traffic as the mails allow: their structures first, then the text parts
+// of those whose text can be read alone, and the whole source only for the rest.
+
+export const BACKGROUND_HYDRATION_BATCH_SIZE = 40
+
+/** All that the hydration writes comes from these and the content. */
+const CONTENT_ITEMS: FetchQueryObject = { uid: true, envelope: true, flags: true, internalDate: true }
+
+export interface HydrationBatchParams {
+  /** With the folder selected and locked. */
+  client: ImapFlow
+  batch: readonly number[]
+  mailAccount: MailAccount
+  folder: HydrationFolder
+  /** Filled as uids are settled, so that the caller knows which are still open after a failure. */
+  appliedUids: Set<number>
+  profiler?: ProfilerScope | null
+  isGmail?: boolean
+}
+
+export interface HydrationBatchResult {
+  /** The server did not answer them, on a connection that stands. */
+  unfetchableUids: number[]
+  /** The server answered, and no row took them. */
+  unmatchedUids: number[]
+  appliedSelective: number
+  appliedSource: number
+  skipped: number
+}
+
+/** Queues the bodies as body updates. Throws when the structures or the sources cannot be fetched. */
+export async function hydrateBatchSelective(params: HydrationBatchParams): Promise<HydrationBatchResult> {
+  const { client, batch, mailAccount, folder, appliedUids, profiler, isGmail } = params
+  const { mailboxId, mailboxPath, uidValidity } = folder
+  const result: HydrationBatchResult = {
+    unfetchableUids: [],
+    unmatchedUids: [],
+    appliedSelective: 0,
+    appliedSource: 0,
+    skipped: 0,
+  }
+  const structures = new Map<number, FetchMessageObject>()
+  const maybeYield = createTimeBasedYielder()
+
+  const fetch = (uids: readonly number[], items: FetchQueryObject, handler: FetchHandler) =>
+    fetchMessagesInBatches(client, uids, items, handler, BACKGROUND_HYDRATION_BATCH_SIZE, 'desc', null, {
+      isGmail,
+      profiler,
+      rethrowErrors: true,
+    })
+  const skip = (uids: Iterable<number>) => {
+    for (const uid of uids) {
+      appliedUids.add(uid)
+      result.skipped++
+    }
+  }
+  const noteUnanswered = (asked: number[], answered: { has(uid: number): boolean }) => {
+    const missing = asked.filter(uid => !answered.has(uid))
+    // A short answer on a dead connection says nothing about the mails.
+    if (missing.length > 0 && isImapConnectionGone(client)) throw imapConnectionGoneError()
+    result.unfetchableUids.push(...missing)
+  }
+  const withStructure = (message: FetchMessageObject) => ({ ...structures.get(message.uid), ...message })
+  const apply = async (message: FetchMessageObject, assembled?: PrepareOptions['assembled']) => {
+    const action = await applyFetchedMessage(
+      { message, mailAccount, mailbox: { path: mailboxPath }, mailboxId, uidValidity, client },
+      { isBackgroundHydration: true, assembled, maybeYield },
+    )
+    appliedUids.add(message.uid)
+    if (action !== 'enqueued-update') result.unmatchedUids.push(message.uid)
+    else result[assembled ? 'appliedSelective' : 'appliedSource']++
+  }
+
+  skip(hydrationSkips(folder, batch))
+  const wanted = batch.filter(uid => !appliedUids.has(uid))
+  await fetch(wanted, { ...STRUCTURE_FETCH_OPTIONS, size: true }, message => {
+    if (message.bodyStructure || message.size !== undefined) structures.set(message.uid, message)
+  })
+  noteUnanswered(wanted, structures)
+
+  // Whatever goes wrong with a mail here, it is fetched as source below.
+  const selective = new Map([...structures].filter(([, message]) => isTextReadableAlone(message)))
+  for (const { uids, bodyParts } of groupUidsByBodyParts(selective).values()) {
+    await guarded('[Background Hydration] Selective group fetch failed, falling back to source:', () =>
+      fetch(uids, { ...CONTENT_ITEMS, headers: true, bodyParts }, async answer => {
+        const message = withStructure(answer)
+        const assembled = assembleBodyFromBodyParts(message, {
+          uid: message.uid,
+          isBackgroundHydration: true,
+        })
+        if (message.bodyParts && !shouldFallBackToSource(assembled)) await apply(message, assembled)
+      }),
+    )
+  }
+
+  const open = [...structures.keys()].filter(uid => !appliedUids.has(uid))
+  const tooLarge = open.filter(uid => (structures.get(uid)!.size ?? 0) > TOO_LARGE_BODY_BYTES)
+  await markBodiesTooLarge(folder, tooLarge)
+  skip(tooLarge)
+
+  const asSource = open.filter(uid => !appliedUids.has(uid))
+  const returned = new Set<number>()
+  await fetch(asSource, { ...CONTENT_ITEMS, source: true }, async message => {
+    if (!message.source) return
+    returned.add(message.uid)
+    await apply(withStructure(message))
+  })
+  noteUnanswered(asSource, returned)
+  return result
+}
+
+function isTextReadableAlone({ bodyStructure, size }: FetchMessageObject): boolean {
+  return classifyLiveMessage(bodyStructure, size ?? 0, MAX_EMAIL_SIZE_INITIAL_SYNC) === 'selective'
+}

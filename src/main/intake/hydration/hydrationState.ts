@@ -1,0 +1,59 @@
+import type { ImapFlow } from 'imapflow'
+import { isFolderOperationRunning } from '#main/sync/FolderOperationHold.ts'
+import type { SyncProfiler } from '#main/sync/SyncProfiler.ts'
+import { isAccountDeleted, isEmailSyncActive, isShuttingDown } from '#main/sync/SyncState.ts'
+
+// What the scheduling and the passes of the background hydration share. All of it is lost at the exit: rows that
+// still wait are found again by the next sync.
+
+export interface FolderEntry {
+  mailboxId: string
+  mailboxPath: string
+  pendingUids: Set<number>
+}
+
+export interface HydrationCounts {
+  appliedSelective: number
+  appliedSource: number
+  unfetchable: number
+  skipped: number
+  unmatched: number
+}
+
+/** One pass over an account's queue. */
+export interface HydrationPass {
+  accountId: number
+  queue: Map<string, FolderEntry>
+  profiler: SyncProfiler
+  counts: HydrationCounts
+  /** The account's hydration was stopped; the pass ends at its next check. */
+  stopped: boolean
+  /** It told the windows that it started. */
+  announced: boolean
+  /** The second connection, while it is in use. */
+  extraClient: ImapFlow | null
+  /** While the large mails are fetched. */
+  largePhase: { mailboxPath: string; processed: number; total: number } | null
+}
+
+/** Accounts that get no second connection any more, since the server turned one down. */
+export const degradedToSingleConnection = new Set<number>()
+
+/** Asked before every folder and batch: the hydration gives way to everything else. */
+export function shouldContinue({ accountId, stopped }: HydrationPass): boolean {
+  return !(
+    stopped ||
+    isAccountDeleted(accountId) ||
+    isEmailSyncActive() ||
+    isFolderOperationRunning() ||
+    isShuttingDown()
+  )
+}
+
+export function queuedUidCount(queue: Map<string, FolderEntry> | undefined): number {
+  return [...(queue?.values() ?? [])].reduce((sum, entry) => sum + entry.pendingUids.size, 0)
+}
+
+export function folderNameOf(path: string): string {
+  return path.split('/').at(-1) || path
+}

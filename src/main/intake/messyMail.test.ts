@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { bodyStateOf, TOO_LARGE_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { handleExpandTnefMail } from '#main/mime/tnef/expandStoredMail.ts'
+import { cachedOrDerivedBuffer } from '#main/mime/tnef/TnefChildContent.ts'
+import { entity, filePart, multipart, textPart, winmail } from '#test/rawMail.ts'
+import { hydrate, storeFolder } from '#test/storedFolder.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const latin1 = (text: string) => Buffer.from(text, 'latin1')
+const nested = (depth: number) =>
+  Array.from({ length: depth }).reduce<string>(inner => multipart('mixed', [inner]), textPart('deep'))
+const outlook = (container: Buffer) =>
+  multipart('mixed', [textPart('stub'), filePart('winmail.dat', 'application/ms-tnef', container)])
+const goodContainer = winmail({ 4115: '<p>unpacked</p>' }, [{ name: 'inside.txt', content: 'the file' }])
+
+/** Each with words that its stored text must have. */
+const MESSY: Record<string, [message: string | Buffer, text: RegExp]> = {
+  'unknown charset': [
+    entity(['Content-Type: text/plain; charset=x-martian'], 'still readable'),
+    /still readable/,
+  ],
+  'wrong charset': [
+    latin1(entity(['Content-Type: text/plain; charset=utf-8'], 'Gr\xfc\xdfe aus Wien')),
+    /aus Wien/,
+  ],
+  'raw 8-bit headers': [
+    latin1(entity(['Subject: \xe4\xf6\xff', 'From: J\xf6rg <j\xf6@x>'], 'eight bits')),
+    /eight bits/,
+  ],
+  'no headers': ['\r\nbare text', /bare text/],
+  'no text': [entity(['Subject: empty'], ''), /^$/],
+  'repeated id': [entity(['Message-ID: <same@x>', 'Date: soon'], 'the first'), /the first/],
+  'repeated id again': [
+    entity(['Message-ID: <same@x>', 'Message-ID: <other@x>'], 'the second'),
+    /the second/,
+  ],
+  'a marker as its text': [textPart('__ZV_METADATA__', 'html'), /^(__ZV_METADATA__)?$/],
+  'boundary never used': [
+    entity(['Content-Type: multipart/mixed; boundary=gone'], 'no parts here'),
+    /no parts here/,
+  ],
+  'boundary never closed': [
+    entity(['Content-Type: multipart/mixed; boundary=b'], `--b\r\n${textPart('open end')}`),
+    /open end/,
+  ],
+  'broken base64': [entity(['Content-Transfer-Encoding: base64'], 'aGVsbG8g*** d29ybGQ'), /hello/],
+  'nested 60 deep': [nested(60), /deep/],
+  'nested 2,000 deep': [nested(2000), /^/],
+  '10,000 parts': [
+    multipart(
+      'mixed',
+      Array.from({ length: 10_000 }, (_, index) => textPart(`part ${index}`)),
+    ),
+    /part 0/,
+  ],
+  'damaged winmail.dat': [outlook(goodContainer.subarray(0, 20)), /stub/],
+}
+
+for (const content of ['metadata', 'text parts', 'source'] as const) {
+  test(`every messy mail gets a row with its text, stored from its ${content}`, async () => {
+    const account = await world.addAccount()
+    for (const [message] of Object.values(MESSY)) await account.append('INBOX', message)
+    await hydrate(account, { INBOX: await storeFolder(account, 'INBOX', content) })
+
+    const rows = db
+      .prepare<[string], { mail_body: string; body_search_text: string; date: number }>(
+        'SELECT * FROM mails WHERE mailbox_id = ? ORDER BY uid',
+      )
+      .all(account.mailboxId('INBOX'))
+    assert.equal(rows.length, Object.keys(MESSY).length)
+    const unread = Object.entries(MESSY).filter(([, [, text]], index) => {
+      const row = rows[index]!
+      return bodyStateOf(row.mail_body) === 'pending' || !text.test(row.body_search_text) || !(row.date > 0)
+    })
+    assert.deepEqual(
+      unread.map(([name]) => name),
+      [],
+    )
+  })
+}
+
+test('of a 60 MB mail only the text is fetched; one without a text of its own is marked and left', async () => {
+  const account = await world.addAccount()
+  const file = filePart('film.bin', 'application/octet-stream', Buffer.alloc(45_000_000))
+  await account.append('INBOX', multipart('mixed', [textPart('see the film'), file], ['Subject: with text']))
+  await account.append('INBOX', `Subject: without\r\n${file}`)
+  await hydrate(account, { INBOX: await storeFolder(account, 'INBOX') })
+  const [withText, without] = account.rows('INBOX')
+  assert.match(withText!.mail_body, /see the film/)
+  assert.equal(without!.mail_body, TOO_LARGE_PLACEHOLDER)
+  assert.deepEqual(
+    account.proxy.commands.filter(command => command.includes('BODY.PEEK[]')),
+    [],
+  )
+})
+
+test('a stored winmail.dat is unpacked on request, and a lost file is taken out of the server copy again', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', outlook(goodContainer))
+  await account.append('INBOX', testMail())
+  await storeFolder(account, 'INBOX', 'text parts')
+  const [pid, plainPid] = account.rows('INBOX').map(row => row.pid)
+
+  assert.deepEqual(await handleExpandTnefMail(pid), { ok: true, bodyReplaced: true, attachmentCount: 1 })
+  assert.deepEqual(await handleExpandTnefMail(pid), { ok: true, alreadyExpanded: true })
+  assert.deepEqual(await handleExpandTnefMail(plainPid), {
+    ok: false,
+    error: 'No readable TNEF container in this message.',
+  })
+  assert.equal(account.rows('INBOX')[0]!.mail_body, '<p>unpacked</p>')
+
+  const readFiles = db.prepare<[unknown], { id: number; filename: string; cached_path: string | null }>(
+    'SELECT * FROM attachments WHERE mail_pid = ?',
+  )
+  assert.deepEqual(
+    readFiles.all(pid).map(file => file.filename),
+    ['inside.txt'],
+  )
+  const { id, cached_path } = await until(() => readFiles.all(pid).find(file => file.cached_path))
+  rmSync(cached_path!)
+  assert.equal(String(await cachedOrDerivedBuffer(id)), 'the file')
+})

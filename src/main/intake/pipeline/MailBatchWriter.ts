@@ -1,0 +1,228 @@
+import { guarded } from '#main/foundation/failures.ts'
+import { applyDerivedMailColumns } from '../rows/MailWriteDAO.ts'
+import { type BatchTarget, type WrittenMail, writeBatchRows } from './batchWrite.ts'
+import { storeNewMailAttachments } from './newMailAttachments.ts'
+import { makeBlockedMailsBatchMover, runPostWriteWorkSingle } from './postWriteWork.ts'
+import type { PreparedMailItem } from './prepareMailWrite.ts'
+import { createTimeBasedYielder } from './timeBasedYielder.ts'
+
+// The queue between the many prepare steps of a folder pass and its one consumer. A producer waits while the
+// queue is full, so memory stays bounded while fetching and writing overlap.
+
+const DEFAULT_LIMITS = {
+  maxQueueItems: 1000,
+  /** In `approxBytes`. */
+  maxQueueBytes: 64 * 1024 * 1024,
+  /** Mails with a body in one batch. */
+  batchSizeFull: 100,
+  /** All mails of one batch. */
+  batchSizeMetadata: 400,
+  /** How long mails wait that do not fill a batch. */
+  maxFlushIntervalMs: 1000,
+}
+
+export interface MailBatchWriterOptions extends BatchTarget, Partial<typeof DEFAULT_LIMITS> {
+  /** Asked before every batch. */
+  shouldAbort?: () => boolean
+  onBatchWritten?: (counts: { written: number; inserted: number; updated: number }) => void
+}
+
+export type BatchWriterStats = MailBatchWriter['stats']
+
+/** One for each folder pass; the caller closes it on every path. */
+export function createMailBatchWriter(options: MailBatchWriterOptions): MailBatchWriter {
+  return new MailBatchWriter(options)
+}
+
+export class MailBatchWriter {
+  /** `failed` counts the mails that this pass could not store: the caller must not move its cursor past them. */
+  readonly stats = {
+    pushed: 0,
+    written: 0,
+    inserted: 0,
+    updated: 0,
+    singlesFallback: 0,
+    ignored: 0,
+    failed: 0,
+    producerBlockedMs: 0,
+    writerBusyMs: 0,
+  }
+
+  readonly #options: MailBatchWriterOptions & typeof DEFAULT_LIMITS
+  #queue: PreparedMailItem[] = []
+  #queuedBytes = 0
+  #queuedBodies = 0
+  #closed = false
+  #aborted = false
+  /** Everything queued is written, also in batches that are not full. */
+  #forced = false
+  #drain: Promise<void> | null = null
+  #timer: NodeJS.Timeout | undefined
+  #waitingProducers: (() => void)[] = []
+
+  constructor(options: MailBatchWriterOptions) {
+    this.#options = { ...DEFAULT_LIMITS, ...options }
+  }
+
+  get queueLength(): number {
+    return this.#queue.length
+  }
+
+  /** Waits while the queue is full. Throws after `close`, and drops the mail after `abort`. */
+  async push(item: PreparedMailItem): Promise<void> {
+    if (this.#closed) throw new Error('MailBatchWriter is closed')
+    const { maxQueueItems, maxQueueBytes } = this.#options
+    const queued = {
+      ...item,
+      message: { ...item.message, source: undefined, bodyParts: undefined },
+      // Mail by mail: for a whole batch at once the search texts would hold up the main thread.
+      tempMessage: applyDerivedMailColumns(item.tempMessage),
+    }
+    while (!this.#aborted && (this.#queue.length >= maxQueueItems || this.#queuedBytes >= maxQueueBytes)) {
+      const since = performance.now()
+      const released = new Promise<void>(resolve => this.#waitingProducers.push(resolve))
+      // A few large mails fill the queue without filling a batch.
+      this.#startDrain(!this.#isBatchReady())
+      await released
+      this.stats.producerBlockedMs += performance.now() - since
+    }
+    if (this.#aborted) return
+    this.#queue.push(queued)
+    this.#count(queued, 1)
+    this.stats.pushed++
+    this.#startDrain()
+  }
+
+  /** Returns when all that was queued is written and followed up, or the writer was aborted. */
+  async flush(): Promise<void> {
+    while (this.#queue.length > 0 || this.#drain) {
+      this.#startDrain(true)
+      await this.#drain
+    }
+  }
+
+  async close(): Promise<BatchWriterStats> {
+    this.#closed = true
+    await this.flush()
+    this.#stopTimer()
+    const { producerBlockedMs, pushed, writerBusyMs, written } = this.stats
+    this.#options.profiler?.record('pipeline:producer-blocked', producerBlockedMs, { pushed })
+    this.#options.profiler?.record('pipeline:writer-busy', writerBusyMs, { written })
+    return { ...this.stats }
+  }
+
+  /** Drops what is queued. A batch that is being written keeps its rows and is followed up no further. */
+  abort(): void {
+    this.#aborted = true
+    this.#queue = []
+    this.#queuedBytes = 0
+    this.#queuedBodies = 0
+    this.#stopTimer()
+    this.#releaseProducers()
+  }
+
+  #count(item: PreparedMailItem, sign: 1 | -1): void {
+    this.#queuedBytes += sign * item.approxBytes
+    if (!item.metadataOnly) this.#queuedBodies += sign
+  }
+
+  #isBatchReady(): boolean {
+    return (
+      this.#queue.length >= this.#options.batchSizeMetadata ||
+      this.#queuedBodies >= this.#options.batchSizeFull
+    )
+  }
+
+  #startDrain(force = false): void {
+    if (this.#queue.length === 0) return
+    this.#forced ||= force
+    if (this.#drain) return
+    if (!this.#forced && !this.#isBatchReady()) {
+      this.#timer ??= setTimeout(() => this.#startDrain(true), this.#options.maxFlushIntervalMs)
+      return
+    }
+    this.#stopTimer()
+    this.#drain = this.#drainQueue().finally(() => {
+      this.#drain = null
+      this.#startDrain()
+    })
+  }
+
+  async #drainQueue(): Promise<void> {
+    while (this.#queue.length > 0 && (this.#forced || this.#isBatchReady())) {
+      if (this.#options.shouldAbort?.()) return this.abort()
+      const batch = this.#takeBatch()
+      if (this.#queue.length === 0) this.#forced = false
+      this.#releaseProducers()
+      try {
+        await this.#writeBatch(batch)
+      } catch (error) {
+        this.stats.failed += batch.length
+        console.error(`[MailBatchWriter] unexpected batch failure in ${this.#options.mailboxId}:`, error)
+      }
+    }
+  }
+
+  #takeBatch(): PreparedMailItem[] {
+    const { batchSizeFull, batchSizeMetadata } = this.#options
+    let bodies = 0
+    const end = this.#queue.findIndex(
+      (item, index) => index >= batchSizeMetadata || (!item.metadataOnly && ++bodies > batchSizeFull),
+    )
+    const batch = this.#queue.splice(0, end < 0 ? this.#queue.length : end)
+    for (const item of batch) this.#count(item, -1)
+    return batch
+  }
+
+  async #writeBatch(batch: PreparedMailItem[]): Promise<void> {
+    const { onBatchWritten, profiler } = this.#options
+    const startedAt = performance.now()
+    const { written, ...fallback } = await writeBatchRows(batch, this.#options, () => this.#aborted)
+    const inserted = written.filter(({ result }) => result.action.endsWith('inserted')).length
+    const counts = { written: written.length, inserted, updated: written.length - inserted }
+    const writerBusyMs = performance.now() - startedAt
+    for (const [name, count] of Object.entries({ ...counts, ...fallback, writerBusyMs })) {
+      this.stats[name as keyof BatchWriterStats] += count
+    }
+    profiler?.record('pipeline:write-batch', writerBusyMs, { size: batch.length, ...counts })
+    guarded('[MailBatchWriter] onBatchWritten failed:', () => onBatchWritten?.(counts))
+    await this.#followUp(written)
+  }
+
+  async #followUp(written: WrittenMail[]): Promise<void> {
+    const { mailAccount, mailbox, mailboxId } = this.#options
+    const newMails = written
+      .filter(({ result }) => result.action === 'inserted')
+      .map(({ item, result }) => ({ ...item, pid: result.pid }))
+    // Even after an abort: no later pass stores the attachments of a row that is there.
+    const stored = await storeNewMailAttachments(newMails)
+    const context = {
+      mailAccount,
+      mailbox,
+      mailboxId,
+      maybeYield: createTimeBasedYielder(),
+      deferBlockedMove: true,
+    }
+    for (const { item, result } of written) {
+      if (this.#aborted) return
+      await guarded(`[MailBatchWriter] post-write work failed for pid=${result.pid} in ${mailboxId}:`, () =>
+        runPostWriteWorkSingle(result, item, { ...context, attachmentsStored: stored.has(result.pid) }),
+      )
+    }
+    const blocked = newMails.filter(mail => mail.blockedSender)
+    if (blocked.length === 0 || this.#aborted) return
+    // Not awaited: the move needs the lock of the connection, which the folder pass holds until this writer is done.
+    void guarded(`[MailBatchWriter] batched blocked-sender move failed for ${mailboxId}:`, () =>
+      makeBlockedMailsBatchMover(mailAccount, mailbox.path)(blocked),
+    )
+  }
+
+  #releaseProducers(): void {
+    for (const release of this.#waitingProducers.splice(0)) release()
+  }
+
+  #stopTimer(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+  }
+}

@@ -1,0 +1,255 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { protectedDraftPids } from '#main/compose/drafts/draftProtection.ts'
+import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import type { RunResult } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
+import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
+import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
+import {
+  addMailsBatchInDB,
+  applyDerivedMailColumns,
+  type BatchInsertRowResult,
+  buildMailInsertQueries,
+  buildMailUpdateByPidQueries,
+  type MailUpdate,
+  mapMailInsertResults,
+  updateMailsBatchByPidInDB,
+} from '../rows/MailWriteDAO.ts'
+import type { MailRow } from '../rows/MailWriteSql.ts'
+import {
+  type ExistingRow,
+  fetchedMailKey,
+  findCrossMailboxCopies,
+  findRowsOfFetchedMails,
+  hasRealMailBody,
+  inheritBodyFromCopy,
+} from '../rows/rowLookups.ts'
+import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
+import { createTimeBasedYielder, type Yielder } from './timeBasedYielder.ts'
+import { buildUpdatePayloadForExisting, type WriteResult, writePreparedMail } from './writePreparedMail.ts'
+
+// The rows of one batch of prepared mails: one lookup and one transaction for all that are plainly new or
+// plainly known, then the write step for each of the rest, so that one bad row costs only itself.
+
+const SQLITE_BUSY_RETRY_DELAY_MS = 250
+/** Their bodies are read on the main thread. */
+const COPIES_PER_LOOKUP = 25
+const LOGGED_UIDS = 10
+
+export interface BatchTarget extends FolderContext {
+  /** Whether the folder keeps the colour keywords; it does when absent. */
+  folderTakesColorBits?: () => boolean
+  /** Batches may be written on the write worker. */
+  workerWrites?: boolean
+  draftsMailbox?: boolean
+  profiler?: ProfilerScope | null
+}
+
+export interface WrittenMail {
+  item: PreparedMailItem
+  result: WriteResult
+}
+
+export interface BatchOutcome {
+  written: WrittenMail[]
+  singlesFallback: number
+  ignored: number
+  failed: number
+}
+
+interface Update {
+  item: PreparedMailItem
+  existing: ExistingRow
+  /** Of a draft, when its row was looked up. */
+  revision: number
+}
+
+interface Plan {
+  inserts: PreparedMailItem[]
+  updates: Update[]
+  singles: (Update | { item: PreparedMailItem })[]
+}
+
+export async function writeBatchRows(
+  items: readonly PreparedMailItem[],
+  target: BatchTarget,
+  isAborted: () => boolean,
+): Promise<BatchOutcome> {
+  const maybeYield = createTimeBasedYielder()
+  const plan = planBatch(items, target)
+  await inheritBodies(plan.inserts, target, maybeYield)
+  const written = await withTransactionLock(() => writePlan(plan, target))
+
+  const outcome: BatchOutcome = { written, singlesFallback: 0, ignored: 0, failed: 0 }
+  const unwritten: number[] = []
+  for (const single of plan.singles) {
+    if (isAborted()) break
+    if ('existing' in single && !isCurrent(single)) continue
+    const { item } = single
+    const result = await guarded(
+      `[MailBatchWriter] single-row fallback failed for uid=${item.uid} in ${target.mailboxId}:`,
+      () => withTransactionLock(() => writeSingle(item, target)),
+    )
+    outcome[result ? 'singlesFallback' : 'failed']++
+    if (result?.action === 'ignored' || result?.action === 'no-row') unwritten.push(item.uid)
+    else if (result) written.push({ item, result })
+    await maybeYield()
+  }
+
+  outcome.ignored = unwritten.length
+  if (unwritten.length > 0) {
+    console.warn(
+      `[MailBatchWriter] left ${unwritten.length} mail(s) in ${target.mailboxId} unwritten: ` +
+        `their insert collided with an existing row (uid ${firstUids(unwritten)})`,
+    )
+  }
+  return outcome
+}
+
+/** A list of uids for the log. */
+export function firstUids(uids: readonly number[]): string {
+  return [...uids.slice(0, LOGGED_UIDS), ...(uids.length > LOGGED_UIDS ? ['…'] : [])].join(', ')
+}
+
+function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId }: BatchTarget): Plan {
+  const plan: Plan = { inserts: [], updates: [], singles: [] }
+  const firstOfId = new Map<string, PreparedMailItem>()
+  for (const item of items) {
+    if (firstOfId.has(item.messageId)) plan.singles.push({ item })
+    else firstOfId.set(item.messageId, item)
+  }
+  const rows = findRowsOfFetchedMails(mailAccount.id, mailboxId, [...firstOfId.values()].map(fetchedMailKey))
+  for (const item of firstOfId.values()) {
+    const existing = rows.get(item.messageId)
+    if (!existing) plan.inserts.push(item)
+    else if (Number(existing.uid) > 0 && existing.uid !== item.uid) plan.singles.push({ item })
+    else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
+  }
+  return plan
+}
+
+async function inheritBodies(
+  inserts: PreparedMailItem[],
+  target: BatchTarget,
+  maybeYield: Yielder,
+): Promise<void> {
+  const withoutBody = inserts.filter(item => !hasRealMailBody(item.tempMessage.mail_body))
+  for (const chunk of chunkArray(withoutBody, COPIES_PER_LOOKUP)) {
+    const copies = findCrossMailboxCopies(
+      target.mailAccount.id,
+      target.mailboxId,
+      chunk.map(item => item.messageId),
+    )
+    for (const item of chunk) inheritBodyFromCopy(item.tempMessage, copies.get(item.messageId))
+    await maybeYield()
+  }
+}
+
+/** A draft that the user saved again since the lookup is newer than the fetched copy. */
+function isCurrent({ existing, revision }: Update): boolean {
+  return draftRevision(existing.pid) === revision
+}
+
+/** What the transaction does not write is added to the plan's singles. */
+async function writePlan(plan: Plan, target: BatchTarget): Promise<WrittenMail[]> {
+  try {
+    return await writeTransaction(plan, target).catch(async error => {
+      if (!isSqliteBusyError(error)) throw error
+      await sleep(SQLITE_BUSY_RETRY_DELAY_MS)
+      return writeTransaction(plan, target)
+    })
+  } catch (error) {
+    const sizes = `${plan.inserts.length} inserts, ${plan.updates.length} updates`
+    console.error(
+      `[MailBatchWriter] batch write failed for ${target.mailboxId} (${sizes}), falling back to per-row writes:`,
+      error,
+    )
+    plan.singles.push(...plan.inserts.map(item => ({ item })), ...plan.updates)
+    return []
+  }
+}
+
+async function writeTransaction(plan: Plan, target: BatchTarget): Promise<WrittenMail[]> {
+  const updates = plan.updates.filter(isCurrent)
+  if (updates.length < plan.updates.length) {
+    const count = plan.updates.length - updates.length
+    console.info(`[MailBatchWriter] left ${count} draft(s) alone that were saved again during the write`)
+  }
+  markRows(
+    updates.map(update => update.existing),
+    target,
+  )
+  const rows = plan.inserts.map(item => applyDerivedMailColumns(item.tempMessage))
+  const payloads = updates.map(({ item, existing }) => ({
+    pid: existing.pid,
+    updates: buildUpdatePayloadForExisting(item, existing),
+  }))
+  // On the main connection no save of a draft can come between the test above and the write.
+  const mayTouchDraft = updates.some(
+    ({ existing, revision }) => target.draftsMailbox || revision > 0 || draftOwesServer(existing.pid),
+  )
+  const results =
+    target.workerWrites && !mayTouchDraft
+      ? await writeOnWorker(rows, payloads, target)
+      : writeHere(rows, payloads)
+
+  const written = updates.map(({ item, existing, revision }): WrittenMail => {
+    const { pid, draftContentPending } = existing
+    return {
+      item,
+      result: { pid, action: 'updated', draftRevision: revision, draftContentKept: draftContentPending },
+    }
+  })
+  for (const [index, item] of plan.inserts.entries()) {
+    const { pid, inserted } = results[index]!
+    if (inserted) written.push({ item, result: { pid, action: 'inserted' } })
+    else plan.singles.push({ item })
+  }
+  return written
+}
+
+async function writeOnWorker(rows: MailRow[], updates: MailUpdate[], target: BatchTarget) {
+  const startedAt = performance.now()
+  const { queries, queryRowIndices } = buildMailInsertQueries(rows)
+  const statements = [...queries, ...buildMailUpdateByPidQueries(updates)]
+  const answers = statements.length > 0 ? await dbAsync.batch<RunResult[]>(statements) : []
+  const results = mapMailInsertResults(rows.length, queryRowIndices, answers)
+  if (results.some(result => result.inserted)) markAccountHasNewMails(target.mailAccount.id)
+  const sizes = { inserts: rows.length, updates: updates.length }
+  target.profiler?.record('pipeline:write-batch-worker', performance.now() - startedAt, sizes)
+  return results
+}
+
+function writeHere(rows: MailRow[], updates: MailUpdate[]): BatchInsertRowResult[] {
+  return db.transaction(() => {
+    const results = addMailsBatchInDB(rows)
+    updateMailsBatchByPidInDB(updates)
+    return results
+  })()
+}
+
+function writeSingle(item: PreparedMailItem, target: BatchTarget): WriteResult {
+  const existing = findRowsOfFetchedMails(target.mailAccount.id, target.mailboxId, [
+    fetchedMailKey(item),
+  ]).get(item.messageId)
+  if (existing) markRows([existing], target)
+  return writePreparedMail(item, target, existing)
+}
+
+/** What of each row is newer than the server's view. */
+function markRows(rows: ExistingRow[], { mailAccount, folderTakesColorBits }: BatchTarget): void {
+  if (rows.length === 0) return
+  const takesColorBits = folderTakesColorBits?.() ?? true
+  const ownedByQueue = pidsWithPendingFlagActions(db, mailAccount.id)
+  const protectedDrafts = protectedDraftPids(rows.map(row => row.pid))
+  for (const row of rows) {
+    row.folderTakesColorBits = takesColorBits
+    row.flagsPending = ownedByQueue.has(row.pid)
+    row.draftContentPending = draftOwesServer(row.pid) || protectedDrafts.has(row.pid)
+  }
+}

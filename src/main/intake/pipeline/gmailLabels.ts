@@ -1,0 +1,61 @@
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { activeSyncProfiler, type ProfilerScope } from '#main/sync/SyncProfiler.ts'
+import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
+import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
+import { holdBackLabelsWhileQueued } from '#main/tags/keywords/ServerKeywordSync.ts'
+import { resolveOrAdoptLabel } from '#main/tags/keywords/tagAdoption.ts'
+
+const LABEL_TAG_COLOR = '2563eb'
+const SYSTEM_LABELS = new Set([
+  ...['important', 'starred', 'trash', 'junk', 'spam', 'notspam', 'notjunk', 'all mail', 'allmail', 'bin'],
+  ...['sent', 'drafts', 'inbox'],
+])
+
+const ASSIGN_LABEL_TAG = `
+  INSERT INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind, label_seen)
+  VALUES (@tagId, @accountId, @identity, 'message-id', 1)
+  ON CONFLICT DO UPDATE SET label_seen = 1 WHERE label_seen = 0`
+const IS_ASSIGNED = `
+  SELECT 1 FROM mail_tag_metadata WHERE tag_id = @tagId AND mail_account_id = @accountId AND identity = @identity`
+
+/** Null for one of Gmail's own labels, which never becomes a tag. */
+export function normalizeLabelName(label: unknown): string | null {
+  const name = typeof label === 'string' ? label.trim() : ''
+  return name === '' || name.startsWith('\\') || SYSTEM_LABELS.has(name.toLowerCase()) ? null : name
+}
+
+/** Adds the tags that a mail's Gmail labels stand for and removes none. May run in a transaction; never throws. */
+export function applyLabelsAsTags(
+  pid: number,
+  labels: Iterable<unknown> | null | undefined,
+  profiler: ProfilerScope | null = activeSyncProfiler(),
+): void {
+  const names = [...(labels ?? [])].flatMap(label => normalizeLabelName(label) ?? [])
+  if (names.length === 0) return
+  const startedAt = performance.now()
+  guarded('upsertLabelsAsTags failed:', () => assignLabels(pid, names))
+  profiler?.record('db:upsert-labels-as-tags', performance.now() - startedAt, { labels: names.length })
+}
+
+function assignLabels(pid: number, labels: string[]): void {
+  const row = prepared(
+    db,
+    'SELECT mail_account_id AS accountId, mail_identity AS identity, mailbox_id AS mailboxId FROM mails WHERE pid = ?',
+  ).get(pid) as { accountId: number; identity: string | null; mailboxId: string } | undefined
+  const now = Date.now()
+  if (!row?.accountId || !row.identity?.includes('@') || holdBackLabelsWhileQueued(db, pid, now)) return
+  const { accountId, identity, mailboxId } = row
+  for (const label of labels) {
+    const tagId = resolveOrAdoptLabel(db, label, LABEL_TAG_COLOR)?.tagId
+    if (!tagId) continue
+    const assignment = { tagId, accountId, identity }
+    if (!isTagWriteRecent(accountId, identity, tagId, now)) {
+      prepared(db, ASSIGN_LABEL_TAG).run(assignment)
+    } else if (!prepared(db, IS_ASSIGNED).get(assignment)) {
+      // The user has just removed the tag, and the server may not know yet.
+      requestRefetch(pid, { accountId, mailboxId }, now + RECENT_TAG_WRITE_MS, now)
+    }
+  }
+}

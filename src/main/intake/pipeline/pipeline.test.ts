@@ -1,0 +1,252 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import type { FetchMessageObject } from 'imapflow'
+import { createOrUpdate as saveAccount } from '#main/accounts/MailAccountDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { getPendravellMessageForImapflowMessage } from '#main/mime/MailParserDAO.ts'
+import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { entity, filePart, multipart, textPart } from '#test/rawMail.ts'
+import { handleSetNote } from '../mailNotes.ts'
+import { runOneTimeBodyRepairs } from '../repairs/oneTimeRepairs.ts'
+import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
+import { buildMailUpdateByPidSql } from '../rows/MailWriteSql.ts'
+import { createMailBatchWriter, type MailBatchWriterOptions } from './MailBatchWriter.ts'
+import { type PreparedMailItem, prepareMailWrite } from './prepareMailWrite.ts'
+
+// From prepared mails to rows, in the real database and without a server.
+
+const database = openTestDatabase()
+after(async () => {
+  await shutdownPool()
+  await database.close()
+})
+
+let accounts = 0
+
+function newFolder(
+  mailAccount = saveAccount({ name: 'A', email_address: `a${++accounts}@example.test` }),
+  path = 'INBOX',
+) {
+  const context = { mailAccount, mailbox: { path }, mailboxId: formatMailboxId(path, mailAccount.id) }
+  const prepare = async (
+    uid: number,
+    messageId: string | undefined,
+    more: Partial<FetchMessageObject> = {},
+  ) => {
+    const envelope = { messageId, subject: 'Subject', from: [{ address: 'Bob@Example.org' }] }
+    const message = { seq: uid, uid, id: `${path}:${uid}`, envelope, flags: new Set<string>(), ...more }
+    return (await prepareMailWrite(
+      { ...context, message, uidValidity: 7 },
+      { mode: more.source ? 'full' : 'metadata' },
+    ))!
+  }
+  return {
+    ...context,
+    prepare,
+    writer: (options: Partial<MailBatchWriterOptions> = {}) =>
+      createMailBatchWriter({ ...context, workerWrites: true, ...options }),
+    async store(...items: Promise<PreparedMailItem>[]) {
+      const writer = this.writer()
+      for (const item of await Promise.all(items)) await writer.push(item)
+      return writer.close()
+    },
+    rows: (columns: string) =>
+      db
+        .prepare(`SELECT ${columns} FROM mails WHERE mailbox_id = ? ORDER BY uid`)
+        .all(context.mailboxId)
+        .map(row => Object.values(row!)),
+  }
+}
+
+const withText = (text: string) => ({ source: Buffer.from(textPart(text)) })
+
+test('every mail gets exactly one row, however often it is fetched and whatever id it shares', async () => {
+  const folder = newFolder()
+  const ids = ['<a@x>', '<a@x>', undefined, undefined, '<b@x>']
+  const fetchAll = () => folder.store(...ids.map((id, index) => folder.prepare(index + 1, id)))
+  assert.equal((await fetchAll()).inserted, 5)
+  const stored = folder.rows('pid, uid, message_id')
+  assert.deepEqual(
+    stored.map(row => row[2].replace(/[0-9a-f]{32}/, 'made-up')),
+    ['a@x', 'a@x__dup_uid2', 'made-up', 'made-up__dup_uid4', 'b@x'],
+  )
+  assert.equal((await fetchAll()).updated, 5)
+  assert.deepEqual(folder.rows('pid, uid, message_id'), stored)
+
+  await deleteMailsByPids([stored[0]![0]])
+  await folder.store(folder.prepare(2, '<a@x>', withText('second copy')))
+  assert.deepEqual(folder.rows('pid, body_search_text, sender_email')[0], [
+    stored[1]![0],
+    'second copy',
+    'bob@example.org',
+  ])
+})
+
+test('a new row takes the body of its copy in another folder, but never by a made-up id', async () => {
+  const inbox = newFolder()
+  await inbox.store(
+    inbox.prepare(1, '<a@x>', withText('known')),
+    inbox.prepare(2, undefined, withText('private')),
+  )
+  const archive = newFolder(inbox.mailAccount, 'Archive')
+  await archive.store(archive.prepare(1, '<a@x>'), archive.prepare(2, undefined))
+  assert.deepEqual(archive.rows('mail_preview, body_search_text'), [
+    ['known', 'known'],
+    ['', ''],
+  ])
+})
+
+test('an update keeps what only this device knows', async () => {
+  const folder = newFolder()
+  const reply = { source: Buffer.from(entity(['References: <r@x>', 'Bcc: hidden@x.org'], 'body')) }
+  await folder.store(folder.prepare(1, '<a@x>', reply), folder.prepare(2, '<b@x>'))
+  const [first, second] = folder.rows('pid').flat()
+  updateMailByPidInDB(first, { flag_color: 'purple' })
+  updateMailByPidInDB(second, { flags: '["seen"]' })
+  db.prepare(
+    `INSERT INTO pending_actions (mail_account_id, action_type, payload, status, created_at) VALUES (?, 'set_seen', ?, 'pending', 0)`,
+  ).run(folder.mailAccount.id, JSON.stringify({ mail_pid: second }))
+
+  const writer = folder.writer({ folderTakesColorBits: () => false })
+  const flags = new Set(['\\Flagged'])
+  await writer.push(await folder.prepare(1, '<a@x>', { flags }))
+  await writer.push(await folder.prepare(2, '<b@x>', { flags }))
+  await writer.close()
+  assert.deepEqual(folder.rows('flags, flag_color, mail_preview, mail_references, mail_bcc'), [
+    [new Set(['flagged']), 'purple', 'body', ['r@x'], [{ address: 'hidden@x.org', name: '' }]],
+    [new Set(['seen']), null, '', [], []],
+  ])
+})
+
+test('one row that cannot be written costs only itself, and is counted', async context => {
+  context.mock.method(console, 'error', () => {})
+  const folder = newFolder()
+  const bad = folder
+    .prepare(2, '<b@x>')
+    .then(item => ({ ...item, tempMessage: { ...item.tempMessage, 'x; --': 1 } }))
+  const { written, failed } = await folder.store(folder.prepare(1, '<a@x>'), bad, folder.prepare(3, '<c@x>'))
+  assert.deepEqual([written, failed, folder.rows('uid').flat()], [2, 1, [1, 3]])
+  assert.throws(() => buildMailUpdateByPidSql(['mail_body']), /without body_search_text/)
+})
+
+test('batches are written when full or after a while, and a full queue holds its producers back', async () => {
+  const folder = newFolder()
+  const batches: number[] = []
+  const allWritten = Promise.withResolvers<void>()
+  const onBatchWritten = ({ written }: { written: number }) =>
+    batches.push(written) === 3 && allWritten.resolve()
+  const writer = folder.writer({
+    batchSizeMetadata: 4,
+    maxQueueItems: 4,
+    maxFlushIntervalMs: 20,
+    onBatchWritten,
+  })
+  const items = await Promise.all(
+    Array.from({ length: 10 }, (_, index) => folder.prepare(index + 1, `<${index}@x>`)),
+  )
+  await Promise.all(items.map(item => writer.push(item).then(() => assert.ok(writer.queueLength <= 4))))
+  await allWritten.promise
+  assert.deepEqual(batches, [4, 4, 2])
+  await writer.close()
+  await assert.rejects(writer.push(items[0]!), /is closed/)
+})
+
+test('an aborted writer drops its queue and lets its producers go', async () => {
+  const folder = newFolder()
+  const writer = folder.writer({ maxQueueItems: 1, shouldAbort: () => true })
+  await Promise.all([1, 2, 3].map(async uid => writer.push(await folder.prepare(uid, `<${uid}@x>`))))
+  assert.equal((await writer.close()).written, 0)
+  assert.deepEqual(folder.rows('uid'), [])
+})
+
+test('both roads mark signed and encrypted mail as still to be checked or opened', async () => {
+  const armor = '-----BEGIN PGP MESSAGE-----\r\n\r\nxyz\r\n-----END PGP MESSAGE-----'
+  const signed = (protocol: string) =>
+    multipart(`signed; protocol="${protocol}"`, [textPart('text'), filePart('s', protocol, 's')])
+  const cases: [string, unknown[]][] = [
+    [
+      multipart('encrypted; protocol="application/pgp-encrypted"', [filePart('e.asc', 'a/b', armor)]),
+      ['pending', null, null],
+    ],
+    [
+      filePart('smime.p7m', 'application/pkcs7-mime; smime-type=signed-data', 'x'),
+      ['pending', null, 'signed'],
+    ],
+    [textPart(armor), ['pending', null, null]],
+    [textPart(`Look at this:\r\n${armor}`), [null, null, null]],
+    [signed('application/pgp-signature'), [null, 'pending', null]],
+    [signed('application/pkcs7-signature'), [null, null, 'signed']],
+  ]
+  const folder = newFolder()
+  for (const [source, expected] of cases) {
+    const { message, tempMessage } = await folder.prepare(1, '<a@x>', { source: Buffer.from(source) })
+    const built = await getPendravellMessageForImapflowMessage(message, 1, folder.mailboxId, 1)
+    for (const row of [tempMessage, built!]) {
+      assert.deepEqual(
+        [row.crypto_content_status, row.pgp_signature_state, row.smime_status].map(value => value ?? null),
+        expected,
+      )
+      assert.equal(row.mail_body === ' ', /multipart\/encrypted|pkcs7-mime/.test(source))
+    }
+  }
+})
+
+test('Gmail labels become tags, but its own do not', async () => {
+  const folder = newFolder()
+  const labels = new Set(['\\Inbox', ' Starred ', 'Travel'])
+  await folder.store(folder.prepare(1, '<a@x>', { labels }), folder.prepare(2, undefined, { labels }))
+  const assigned = db.prepare('SELECT identity, label_seen FROM mail_tag_metadata WHERE mail_account_id = ?')
+  assert.deepEqual(assigned.all(folder.mailAccount.id), [{ identity: 'a@x', label_seen: 1 }])
+})
+
+test('a note is set and cleared, and refused for a mail without Message-ID', async () => {
+  const folder = newFolder()
+  await folder.store(folder.prepare(1, '<a@x>'), folder.prepare(2, undefined))
+  const [withId, withoutId] = folder.rows('pid').flat()
+  const first = await handleSetNote({ mailPid: withId, note: 'one' })
+  assert.partialDeepStrictEqual(first, { success: true, note: 'one' })
+  assert.partialDeepStrictEqual(await handleSetNote({ mailPid: withId, note: '<p><br></p>' }), {
+    success: true,
+    note: null,
+  })
+  assert.deepEqual(await handleSetNote({ mailPid: withoutId, note: 'x' }), { success: false, note: 'x' })
+})
+
+test('the one-time repairs reset only the bodies that were stored wrongly, and only once', async () => {
+  const folder = newFolder()
+  const bodies = [
+    '\x1b$Bgarbled',
+    'escape \x1b only',
+    '<img src="data:image/png">',
+    '<img src="data:image/png"> zvcids',
+    'from a file',
+  ]
+  const pids = bodies.map(
+    (mail_body, index) =>
+      addMailInDB({
+        uid: index + 1,
+        mail_body,
+        mailbox_id: folder.mailboxId,
+        mail_account_id: folder.mailAccount.id,
+      }).lastInsertRowid,
+  )
+  const attach = db.prepare(
+    `INSERT INTO attachments (mail_pid, filename, size, mime_type, part_id, cid) VALUES (?, 'f', 1, ?, ?, ?)`,
+  )
+  attach.run(pids[1], 'text/plain', 'TNEF:0:0', null)
+  attach.run(pids[2], 'image/png', '2', 'p@x')
+  attach.run(pids[3], 'image/png', '2', 'p@x')
+  attach.run(pids[4], 'text/plain', '2', null)
+  db.exec('UPDATE attachments SET is_inline = NULL')
+  const waiting = () => folder.rows('mail_body').map(([body]) => body === METADATA_BODY_PLACEHOLDER)
+
+  await runOneTimeBodyRepairs()
+  assert.deepEqual(waiting(), [true, false, true, false, true])
+  assert.equal(db.prepare('SELECT 1 FROM attachments WHERE is_inline IS NULL').get(), undefined)
+  updateMailByPidInDB(pids[4]!, { mail_body: 'fetched again' })
+  await runOneTimeBodyRepairs()
+  assert.equal(waiting()[4], false)
+})

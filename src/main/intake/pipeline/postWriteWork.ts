@@ -1,0 +1,195 @@
+import type { ImapFlow } from 'imapflow'
+import { queueOrRunBounceCleanup } from '#main/actions/BounceCleanupDAO.ts'
+import { moveBlockedContactMessagesToConfiguredFolder } from '#main/actions/move/roleMoves.ts'
+import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
+import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
+import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import { settings } from '#main/foundation/settings.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { isRefetchedFallbackMail } from '#main/live/reconcile/RefetchedFallbackMails.ts'
+import { applyReadReceiptMark } from '#main/mime/mailColumns.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
+import { fallbackIdsOfEnvelope } from '../envelopeIdentity.ts'
+import type { MailRow } from '../rows/MailWriteSql.ts'
+import { fetchedMailKey, findRowsOfFetchedMails } from '../rows/rowLookups.ts'
+import { applyLabelsAsTags } from './gmailLabels.ts'
+import {
+  type FolderContext,
+  type PreparedMailItem,
+  type PrepareOptions,
+  type PrepareParams,
+  prepareMailWrite,
+} from './prepareMailWrite.ts'
+import { createReactionThreadEvent } from './reactions.ts'
+import { createTimeBasedYielder, type Yielder } from './timeBasedYielder.ts'
+import { folderCarriesFlagColors, type WriteResult, writePreparedMail } from './writePreparedMail.ts'
+
+// The third step: everything that needs the row's pid and must not run inside the batch transaction. Each
+// piece logs its own failure, and none undoes the write.
+
+const REFRESH_THROTTLE_MS = 2_000
+
+/** Only a row that nothing has claimed is marked, so a stored verdict is never reset. */
+const UNCLAIMED_ROW =
+  'pid = ? AND pgp_status IS NULL AND pgp_signature_state IS NULL AND smime_status IS NULL'
+const MARK_PGP_SIGNED = `UPDATE mails SET pgp_status = 'signed', pgp_signature_state = 'pending' WHERE ${UNCLAIMED_ROW}`
+const MARK_SMIME_SIGNED = `UPDATE mails SET smime_status = 'signed' WHERE ${UNCLAIMED_ROW}`
+
+export interface PostWriteContext extends FolderContext {
+  maybeYield?: Yielder
+  /** The caller collects the mails from blocked senders and moves them together. */
+  deferBlockedMove?: boolean
+  attachmentsStored?: boolean
+}
+
+export interface BlockedMail {
+  pid: number
+  uid: number
+  messageId: string
+}
+
+let lastRefreshAt = 0
+
+export async function runPostWriteWorkSingle(
+  result: WriteResult,
+  item: PreparedMailItem,
+  context: PostWriteContext,
+): Promise<void> {
+  const { pid, action } = result
+  if (action === 'ignored' || action === 'no-row') return
+  const { mailAccount, maybeYield = createTimeBasedYielder() } = context
+  const isNew = action === 'inserted' || action === 'dup-inserted'
+
+  if (!isNew) await markSignatureAsOwed(pid, item.tempMessage)
+  await recordDetectedKinds(pid, item, mailAccount.id, isNew)
+  await maybeYield()
+  if (!item.isBackgroundHydration && !context.attachmentsStored && !isDraftAheadOfCopy(result)) {
+    guarded(`saveAttachments (${action}) failed:`, () => saveAttachments(item.message, pid, item.parsed))
+    await maybeYield()
+  }
+  if (action === 'dup-inserted') return
+
+  if (item.tempMessage.is_reaction) {
+    await guarded('[Reaction] failed to create thread event for incoming reaction:', () =>
+      createReactionThreadEvent(pid, item.tempMessage, mailAccount.id),
+    )
+  }
+  if (item.isBackgroundHydration) return
+  applyLabelsAsTags(pid, item.labels)
+  if (hasKeywords(item.message.flags)) adoptServerTags(pid, item.message.flags)
+  if (action === 'inserted') await handleArrival(pid, item, context)
+}
+
+/** System flags are never tags, and most mails have nothing else. */
+function hasKeywords(flags: Set<string> | undefined): flags is Set<string> {
+  return flags?.values().some(flag => !flag.startsWith('\\')) ?? false
+}
+
+async function markSignatureAsOwed(pid: number, row: MailRow): Promise<void> {
+  if (row.pgp_signature_state === 'pending') {
+    await guarded('[Sync] PGP pending mark failed:', () => dbAsync.run(MARK_PGP_SIGNED, [pid]))
+  } else if (row.smime_status === 'signed') {
+    await guarded('[Sync] S/MIME pending mark failed:', () => dbAsync.run(MARK_SMIME_SIGNED, [pid]))
+  }
+}
+
+/** Under the lock, or the main thread would stand still until another folder's batch is through. */
+async function recordDetectedKinds(
+  pid: number,
+  item: PreparedMailItem,
+  accountId: number,
+  inserted: boolean,
+) {
+  const { readReceiptMark, newsletterUpsert } = item
+  if (!readReceiptMark && !newsletterUpsert) return
+  await guarded('Newsletter upsert failed (non-critical):', () =>
+    withTransactionLock(() => {
+      applyReadReceiptMark(readReceiptMark, accountId)
+      if (newsletterUpsert) recordNewsletterMail(pid, newsletterUpsert, { inserted })
+    }),
+  )
+}
+
+/** The read-back after the draft's next upload stores the attachments of the newer copy. */
+function isDraftAheadOfCopy({
+  pid,
+  action,
+  draftContentKept,
+  draftRevision: revision,
+}: WriteResult): boolean {
+  return action === 'updated' && (draftContentKept || draftOwesServer(pid) || draftRevision(pid) !== revision)
+}
+
+/** What happens once, to a mail that is new to its folder. */
+async function handleArrival(pid: number, item: PreparedMailItem, context: PostWriteContext): Promise<void> {
+  const { mailAccount, mailbox } = context
+  if (item.blockedSender) {
+    if (context.deferBlockedMove) return
+    const move = makeBlockedMailsBatchMover(mailAccount, mailbox.path)
+    await guarded('auto-move blocked mail (sync) failed:', () =>
+      move([{ pid, uid: item.uid, messageId: item.messageId }]),
+    )
+  } else if (item.structuralBounce && item.tempMessage.is_bounce === 1 && rulesRunOnArrival(item, context)) {
+    await guarded('bounce cleanup (sync new mail) failed:', () =>
+      queueOrRunBounceCleanup(pid, mailAccount.id),
+    )
+  }
+}
+
+function rulesRunOnArrival(item: PreparedMailItem, { mailbox, mailboxId }: FolderContext): boolean {
+  const ids = [item.messageId, ...fallbackIdsOfEnvelope(item.message.envelope)]
+  if (item.metadataOnly || isRefetchedFallbackMail(mailboxId, ids)) return false
+  const folder = prepared(db, 'SELECT special_use FROM mailboxes WHERE id = ?').get(mailboxId) as
+    | { special_use: string | null }
+    | undefined
+  const role = normalizeImapflowValue(folder?.special_use ?? mailbox.specialUse ?? '')
+  if (role === 'junk' || role === 'spam')
+    return settings().get('appSettings.automation.runRulesInJunk') === true
+  return !['trash', 'drafts', 'sent'].includes(role)
+}
+
+/** All three steps for one message. Null when it has no envelope or uid; throws on a database error. */
+export async function applyFetchedMessage(
+  params: PrepareParams & { client?: ImapFlow },
+  options: PrepareOptions & { maybeYield?: Yielder } = {},
+): Promise<WriteResult['action'] | null> {
+  const { mailAccount, mailbox, mailboxId, client } = params
+  const { maybeYield = createTimeBasedYielder() } = options
+  const item = await prepareMailWrite(params, options)
+  if (!item) return null
+  await maybeYield()
+  const existing = findRowsOfFetchedMails(mailAccount.id, mailboxId, [fetchedMailKey(item)]).get(
+    item.messageId,
+  )
+  if (existing) existing.folderTakesColorBits = folderCarriesFlagColors(client, false, mailbox.path)
+  const result = writePreparedMail(item, params, existing)
+  await runPostWriteWorkSingle(result, item, { mailAccount, mailbox, mailboxId, maybeYield })
+  return result.action
+}
+
+/** Lets the lists fill while a sync is still running. */
+export function notifyPipelineBatchWritten(): void {
+  if (wallAgeMs(lastRefreshAt) < REFRESH_THROTTLE_MS) return
+  lastRefreshAt = Date.now()
+  broadcast('refresh-all-mail-data-from-db')
+}
+
+export function makeBlockedMailsBatchMover(mailAccount: MailAccount, mailboxPath: string) {
+  return (mails: readonly BlockedMail[]): Promise<unknown> =>
+    moveBlockedContactMessagesToConfiguredFolder(
+      mails.map(mail => mail.pid),
+      mails.map(mail => mail.uid),
+      mails.map(mail => mail.messageId),
+      mailAccount.id,
+      mails.map(() => mailboxPath),
+      { skipMoveBroadcast: true, history: { actor: 'system', reason: 'blocked_sender' } },
+    )
+}

@@ -1,0 +1,222 @@
+import type { FetchMessageObject } from 'imapflow'
+import { assembleBodyFromBodyParts } from '#main/bodies/content/bodyAssembly.ts'
+import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
+import { previewFromSource } from '#main/bodies/content/sourcePreview.ts'
+import { newsletterEntryOf } from '#main/bodies/newsletters/NewsletterArrival.ts'
+import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import {
+  isPlaceholderBody,
+  METADATA_BODY_PLACEHOLDER,
+  PARSE_FAILED_PLACEHOLDER,
+  TOO_LARGE_BODY_BYTES,
+  TOO_LARGE_PLACEHOLDER,
+  UNAVAILABLE_MAIL_BODY,
+} from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { owedCryptoColumns } from '#main/mime/crypto/owedCryptoWork.ts'
+import {
+  detectMailKinds,
+  type EnvelopedMessage,
+  hasEnvelope,
+  type MailKinds,
+  metadataRow,
+  shownBodyOf,
+} from '#main/mime/mailColumns.ts'
+import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
+import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser.ts'
+import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
+import { DISABLED_SCOPE, writePathProfiler } from '#main/sync/SyncProfiler.ts'
+import type { MailRow } from '../rows/MailWriteSql.ts'
+import { noteReactionCandidate } from './reactions.ts'
+
+// The first of three steps from a fetched message to its rows. It parses, detects and decides all that does not
+// depend on what is stored, and writes nothing, so that many can run beside the one batch writer.
+
+/** The sync leaves a larger source to the background hydration. */
+export const MAX_EMAIL_SIZE_INITIAL_SYNC = 10 * 1024 * 1024
+const ALIAS_CACHE_MS = 30_000
+
+/** The folder that a message was fetched from. */
+export interface FolderContext {
+  mailAccount: MailAccount
+  mailbox: { path: string; specialUse?: string | null }
+  mailboxId: string
+}
+
+export interface PrepareParams extends FolderContext {
+  message: FetchMessageObject
+  uidValidity: number | null
+}
+
+export interface PrepareOptions {
+  mode?: 'full' | 'metadata'
+  /** Only the body of an existing row is wanted, and a slow parse must not put it off a second time. */
+  isBackgroundHydration?: boolean
+  /** The message's text parts, when the caller has put them together already. */
+  assembled?: ReturnType<typeof assembleBodyFromBodyParts>
+}
+
+export interface PreparedMailItem {
+  messageId: string
+  uid: number
+  metadataOnly: boolean
+  isBackgroundHydration: boolean
+  /** The body is left to the background hydration: it is large, slow to parse or incomplete. */
+  deferredForBackground: boolean
+  markedAsTooLarge: boolean
+  parseFailedInBackground: boolean
+  tempMessage: MailRow
+  parsed: ParsedMessage | null
+  message: EnvelopedMessage
+  labels: Set<string> | undefined
+  /** Set for a mail from a blocked contact, which is moved away once it is stored. */
+  blockedSender?: boolean
+  /** What the item weighs in the batch writer's queue. */
+  approxBytes: number
+  readReceiptMark: MailKinds['readReceiptMark']
+  newsletterUpsert: ReturnType<typeof newsletterEntryOf> | null
+  structuralBounce: boolean
+}
+
+interface Body {
+  state: 'read' | 'not-asked' | 'deferred' | 'too-large' | 'parse-failed'
+  parsed?: ParsedMessage | null
+  html?: string | null
+  text?: string | null
+}
+
+const aliasCache = new Map<number, { readAt: number; aliases: ReturnType<typeof listByAccount> }>()
+
+/** Null for a message without envelope or uid. No message is too odd for a row: its body is put off or marked. */
+export async function prepareMailWrite(
+  { message, mailAccount, mailbox, mailboxId, uidValidity }: PrepareParams,
+  options: PrepareOptions = {},
+): Promise<PreparedMailItem | null> {
+  if (!hasEnvelope(message) || !(message.uid > 0)) return null
+  const { uid, envelope } = message
+  if (!message.source && envelope.inReplyTo && bodyStructureHasReactionMarker(message.bodyStructure)) {
+    noteReactionCandidate(mailAccount.id, {
+      mailboxId,
+      mailboxPath: mailbox.path,
+      uid,
+      inReplyTo: envelope.inReplyTo,
+    })
+  }
+
+  const body = await readBody(message, options)
+  const parsed = body.parsed ?? null
+  const row = metadataRow(message, { accountId: mailAccount.id, mailboxId, uid }, parsed)
+  const { mail_body, mail_preview } = bodyColumns(body, message.source)
+  Object.assign(
+    row,
+    { mail_body, mail_preview, uid_validity: uidValidity, bounce_checked: 1 },
+    owedCryptoColumns(message, parsed, body.state === 'read'),
+  )
+  const kinds = body.state === 'read' && parsed ? detectMailKinds(row, parsed, envelope) : null
+  const newsletter = kinds?.newsletter
+
+  return {
+    messageId: String(row.message_id),
+    uid,
+    metadataOnly: options.mode === 'metadata',
+    isBackgroundHydration: options.isBackgroundHydration === true,
+    deferredForBackground: body.state === 'deferred',
+    markedAsTooLarge: body.state === 'too-large',
+    parseFailedInBackground: body.state === 'parse-failed',
+    tempMessage: row,
+    parsed,
+    message,
+    labels: message.labels,
+    approxBytes: mail_body.length + mail_preview.length,
+    readReceiptMark: kinds?.readReceiptMark ?? null,
+    newsletterUpsert: newsletter
+      ? newsletterEntryOf(newsletter.found, newsletter.mail, mailAccount, aliasesForAccount(mailAccount.id))
+      : null,
+    structuralBounce: kinds?.structuralBounce ?? false,
+  }
+}
+
+async function readBody(message: FetchMessageObject, options: PrepareOptions): Promise<Body> {
+  const { source, uid } = message
+  const inBackground = options.isBackgroundHydration === true
+  const profiler = writePathProfiler(inBackground) ?? DISABLED_SCOPE
+  const startedAt = performance.now()
+  if (source && source.length > TOO_LARGE_BODY_BYTES) {
+    const size = (source.length / 2 ** 20).toFixed(2)
+    console.warn(
+      `[Sync] Marking extremely large email: uid=${uid}, size=${size}MB (> 50MB limit) - saving metadata only`,
+    )
+    return { state: 'too-large' }
+  }
+  if (options.mode === 'metadata') return { state: 'not-asked' }
+
+  if (!source) {
+    if (!message.bodyParts?.size || !message.bodyStructure) return { state: 'read' }
+    const { html, parsed, deferredForBackground } =
+      options.assembled ?? assembleBodyFromBodyParts(message, { uid })
+    profiler.record('selective', performance.now() - startedAt)
+    return { state: deferredForBackground ? 'deferred' : 'read', parsed, html, text: parsed?.text }
+  }
+
+  if (!inBackground && source.length > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
+  const parsed =
+    (await parseInPool(source, uid, inBackground)) ?? (inBackground ? await parseHere(source, uid) : null)
+  profiler.record('parse:email-body', performance.now() - startedAt, { size: source.length })
+  if (!parsed) return { state: inBackground ? 'parse-failed' : 'deferred' }
+  const { html, text } = shownBodyOf(parsed)
+  return { state: 'read', parsed, html, text }
+}
+
+/** The pool logs why a parse gave nothing. */
+async function parseInPool(
+  source: Buffer,
+  uid: number,
+  inBackground: boolean,
+): Promise<ParsedMessage | null> {
+  const result = await guarded(`Worker pool error for uid=${uid}:`, () =>
+    parseMailInWorker(source, uid, inBackground),
+  )
+  if (!result || result.error) return null
+  writePathProfiler(inBackground)?.record('parse:worker-queue-wait', result.queueTimeMs ?? 0)
+  return result
+}
+
+function parseHere(source: Buffer, uid: number): Promise<ParsedMessage | null> {
+  const logText = `[Background Hydration] Main thread fallback also failed for uid=${uid}, will not retry:`
+  return guarded(logText, () => parseWithSimpleParser(source), null)
+}
+
+function bodyColumns(body: Body, source: Buffer | undefined): { mail_body: string; mail_preview: string } {
+  const { state, parsed, html, text } = body
+  if (state === 'not-asked') return { mail_body: METADATA_BODY_PLACEHOLDER, mail_preview: '' }
+  const preview = mailPreview({ html, text })
+  if (state === 'read') {
+    if (html && !isPlaceholderBody(html)) return { mail_body: html, mail_preview: preview }
+    return {
+      mail_body: source && parsed ? bodyForTextlessSource(source) : UNAVAILABLE_MAIL_BODY,
+      mail_preview: preview,
+    }
+  }
+  const markers = {
+    deferred: METADATA_BODY_PLACEHOLDER,
+    'too-large': TOO_LARGE_PLACEHOLDER,
+    'parse-failed': PARSE_FAILED_PLACEHOLDER,
+  }
+  return { mail_body: markers[state], mail_preview: preview || (source ? previewFromSource(source) : '') }
+}
+
+/** Cached for a short while: a first sync asks once for every newsletter. */
+export function aliasesForAccount(accountId: number): ReturnType<typeof listByAccount> {
+  const cached = aliasCache.get(accountId)
+  if (cached && wallAgeMs(cached.readAt) < ALIAS_CACHE_MS) return cached.aliases
+  const aliases = guarded(
+    '[MailSync] alias lookup failed (non-critical):',
+    () => listByAccount(accountId),
+    [],
+  )
+  aliasCache.set(accountId, { readAt: Date.now(), aliases })
+  return aliases
+}

@@ -1,0 +1,163 @@
+import type { ImapFlow } from 'imapflow'
+import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
+import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
+import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeaders.ts'
+import { flagColorForServerFlags } from '#main/foundation/flags/flagColors.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
+import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
+import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
+import { withDupUidSuffix } from '../MailIdentity.ts'
+import { addMailInDB, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
+import type { MailRow } from '../rows/MailWriteSql.ts'
+import {
+  type ExistingRow,
+  findCrossMailboxCopies,
+  hasRealMailBody,
+  inheritBodyFromCopy,
+  rowsOnUids,
+} from '../rows/rowLookups.ts'
+import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
+
+// The second step: which row a prepared mail becomes. It writes `mails` and nothing else.
+
+const ENVELOPE_COLUMNS = [
+  ...['uid', 'seq', 'mailbox_id', 'uid_validity', 'size', 'flags', 'date', 'subject', 'mail_to', 'mail_from'],
+  ...['mail_sender', 'mail_cc', 'mail_bcc', 'mail_replyto', 'mail_references', 'in_reply_to'],
+]
+const BODY_COLUMNS = ['mail_body', 'body_search_text', 'mail_preview', 'crypto_content_status']
+const DRAFT_CONTENT_COLUMNS = [
+  ...[
+    'subject',
+    'mail_to',
+    'mail_from',
+    'mail_sender',
+    'mail_cc',
+    'mail_bcc',
+    'mail_replyto',
+    'in_reply_to',
+    'date',
+  ],
+  ...BODY_COLUMNS,
+]
+const REPORT_COLUMNS = [
+  ...['is_bounce', 'bounce_type', 'dsn_status', 'dsn_code', 'original_recipient', 'bounce_reason'],
+  ...['is_read_receipt', 'original_message_id', 'bounce_checked'],
+]
+const REACTION_COLUMNS = ['is_reaction', 'reaction_emoji', 'reaction_parent_message_id', 'reaction_source']
+
+export interface WriteResult {
+  pid: number
+  /**
+   * "dup-inserted": a second copy in the folder. "enqueued-update": the body waits in the queue of body updates.
+   * "ignored": a uniqueness rule swallowed the insert. "no-row": the hydration found no row to fill.
+   */
+  action: 'inserted' | 'dup-inserted' | 'updated' | 'enqueued-update' | 'ignored' | 'no-row'
+  /** For "updated": the draft's local revision at the write, and whether its content was left alone. */
+  draftRevision?: number
+  draftContentKept?: boolean
+}
+
+/** `existing` is what `findRowsOfFetchedMails` found for the mail. Throws on a database error. */
+export function writePreparedMail(
+  item: PreparedMailItem,
+  { mailAccount, mailboxId }: Pick<FolderContext, 'mailAccount' | 'mailboxId'>,
+  existing: ExistingRow | null | undefined,
+): WriteResult {
+  const row = item.tempMessage
+  const onOtherUid = existing && Number(existing.uid) > 0 && existing.uid !== item.uid
+  const target = onOtherUid ? rowOnOwnUid(item, mailAccount.id, mailboxId, existing) : existing
+  if (target) return updateRow(item, target)
+  if (item.isBackgroundHydration) return { pid: 0, action: 'no-row' }
+
+  if (existing) {
+    row.message_id = withDupUidSuffix(item.messageId, item.uid)
+  } else if (!hasRealMailBody(row.mail_body)) {
+    inheritBodyFromCopy(
+      row,
+      findCrossMailboxCopies(mailAccount.id, mailboxId, [item.messageId]).get(item.messageId),
+    )
+  }
+  const { lastInsertRowid: pid, wasIgnored } = addMailInDB(row)
+  if (wasIgnored) return { pid, action: 'ignored' }
+  return { pid, action: existing ? 'dup-inserted' : 'inserted' }
+}
+
+/** A row that a queued move put into the folder has its uid from another folder, and is another mail. */
+function rowOnOwnUid(item: PreparedMailItem, accountId: number, mailboxId: string, found: ExistingRow) {
+  const row = rowsOnUids(accountId, mailboxId, [item.uid]).find(
+    ({ pid }) => !queuedMovePidsForSync(db).has(pid),
+  )
+  if (!row) return null
+  const flagsPending = !item.isBackgroundHydration && pidsWithPendingFlagActions(db, accountId).has(row.pid)
+  return { ...row, folderTakesColorBits: found.folderTakesColorBits, flagsPending }
+}
+
+function updateRow(item: PreparedMailItem, row: ExistingRow): WriteResult {
+  const { pid } = row
+  if (item.isBackgroundHydration) {
+    enqueueBodyUpdate(pid, buildUpdatePayloadForExisting(item, row))
+    return { pid, action: 'enqueued-update' }
+  }
+  stampDraftContentPending(row)
+  updateMailByPidInDB(pid, buildUpdatePayloadForExisting(item, row))
+  return {
+    pid,
+    action: 'updated',
+    draftRevision: draftRevision(pid),
+    draftContentKept: row.draftContentPending,
+  }
+}
+
+export function stampDraftContentPending(row: Pick<ExistingRow, 'pid' | 'draftContentPending'>): void {
+  if (draftOwesServer(row.pid) || isProtectedDraftContent(row.pid)) row.draftContentPending = true
+}
+
+/** What a fetched mail changes in its row. Its id, thread and crypto verdicts are never among it. */
+export function buildUpdatePayloadForExisting(item: PreparedMailItem, existing: ExistingRow): MailRow {
+  const row = item.tempMessage
+  const payload: MailRow = {}
+  const take = (columns: readonly string[]) => {
+    for (const column of columns) {
+      if (column in row) payload[column] = row[column]
+    }
+  }
+
+  if (!item.isBackgroundHydration) {
+    take(ENVELOPE_COLUMNS)
+    const carriesColors = existing.folderTakesColorBits ?? true
+    payload.flag_color = flagColorForServerFlags(
+      parseRowJsonArray(row.flags),
+      existing.flag_color,
+      carriesColors,
+    )
+    const storedBcc = JSON.stringify(parseRowJsonArray(existing.mail_bcc))
+    if (shouldPreserveLocalBcc(storedBcc, String(row.mail_bcc))) delete payload.mail_bcc
+    if (existing.flagsPending) dropQueueOwnedFlagColumns(payload)
+  }
+  // The envelope has no References: a fetch without the header must not wipe them, and the one with it brings them.
+  if (row.mail_references === '[]') delete payload.mail_references
+  else take(['mail_references'])
+
+  if (!item.metadataOnly) take(BODY_COLUMNS)
+  if (!existing.priority && row.priority) take(['priority'])
+  if (!item.metadataOnly && !item.deferredForBackground) {
+    if (!existing.bounce_checked || row.is_bounce || row.is_read_receipt) take(REPORT_COLUMNS)
+    take([...REACTION_COLUMNS, 'mdn_requested'])
+  }
+  if (existing.draftContentPending) {
+    for (const column of DRAFT_CONTENT_COLUMNS) delete payload[column]
+  }
+  return payload
+}
+
+/** Whether the colour that the server's flags spell counts. Where it cannot be known, it does. */
+export function folderCarriesFlagColors(
+  client: ImapFlow | null | undefined,
+  isGmail: boolean,
+  path: string,
+): boolean {
+  return isGmail || !client || !isMailboxSelected(client, path) || mailboxTakesFlagColorBits(client)
+}

@@ -1,0 +1,156 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { hydrateLocalBody } from '#main/bodies/fetch/storedBody.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import type { RunResult } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { settings } from '#main/foundation/settings.ts'
+import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
+import { EMBEDDED_CIDS_MARKER } from '#main/mime/EmbeddedCidImages.ts'
+import { fileCountSql, inlineRuleForRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import { TNEF_CHILD_PART_PREFIX } from '#main/mime/tnef/tnefParts.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { resetBodies } from './serverMails.ts'
+
+// What earlier versions stored wrongly is set right once for each database. A repair that completed leaves its
+// version in the settings store; one that failed runs again at the next start. None of them throws.
+
+const MAILS_PER_BLOCK = 500
+const PAUSE_MS = 50
+
+const HAS_REAL_BODY = `trim(m.mail_body) != '' AND m.mail_body NOT IN (${BODY_PLACEHOLDERS_SQL})`
+const IS_LOCAL = `m.mail_account_id IN (SELECT id FROM mail_accounts WHERE account_type = 'local')`
+/** The body of a draft may be newer than the server's copy. */
+const CAN_BE_FETCHED_AGAIN = `NOT ${IS_LOCAL} AND CAST(m.uid AS INTEGER) > 0
+  AND instr(lower(ifnull(m.flags, '')), '"draft"') = 0
+  AND m.mailbox_id NOT IN (SELECT id FROM mailboxes WHERE lower(ltrim(special_use, '\\')) = 'drafts')`
+const IS_SERVER_PART = `ifnull(a.draft_local, 0) = 0 AND a.part_id NOT LIKE '${ENCRYPTED_PART_PREFIX}%'
+  AND a.part_id NOT LIKE '${TNEF_CHILD_PART_PREFIX}%'`
+
+interface BodyRepair {
+  tag: string
+  key: string
+  version: number
+  /** For the log: which mails these are. */
+  mails: string
+  /** Conditions over `mails AS m`: what is wrong with the body, and what else a mail must have. */
+  wrongBody: string
+  candidates: string
+}
+
+const BODY_REPAIRS: readonly BodyRepair[] = [
+  {
+    tag: 'TextAttachmentBodyRepair',
+    key: 'textAttachmentBodyRepairVersion',
+    version: 1,
+    mails: 'with an attached text file',
+    wrongBody: HAS_REAL_BODY,
+    candidates: `${CAN_BE_FETCHED_AGAIN} AND m.pid IN (
+      SELECT a.mail_pid FROM attachments AS a
+      WHERE ${IS_SERVER_PART} AND (a.mime_type LIKE 'text/html%' OR a.mime_type LIKE 'text/plain%'))`,
+  },
+  {
+    tag: 'Iso2022JpBodyRepair',
+    key: 'iso2022JpBodyRepairVersion',
+    version: 1,
+    mails: 'in ISO-2022-JP',
+    wrongBody: `instr(m.mail_body, char(27)) > 0 AND (${['$B', '$@', '(I', '$(D']
+      .map(sequence => `instr(m.mail_body, char(27) || '${sequence}') > 0`)
+      .join(' OR ')})`,
+    candidates: `${IS_LOCAL} OR ${CAN_BE_FETCHED_AGAIN}`,
+  },
+  {
+    tag: 'EmbeddedCidBodyRepair',
+    key: 'embeddedCidBodyRepairVersion',
+    version: 2,
+    mails: 'with embedded pictures',
+    wrongBody: `instr(m.mail_body, 'data:image') > 0 AND instr(m.mail_body, '${EMBEDDED_CIDS_MARKER}') = 0`,
+    candidates: `EXISTS (
+        SELECT 1 FROM attachments AS a
+        WHERE a.mail_pid = m.pid AND ${IS_SERVER_PART} AND trim(a.cid) != '' AND a.mime_type LIKE 'image/%'
+          AND instr(lower(m.mail_body), 'cid:' || lower(trim(trim(a.cid), '<>'))) = 0)
+      AND ifnull(m.pgp_status, '') NOT IN ('decrypted', 'encrypted-locked', 'encrypted-key-missing', 'error')
+      AND ifnull(m.smime_status, '') NOT LIKE '%encrypted%'
+      AND (${IS_LOCAL} OR ${CAN_BE_FETCHED_AGAIN})`,
+  },
+]
+
+/** The top-level keys of the settings store that say which repairs a database has had. */
+export const ONE_TIME_REPAIR_KEYS = [
+  ...BODY_REPAIRS.map(repair => repair.key),
+  'attachmentInlineBackfillVersion',
+]
+
+export async function runOneTimeBodyRepairs(): Promise<void> {
+  for (const repair of BODY_REPAIRS) await once(repair, () => repairBodies(repair))
+  await once(
+    { tag: 'AttachmentInlineBackfill', key: 'attachmentInlineBackfillVersion', version: 1 },
+    decideInlineParts,
+  )
+}
+
+function once(
+  { tag, key, version }: Pick<BodyRepair, 'tag' | 'key' | 'version'>,
+  repair: () => Promise<void>,
+) {
+  return guarded(`[${tag}] failed, trying again on the next start:`, async () => {
+    if (Number(settings().get(key)) >= version || isLeaving()) return
+    await repair()
+    settings().set(key, version)
+  })
+}
+
+/** Mails on a server are left to the hydration; those of Local Folders are parsed again from their files. */
+async function repairBodies({ tag, mails, wrongBody, candidates }: BodyRepair): Promise<void> {
+  const rows = await dbAsync.all<{ pid: number; isLocal: number }>(
+    `SELECT m.pid, ${IS_LOCAL} AS isLocal FROM mails AS m WHERE (${candidates}) AND (${wrongBody})`,
+  )
+  const reset = await resetBodies(
+    rows.filter(row => !row.isLocal).map(row => row.pid),
+    wrongBody,
+  )
+  if (reset > 0) console.info(`[${tag}] ${reset} mail(s) ${mails} will be fetched again`)
+
+  const local = rows.filter(row => row.isLocal)
+  let reparsed = 0
+  for (const { pid } of local) {
+    if ((await hydrateLocalBody(pid)) === 'hydrated') reparsed++
+  }
+  if (local.length > 0)
+    console.info(`[${tag}] ${reparsed} of ${local.length} Local Folders mail(s) ${mails} parsed again`)
+}
+
+/** Attachment rows from before they carried the decision between picture of the text and file. */
+async function decideInlineParts(): Promise<void> {
+  const inBlock = 'IN (SELECT value FROM json_each(?))'
+  const totals = { rows: 0, mails: 0 }
+  for (let lastPid = 0; ; await sleep(PAUSE_MS)) {
+    const block = await dbAsync.all<{ pid: number }>(
+      'SELECT DISTINCT mail_pid AS pid FROM attachments WHERE mail_pid > ? AND is_inline IS NULL ORDER BY 1 LIMIT ?',
+      [lastPid, MAILS_PER_BLOCK],
+    )
+    if (block.length === 0) break
+    const params = [JSON.stringify(block.map(row => row.pid))]
+    const fileCount = fileCountSql('mails.pid')
+    const [decided, counted] = await dbAsync.batch<[RunResult, RunResult]>([
+      {
+        sql: `UPDATE attachments SET is_inline = ${inlineRuleForRowSql('attachments')}
+          WHERE is_inline IS NULL AND mail_pid ${inBlock}`,
+        params,
+      },
+      {
+        sql: `UPDATE mails SET amount_attachments = ${fileCount}
+          WHERE pid ${inBlock} AND amount_attachments IS NOT ${fileCount}`,
+        params,
+      },
+    ])
+    totals.rows += decided.changes
+    totals.mails += counted.changes
+    lastPid = block.at(-1)!.pid
+  }
+  if (totals.rows > 0) {
+    console.info(
+      `[AttachmentInlineBackfill] ${totals.rows} attachment row(s) decided, ${totals.mails} mail(s) counted again`,
+    )
+  }
+}

@@ -1,0 +1,190 @@
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { bodyStateOf, bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
+import { mailBodySearchText } from '#main/search/mailSearchText.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '../MailIdentity.ts'
+import type { MailRow } from './MailWriteSql.ts'
+
+// Which row of a folder already holds a fetched mail. Every road that stores fetched mails asks here.
+// In each query the JSON list is the outer loop (CROSS JOIN), so that an entry costs one index probe; with an
+// IN list the planner reads the whole folder.
+
+export interface FetchedMailKey {
+  /** As it is stored. */
+  messageId: string
+  uid: number
+  uidValidity: number | null | undefined
+}
+
+export interface ExistingRow {
+  pid: number
+  uid: number | null
+  mailbox_id: string
+  priority: string | null
+  is_bounce: number | null
+  is_read_receipt: number | null
+  bounce_checked: number | null
+  /** A list, when the column holds one. */
+  mail_bcc: unknown
+  message_id: string
+  flag_color: string | null
+  thread_id: string | null
+  /** The folder keeps the colour keywords, so the server's colour counts. True when absent. */
+  folderTakesColorBits?: boolean
+  /** A queued action still owns the row's flags. */
+  flagsPending?: boolean
+  /** A draft whose local content is newer than the server's copy, or the readable form of it. */
+  draftContentPending?: boolean
+}
+
+export interface CrossFolderCopy {
+  pid: number
+  mail_body: string | null
+  mail_preview: string | null
+}
+
+const FACTS = `m.pid, m.uid, m.mailbox_id, m.priority, m.is_bounce, m.is_read_receipt, m.bounce_checked,
+  m.mail_bcc, m.message_id, m.flag_color, m.thread_id`
+
+const ROWS_BY_ID = `
+  SELECT ${FACTS} FROM json_each(@ids) AS wanted CROSS JOIN mails AS m
+  WHERE m.message_id = wanted.value AND m.mail_account_id = @accountId AND m.mailbox_id = @mailboxId`
+
+const ROWS_ON_UIDS = `
+  SELECT ${FACTS}, m.uid_validity FROM json_each(@uids) AS wanted CROSS JOIN mails AS m
+  WHERE m.mailbox_id = @mailboxId AND m.uid = wanted.value AND +m.mail_account_id = @accountId
+  ORDER BY m.pid`
+
+const COPIES_ELSEWHERE = `
+  SELECT m.pid, m.message_id, m.mail_body, m.mail_preview FROM json_each(@ids) AS wanted CROSS JOIN mails AS m
+  WHERE m.pid = (
+    SELECT pid FROM mails
+    WHERE message_id = wanted.value AND mail_account_id = @accountId AND mailbox_id != @mailboxId
+    ORDER BY ${bodyStateSql('mail_body')} != 'present', pid LIMIT 1
+  )`
+
+export function fetchedMailKey(item: {
+  messageId: string
+  uid: number
+  tempMessage: MailRow
+}): FetchedMailKey {
+  return { messageId: item.messageId, uid: item.uid, uidValidity: Number(item.tempMessage.uid_validity) }
+}
+
+/**
+ * The rows of fetched mails by their `messageId`. A mail with a Message-ID is the row under that id, else its
+ * second copy on its uid. A mail without one is the row on its uid, else the row under the id made up for it:
+ * earlier versions made up other ids.
+ */
+export function findRowsOfFetchedMails(
+  accountId: number,
+  mailboxId: string,
+  keys: readonly FetchedMailKey[],
+): Map<string, ExistingRow> {
+  const rows = findExistingMailsBatch(
+    accountId,
+    mailboxId,
+    keys.map(key => key.messageId),
+  )
+  const madeUp = keys.filter(key => isFallbackMessageId(key.messageId))
+  const missed = keys.filter(key => !rows.has(key.messageId))
+  const take = (asked: FetchedMailKey[], found: Map<number, ExistingRow>) => {
+    for (const { messageId, uid } of asked) {
+      if (found.has(uid)) rows.set(messageId, found.get(uid)!)
+    }
+  }
+  take(madeUp, findFallbackRowsOnUids(accountId, mailboxId, madeUp))
+  take(missed, findDupRowsOnUids(accountId, mailboxId, missed))
+  return rows
+}
+
+export function findExistingMailsBatch(
+  accountId: number,
+  mailboxId: string,
+  messageIds: readonly string[],
+): Map<string, ExistingRow> {
+  const rows = prepared(db, ROWS_BY_ID).all({
+    accountId,
+    mailboxId,
+    ids: JSON.stringify(messageIds),
+  }) as ExistingRow[]
+  return new Map(rows.map(row => [row.message_id, row]))
+}
+
+/** By uid, the rows under a made-up id. */
+export function findFallbackRowsOnUids(
+  accountId: number,
+  mailboxId: string,
+  keys: readonly FetchedMailKey[],
+): Map<number, ExistingRow> {
+  return findRowsOnUids(accountId, mailboxId, keys, row => isFallbackMessageId(row.message_id))
+}
+
+/** By uid, the second copies. A row that a queued move put here still has the uid of its source folder. */
+export function findDupRowsOnUids(
+  accountId: number,
+  mailboxId: string,
+  keys: readonly FetchedMailKey[],
+): Map<number, ExistingRow> {
+  const withRealId = keys.filter(key => !isFallbackMessageId(key.messageId))
+  return findRowsOnUids(
+    accountId,
+    mailboxId,
+    withRealId,
+    (row, { messageId }) =>
+      row.message_id !== messageId &&
+      stripDupUidSuffix(row.message_id) === messageId &&
+      !queuedMovePidsForSync(db).has(row.pid),
+  )
+}
+
+/** Of the fitting rows on a uid the oldest. In another generation the same uid names another mail. */
+function findRowsOnUids(
+  accountId: number,
+  mailboxId: string,
+  keys: readonly FetchedMailKey[],
+  fits: (row: ExistingRow, key: FetchedMailKey) => boolean,
+): Map<number, ExistingRow> {
+  const wanted = new Map(
+    keys.filter(key => key.uid > 0 && Number(key.uidValidity) > 0).map(key => [key.uid, key]),
+  )
+  const found = new Map<number, ExistingRow>()
+  if (wanted.size === 0) return found
+  for (const row of rowsOnUids(accountId, mailboxId, [...wanted.keys()])) {
+    const key = wanted.get(row.uid)!
+    if (!found.has(row.uid) && row.uid_validity === Number(key.uidValidity) && fits(row, key))
+      found.set(row.uid, row)
+  }
+  return found
+}
+
+/** Whatever rows lie on these uids, the oldest first. */
+export function rowsOnUids(accountId: number, mailboxId: string, uids: readonly number[]) {
+  const rows = prepared(db, ROWS_ON_UIDS).all({ accountId, mailboxId, uids: JSON.stringify(uids) })
+  return rows as (ExistingRow & { uid: number; uid_validity: number | null })[]
+}
+
+/** For each id one row in another folder of the account, with a body if there is such a one. */
+export function findCrossMailboxCopies(
+  accountId: number,
+  mailboxId: string,
+  messageIds: readonly string[],
+): Map<string, CrossFolderCopy> {
+  const ids = JSON.stringify(messageIds.filter(id => !isFallbackMessageId(id)))
+  const rows = prepared(db, COPIES_ELSEWHERE).all({ accountId, mailboxId, ids })
+  return new Map((rows as (CrossFolderCopy & { message_id: string })[]).map(row => [row.message_id, row]))
+}
+
+export function hasRealMailBody(body: unknown): boolean {
+  return bodyStateOf(body) === 'present'
+}
+
+/** Gives a row that is about to be inserted without a body that of its copy, so that nobody has to fetch it. */
+export function inheritBodyFromCopy(row: MailRow, copy: CrossFolderCopy | null | undefined): void {
+  if (!copy || isFallbackMessageId(row.message_id)) return
+  if (hasRealMailBody(row.mail_body) || !hasRealMailBody(copy.mail_body)) return
+  row.mail_body = copy.mail_body
+  row.mail_preview = copy.mail_preview || row.mail_preview || ''
+  row.body_search_text = mailBodySearchText(copy.mail_body)
+}

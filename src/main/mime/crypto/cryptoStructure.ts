@@ -1,0 +1,88 @@
+import type { FetchMessageObject, MessageStructureObject } from 'imapflow'
+import { type MimeParams, parseMimeParams, topLevelContentType } from '../raw/MimeRaw.ts'
+import { isTNEFChildPartId } from '../tnef/tnefParts.ts'
+
+// Whether a message is signed or encrypted, judged by its own top-level type alone: an attached or forwarded
+// part says nothing about the mail that carries it.
+
+/** Begins the part id of a file inside an encrypted mail. */
+export const ENCRYPTED_PART_PREFIX = 'ENC:'
+
+const PKCS7_MIME = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
+const PKCS7_SIGNATURE = ['application/pkcs7-signature', 'application/x-pkcs7-signature']
+
+type Structure = Pick<MessageStructureObject, 'type' | 'parameters'> | null | undefined
+type Message = { bodyStructure?: Structure; source?: FetchMessageObject['source'] | null }
+export type SmimeSignedKind = 'detached' | 'opaque'
+
+function typeOfStructure(structure: Structure): MimeParams {
+  return { value: parseMimeParams(structure?.type).value, params: structure?.parameters ?? {} }
+}
+
+function typeOfSource(source: Uint8Array | null | undefined): MimeParams {
+  return parseMimeParams(source && topLevelContentType(source))
+}
+
+function parameter({ params }: MimeParams, name: string): string {
+  return parseMimeParams(params[name]).value
+}
+
+function isEncryptedContainer(type: MimeParams): boolean {
+  if (type.value === 'multipart/encrypted') return parameter(type, 'protocol') === 'application/pgp-encrypted'
+  return (
+    PKCS7_MIME.includes(type.value) &&
+    ['', 'enveloped-data', 'signed-data'].includes(parameter(type, 'smime-type'))
+  )
+}
+
+function isPgpMimeSigned(type: MimeParams): boolean {
+  return type.value === 'multipart/signed' && parameter(type, 'protocol') === 'application/pgp-signature'
+}
+
+function smimeSignedKind(type: MimeParams): SmimeSignedKind | null {
+  if (type.value === 'multipart/signed' && PKCS7_SIGNATURE.includes(parameter(type, 'protocol')))
+    return 'detached'
+  return PKCS7_MIME.includes(type.value) && parameter(type, 'smime-type') === 'signed-data' ? 'opaque' : null
+}
+
+/** The content exists only once the container is opened; that holds for an opaque S/MIME signature too. */
+export function isEncryptedContainerStructure(structure: Structure): boolean {
+  return isEncryptedContainer(typeOfStructure(structure))
+}
+
+/** The header block alone will do. */
+export function isEncryptedContainerSource(source: Uint8Array | null | undefined): boolean {
+  return isEncryptedContainer(typeOfSource(source))
+}
+
+export function isEncryptedContainerMessage({ bodyStructure, source }: Message): boolean {
+  return bodyStructure ? isEncryptedContainerStructure(bodyStructure) : isEncryptedContainerSource(source)
+}
+
+export function isPgpMimeSignedStructure(structure: Structure): boolean {
+  return isPgpMimeSigned(typeOfStructure(structure))
+}
+
+export function isPgpMimeSignedMessage({ bodyStructure, source }: Message): boolean {
+  return isPgpMimeSignedStructure(bodyStructure) || isPgpMimeSigned(typeOfSource(source))
+}
+
+export function smimeSignedKindOfStructure(structure: Structure): SmimeSignedKind | null {
+  return smimeSignedKind(typeOfStructure(structure))
+}
+
+export function smimeSignedKindOfMessage({ bodyStructure, source }: Message): SmimeSignedKind | null {
+  return smimeSignedKindOfStructure(bodyStructure) ?? smimeSignedKind(typeOfSource(source))
+}
+
+/** A file inside an encrypted mail or a winmail.dat: the server must not be asked for it. */
+export function isSyntheticPartId(partId: unknown): boolean {
+  return isTNEFChildPartId(partId) || (typeof partId === 'string' && partId.startsWith(ENCRYPTED_PART_PREFIX))
+}
+
+/** Whether an attachment may hold an OpenPGP key. */
+export function isSyncKeyFile(file: { contentType?: string | null; filename?: string | null }): boolean {
+  const type = parseMimeParams(file.contentType).value
+  if (type === 'application/pgp-signature' || type === 'application/pgp-encrypted') return false
+  return type === 'application/pgp-keys' || /\.(?:asc|pgp|gpg)$/i.test(file.filename ?? '')
+}

@@ -1,0 +1,144 @@
+import type { FetchMessageObject, MessageEnvelopeObject } from 'imapflow'
+import {
+  buildMailReferencesValue,
+  extractEmailPriority,
+  parseHeadersBuffer,
+  stripUndisclosedRecipients,
+} from '#main/bodies/content/headerValues.ts'
+import { detectDeliveryReport, detectNewsletter } from '#main/bodies/kinds/MailKindColumns.ts'
+import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { parsedAddressesToEnvelopeFormat } from '#main/foundation/addresses/addressHeaders.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
+import { hasMailFlag, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { resolveServerId, storedMessageIdOf } from '#main/intake/MailIdentity.ts'
+import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
+import { markSentMailAsReadByReceipt } from '#main/sending/receipts/ReadReceiptDAO.ts'
+import type { HeaderLine, ParsedMessage } from './parser/parsedMessage.ts'
+import type { Reaction } from './parser/ReactionParser.ts'
+import { findHeaderBodySeparator } from './raw/MimeRaw.ts'
+import { applyTNEFToParsed, type TnefApplyOutcome } from './tnef/tnefExpansion.ts'
+
+// The columns that every road from a fetched message to a row of `mails` fills in the same way.
+
+export type EnvelopedMessage = FetchMessageObject & { envelope: MessageEnvelopeObject }
+
+export interface RowPlace {
+  accountId: number
+  mailboxId: string
+  uid: number
+}
+
+export function hasEnvelope(message: FetchMessageObject): message is EnvelopedMessage {
+  return Boolean(message.envelope)
+}
+
+/** A row whose body has not been fetched; the parse, if any, fills in what the envelope lacks. */
+export function metadataRow(
+  message: EnvelopedMessage,
+  place: RowPlace,
+  parsed: ParsedMessage | null,
+): MailRow {
+  const { envelope } = message
+  const flags = normalizeFlagList(message.flags)
+  const serverId = resolveServerId(message)
+  const bcc = envelope.bcc?.length ? envelope.bcc : parsedAddressesToEnvelopeFormat(parsed?.bcc)
+  const receivedAt = new Date(message.internalDate ?? Number.NaN).getTime()
+  return {
+    id: message.id ?? null,
+    server_id: serverId?.value ?? null,
+    server_id_kind: serverId?.kind ?? null,
+    uid: place.uid,
+    seq: message.seq ?? null,
+    subject: envelope.subject ?? null,
+    flag_color: flagColorFromFlags(flags),
+    // The Date header is the sender's claim.
+    date: Number.isNaN(receivedAt) ? Date.now() : receivedAt,
+    mail_to: JSON.stringify(stripUndisclosedRecipients(envelope.to)),
+    mail_from: JSON.stringify(envelope.from ?? []),
+    mail_sender: JSON.stringify(envelope.sender ?? []),
+    mail_cc: JSON.stringify(envelope.cc ?? []),
+    mail_bcc: JSON.stringify(bcc),
+    mail_replyto: JSON.stringify(envelope.replyTo ?? []),
+    flags: JSON.stringify(flags),
+    message_id: storedMessageIdOf(envelope),
+    mail_body: METADATA_BODY_PLACEHOLDER,
+    mail_preview: '',
+    mail_references: buildMailReferencesValue(
+      parsed,
+      parsed?.headers.length ? parsed.headers : headersOf(message),
+    ),
+    in_reply_to: getSanitizedMessageId(envelope.inReplyTo || parsed?.inReplyTo) || null,
+    thread_id: null,
+    mailbox_id: place.mailboxId,
+    mail_account_id: place.accountId,
+    size: message.size ?? 0,
+    priority: extractEmailPriority(parsed) ?? null,
+    is_bounce: 0,
+    is_read_receipt: 0,
+    bounce_checked: 0,
+    auth_checked: 0,
+  }
+}
+
+function headersOf({ headers, source }: FetchMessageObject): HeaderLine[] {
+  const block = headers ?? source?.subarray(0, findHeaderBodySeparator(source)?.bodyStart)
+  return block ? parseHeadersBuffer(block) : []
+}
+
+/** What a parsed message shows: its HTML, else its text as HTML. A winmail.dat is expanded on the way. */
+export function shownBodyOf(parsed: ParsedMessage): TnefApplyOutcome {
+  const asHtml = (text: string | null | undefined) => (text ? plainTextToHtml(text, { flowed: false }) : null)
+  const outcome = applyTNEFToParsed(parsed, {
+    html: parsed.html || asHtml(parsed.text),
+    text: parsed.text,
+    hasMimeHtml: Boolean(parsed.html),
+  })
+  return outcome.applied ? { ...outcome, html: outcome.html ?? asHtml(outcome.text) } : outcome
+}
+
+/** Tells bounces, read receipts, reactions and newsletters from ordinary mail and sets the row's columns. */
+export function detectMailKinds(row: MailRow, parsed: ParsedMessage, envelope: MessageEnvelopeObject) {
+  const report = detectDeliveryReport(parsed, envelope)
+  Object.assign(row, report.columns)
+  if (report.receiptRequestedBy) row.mdn_requested = report.receiptRequestedBy
+  if (parsed.reaction && row.in_reply_to)
+    Object.assign(row, reactionColumns(parsed.reaction, String(row.in_reply_to)))
+  const newsletter = detectNewsletter(parsed, {
+    from: envelope.from,
+    isBounce: row.is_bounce === 1,
+    isReadReceipt: row.is_read_receipt === 1,
+  })
+  row.is_newsletter = newsletter ? 1 : 0
+  const { from, to, cc } = envelope
+  return {
+    /** Recognised by its MIME structure, not only by its words. */
+    structuralBounce: report.structuralBounce,
+    readReceiptMark: report.receiptFor ? { ...report.receiptFor, mailDate: Number(row.date) } : null,
+    newsletter: newsletter && {
+      found: newsletter,
+      mail: { from, to, cc, date: Number(row.date), isSeen: hasMailFlag(row.flags, 'seen') },
+    },
+  }
+}
+
+export type MailKinds = ReturnType<typeof detectMailKinds>
+
+export function reactionColumns({ emoji, source }: Reaction, parentMessageId: string): MailRow {
+  return {
+    is_reaction: 1,
+    reaction_emoji: emoji,
+    reaction_parent_message_id: parentMessageId,
+    reaction_source: source,
+  }
+}
+
+/** Marks the user's sent mail that a read receipt answers. Never throws. */
+export function applyReadReceiptMark(mark: MailKinds['readReceiptMark'], accountId: number): void {
+  if (!mark) return
+  guarded('[ReadReceipt] Failed to mark sent mail:', () =>
+    markSentMailAsReadByReceipt(mark.originalMessageId, accountId, mark.mailDate, mark.originalRecipient),
+  )
+}

@@ -1,0 +1,184 @@
+// Tools for code that works on a message's own bytes: signatures, encrypted containers, previews, redirects.
+// Header text is read as Latin-1, so that offsets in the text are offsets in the bytes and every byte survives.
+// Nothing here throws on malformed input.
+
+const CR = 0x0d
+const LF = 0x0a
+const EQUALS = 0x3d
+
+export interface HeaderBlock {
+  /** As the source spells it. */
+  name: string
+  lowerName: string
+  /** The field's lines with their folding, joined by CRLF. */
+  raw: string
+  /** Unfolded and trimmed, not decoded. */
+  value: string
+}
+
+export interface MimeParams {
+  /** The media type or disposition, in lower case. */
+  value: string
+  params: Record<string, string>
+}
+
+/** The same bytes as a Buffer, without a copy. */
+export function asBuffer(bytes: Uint8Array): Buffer {
+  return Buffer.isBuffer(bytes) ? bytes : Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+}
+
+/** Takes the header section alone: an empty line does not end it. */
+export function splitHeaderBlocks(section: string): HeaderBlock[] {
+  const fields: string[][] = []
+  let open: string[] | null = null
+  for (const line of section.split(/\r?\n/)) {
+    if (open && (line[0] === ' ' || line[0] === '\t')) {
+      open.push(line)
+    } else {
+      open = line === '' ? null : [line]
+      if (open) fields.push(open)
+    }
+  }
+  return fields.flatMap(lines => {
+    const raw = lines.join('\r\n')
+    const colon = raw.indexOf(':')
+    if (colon < 1) return []
+    const name = raw.slice(0, colon).trim()
+    const value = raw.slice(colon + 1).replace(/\r\n[ \t]+/g, ' ')
+    return [{ name, lowerName: name.toLowerCase(), raw, value: value.trim() }]
+  })
+}
+
+/** The first occurrence of a parameter wins. RFC 2231 sections stay separate keys, and nothing is decoded. */
+export function parseMimeParams(header: string | null | undefined): MimeParams {
+  const text = header ?? ''
+  const params = new Map<string, string>()
+  const start = /;\s*([^\s=;]+)\s*=\s*/g
+  const token = /[^;\s]*/y
+  for (let match = start.exec(text); match; match = start.exec(text)) {
+    const from = start.lastIndex
+    const close = text[from] === '"' ? closingQuote(text, from) : -1
+    token.lastIndex = from
+    const value = close < 0 ? token.exec(text)![0] : text.slice(from + 1, close).replace(/\\(.)/gs, '$1')
+    start.lastIndex = close < 0 ? token.lastIndex : close + 1
+    const name = match[1]!.toLowerCase()
+    if (!params.has(name)) params.set(name, value)
+  }
+  return { value: text.split(';', 1)[0]!.trim().toLowerCase(), params: Object.fromEntries(params) }
+}
+
+function closingQuote(text: string, opening: number): number {
+  for (let index = opening + 1; index < text.length; index++) {
+    if (text[index] === '"') return index
+    if (text[index] === '\\') index++
+  }
+  return -1
+}
+
+/** Finds the first empty line, whichever line ends stand on its two sides. */
+export function findHeaderBodySeparator(bytes: Uint8Array): { headerEnd: number; bodyStart: number } | null {
+  for (let lf = bytes.indexOf(LF); lf >= 0; lf = bytes.indexOf(LF, lf + 1)) {
+    const second = bytes[lf + 1] === CR ? lf + 2 : lf + 1
+    if (bytes[second] === LF) return { headerEnd: bytes[lf - 1] === CR ? lf - 1 : lf, bodyStart: second + 1 }
+  }
+  return null
+}
+
+/** The fields of a message's header, or of a part's. */
+export function headerBlocksOf(bytes: Uint8Array): HeaderBlock[] {
+  const headerEnd = findHeaderBodySeparator(bytes)?.headerEnd ?? bytes.length
+  return splitHeaderBlocks(asBuffer(bytes).toString('latin1', 0, headerEnd))
+}
+
+export function topLevelContentType(bytes: Uint8Array): string | null {
+  return headerBlocksOf(bytes).find(block => block.lowerName === 'content-type')?.value ?? null
+}
+
+/** The offset of the next delimiter at the start of a line, or -1. The caller checks what follows it. */
+export function findBoundary(bytes: Uint8Array, boundary: string, start = 0): number {
+  const buffer = asBuffer(bytes)
+  const needle = Buffer.from(`--${boundary}`)
+  let found = buffer.indexOf(needle, start)
+  while (found > 0 && buffer[found - 1] !== LF) found = buffer.indexOf(needle, found + 1)
+  return found
+}
+
+/** Undoes the transfer encoding that a part's header section names. */
+export function decodeTransferEncoding(headerSection: string, body: Uint8Array): Buffer {
+  const field = splitHeaderBlocks(headerSection).find(
+    block => block.lowerName === 'content-transfer-encoding',
+  )
+  return decodeBytes(parseMimeParams(field?.value).value, body)
+}
+
+/** `encoding` in lower case; what is neither base64 nor quoted-printable comes back unchanged. */
+export function decodeBytes(encoding: string | null, body: Uint8Array): Buffer {
+  const bytes = asBuffer(body)
+  if (encoding === 'quoted-printable') return decodeQuotedPrintable(bytes)
+  if (encoding !== 'base64') return bytes
+  return Buffer.from(bytes.toString('latin1').replace(/[^A-Za-z0-9+/=]+/g, ''), 'base64')
+}
+
+function decodeQuotedPrintable(encoded: Buffer): Buffer {
+  const bytes = Buffer.from(encoded.toString('latin1').replace(/=\r?\n/g, ''), 'latin1')
+  let length = 0
+  for (let index = 0; index < bytes.length; index++) {
+    const byte = bytes[index]!
+    const escaped =
+      byte === EQUALS ? hexDigit(bytes[index + 1]) * 16 + hexDigit(bytes[index + 2]) : Number.NaN
+    if (Number.isNaN(escaped)) {
+      bytes[length++] = byte
+    } else {
+      bytes[length++] = escaped
+      index += 2
+    }
+  }
+  return bytes.subarray(0, length)
+}
+
+function hexDigit(byte: number | undefined): number {
+  return Number.parseInt(String.fromCharCode(byte ?? 0), 16)
+}
+
+/** CRLF line ends, the form that signatures are made over. Canonical input comes back without a copy. */
+export function canonicalizeCrlf(input: Uint8Array): Buffer {
+  const bytes = asBuffer(input)
+  const isStray = (byte: number, index: number) =>
+    (byte === LF && bytes[index - 1] !== CR) || (byte === CR && bytes[index + 1] !== LF)
+  if (!bytes.some(isStray)) return bytes
+  return Buffer.from(bytes.toString('latin1').replace(/\r\n?|\n/g, '\r\n'), 'latin1')
+}
+
+/** The fields that describe the entity, which a signature covers together with the body. */
+export function entityHeaderBlocks(blocks: readonly HeaderBlock[]): HeaderBlock[] {
+  return blocks.filter(isEntityField)
+}
+
+function isEntityField(block: HeaderBlock): boolean {
+  return block.lowerName.startsWith('content-')
+}
+
+/** The header of a signed or encrypted wrapper around a message with these fields; no CRLF at its end. */
+export function buildOuterCryptoHeaders(
+  blocks: readonly HeaderBlock[],
+  options: { contentType: string; contentTransferEncoding?: string; drop?: ReadonlySet<string> },
+): { headerString: string; messageId: string | null } {
+  const version = blocks.findLast(block => block.lowerName === 'mime-version')?.value || '1.0'
+  const kept = blocks.filter(
+    block =>
+      !isEntityField(block) &&
+      !['mime-version', 'bcc'].includes(block.lowerName) &&
+      !options.drop?.has(block.lowerName),
+  )
+  const lines = [
+    ...kept.map(block => block.raw),
+    `MIME-Version: ${version}`,
+    `Content-Type: ${options.contentType}`,
+  ]
+  if (options.contentTransferEncoding)
+    lines.push(`Content-Transfer-Encoding: ${options.contentTransferEncoding}`)
+  return {
+    headerString: lines.join('\r\n'),
+    messageId: kept.find(block => block.lowerName === 'message-id')?.value ?? null,
+  }
+}

@@ -1,0 +1,144 @@
+import {
+  APPLE_FORWARD_DIVIDERS,
+  CJK_HISTORY_RE,
+  DIVIDER_PHRASE_RE,
+  FORWARD_END_RE,
+  FORWARD_PHRASE_RE,
+  FORWARD_SUBJECT_PREFIX_RE,
+  HEADER_LABELS_PATTERN,
+  LEAD_WORD_AT_START_RE,
+  LEAD_WORD_WEAK_RE,
+  MONTH_NAMES_RE,
+  NOTES_FORWARD_RE,
+  ORIGINAL_MESSAGE_PHRASE_RE,
+  RESPONSE_VERB_RE,
+  WRITE_VERB_NONASCII_RE,
+  WRITE_VERB_RE,
+  WRITE_VERB_RE_STRONG,
+} from './quoteVocabulary.ts'
+
+// Whether one line of plain mail text opens quoted history. Where a function takes `line` and `ascii`, the first
+// is the line with its white space collapsed, the second the same in lower case without accents.
+
+const MAX_INTRO_LENGTH = 500
+/** How far into a line the weaker signs of an intro count. */
+const INTRO_REACH = 300
+const MAX_HISTORY_DIVIDER_LENGTH = 200
+const MAX_DIVIDER_WORDS_LENGTH = 80
+/** How close to a month's name a digit must stand. */
+const MONTH_REACH = 20
+
+const NUMERIC_DATE_OR_TIME = /\d\s*[./-]\s*\d|\b\d{1,2}:\d{2}\b/
+const HEADER_LINE = new RegExp(`^(${HEADER_LABELS_PATTERN})\\s*[:：](.*)`, 'is')
+const LEADING_DECORATION = /[^\s>*_=\-–—]/
+const TRAILING_DECORATION = /[\s*_=:：\-–—]/
+
+const APPLE_DIVIDER_KEYS = new Set(APPLE_FORWARD_DIVIDERS.map(forwardStringKey))
+
+export function collapseWhitespace(text: string): string {
+  return text.replace(/\s+/g, ' ').trim()
+}
+
+export function removeDiacritics(text: string): string {
+  return text.normalize('NFD').replace(/[\u0300-\u036F]/g, '')
+}
+
+export function hasDateLikeFragment(ascii: string): boolean {
+  if (NUMERIC_DATE_OR_TIME.test(ascii)) return true
+  const month = MONTH_NAMES_RE.exec(ascii)
+  if (!month) return false
+  return /\d/.test(
+    ascii.slice(Math.max(0, month.index - MONTH_REACH), month.index + month[0].length + MONTH_REACH),
+  )
+}
+
+function endsWithColon(text: string): boolean {
+  return text.trimEnd().endsWith(':')
+}
+
+/** A verb of writing, a date and a final colon. */
+export function looksLikeHistoryIntroTierB(line: string, ascii: string): boolean {
+  if (line.length > MAX_INTRO_LENGTH || !endsWithColon(ascii)) return false
+  return (
+    (WRITE_VERB_RE_STRONG.test(ascii) || WRITE_VERB_NONASCII_RE.test(ascii)) && hasDateLikeFragment(ascii)
+  )
+}
+
+export function looksLikeHistoryIntroCJK(line: string): boolean {
+  return CJK_HISTORY_RE.test(line)
+}
+
+/** How surely the line introduces a quoted reply: "A" names an address too, and "C" is never enough alone. */
+export function detectHistoryIntro(line: string, ascii: string): 'A' | 'B' | 'CJK' | 'C' | null {
+  if (looksLikeHistoryIntroTierB(line, ascii)) return /<[^<>]+@[^<>]+>/.test(line) ? 'A' : 'B'
+  if (looksLikeHistoryIntroCJK(line)) return 'CJK'
+  if (endsWithColon(ascii) && RESPONSE_VERB_RE.test(ascii) && hasDateLikeFragment(ascii)) return 'B'
+  const start = ascii.slice(0, INTRO_REACH)
+  const hasWriteVerb = WRITE_VERB_RE.test(start) || WRITE_VERB_NONASCII_RE.test(start)
+  if (hasWriteVerb && LEAD_WORD_AT_START_RE.test(start) && hasDateLikeFragment(start)) return 'B'
+  return line.length <= INTRO_REACH && LEAD_WORD_WEAK_RE.test(ascii) && hasDateLikeFragment(ascii)
+    ? 'C'
+    : null
+}
+
+export function looksLikeHistoryIntroStrong(line: string, ascii: string): boolean {
+  const tier = detectHistoryIntro(line, ascii)
+  return tier !== null && tier !== 'C'
+}
+
+/** A quoted "From: …" line. A label of one or two letters is too common to count without an address or a date. */
+export function looksLikeHeaderLine(ascii: string): boolean {
+  const [, label = '', value = ''] = HEADER_LINE.exec(ascii) ?? []
+  if (value.trim().length < 3) return false
+  return label.length > 2 || value.includes('@') || hasDateLikeFragment(value)
+}
+
+/** The line's words without the dashes and stars around them, as written and without accents. */
+function dividerWords(line: string): string[] {
+  const text = collapseWhitespace(line)
+  const start = text.search(LEADING_DECORATION)
+  let end = text.length
+  while (end > start && TRAILING_DECORATION.test(text[end - 1] ?? '')) end--
+  if (start < 0 || end - start > MAX_DIVIDER_WORDS_LENGTH) return []
+  const words = text.slice(start, end).toLowerCase()
+  return [words, removeDiacritics(words)]
+}
+
+export function looksLikeForwardDivider(line: string): boolean {
+  if (line.length <= MAX_DIVIDER_WORDS_LENGTH && APPLE_DIVIDER_KEYS.has(forwardStringKey(line))) return true
+  const forms = dividerWords(line)
+  if (forms.some(words => FORWARD_END_RE.test(words))) return false
+  return forms.some(words => FORWARD_PHRASE_RE.test(words) || NOTES_FORWARD_RE.test(words))
+}
+
+export function looksLikeHistoryDivider(line: string): boolean {
+  const text = line.trim()
+  if (text.length > MAX_HISTORY_DIVIDER_LENGTH) return false
+  return DIVIDER_PHRASE_RE.test(text.toLowerCase()) || looksLikeForwardDivider(text)
+}
+
+export function looksLikeOriginalMessageDivider(line: string): boolean {
+  return dividerWords(line).some(words => ORIGINAL_MESSAGE_PHRASE_RE.test(words))
+}
+
+/** Equal for spellings that differ in case, accents, dashes, invisible characters and outer punctuation. */
+function forwardStringKey(text: string): string {
+  const plain = text
+    .replace(/\p{Cf}/gu, '')
+    .replace(/\p{Pd}/gu, '-')
+    .toLowerCase()
+    .replaceAll('ı', 'i')
+  return collapseWhitespace(removeDiacritics(plain)).replace(/^[ "'«»“”„‘’-]+|[ "'«»“”„‘’:：-]+$/g, '')
+}
+
+/** Only the first prefix decides: "Re: Fwd:" is a reply. List tags before it do not count. */
+export function hasForwardSubjectPrefix(subject: string | null | undefined): boolean {
+  if (!subject) return false
+  if (/^\s*\[\s*fwd?\s*:/i.test(subject)) return true
+  const withoutTags = subject.trimStart().replace(/^(?:\[[^\]]{0,60}\]\s*)+/, '')
+  return FORWARD_SUBJECT_PREFIX_RE.test(removeDiacritics(withoutTags.toLowerCase()))
+}
+
+export function isSeparatorLine(line: string): boolean {
+  return /^[-_]{2,}$/.test(line.trim())
+}

@@ -1,0 +1,129 @@
+// The words by which mail programs introduce quoted history, in about twenty languages. Entries are patterns,
+// separated by "|", in lower case and mostly both with and without their accents.
+
+function anyOf(...lines: string[]): string {
+  return `(?:${lines.join('|')})`
+}
+
+function wholeWords(...lines: string[]): RegExp {
+  return new RegExp(`\\b${anyOf(...lines)}\\b`, 'i')
+}
+
+export const MONTH_NAMES_RE = wholeWords(
+  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:t(?:ember)?)?|oct(?:ober)?',
+  'nov(?:ember)?|dec(?:ember)?|januar|februar|maerz|märz|marz|mai|juni|juli|oktober|dezember',
+  'janvier|fevrier|février|mars|avril|juin|juillet|aout|août|septembre|octobre|novembre|decembre|décembre',
+  'enero|febrero|marzo|abril|mayo|junio|julio|agosto|septiembre|octubre|noviembre|diciembre',
+  'gennaio|febbraio|aprile|maggio|giugno|luglio|settembre|ottobre|dicembre',
+  'janeiro|fevereiro|marco|março|maio|junho|julho|setembro|outubro|novembro|dezembro',
+)
+
+const WRITE_VERBS = anyOf(
+  'wrote|schrieb|geschrieben|gesendet|sent|escribio|escribió|escreveu|ha scritto|scrisse|schreef|skrev',
+  'napisal|napisala|napsal|napsala|napisał|kirjoitti|irta|írta|scris|antwortete|respondio|respondeu|répondit',
+)
+export const WRITE_VERB_RE = wholeWords(WRITE_VERBS, 'enviou|odpisał|odpowiedział|reply|replied')
+export const WRITE_VERB_RE_STRONG = wholeWords(WRITE_VERBS, 'repondit|ecrit')
+export const RESPONSE_VERB_RE = wholeWords(
+  'antwortete|repondit|respondit|respondio|respondeu|odpisa|odpisal|odpowiedział',
+)
+/** Stems, as a word edge knows only ASCII letters. */
+export const WRITE_VERB_NONASCII_RE = /написа|yazd[ıi]|napisał/i
+
+const WEAK_LEAD_WORDS = 'am|le|el|il|em|op|den|w dniu|en fecha|en date|en el|au'
+export const LEAD_WORD_AT_START_RE = new RegExp(
+  `^[^\\p{L}\\p{N}]*${anyOf(WEAK_LEAD_WORDS, 'on|no dia|denna|denne|aux|um|po|w|dnia|o')}\\b`,
+  'iu',
+)
+export const LEAD_WORD_WEAK_RE = new RegExp(`\\b${anyOf(WEAK_LEAD_WORDS)}\\s.+:\\s*$`, 'i')
+
+export const CJK_HISTORY_RE = /[於于在].{0,40}(?:寫道|写道|寫到|写到|說|说)[:：]/
+
+export const HEADER_LABELS_PATTERN = anyOf(
+  'from|de la|de|von|para|to|an|a|cc|bcc|reply-to|antwort an|betreff|subject|datum|date|sent|gesendet',
+  'envoye|envoyee|enviado|enviada|enviado el|enviada el|envoye le|del|da|oggetto|object|objet|data|fecha|kopie',
+  'incipit|destinatario|destinataire|komu|předmět|predmet|od|fra|dato|emne|til|kopi|asunto',
+  'lähettäjä|lahettaja|päiväys|paivays|aihe|vastaanottaja|kopio',
+  'feladó|felado|tárgy|targy|címzett|cimzett|másolat|masolat|van|aan|onderwerp|temat|do|dw|assunto',
+  'subiect|către|catre|från|fran|ämne|amne|till|kopia|kimden|tarih|konu|kime|bilgi',
+  'от|дата|тема|до|копие|від|кому|копія|件名|差出人|送信者|受信者|发件人|收件人|发送时间|发送日期|回复至',
+)
+
+export const DIVIDER_PHRASE_RE = new RegExp(
+  anyOf(
+    "forwarded message|original message|message d'origine|message dorig|message transfere|message transféré",
+    'weitergeleitete nachricht|mensaje original|messaggio inoltrato|messaggio originale|initial message',
+    'reponse originale|réponse originale|originalnachricht|trasmissione originale|препратено съобщение',
+    'přeposlaná zpráva|preposlana zprava|videresendt besked|videresendt melding',
+    'edelleenlähetetty viesti|edelleenlahetetty viesti|továbbított üzenet|tovabbitott uzenet|doorgestuurd bericht',
+    'wiadomość przekazana|wiadomosc przekazana|mensagem encaminhada|mesaj redirecționat|mesaj redirectionat',
+    'vidarebefordrat meddelande|i\\u0307?letilen mesaj|переслане повідомлення',
+    '轉發郵件|转发的邮件|轉寄郵件|原始郵件|回复的邮件|回覆的郵件|reenvio|reenviado|per message|per correo',
+  ),
+)
+
+export const FORWARD_PHRASE_RE = new RegExp(
+  anyOf(
+    'forwarded message|forwarding messages|weitergeleiteten? (?:nachricht|email|e-mail|mail)|weiterleitung von',
+    'message transmis|mail transfere|message transfere|message reexpedie|courriel transfere',
+    'mensaje redirigido|mensaje reenviado|messaggio inoltrato|doorgestuurd bericht|mensagem (?:re)?encaminhada',
+    'preposlana sprava|preposlan\\w* zprav|proslije[dđ]ena poruka|przes[lł]ana dalej',
+    'przekaz\\w* wiadomosc|wiadomosc\\w* przekaz|tovabbitott (?:uzenet|level)|mesaj redirectionat',
+    'vidarebefordra(?:t|de) (?:meddelande|brev)|videresendt (?:besked|meddelelse|melding|e-post)',
+    '(?:valitetty|edelleenlahetetty) viesti|iletilmis mesaj|iletilen (?:mesaj|ileti)',
+    'пересылаемое сообщение|(?:перенаправленн|переадресован)\\S* сообщени|перенаправлене повідомлення',
+    'препратено (?:съобщение|писмо)|переслан\\S* (?:повідомлення|лист|сообщени)',
+    'メッセージを転送|転送メッセージ|转发信息|轉發郵件|转发的邮件|轉寄郵件|转发邮件',
+  ),
+)
+export const NOTES_FORWARD_RE = /^(?:forwarded by .+ on|weitergeleitet von .+ am) \d/
+export const FORWARD_END_RE = new RegExp(
+  `^${anyOf(
+    'end (?:of )?forwarded message|ende der weitergeleiteten nachricht|ende weitergeleitete nachricht',
+    'fin du message transfere|конец пересылаемого сообщения',
+  )}`,
+)
+
+export const ORIGINAL_MESSAGE_PHRASE_RE = new RegExp(
+  anyOf(
+    'original message|ursprungliche (?:nachricht|mail|mitteilung)|original-?nachricht|original meddelelse',
+    "message d'?origine|mensaje original|messaggio originale|oorspronkelijk bericht|mensagem original",
+    'ursprungligt meddelande|originalmeddelande|oprindelig meddelelse|opprinnelig melding|alkuperainen viesti',
+    'wiadomosc oryginalna|oryginalna wiadomosc|puvodni zprava|eredeti uzenet|mesaj original|orijinal mesaj',
+    'ozgun ileti|исходное сообщение|оригинално съобщение|оригінальне повідомлення|原始郵件|原始邮件',
+    'الرسالة الأصلية',
+  ),
+)
+
+export const FORWARD_SUBJECT_PREFIX_RE =
+  /^(?:fwd?|wg|tr|rv|enc|i|doorst|vs|videresend|vb|vl|pd|tov|ilt|redir\.|转发)\s*(?:\[\d+\]\s*)?[:：]/
+
+/** The sentence that Apple Mail writes above a forwarded message. */
+export const APPLE_FORWARD_DIVIDERS = [
+  'Begin forwarded message:',
+  'Anfang der weitergeleiteten Nachricht:',
+  'Anfang der weitergeleiteten E-Mail:',
+  'Début du message réexpédié :',
+  'Début du message transféré :',
+  'Inicio del mensaje reenviado:',
+  'Inizio messaggio inoltrato:',
+  'Início da mensagem encaminhada:',
+  'Início da mensagem reencaminhada:',
+  'Begin doorgestuurd bericht:',
+  'Start på videresendt besked:',
+  'Videresendt melding:',
+  'Vidarebefordrat mejl:',
+  'Välitetty viesti alkaa:',
+  'Początek przekazywanej wiadomości:',
+  'Začátek přeposílané zprávy:',
+  'Začiatok preposlanej správy:',
+  'Započni proslijeđenu poruku:',
+  'Továbbított levél kezdete:',
+  'Începe mesajul redirecționat:',
+  'İleti başlangıcı:',
+  'Начало переадресованного сообщения:',
+  'Початок листа, що пересилається:',
+  '转发的邮件：',
+  '開始轉寄郵件：',
+  '転送されたメッセージ:',
+]

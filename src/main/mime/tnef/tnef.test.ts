@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { filePart, multipart, textPart, winmail, word32 } from '#test/rawMail.ts'
+import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import { decompressRtfStream } from './compressedRtf.ts'
+import { extractBodyFromRtf, type RtfBody } from './rtfBody.ts'
+import { applyTNEFToParsed } from './tnefExpansion.ts'
+import { parseTNEF } from './tnefStream.ts'
+
+function storedRtf(rtf: string): Buffer {
+  return Buffer.concat([
+    word32(rtf.length + 12),
+    word32(rtf.length),
+    Buffer.from('MELA'),
+    word32(0),
+    Buffer.from(rtf, 'latin1'),
+  ])
+}
+
+test("the format's own example of compressed RTF is read", () => {
+  const stream = Buffer.from(
+    '2d0000002b0000004c5a4675f1c5c7a703000a007263706731323542320af32068656c090020627705b06c647d0a800fa0',
+    'hex',
+  )
+  assert.equal(String(decompressRtfStream(stream)), '{\\rtf1\\ansi\\ansicpg1252\\pard hello world}\r\n')
+  assert.deepEqual(extractBodyFromRtf(stream), { text: 'hello world' })
+  const bomb = Buffer.concat([
+    word32(182),
+    word32(1),
+    Buffer.from('LZFu'),
+    word32(0),
+    Buffer.alloc(170, 0xff),
+  ])
+  assert.ok((decompressRtfStream(bomb)?.length ?? 0) <= 170 * 8)
+})
+
+test('an RTF body gives the HTML it wraps, or its text', () => {
+  const cases: [string, RtfBody | null][] = [
+    [
+      String.raw`{\rtf1\fromhtml1{\fonttbl{\f0 Arial;}}{\*\htmltag64 <p>}\htmlrtf hidden\htmlrtf0 a\{b{\*\htmltag72 </p>}}`,
+      { html: '<p>a{b</p>' },
+    ],
+    [
+      String.raw`{\rtf1\ansicpg1251{\*\x no}\'e0\par\par\par\par\u8364?\u-10179?\u-8704\'3f}`,
+      { text: 'а\n\n€😀' },
+    ],
+    [String.raw`{\rtf1{\fonttbl{\f0 Arial;}}}`, null],
+  ]
+  for (const [rtf, body] of cases) assert.deepEqual(extractBodyFromRtf(storedRtf(rtf)), body)
+})
+
+test('files get safe names and a type that their extension agrees with', () => {
+  const { attachments } = parseTNEF(
+    winmail({}, [
+      { name: 'A~1.EXE', content: 'x', properties: { 14087: '../../a.exe', 14094: 'image/png' } },
+      { name: 'linked.doc', content: 'x', properties: { 14085: 2 } },
+      { content: 'x' },
+      { name: 'b.jpg', content: 'x', properties: { 14094: 'image/png', 14098: '<b@x>' } },
+    ]),
+  )!
+  assert.doesNotMatch(attachments[0]!.filename, /\//)
+  assert.deepEqual(
+    attachments.map(file => file.contentType),
+    ['application/octet-stream', 'application/octet-stream', 'image/jpeg'],
+  )
+  assert.deepEqual([attachments[1]!.filename, attachments[2]!.cid], ['attachment_3.bin', 'b@x'])
+  const many = parseTNEF(
+    winmail(
+      {},
+      Array.from({ length: 201 }, () => ({ content: 'x' })),
+    ),
+  )!
+  assert.deepEqual([many.attachments.length, many.truncated], [200, true])
+})
+
+const meeting = {
+  26: 'IPM.Schedule.Meeting.Request',
+  3: Buffer.concat([Buffer.alloc(36), word32(26), Buffer.from('vCal-Uid\x01\0\0\0abc\r\nATTACH:x\0')]),
+  55: `a;b ${'ä'.repeat(40)}`,
+  33293: new Date('2025-03-01T09:15:00Z'),
+  4115: Buffer.from('<p>The real body</p>'),
+}
+const container = winmail(meeting, [{ name: 'a.txt', content: 'A' }])
+
+test('a container that is cut or damaged anywhere gives what is left, without an error', context => {
+  const logged = context.mock.method(console, 'error')
+  for (let index = 0; index < container.length; index++) {
+    parseTNEF(container.subarray(0, index))
+    parseTNEF(Buffer.from(container).fill(0xff, index, index + 1))
+  }
+  assert.equal(logged.mock.callCount(), 0)
+  assert.equal(parseTNEF(container.subarray(0, -3))?.attachments[0]?.filename, 'a.txt')
+})
+
+test('the container gives way to an invitation and its files; its body replaces only a stub', async () => {
+  const expand = async (html: string) => {
+    const parts = [
+      textPart(html, 'html'),
+      filePart('winmail.dat', 'application/ms-tnef', container),
+      filePart('b.pdf', 'a/b', 'B'),
+    ]
+    const parsed = await parseWithSimpleParser(multipart('mixed', parts))
+    return { parsed, ...applyTNEFToParsed(parsed, { html: parsed.html, hasMimeHtml: true }) }
+  }
+  const { parsed, html } = await expand(`<style>${'x'.repeat(99)}</style>&nbsp;${'x'.repeat(31)}`)
+  assert.equal(html, '<p>The real body</p>')
+  assert.equal((await expand('x'.repeat(32))).applied, false)
+  applyTNEFToParsed(parsed)
+  assert.deepEqual(
+    parsed.attachments.map(part => part.filename),
+    ['b.pdf', 'invite.ics', 'a.txt'],
+  )
+
+  const lines = String(parsed.attachments[1]!.content).split('\r\n')
+  assert.deepEqual(lines.slice(3, 9), [
+    'METHOD:REQUEST',
+    'BEGIN:VEVENT',
+    'UID:abcATTACH:x',
+    'DTSTART:20250301T091500Z',
+    `SUMMARY:a\\;b ${'ä'.repeat(31)}`,
+    ` ${'ä'.repeat(9)}`,
+  ])
+})

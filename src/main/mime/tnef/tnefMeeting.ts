@@ -1,0 +1,132 @@
+import { type MapiPropertyMap, type MapiValue, textProperty } from './mapiProperties.ts'
+
+// An invitation inside a winmail.dat exists only as MAPI properties; the calendar features read iCalendar.
+// A series becomes its first occurrence: a wrong rule would put it at wrong times, a missing one shows it once.
+
+const PROPERTY = {
+  globalObjectId: 0x0003,
+  cleanGlobalObjectId: 0x0023,
+  subject: 0x0037,
+  organizerName: 0x0042,
+  startDate: 0x0060,
+  endDate: 0x0061,
+  organizerEmail: 0x0065,
+  body: 0x1000,
+  location: 0x8208,
+  startWhole: 0x820d,
+  endWhole: 0x820e,
+}
+
+/** Of a GlobalObjectId (MS-OXOCAL): the data begins here, behind its length. */
+const OBJECT_ID_DATA = 40
+const FOREIGN_UID_MARKER = 'vCal-Uid'
+
+/** A FILETIME counts 100 ns since 1601. */
+const FILETIME_EPOCH_MS = Date.UTC(1601, 0, 1)
+const LATEST_TIME_MS = Date.UTC(9999, 11, 31, 23, 59, 59)
+const MAX_LINE_OCTETS = 75
+
+export interface TnefMeeting {
+  uid: string
+  method: 'REQUEST' | 'CANCEL' | 'REPLY'
+  summary: string | null
+  description: string | null
+  location: string | null
+  organizerEmail: string | null
+  organizerName: string | null
+  start: Date | null
+  end: Date | null
+}
+
+/** Null for a message that is no meeting or has no id for it. */
+export function extractMeetingFromProps(
+  properties: MapiPropertyMap,
+  messageClass: string | null,
+): TnefMeeting | null {
+  const kind = messageClass?.toLowerCase() ?? ''
+  const objectId = properties.get(PROPERTY.globalObjectId) ?? properties.get(PROPERTY.cleanGlobalObjectId)
+  if (
+    !kind.startsWith('ipm.schedule.meeting') ||
+    !(objectId instanceof Buffer) ||
+    objectId.length < OBJECT_ID_DATA
+  )
+    return null
+  const text = (key: number) => textProperty(properties, key)?.trim() ?? null
+  const time = (key: number) => filetimeToDate(properties.get(key))
+  const answerOrRequest = kind.includes('resp.') ? 'REPLY' : 'REQUEST'
+  return {
+    uid: uidFromGlobalObjectId(objectId),
+    method: /cancell?ed/.test(kind) ? 'CANCEL' : answerOrRequest,
+    summary: text(PROPERTY.subject),
+    description: text(PROPERTY.body),
+    location: text(PROPERTY.location),
+    organizerEmail: text(PROPERTY.organizerEmail),
+    organizerName: text(PROPERTY.organizerName),
+    start: time(PROPERTY.startWhole) ?? time(PROPERTY.startDate),
+    end: time(PROPERTY.endWhole) ?? time(PROPERTY.endDate),
+  }
+}
+
+/** An invitation that came from another calendar keeps its own UID inside the id. */
+function uidFromGlobalObjectId(id: Buffer): string {
+  const dataEnd = OBJECT_ID_DATA + id.readUInt32LE(OBJECT_ID_DATA - 4)
+  const data = dataEnd <= id.length ? id.toString('latin1', OBJECT_ID_DATA, dataEnd) : ''
+  const marker = data.indexOf(FOREIGN_UID_MARKER)
+  const foreign = marker < 0 ? '' : data.slice(marker + FOREIGN_UID_MARKER.length).replace(/^\p{Cc}+/u, '')
+  return foreign.split('\0', 1)[0]!.trim() || id.toString('hex').toUpperCase()
+}
+
+function filetimeToDate(value: MapiValue | undefined): Date | null {
+  if (typeof value !== 'bigint' || value === 0n) return null
+  const time = Number(value / 10_000n) + FILETIME_EPOCH_MS
+  return time <= LATEST_TIME_MS ? new Date(time) : null
+}
+
+/** Null for a meeting without a start. */
+export function buildIcsFromMeeting(meeting: TnefMeeting): string | null {
+  const { start, end, summary, location, description, organizerEmail, organizerName } = meeting
+  if (!start) return null
+  const commonName = organizerName ? `;CN=${escapeText(organizerName)}` : ''
+  const lines = [
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    'PRODID:-//Pendravell//TNEF Meeting//EN',
+    `METHOD:${meeting.method}`,
+    'BEGIN:VEVENT',
+    `UID:${meeting.uid}`,
+    `DTSTART:${formatUtc(start)}`,
+    end && `DTEND:${formatUtc(end)}`,
+    summary && `SUMMARY:${escapeText(summary)}`,
+    location && `LOCATION:${escapeText(location)}`,
+    description && `DESCRIPTION:${escapeText(description)}`,
+    organizerEmail && `ORGANIZER${commonName}:mailto:${organizerEmail}`,
+    'END:VEVENT',
+    'END:VCALENDAR',
+  ]
+  // A line break in the id or the address would begin a property of the sender's choice.
+  return lines.flatMap(line => (line ? foldLine(line.replace(/[\r\n]/g, '')) : [])).join('\r\n')
+}
+
+function formatUtc(time: Date): string {
+  return time.toISOString().replace(/[-:]|\.\d+/g, '')
+}
+
+function escapeText(text: string): string {
+  return text.replace(/[\\;,]/g, '\\$&').replace(/\r\n?|\n/g, '\\n')
+}
+
+/** Cuts between characters; every further line begins with a blank. */
+function foldLine(line: string): string[] {
+  const lines = ['']
+  let octets = 0
+  for (const character of line) {
+    const size = Buffer.byteLength(character)
+    if (octets + size > MAX_LINE_OCTETS) {
+      lines.push(' ')
+      octets = 1
+    }
+    lines[lines.length - 1] += character
+    octets += size
+  }
+  return lines
+}
