@@ -1,5 +1,12 @@
 import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
+import {
+  countAttachmentCacheToSeal,
+  countOutgoingFilesToSealAtStart,
+  purgeRewrittenTextCacheOnce,
+  sealAttachmentCacheAtStart,
+  sealOutgoingStoresAtStart,
+} from '#main/attachments/stores/storesAtStart.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import {
   migrateEncryptedDatabaseToPlaintext,
@@ -24,6 +31,8 @@ import { store } from '#main/runtime/Store.ts'
 import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
 import { tableExists } from '#main/schema/schemaProbes.ts'
 import { estimateMailsRowCount, STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
+import { forgetUncheckableMasterPassword } from '#main/security/masterPassword/masterPassword.ts'
+import { sealReadableSecrets } from '#main/security/sealReadableSecrets.ts'
 import { app } from '#platform/app.ts'
 import { type Splash, showStartupSplash, splashProgress } from './StartupSplash.ts'
 import { handleOrphanedDatabase, showDatabaseLockedDialog } from './startupDialogs.ts'
@@ -48,16 +57,21 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: initDB },
+  { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
   {
     run: () => rebaseStorePaths(db, app.getPath('userData')),
     ifItFails: '[startup] rebaseStorePaths failed:',
   },
+  { run: sealStoredFiles, ifItFails: '[startup] sealing the stored files failed:' },
+  { run: purgeRewrittenTextCacheOnce, ifItFails: '[AttachmentCache] purge of converted text copies failed:' },
   { run: runMigrations, ifItFails: '[startup] migrations failed:' },
   { run: moveMailBodyToEndIfNeeded, ifItFails: '[startup] runMailBodyLayoutMove failed:' },
   { run: optimizeMailsIndexIfWorthIt, ifItFails: '[startup] runFtsOptimize failed:' },
   { run: vacuumIfWorthIt, ifItFails: '[startup] runMaintenanceVacuum failed:' },
   { run: endStartupDbWindow },
 ]
+
+let wasKeyLost = false
 
 async function waitForOtherProgram(): Promise<void> {
   while (await probeDatabaseLockWithRetry()) {
@@ -66,11 +80,30 @@ async function waitForOtherProgram(): Promise<void> {
 }
 
 async function recoverLostKey(): Promise<void> {
-  if (isOrphanedEncryptedDatabase() && !(await handleOrphanedDatabase())) app.quit()
+  if (!isOrphanedEncryptedDatabase()) return
+  wasKeyLost = true
+  if (!(await handleOrphanedDatabase())) app.quit()
+}
+
+/** Who got past a lost key has entered the recovery key or given up the mail that it protected. */
+function settleSecrets(): void {
+  sealReadableSecrets()
+  if (wasKeyLost) forgetUncheckableMasterPassword()
 }
 
 async function decryptIfChosen(): Promise<void> {
   if (needsDecryptToPlaintextMigration()) await migrateEncryptedDatabaseToPlaintext()
+}
+
+/** Beside an encrypted database nothing may lie in the clear. */
+async function sealStoredFiles(): Promise<void> {
+  const hasWork = countAttachmentCacheToSeal() + countOutgoingFilesToSealAtStart() > 0
+  const splash = hasWork ? await updateSplash('startupSplash.phase.encryptingFiles') : null
+  const onProgress = (done: number, total: number) =>
+    splash?.update(done, total, t('startupSplash.phase.encryptingFiles'))
+  await sealAttachmentCacheAtStart(onProgress)
+  await sealOutgoingStoresAtStart(onProgress)
+  splash?.close()
 }
 
 async function runMigrations(): Promise<void> {

@@ -1,4 +1,5 @@
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
+import { cleanupOrphanedCacheDirectories, evictIfNeeded } from '#main/attachments/stores/AttachmentCache.ts'
 import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
@@ -24,6 +25,7 @@ const EARLY_JOBS: readonly PeriodicJob[] = [
 /** Armed once the database is up and the main window created. */
 const JOBS: readonly PeriodicJob[] = [
   { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },
+  { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },
   { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
 ]
 
@@ -38,6 +40,11 @@ export function armPeriodicJobs(): void {
 
 function arm(jobs: readonly PeriodicJob[]): void {
   for (const { label, everyMs, run } of jobs) trackCron(runEvery(everyMs, label, run))
+}
+
+function tidyAttachmentCache(): void {
+  evictIfNeeded()
+  cleanupOrphanedCacheDirectories()
 }
 
 async function fetchQuota(failure: string): Promise<void> {

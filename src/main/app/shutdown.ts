@@ -1,3 +1,8 @@
+import {
+  discardPlainCopies,
+  discardSealedForwardExports,
+  discardSealedPreviews,
+} from '#main/attachments/PreviewFiles.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB } from '#main/database/sqliteDatabase.ts'
@@ -34,6 +39,8 @@ export function handleBeforeQuit(event: Preventable): void {
   event.preventDefault()
   if (!beginTeardown()) return
   saveWindowStateNow()
+  discardSealedPreviews('quit')
+  discardPlainCopies('quit')
   const hardExit = setTimeout(() => {
     console.error('[shutdown] cleanup exceeded 24s, forcing exit')
     app.exit()
@@ -81,11 +88,14 @@ export async function saveWindowsForExit(): Promise<void> {
 export async function closeForExit(reason: ExitReason): Promise<void> {
   // What pages still ask would start again what ends here.
   channels.setGuard(() => 'The app is closing')
+  discardSealedPreviews(reason)
   try {
     await stopBackgroundActivities()
   } catch (error) {
     console.error(`stopBackgroundActivities ${reason} failed:`, error)
   }
+  discardPlainCopies(reason, { withForward: true })
+  discardSealedForwardExports(reason)
   closeDB()
 }
 

@@ -1,10 +1,12 @@
 import type { MessageName } from '#bridge/channels.ts'
 import { accountsSubsystem } from '#main/accounts/subsystem.ts'
+import { attachmentsSubsystem } from '#main/attachments/subsystem.ts'
 import { connectionsSubsystem } from '#main/connections/subsystem.ts'
 import { desktopSubsystem } from '#main/desktop/subsystem.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { handleRequests, type MessageListener, onMessage, type Subsystem } from '#main/runtime/requests.ts'
 import { runtimeSubsystem } from '#main/runtime/subsystem.ts'
+import { searchSubsystem } from '#main/search/subsystem.ts'
 import { securitySubsystem } from '#main/security/subsystem.ts'
 import { sendingSubsystem } from '#main/sending/subsystem.ts'
 import { syncSubsystem } from '#main/sync/subsystem.ts'
@@ -17,7 +19,9 @@ const allSubsystems = (): Subsystem<object>[] => [
   accountsSubsystem,
   connectionsSubsystem,
   syncSubsystem,
+  searchSubsystem,
   sendingSubsystem,
+  attachmentsSubsystem,
   desktopSubsystem,
   appSubsystem,
 ]

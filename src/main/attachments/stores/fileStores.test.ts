@@ -44,6 +44,7 @@ let database: TestDatabase
 beforeEach(() => {
   database = openTestDatabase({ encrypted: true })
   storeManyMails(1)
+  db.exec('INSERT OR IGNORE INTO mail_accounts (id) VALUES (1)')
   for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {})
 })
 afterEach(() => database.close())

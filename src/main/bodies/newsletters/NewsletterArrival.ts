@@ -1,5 +1,5 @@
-import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { SenderAccount, SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
 import type { NewsletterFinding } from '../kinds/MailKindColumns.ts'

@@ -1,6 +1,6 @@
-import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import type { ImapFlow } from 'imapflow'
 import { findAll } from '#main/accounts/MailAccountDAO.ts'
+import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'

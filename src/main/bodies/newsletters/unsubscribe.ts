@@ -1,7 +1,7 @@
-import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
+import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import {
   assertPublicHttpTarget,
   discardBody,
