@@ -3,8 +3,11 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
+import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
 import { keyTransferOption, transferKeysOnRemoval } from '#main/openpgp/AccountKeyTransfer.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { markAccountAsDeleted } from '#main/sync/SyncState.ts'
 import {
@@ -29,6 +32,8 @@ const BADGE_ACCOUNTS_KEY = 'appSettings.dock.badgeAccountIds'
 /** Whatever could still write for the account is stopped first. */
 const STOP_ACCOUNT_WORK: readonly { what: string; run: (accountId: number) => unknown }[] = [
   { what: 'forget decrypted content', run: () => clearDecryptedContent('account deleted') },
+  { what: 'stop fetching bodies', run: accountId => stopBackgroundHydrationForAccount(accountId) },
+  { what: 'drop the waiting parse tasks', run: () => clearBackgroundHydrationQueue() },
   { what: 'forget the sign-in pauses', run: forgetSignInGate },
   { what: 'close the connections', run: useImapflow().cleanupImapConnectionForAccount },
   { what: 'clean the badge settings', run: cleanupBadgeSettings },
@@ -115,6 +120,7 @@ async function remove(
     return false
   }
   if (deleteMails) await guarded(`${channel}: mails of the removed account are left:`, deleteMails)
+  await cleanupOrphanedRecordsAsync()
   broadcast('refresh-all-mail-data-from-db')
   setImmediate(() => broadcast('imap-sync-reset'))
   return true

@@ -10,6 +10,7 @@ import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityChe
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitState.ts'
 import { cancelWindowStateSave, saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -106,7 +107,11 @@ async function stopBackgroundActivities(): Promise<void> {
   cancelWindowStateSave()
   const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
   await within(STOP_MS, 'cleanupAllImapConnections', cleanupAllImapConnections())
-  await Promise.all([within(STOP_MS, 'DBWorkerPool', shutdownDBWorker()), integrityCheck])
+  await Promise.all([
+    within(STOP_MS, 'DBWorkerPool', shutdownDBWorker()),
+    within(STOP_MS, 'nativeParserPool', shutdownPool()),
+    integrityCheck,
+  ])
 }
 
 /** Waits for the work, but never longer than the limit. */

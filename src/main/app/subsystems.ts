@@ -4,6 +4,8 @@ import { attachmentsSubsystem } from '#main/attachments/subsystem.ts'
 import { connectionsSubsystem } from '#main/connections/subsystem.ts'
 import { desktopSubsystem } from '#main/desktop/subsystem.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { intakeSubsystem } from '#main/intake/subsystem.ts'
+import { mimeSubsystem } from '#main/mime/subsystem.ts'
 import { handleRequests, type MessageListener, onMessage, type Subsystem } from '#main/runtime/requests.ts'
 import { runtimeSubsystem } from '#main/runtime/subsystem.ts'
 import { searchSubsystem } from '#main/search/subsystem.ts'
@@ -18,6 +20,8 @@ const allSubsystems = (): Subsystem<object>[] => [
   securitySubsystem(),
   accountsSubsystem,
   connectionsSubsystem,
+  mimeSubsystem,
+  intakeSubsystem,
   syncSubsystem,
   searchSubsystem,
   sendingSubsystem,
