@@ -1,4 +1,5 @@
 import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
+import type { SidebarCounts } from '#main/search/channels.ts'
 import type { Answers } from './openPages.ts'
 
 /** An account as pages get it; `folders` maps paths to their unread mails. */
@@ -32,7 +33,7 @@ function folderRecord(accountId: number, path: string, unread: number): FolderRe
     delimiter: '/',
     flags: [],
     permanentFlags: [],
-    specialUse: path.toLowerCase() === 'inbox' ? 'inbox' : '',
+    specialUse: /^(inbox|sent|drafts|archive|junk|trash)$/i.test(path) ? path.toLowerCase() : '',
     isExists: true,
     mail_account_id: accountId,
     amountMessages: unread,
@@ -47,12 +48,35 @@ function folderRecord(accountId: number, path: string, unread: number): FolderRe
   }
 }
 
+export const NO_COUNTS: SidebarCounts = {
+  flaggedTotal: 0,
+  flaggedByColor: { red: 0, orange: 0, yellow: 0, green: 0, blue: 0, purple: 0, gray: 0 },
+  tagsTotal: 0,
+  tagCountsById: {},
+  tagUnreadById: {},
+  snoozedCount: 0,
+  followUpCount: 0,
+  notesCount: 0,
+}
+
 /** What the main process answers when nothing is the matter. */
 export function calmAnswers(accounts: AccountRecord[]): Answers {
   return {
     'load-mailaccounts-from-db': () => accounts,
     'mail-account:sign-in-pauses': () => [],
     'get-mail-accounts-without-credentials': () => [],
+    'get-mails-for-virtual-mailbox-paged': () => [],
+    'get-mails-for-mailboxid-paged': () => [],
+    'get-all-sidebar-counts': () => NO_COUNTS,
+    'get-all-mailtags': () => [],
+    'get-reactions-for-message-ids': () => [],
+    'mails:missing-pids': () => [],
+    'mail:folder-opened': () => 0,
+    'offline-queue:status': () => ({ pendingCount: 0, failedCount: 0, items: [] }),
+    'live-sync:get-connection-statuses': () => [],
+    'backoff:get-state': () => null,
+    'quota:get-all-statuses': () => [],
+    'quota:fetch-for-account': () => null,
     'network:status': () => ({ isOnline: true, lastCheck: 0 }),
     'setup:check-account-setup-needed': () => accounts.length === 0,
     'open-mailaccount-setup-window': () => true,

@@ -8,6 +8,7 @@ export function desktopBridge({ request, allow }: Calls) {
       openMailAccountSetupWindow: request('open-mailaccount-setup-window'),
       openUrlInSystemBrowser: request('open-url-in-system-browser'),
       showToastInMain: request('show-toast-in-main'),
+      createNewMailbox: request('create-new-mailbox'),
       getOSLocale: request('app:get-locale'),
     },
   }

@@ -1,6 +1,17 @@
+import type { FolderOpResult } from '#main/folders/channels.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 
+export interface NewFolder {
+  mail_account_id?: number
+  /** In Local Folders, which need not exist yet. */
+  local?: boolean
+  parent_path?: string
+  delimiter?: string
+  name: string
+}
+
 export interface DesktopRequests {
+  'create-new-mailbox': (folder: NewFolder) => FolderOpResult
   /** Nothing while the app is locked. */
   'open-settings-window': (page?: string) => void
   /** False while the app is locked or without a main window. */

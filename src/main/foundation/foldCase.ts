@@ -3,6 +3,8 @@
  * function on every connection, so a query and the code around it agree. The
  * four forms of the Turkish i all fold to "i", however a name was typed.
  */
+export function foldCase(value: string): string
+export function foldCase(value: unknown): string | null
 export function foldCase(value: unknown): string | null {
   if (value === null || value === undefined) return null
   const lower = String(value).toLowerCase()

@@ -1,5 +1,6 @@
-import { ref, shallowReadonly, shallowRef } from 'vue'
+import { computed, ref, shallowReadonly, shallowRef } from 'vue'
 import type { AccountRecord } from '#main/accounts/channels.ts'
+import type { CounterUpdate } from '#main/actions/channels.ts'
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
 
 /** Why nothing can be fetched for an account until the user does something about it. */
@@ -8,20 +9,42 @@ export type AccountProblem = SignInPauseCause | 'credentials-missing'
 const accounts = shallowRef<AccountRecord[]>([])
 const isLoaded = ref(false)
 const problems = shallowRef<ReadonlyMap<number, AccountProblem>>(new Map())
+const foldersById = computed(
+  () => new Map(accounts.value.flatMap(({ mailboxes }) => mailboxes.map(folder => [folder.id, folder]))),
+)
 
 /** The accounts in the user's order, each with its folders. All of a page's modules share one list. */
 export function useMailAccounts() {
-  return { accounts: shallowReadonly(accounts), isLoaded, problems: shallowReadonly(problems), loadAccounts }
+  return {
+    accounts: shallowReadonly(accounts),
+    isLoaded,
+    problems: shallowReadonly(problems),
+    foldersById,
+    loadAccounts,
+    adoptCounters,
+  }
 }
 
 async function loadAccounts(): Promise<void> {
   try {
-    const [loaded] = await Promise.all([window.emailAPI.loadMailAccountsFromDB(), loadProblems()])
-    accounts.value = loaded
+    // Taken as soon as it is there, or it would overwrite counters that were pushed meanwhile.
+    const takeAccounts = async () => (accounts.value = await window.emailAPI.loadMailAccountsFromDB())
+    await Promise.all([takeAccounts(), loadProblems()])
     isLoaded.value = true
   } catch (error) {
     console.error('The accounts could not be loaded:', error)
   }
+}
+
+function adoptCounters(updates: readonly CounterUpdate[]): void {
+  const byId = new Map(updates.map(update => [update.mailboxId, update]))
+  accounts.value = accounts.value.map(account => ({
+    ...account,
+    mailboxes: account.mailboxes.map(folder => {
+      const update = byId.get(folder.id)
+      return update ? { ...folder, amountMessages: update.messages, amountUnseen: update.unseen } : folder
+    }),
+  }))
 }
 
 async function loadProblems(): Promise<void> {

@@ -15,6 +15,9 @@ const SHARES = { sidebar: 15, list: 21, pane: 64 }
 const SHARES_WITHOUT_SIDEBAR = { list: 25.4, pane: 74.6 }
 const MAIN_SHARE = 85
 const LIST_HEIGHT = 300
+/** The reading pane's content: its greatest width, and the least room at its sides. */
+const READING = { width: 896, padding: 32 }
+const SEARCH_WIDTH = 288
 const COLLAPSED = { sidebar: 'layout.sidebarCollapsed', list: 'layout.threadListCollapsed' } as const
 
 /** The geometry of the main window: what the user chose, as far as the window has room for it. */
@@ -43,21 +46,16 @@ export function useColumns() {
   const shares = computed(() => {
     const { list, pane } = hasRoomFor('sidebar') ? SHARES : SHARES_WITHOUT_SIDEBAR
     const isPairSaved = own.list !== null && own.pane !== null
-    return {
-      sidebar: own.sidebar ?? SHARES.sidebar,
-      list: isPairSaved ? own.list! : list,
-      pane: isPairSaved ? own.pane! : pane,
-    }
+    const pair = isPairSaved ? { list: own.list!, pane: own.pane! } : { list, pane }
+    const sheet = position.value === 'right' ? pair.list + pair.pane : MAIN_SHARE
+    return { sidebar: own.sidebar ?? SHARES.sidebar, ...pair, sheet }
   })
 
   /** Each divider's place in the window, and between which places it can stand. */
   const dividers = computed(() => {
-    const { sidebar, list, pane } = shares.value
+    const { sidebar, list, pane, sheet } = shares.value
     const { width, height } = size
-    const besideSidebar = position.value === 'right' ? list + pane : MAIN_SHARE
-    const sidebarEnd = isShown('sidebar')
-      ? Math.max((width * sidebar) / (sidebar + besideSidebar), MIN.sidebar)
-      : 0
+    const sidebarEnd = isShown('sidebar') ? Math.max((width * sidebar) / (sidebar + sheet), MIN.sidebar) : 0
     const highest = height - HEADER_HEIGHT - BAND - MIN.paneHeight
     return {
       sidebar: { at: sidebarEnd, min: MIN.sidebar, max: width / 3 },
@@ -74,10 +72,17 @@ export function useColumns() {
     }
   })
 
+  /** The toolbar's icons begin above the avatars of the reading pane. */
+  const toolbarAt = computed(() => {
+    const { sidebar, list } = dividers.value
+    if (position.value !== 'right' || !isShown('list')) return sidebar.at + SEARCH_WIDTH + READING.padding
+    return list.at + Math.max((size.width - list.at - READING.width) / 2, READING.padding) - 7
+  })
+
   function moveDivider(name: 'sidebar' | 'list' | 'height', to: number): void {
     const { min, max } = dividers.value[name]
     const at = Math.max(Math.min(to, max), min)
-    const { list, pane } = shares.value
+    const { list, pane, sheet } = shares.value
     if (name === 'height') {
       ownHeight.value = at - HEADER_HEIGHT
     } else if (name === 'list') {
@@ -85,8 +90,7 @@ export function useColumns() {
       own.list = ((list + pane) * (at - start)) / (size.width - start)
       own.pane = list + pane - own.list
     } else {
-      const besideSidebar = position.value === 'right' ? list + pane : MAIN_SHARE
-      own.sidebar = (besideSidebar * at) / (size.width - at)
+      own.sidebar = (sheet * at) / (size.width - at)
     }
   }
 
@@ -100,7 +104,7 @@ export function useColumns() {
     saveSettingsValue(COLLAPSED[column], isCollapsed)
   }
 
-  return { position, shares, dividers, hasRoomFor, isShown, moveDivider, keepDividers, collapse }
+  return { position, shares, dividers, toolbarAt, hasRoomFor, isShown, moveDivider, keepDividers, collapse }
 }
 
 function numberOr<Default>(value: unknown, byDefault: Default): number | Default {

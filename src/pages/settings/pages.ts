@@ -1,5 +1,6 @@
 import {
   BookOpen,
+  EyeOff,
   type IconNode,
   List,
   Mail,
@@ -14,13 +15,14 @@ import {
 import type { Component } from 'vue'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import ContactsStep from '#pages/firstRun/ContactsStep.vue'
-import MailListStep from '#pages/firstRun/MailListStep.vue'
-import ReadingStep from '#pages/firstRun/ReadingStep.vue'
 import SoundsStep from '#pages/firstRun/SoundsStep.vue'
 import AppearancePage from './AppearancePage.vue'
 import AccountsPage from './accounts/AccountsPage.vue'
 import GeneralPage from './GeneralPage.vue'
 import IntegrationsPage from './IntegrationsPage.vue'
+import MailListPage from './MailListPage.vue'
+import PrivacyPage from './PrivacyPage.vue'
+import ReadingPage from './ReadingPage.vue'
 import SecurityPage from './SecurityPage.vue'
 import WritingPage from './WritingPage.vue'
 
@@ -43,14 +45,14 @@ export const PAGES: readonly SettingsPage[] = [
     id: 'mail-list',
     label: 'settings.items.mailList',
     icon: List,
-    view: MailListStep,
+    view: MailListPage,
     question: 'wizard.mailList.title',
   },
   {
     id: 'reading',
     label: 'settings.items.reading',
     icon: BookOpen,
-    view: ReadingStep,
+    view: ReadingPage,
     question: 'wizard.reading.title',
   },
   {
@@ -74,6 +76,7 @@ export const PAGES: readonly SettingsPage[] = [
     view: SoundsStep,
     question: 'wizard.sounds.title',
   },
+  { id: 'privacy', label: 'settings.items.privacy', icon: EyeOff, view: PrivacyPage },
   { id: 'security', label: 'settings.items.security', icon: ShieldCheck, view: SecurityPage },
   { id: 'integrations', label: 'settings.sections.integrations', icon: Plug, view: IntegrationsPage },
   { id: 'general', label: 'settings.items.general', icon: SlidersHorizontal, view: GeneralPage },

@@ -1,0 +1,78 @@
+import type { ImapFlow } from 'imapflow'
+import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
+import { describeImapRefusal, isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { FolderOpResult } from '#main/folders/channels.ts'
+import { checkFolderName } from '#main/folders/folderNames.ts'
+import { createOrUpdateMailbox, findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
+import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
+import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { accountLabelsAreTags } from '#main/tags/GmailAccount.ts'
+import type { NewFolder } from './channels.ts'
+
+/** Creates a folder in Local Folders or on an account's server. Never rejects. */
+export async function createFolder(request: NewFolder): Promise<FolderOpResult> {
+  const accountId = Number(request.mail_account_id)
+  const parentPath = typeof request.parent_path === 'string' ? request.parent_path : ''
+  const create = async (): Promise<FolderOpResult> => {
+    if (request.local !== true && !isLocalAccount(accountId))
+      return createOnServer(accountId, parentPath, request.name, request.delimiter || '/')
+    const created = createLocalMailbox(request.name, parentPath)
+    return created.ok ? { ok: true, path: created.mailbox.path } : created
+  }
+  const result = await guarded('create-new-mailbox error:', create, { ok: false, code: 'failed' } as const)
+  if (result.ok || result.code === 'already-exists') broadcast('refresh-all-mail-data-from-db')
+  return result
+}
+
+function isLocalAccount(accountId: number): boolean {
+  return (
+    db.prepare(`SELECT 1 FROM mail_accounts WHERE id = ? AND account_type = 'local'`).get(accountId) !==
+    undefined
+  )
+}
+
+async function createOnServer(
+  accountId: number,
+  parentPath: string,
+  name: string,
+  delimiter: string,
+): Promise<FolderOpResult> {
+  if (accountLabelsAreTags(db, accountId)) return { ok: false, code: 'labels-are-tags' }
+  const checked = checkFolderName(name, delimiter)
+  if (!checked.ok) return checked
+  const create = async (client: ImapFlow): Promise<FolderOpResult> => {
+    const { path, created } = await client.mailboxCreate(
+      parentPath ? parentPath + delimiter + checked.name : checked.name,
+    )
+    await saveCreatedFolder(client, accountId, { path, name: checked.name, delimiter, parentPath })
+    return created ? { ok: true, path } : { ok: false, code: 'already-exists' }
+  }
+  try {
+    return await withImapClient(accountId, create, () => ({ ok: false, code: 'no-connection' }) as const)
+  } catch (error) {
+    console.error('create-new-mailbox error:', error)
+    if (isMailboxAlreadyExistsError(error)) return { ok: false, code: 'already-exists' }
+    if (isNetworkError(error)) return { ok: false, code: 'no-connection' }
+    return { ok: false, code: 'server-refused', detail: describeImapRefusal(error) }
+  }
+}
+
+/** As the server lists it, since it may know a role for the name. */
+async function saveCreatedFolder(
+  client: ImapFlow,
+  accountId: number,
+  asked: { path: string; name: string; delimiter: string; parentPath: string },
+): Promise<void> {
+  invalidateMailboxListCache(accountId)
+  const listed = (await listMailboxes(client)).find(entry => entry.path === asked.path)
+  const { path, name, delimiter, parentPath } = listed ?? asked
+  const orderNumber = Math.max(-1, ...findAllForMailAccount(accountId).map(folder => folder.orderNumber)) + 1
+  const { flags, specialUse, parent: parents } = listed ?? {}
+  const folder = { path, name, delimiter, parent_path: parentPath, parents, flags, specialUse, orderNumber }
+  createOrUpdateMailbox(folder, accountId, { serverConfirmed: true })
+}

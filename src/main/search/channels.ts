@@ -1,0 +1,74 @@
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+
+export type ListOrder = 'newest' | 'oldest' | 'largest' | 'smallest'
+export type ListTab = 'all' | 'read' | 'unread' | 'has-attachments'
+
+/** A row of a mail list: no body and no attachment list, but its folder and, in combined views, its account. */
+export type ListMail = Mail & {
+  mb_path?: string
+  mb_name?: string
+  ma_id?: number | null
+  ma_name?: string | null
+  ma_email?: string | null
+}
+
+/** Flags, tags and notes count copies in folders, as their views list them. */
+export interface SidebarCounts {
+  flaggedTotal: number
+  flaggedByColor: Record<FlagColor, number>
+  tagsTotal: number
+  tagCountsById: Record<number, number>
+  tagUnreadById: Record<number, number>
+  snoozedCount: number
+  followUpCount: number
+  notesCount: number
+}
+
+export interface SenderPage {
+  mails: Mail[]
+  total: number
+  hasMore: boolean
+}
+
+/** What a mail list shows; `specialUse` is the name of a combined view, such as "inbox" or "flagged:red". */
+export type ListView =
+  | { kind: 'mailbox'; mailboxId: string }
+  | { kind: 'virtual'; specialUse: string }
+  | { kind: 'smartFolder'; folderId: string }
+
+export interface GroupMembersRequest {
+  view: ListView
+  mode: 'thread' | 'hybrid' | 'sender'
+  keys: string[]
+  /** The senders that the mode "hybrid" groups. */
+  senderEmails?: string[]
+  /** Mails that the page holds already. */
+  excludePids?: number[]
+  limit?: number
+}
+
+/** Columns as they are stored, JSON as text; `new Mail(row)` reads them. */
+export type GroupMemberRow = { pid: number; gkey: string } & Record<string, unknown>
+
+export interface GroupMembers {
+  rows: GroupMemberRow[]
+  /** The groups have more members than the limit. */
+  truncated: boolean
+}
+
+type Paging = [offset?: number, limit?: number, orderBy?: ListOrder, filterTab?: ListTab]
+
+export interface SearchRequests {
+  /** Pinned mails lead the view. An answer shorter than the limit ends it. */
+  'get-mails-for-mailboxid-paged': (mailboxId: string, ...paging: Paging) => ListMail[]
+  'get-mails-for-virtual-mailbox-paged': (viewName: string, ...paging: Paging) => ListMail[]
+  'count-mails-for-virtual-mailbox': (viewName: string, filterTab?: ListTab) => number
+  'get-all-sidebar-counts': (tagIds?: number[] | null, options?: { tagUnread?: boolean }) => SidebarCounts
+  'get-mail-for-mailpid': (pid: number) => Mail | undefined
+  /** In no particular order; a mail that is gone is left out. */
+  'get-mails-for-mailpids': (pids: number[]) => Mail[]
+  'mails:missing-pids': (pids: number[]) => number[]
+  'get-all-mails-for-sender-email': (address: string, limit?: number, offset?: number) => SenderPage
+  'group-selection:members': (request: GroupMembersRequest) => GroupMembers
+}

@@ -1,0 +1,57 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+
+/**
+ * The mails whose addresses the automatic creation of contacts has not seen yet. They are read
+ * after a pid and not at an offset, because every batch that is marked leaves the set.
+ */
+
+/** The address lists are JSON text, as stored. */
+export interface UnsyncedContactMail {
+  pid: number
+  mail_from: string | null
+  mail_to: string | null
+  mail_cc: string | null
+  mail_bcc: string | null
+}
+
+export function findUnsyncedContactMailsAfterPidAsync(
+  limit = 500,
+  afterPid = 0,
+): Promise<UnsyncedContactMail[]> {
+  return dbAsync.all(
+    `SELECT pid, mail_from, mail_to, mail_cc, mail_bcc FROM mails
+      WHERE is_contact_synced = 0 AND pid > @afterPid ORDER BY pid LIMIT @limit`,
+    [{ afterPid, limit }],
+  )
+}
+
+export async function getMaxMailPidAsync(): Promise<number> {
+  const row = await dbAsync.get<{ pid: number | null }>('SELECT max(pid) AS pid FROM mails')
+  return row?.pid ?? 0
+}
+
+export async function countMailsWithUnsyncedContactsAsync(): Promise<number> {
+  const row = await dbAsync.get<{ count: number }>(
+    'SELECT count(*) AS count FROM mails WHERE is_contact_synced = 0',
+  )
+  return row?.count ?? 0
+}
+
+export async function markMailsAsContactSyncedAsync(pids: readonly number[]): Promise<void> {
+  if (pids.length === 0) return
+  await dbAsync.run('UPDATE mails SET is_contact_synced = 1 WHERE pid IN (SELECT value FROM json_each(?))', [
+    JSON.stringify(pids),
+  ])
+}
+
+/** Marks the pids above `fromPid` up to `toPid` and answers how many changed. Keep the range short: other writes wait. */
+export async function markUnsyncedContactMailsInPidRangeAsync(
+  fromPid: number,
+  toPid: number,
+): Promise<number> {
+  const { changes } = await dbAsync.run(
+    'UPDATE mails SET is_contact_synced = 1 WHERE is_contact_synced = 0 AND pid > @fromPid AND pid <= @toPid',
+    [{ fromPid, toPid }],
+  )
+  return changes
+}

@@ -1,0 +1,29 @@
+import { guarded } from '#main/foundation/failures.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { findGroupMemberRows, normalizeGroupMembersRequest } from './groupMembers.ts'
+import { findByMailboxPaged, findByVirtualMailboxPaged } from './listPages.ts'
+import { getMailForMailPid, getMailsForPidsFull, missingMailPids } from './mailsByPid.ts'
+import { getAllMailsForSenderEmail } from './senderMails.ts'
+import { getAllSidebarCountsAsync } from './sidebarCounts.ts'
+import { countByVirtualMailboxAsync } from './virtualMailboxes.ts'
+
+export const listRequests = {
+  'get-mails-for-mailboxid-paged': (_event, ...args) => findByMailboxPaged(...args),
+  'get-mails-for-virtual-mailbox-paged': (_event, ...args) => findByVirtualMailboxPaged(...args),
+  'count-mails-for-virtual-mailbox': (_event, ...args) => countByVirtualMailboxAsync(...args),
+  'get-all-sidebar-counts': (_event, tagIds, options) =>
+    getAllSidebarCountsAsync(tagIds ?? [], { tagUnread: options?.tagUnread === true }),
+  'get-mail-for-mailpid': (_event, pid) => getMailForMailPid(pid),
+  'get-mails-for-mailpids': (_event, pids) => getMailsForPidsFull(pids),
+  'mails:missing-pids': (_event, pids) =>
+    guarded('[mails:missing-pids] failed:', () => missingMailPids(pids), []),
+  'get-all-mails-for-sender-email': (_event, address, limit, offset) =>
+    getAllMailsForSenderEmail(address, limit ?? undefined, offset ?? undefined),
+  'group-selection:members'(_event, raw) {
+    const request = normalizeGroupMembersRequest(raw)
+    const none = { rows: [], truncated: false }
+    return request
+      ? guarded('group-selection:members failed', () => findGroupMemberRows(request), none)
+      : none
+  },
+} satisfies Handlers

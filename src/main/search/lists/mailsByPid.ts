@@ -1,0 +1,39 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { Mail } from '#main/foundation/Mail.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
+import { FOLLOW_UP_STATUS_SQL } from '#main/triage/FollowUpSql.ts'
+import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
+
+const MAIL_PID_CHUNK_SIZE = 500
+
+const selectFullMails = () => `
+  SELECT m.*, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL}
+  FROM mails m ${NOTE_JOIN_SQL}`
+
+/** The whole mail with its body, note, pin, tags and follow-up, but nothing of its folder or thread row. */
+export function getMailForMailPid(pid: number): Mail | undefined {
+  const row = db.prepare(`${selectFullMails()} WHERE m.pid = ?`).get(pid)
+  return row ? new Mail(row) : undefined
+}
+
+/** Match the answer by pid: it has no particular order, and a mail that is gone is left out. */
+export function getMailsForPidsFull(pids: readonly unknown[]): Mail[] {
+  if (!Array.isArray(pids)) return []
+  const wanted = [...new Set(pids.map(Number).filter(Number.isFinite))]
+  const read = db.prepare(`${selectFullMails()} WHERE m.pid IN (SELECT value FROM json_each(?))`)
+  return chunkArray(wanted, MAIL_PID_CHUNK_SIZE).flatMap(chunk =>
+    (read.all(JSON.stringify(chunk)) as object[]).map(row => new Mail(row)),
+  )
+}
+
+/** For views, since no event tells them of a mail that the sync found gone from the server. */
+export function missingMailPids(pids: readonly number[]): number[] {
+  if (!Array.isArray(pids)) return []
+  const wanted = [...new Set(pids.filter(pid => Number.isInteger(pid) && pid > 0))]
+  const missing = db
+    .prepare('SELECT value AS pid FROM json_each(?) WHERE NOT EXISTS (SELECT 1 FROM mails WHERE pid = value)')
+    .all(JSON.stringify(wanted)) as { pid: number }[]
+  return missing.map(({ pid }) => pid)
+}

@@ -1,0 +1,95 @@
+import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
+import { HAS_ANY_TAG_SQL, HAS_TAG_ID_SQL, HAS_TAG_NAMED_SQL } from '#main/tags/MailTagSql.ts'
+import { HAS_FOLLOW_UP_SQL } from '#main/triage/FollowUpSql.ts'
+import { HAS_NOTE_SQL } from '#main/triage/NoteSql.ts'
+import { IS_SNOOZED_SQL } from '#main/triage/SnoozeSql.ts'
+
+/**
+ * The views that gather mail across accounts. Pages, counts and jobs over a whole view
+ * take their conditions from here, so that all of them name the same mails.
+ */
+
+export interface VirtualMailboxWhere {
+  /** To be joined with AND. They name only the mail `m` and its account `ma`. */
+  whereParts: string[]
+  params: Record<string, unknown>
+  /** No account has a folder of the role: there is nothing to ask the database. */
+  empty: boolean
+  /** The view is a list of folders, which the folder indexes answer in order. */
+  mailboxScoped: boolean
+}
+
+/** Takes the parameter `role`. */
+export const GROUPED_ROLE_MAILBOXES_SQL = `
+  SELECT mb.id, mb.mail_account_id, mb.path
+  FROM mailboxes mb JOIN mail_accounts ma ON ma.id = mb.mail_account_id
+  WHERE lower(mb.special_use) = lower(@role) AND ifnull(ma.exclude_from_grouped_mailboxes, 0) = 0`
+
+/** Repeats the condition of the partial indexes over flagged mails. */
+export const IS_FLAGGED_SQL = `m.flag_color IS NOT NULL AND m.flag_color != ''`
+const ACCOUNT_TAKES_PART = 'ifnull(ma.exclude_from_grouped_mailboxes, 0) = 0'
+
+/** No condition for "all" and for what is no tab. */
+export function tabCondition(filterTab: unknown): string[] {
+  if (filterTab === 'read') return ['m.is_seen = 1']
+  if (filterTab === 'unread') return ['m.is_seen = 0']
+  return filterTab === 'has-attachments' ? ['ifnull(m.amount_attachments, 0) > 0'] : []
+}
+
+/**
+ * A view is named "flagged", "flagged:COLOR", "tags", "tag-id:ID", "tag:NAME", "notes",
+ * "follow-ups" or "snoozed"; any other name is a folder role.
+ */
+export async function buildVirtualMailboxWhere(
+  viewName: string,
+  filterTab: unknown = 'all',
+  options: ReadOptions = {},
+): Promise<VirtualMailboxWhere> {
+  const tab = tabCondition(filterTab)
+  const marked = markedMails(viewName)
+  if (marked) {
+    const [condition, params = {}] = marked
+    return { whereParts: [condition, ACCOUNT_TAKES_PART, ...tab], params, empty: false, mailboxScoped: false }
+  }
+  const folders = await dbAsync.all<{ id: string }>(GROUPED_ROLE_MAILBOXES_SQL, [{ role: viewName }], options)
+  return {
+    whereParts: [`m.mailbox_id IN (${folders.map((_, at) => `@_mb${at}`)})`, ...tab],
+    params: Object.fromEntries(folders.map(({ id }, at) => [`_mb${at}`, id])),
+    empty: folders.length === 0,
+    mailboxScoped: true,
+  }
+}
+
+function markedMails(viewName: string): [condition: string, params?: Record<string, unknown>] | null {
+  const name = viewName.toLowerCase()
+  const [, value = ''] = viewName.split(':')
+  if (name.startsWith('flagged')) {
+    if (!value) return [IS_FLAGGED_SQL]
+    return [`${IS_FLAGGED_SQL} AND lower(m.flag_color) = lower(@flag_color)`, { flag_color: value }]
+  }
+  if (name === 'tags') return [HAS_ANY_TAG_SQL]
+  if (name.startsWith('tag-id:')) return [HAS_TAG_ID_SQL, { tagId: Number(value) || -1 }]
+  if (name.startsWith('tag:')) return [HAS_TAG_NAMED_SQL, { tagName: viewName.slice('tag:'.length) }]
+  if (name === 'notes') return [HAS_NOTE_SQL]
+  if (name === 'follow-ups') return [HAS_FOLLOW_UP_SQL]
+  return name === 'snoozed' ? [IS_SNOOZED_SQL] : null
+}
+
+/** Only when a condition needs it: the join reads a column that lies behind the body in every row. */
+export function virtualAccountJoin(whereParts: readonly string[]): string {
+  const isNeeded = whereParts.some(part => /\bma\./.test(part))
+  return isNeeded ? 'LEFT JOIN mail_accounts ma ON ma.id = m.mail_account_id' : ''
+}
+
+export async function countByVirtualMailboxAsync(
+  viewName: string,
+  filterTab: unknown = 'all',
+): Promise<number> {
+  const { whereParts, params, empty } = await buildVirtualMailboxWhere(viewName, filterTab)
+  if (empty) return 0
+  const row = await dbAsync.get<{ count: number }>(
+    `SELECT count(*) AS count FROM mails m ${virtualAccountJoin(whereParts)} WHERE ${whereParts.join(' AND ')}`,
+    [params],
+  )
+  return row?.count ?? 0
+}

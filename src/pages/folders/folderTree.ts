@@ -1,0 +1,86 @@
+import {
+  AlarmClock,
+  Archive,
+  FilePen,
+  Folder,
+  type IconNode,
+  Inbox,
+  OctagonAlert,
+  Send,
+  Trash2,
+} from 'lucide'
+import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
+import { hasMailFlag, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { t } from '#pages/i18n.ts'
+
+export interface FolderNode {
+  folder: FolderRecord
+  /** The ids of the folders above it, outermost first. */
+  ancestors: string[]
+  hasChildren: boolean
+}
+
+export const ROLE_ICONS = {
+  inbox: Inbox,
+  drafts: FilePen,
+  sent: Send,
+  snoozed: AlarmClock,
+  archive: Archive,
+  junk: OctagonAlert,
+  trash: Trash2,
+} satisfies Record<string, IconNode>
+
+const isInbox = ({ path }: FolderRecord) => path.toLowerCase() === 'inbox'
+
+/** Such as "trash"; the empty text for an ordinary folder. */
+export function folderRole(folder: FolderRecord): string {
+  return normalizeImapflowValue(folder.specialUse) || (isInbox(folder) ? 'inbox' : '')
+}
+
+export function folderLabel(folder: FolderRecord): string {
+  return isInbox(folder) ? t('sidebar.inbox') : folder.name
+}
+
+/** With the folders above it, for lists that do not show the tree. */
+export function folderPathLabel(folder: FolderRecord): string {
+  if (isInbox(folder)) return folderLabel(folder)
+  return folder.delimiter ? folder.path.split(folder.delimiter).join(' / ') : folder.path
+}
+
+export function folderIcon(folder: FolderRecord): IconNode {
+  const role = folderRole(folder) || (folder.name.toLowerCase() === 'snoozed' ? 'snoozed' : '')
+  return ROLE_ICONS[role as keyof typeof ROLE_ICONS] ?? Folder
+}
+
+/** Some folders of a server only hold other folders. */
+export function holdsMail({ flags }: FolderRecord): boolean {
+  return !hasMailFlag(flags, 'noselect') && !hasMailFlag(flags, 'nonexistent')
+}
+
+export function findFolder(mailboxId: string): FolderRecord | undefined {
+  return useMailAccounts().foldersById.value.get(mailboxId)
+}
+
+export function findAccount(accountId: number): AccountRecord | undefined {
+  return useMailAccounts().accounts.value.find(({ id }) => id === accountId)
+}
+
+/** Each folder is followed by its subfolders. One whose parent is not listed stands below its nearest ancestor. */
+export function folderTree({ mailboxes }: AccountRecord): FolderNode[] {
+  const byPath = new Map(mailboxes.map(folder => [folder.path, folder]))
+  const children = Map.groupBy(mailboxes, ({ path, delimiter }) => {
+    const names = delimiter ? path.split(delimiter) : [path]
+    while (names.pop() !== undefined && names.length > 0) {
+      const parent = byPath.get(names.join(delimiter))
+      if (parent) return parent
+    }
+    return null
+  })
+  const below = (parent: FolderRecord | null, ancestors: string[]): FolderNode[] =>
+    (children.get(parent) ?? []).flatMap(folder => [
+      { folder, ancestors, hasChildren: children.has(folder) },
+      ...below(folder, [...ancestors, folder.id]),
+    ])
+  return below(null, [])
+}

@@ -1,0 +1,19 @@
+import { getNumberFormat } from '#main/foundation/format/localeFormats.ts'
+import type { MessageKey } from '#main/i18n/mainI18n.ts'
+import { i18n, t } from './i18n.ts'
+
+type Stem<Key> = Key extends `${infer Name}One` ? (`${Name}Many` extends MessageKey ? Name : never) : never
+
+/** The locale for dates and numbers: the system's own variant of the page's language, where it has one. */
+export function formatLocale(): string {
+  const language = i18n.global.locale.value
+  return navigator.languages.find(tag => tag.toLowerCase().startsWith(language)) ?? language
+}
+
+export const formatCount = (count: number): string => getNumberFormat(formatLocale()).format(count)
+
+/** The text `…One` or `…Many` of a key, with `{count}` filled. */
+export function counted(key: Stem<MessageKey>, count: number, params: Record<string, string> = {}): string {
+  const translate = t as (key: string, params: object) => string
+  return translate(`${key}${count === 1 ? 'One' : 'Many'}`, { ...params, count: formatCount(count) })
+}

@@ -1,0 +1,313 @@
+import {
+  Archive,
+  Flag,
+  FlagOff,
+  FolderInput,
+  Forward,
+  type IconNode,
+  Inbox,
+  Mail as MailIcon,
+  MailOpen,
+  OctagonAlert,
+  PencilLine,
+  Pin,
+  PinOff,
+  RefreshCw,
+  Reply,
+  ReplyAll,
+  Send,
+  SquarePen,
+  Trash2,
+  Undo2,
+} from 'lucide'
+import type { FolderRecord } from '#main/accounts/channels.ts'
+import { actionSettings } from '#main/actions/settings.ts'
+import type { SourceMailPayload } from '#main/compose/channels.ts'
+import { FLAG_COLOR_META, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
+import type { MessageKey } from '#main/i18n/mainI18n.ts'
+import { listSettings } from '#main/search/settings.ts'
+import type { MenuItem } from '#pages/components/Menu.vue'
+import { showDialog } from '#pages/composables/useDialog.ts'
+import { useOnlineState } from '#pages/composables/useOnlineState.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import FolderPicker from '#pages/folders/FolderPicker.vue'
+import { t } from '#pages/i18n.ts'
+import { setFlag, setSeen } from './markMails.ts'
+import {
+  canMoveTo,
+  deleteForGood,
+  type MoveRole,
+  moveToFolder,
+  moveToInbox,
+  moveToRole,
+} from './moveMails.ts'
+import { allLieIn, allMailsOf, type CommandTarget, columnsOf } from './target.ts'
+import { lastMove } from './undoMove.ts'
+import { runOnWholeView } from './wholeViewJob.ts'
+
+export interface MailCommand {
+  id: string
+  label: MessageKey
+  icon: IconNode
+  /** Such as "Mod+Shift+R", where Mod is Ctrl or Cmd. Of two commands with one key, the offered one runs. */
+  key?: string
+  /** Its group in the toolbar, or the More menu; without a place it has only its key or a button of its own. */
+  place?: 'answer' | 'file' | 'mark' | 'more'
+  /** False hides it: its feature is off, or its opposite applies. */
+  isOffered?(target: CommandTarget): boolean
+  isEnabled(target: CommandTarget): boolean
+  run(target: CommandTarget): unknown
+  /** With choices its button opens a menu, and only its key calls `run`. */
+  choices?(target: CommandTarget): MenuItem[]
+}
+
+const always = () => true
+const anySelection = ({ leads }: CommandTarget) => leads.length > 0
+/** For what the main process cannot do to a whole view. */
+const someRows = (target: CommandTarget) => anySelection(target) && !target.wholeView
+const oneRow = (target: CommandTarget) => someRows(target) && target.leads.length === 1
+const hasUnread = ({ mails }: CommandTarget) => mails.some(mail => !mail.isSeen)
+const hasFlag = ({ mails }: CommandTarget) => mails.some(mail => mail.isFlagged)
+const hasPin = ({ mails }: CommandTarget) => mails.some(mail => mail.isPinned)
+const pinsAreOn = () => useSetting(listSettings.pinToTopEnabled).value
+const flagColors = () => getEnabledFlagColors(useSetting(actionSettings.disabledFlagColors).value)
+
+/** Everything that can be done with mail. The toolbar, its More menu and the keys are made from this table. */
+export const MAIL_COMMANDS: readonly MailCommand[] = [
+  {
+    id: 'newMail',
+    label: 'mailCommands.newMail',
+    icon: SquarePen,
+    key: 'Mod+N',
+    isEnabled: always,
+    run: ({ leads }) =>
+      window.windowAPI.openComposeMailWindow({ type: 'new', mailAccountId: leads[0]?.mail_account_id }),
+  },
+  {
+    id: 'sync',
+    label: 'mailCommands.sync',
+    icon: RefreshCw,
+    key: 'F5',
+    isEnabled: () => useOnlineState().isOnline.value,
+    run: () => window.emailAPI.syncAllMailsFromImap(),
+  },
+  {
+    id: 'undo',
+    label: 'mailCommands.undo',
+    icon: Undo2,
+    key: 'Mod+Z',
+    isEnabled: () => lastMove.value !== null,
+    run: () => lastMove.value?.undo(),
+  },
+  {
+    id: 'editDraft',
+    label: 'mailCommands.editDraft',
+    icon: PencilLine,
+    place: 'answer',
+    isOffered: target => allLieIn('drafts', target),
+    isEnabled: oneRow,
+    run: target => compose('editdraft', target),
+  },
+  {
+    id: 'reply',
+    label: 'messageContextMenu.reply',
+    icon: Reply,
+    key: 'Mod+R',
+    place: 'answer',
+    isOffered: target => !allLieIn('drafts', target),
+    isEnabled: oneRow,
+    run: target => compose('reply', target),
+  },
+  {
+    id: 'replyAll',
+    label: 'messageContextMenu.replyAll',
+    icon: ReplyAll,
+    key: 'Mod+Shift+R',
+    place: 'answer',
+    isEnabled: target => oneRow(target) && !allLieIn('drafts', target),
+    run: target => compose('replyall', target),
+  },
+  {
+    id: 'forward',
+    label: 'messageContextMenu.forward',
+    icon: Forward,
+    key: 'Mod+L',
+    place: 'answer',
+    isEnabled: oneRow,
+    run: target => compose('forward', target),
+  },
+  {
+    id: 'archive',
+    label: 'messageContextMenu.moveToArchive',
+    icon: Archive,
+    key: 'Mod+E',
+    place: 'file',
+    isEnabled: target => anySelection(target) && !allLieIn('archive', target),
+    run: target => file(target, 'archive'),
+  },
+  {
+    id: 'delete',
+    label: 'messageContextMenu.delete',
+    icon: Trash2,
+    key: 'Delete',
+    place: 'file',
+    isEnabled: anySelection,
+    run: target =>
+      !target.wholeView && allLieIn('trash', target) ? deleteForGood(target) : file(target, 'trash'),
+  },
+  {
+    id: 'move',
+    label: 'messageContextMenu.moveToMailbox',
+    icon: FolderInput,
+    key: 'Mod+Shift+M',
+    place: 'file',
+    isEnabled: anySelection,
+    run: askAndMove,
+  },
+  {
+    id: 'flag',
+    label: 'messageContextMenu.flag',
+    icon: Flag,
+    key: 'Mod+Shift+L',
+    place: 'mark',
+    isEnabled: someRows,
+    run: target => (hasFlag(target) ? unflag(target) : setFlag(target.leads, flagColors()[0] ?? 'red')),
+    choices: target => [
+      ...flagColors().map(color => ({
+        label: t(FLAG_COLOR_META[color].labelKey),
+        icon: Flag,
+        color: FLAG_COLOR_META[color].hex,
+        run: () => attempt(() => setFlag(target.leads, color)),
+      })),
+      {
+        label: t('messageContextMenu.removeFlag'),
+        icon: FlagOff,
+        disabled: !hasFlag(target),
+        run: () => attempt(() => unflag(target)),
+      },
+    ],
+  },
+  {
+    id: 'markRead',
+    label: 'messageContextMenu.markAsRead',
+    icon: MailOpen,
+    key: 'Mod+Shift+U',
+    place: 'more',
+    isOffered: target => hasUnread(target) || target.wholeView !== undefined,
+    isEnabled: anySelection,
+    run: async target =>
+      target.wholeView ? runOnWholeView(target.wholeView, 'seen') : setSeen(await allMailsOf(target), true),
+  },
+  {
+    id: 'markUnread',
+    label: 'messageContextMenu.markAsUnread',
+    icon: MailIcon,
+    key: 'Mod+Shift+U',
+    place: 'more',
+    isOffered: target => !hasUnread(target) || target.leads.length > 1,
+    isEnabled: anySelection,
+    run: target =>
+      target.wholeView ? runOnWholeView(target.wholeView, 'unseen') : setSeen(target.leads, false),
+  },
+  {
+    id: 'junk',
+    label: 'messageContextMenu.moveToJunk',
+    icon: OctagonAlert,
+    key: 'Mod+J',
+    place: 'more',
+    isOffered: target => !allLieIn('junk', target),
+    isEnabled: anySelection,
+    run: target => file(target, 'junk'),
+  },
+  {
+    id: 'moveToInbox',
+    label: 'messageContextMenu.moveToInbox',
+    icon: Inbox,
+    key: 'Mod+Shift+J',
+    place: 'more',
+    isOffered: target => !allLieIn('inbox', target),
+    isEnabled: someRows,
+    run: moveToInbox,
+  },
+  {
+    id: 'pin',
+    label: 'messageContextMenu.pinToTop',
+    icon: Pin,
+    place: 'more',
+    isOffered: target => pinsAreOn() && !hasPin(target),
+    isEnabled: someRows,
+    run: ({ leads }) => window.emailAPI.bulkSetPin(columnsOf(leads).pids, true),
+  },
+  {
+    id: 'unpin',
+    label: 'messageContextMenu.unpin',
+    icon: PinOff,
+    place: 'more',
+    isOffered: target => pinsAreOn() && hasPin(target),
+    isEnabled: someRows,
+    run: ({ mails }) =>
+      window.emailAPI.bulkSetPin(columnsOf(mails.filter(mail => mail.isPinned)).pids, false),
+  },
+  {
+    id: 'resend',
+    label: 'mailCommands.resend',
+    icon: Send,
+    place: 'more',
+    isOffered: target => allLieIn('sent', target),
+    isEnabled: oneRow,
+    run: target => compose('resend', target),
+  },
+]
+
+export const commandById = (id: string): MailCommand => MAIL_COMMANDS.find(command => command.id === id)!
+
+export const isOffered = (command: MailCommand, target: CommandTarget): boolean =>
+  command.isOffered?.(target) ?? true
+
+/** Runs the command if it applies, and answers whether it does. */
+export function runCommand(command: MailCommand, target: CommandTarget): boolean {
+  const applies = isOffered(command, target) && command.isEnabled(target)
+  if (applies) void attempt(() => command.run(target))
+  return applies
+}
+
+/** Tells the user of a failure that the work did not expect. */
+export async function attempt(work: () => unknown): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    console.error('A command failed:', error)
+    useToast().error(t('mailCommands.failed'))
+  }
+}
+
+export function moveTargetTo(target: CommandTarget, folder: FolderRecord): Promise<void> {
+  return target.wholeView ? runOnWholeView(target.wholeView, 'move', folder) : moveToFolder(target, folder)
+}
+
+export function file(target: CommandTarget, role: MoveRole): Promise<void> {
+  return target.wholeView ? runOnWholeView(target.wholeView, role) : moveToRole(target, role)
+}
+
+async function askAndMove(target: CommandTarget): Promise<void> {
+  const folder = await showDialog<FolderRecord>(FolderPicker, {
+    title: t('mailCommands.moveTitle'),
+    verb: t('mailCommands.moveVerb'),
+    firstAccountId: target.leads[0]?.mail_account_id,
+    isOffered: (folder: FolderRecord) => canMoveTo(target, folder),
+  })
+  if (folder) await moveTargetTo(target, folder)
+}
+
+const unflag = async (target: CommandTarget) => setFlag(await allMailsOf(target), null)
+
+function compose(type: SourceMailPayload['type'] | 'editdraft', { leads }: CommandTarget): Promise<void> {
+  const { pid, subject, mail_account_id } = leads[0]!
+  return window.windowAPI.openComposeMailWindow({
+    type,
+    mailPid: pid,
+    mailAccountId: mail_account_id,
+    threadSubject: subject ?? undefined,
+  })
+}

@@ -1,0 +1,27 @@
+import { onScopeDispose, shallowRef } from 'vue'
+
+/**
+ * Mails that are on their way out of their folder. Lists hide them without forgetting
+ * them, so that one which stays after all is back exactly where it was.
+ */
+export const leavingPids = shallowRef<ReadonlySet<number>>(new Set())
+
+const listeners = new Set<(gonePids: ReadonlySet<number>) => void>()
+
+export function markLeaving(pids: readonly number[]): void {
+  if (pids.length > 0) leavingPids.value = new Set([...leavingPids.value, ...pids])
+}
+
+/** Ends the wait for these mails: those that did not stay are gone. */
+export function settleLeaving(pids: readonly number[], stayedPids: readonly number[] = []): void {
+  const settled = new Set(pids)
+  const gone = settled.difference(new Set(stayedPids))
+  for (const listener of listeners) listener(gone)
+  if (!settled.isDisjointFrom(leavingPids.value)) leavingPids.value = leavingPids.value.difference(settled)
+}
+
+/** Tells the calling component or scope of every settled move, also of one that took nothing away. */
+export function onMailsLeft(listener: (gonePids: ReadonlySet<number>) => void): void {
+  listeners.add(listener)
+  onScopeDispose(() => listeners.delete(listener))
+}

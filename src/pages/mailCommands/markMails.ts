@@ -1,0 +1,29 @@
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { columnsOf } from './target.ts'
+
+// The main process announces these changes before it asks the server, so the views need not guess.
+
+export async function setSeen(mails: readonly Mail[], isSeen: boolean): Promise<void> {
+  const { pids, uids, accountIds, paths } = columnsOf(mails.filter(mail => mail.isSeen !== isSeen))
+  if (pids.length === 0) return
+  await window.emailAPI.setMailsAsSeenOrUnseen(isSeen ? 'seen' : 'unseen', uids, accountIds, paths, pids)
+}
+
+/** Null takes the flag off. */
+export async function setFlag(mails: readonly Mail[], color: FlagColor | null): Promise<void> {
+  const { pids, uids, accountIds, paths } = columnsOf(color ? mails : mails.filter(mail => mail.isFlagged))
+  if (pids.length === 0) return
+  const change = color ? 'add' : 'remove'
+  const isDone = await window.emailAPI.setFlagColorForMails(
+    color ?? 'red',
+    uids,
+    pids,
+    accountIds,
+    paths,
+    change,
+  )
+  if (!isDone) useToast().error(t('mailCommands.flagFailed'))
+}

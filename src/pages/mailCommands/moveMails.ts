@@ -1,0 +1,165 @@
+import type { FolderRecord } from '#main/accounts/channels.ts'
+import type { MoveOutcome, PageHistory } from '#main/actions/channels.ts'
+import { actionSettings } from '#main/actions/settings.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { findAccount, folderLabel } from '#pages/folders/folderTree.ts'
+import { counted } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+import { markLeaving, settleLeaving } from './leavingMails.ts'
+import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
+import { allMailsOf, type CommandTarget, columnsOf, pathOf, roleOf } from './target.ts'
+import { offerUndo } from './undoMove.ts'
+
+export type MoveRole = 'archive' | 'junk' | 'trash'
+
+export function marksAsReadFirst(role: MoveRole): boolean {
+  const { markAsReadWhenMovingToArchive, markAsReadWhenMovingToJunk, markAsReadWhenMovingToTrash } =
+    actionSettings
+  const declared = {
+    archive: markAsReadWhenMovingToArchive,
+    junk: markAsReadWhenMovingToJunk,
+    trash: markAsReadWhenMovingToTrash,
+  }
+  return useSetting(declared[role]).value
+}
+
+export function moveToRole(target: CommandTarget, role: MoveRole): Promise<void> {
+  const { moveMessagesToArchiveMailbox, moveMessagesToJunkMailbox, moveMessagesToTrashMailbox } =
+    window.emailAPI
+  const request = {
+    archive: moveMessagesToArchiveMailbox,
+    junk: moveMessagesToJunkMailbox,
+    trash: moveMessagesToTrashMailbox,
+  }[role]
+  const history = newHistory()
+  return takeOut(target, {
+    takes: mail => roleOf(mail) !== role,
+    batchOf: mail => mail.mail_account_id,
+    run(mails) {
+      const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
+      return request(pids, uids, messageIds, accountIds[0]!, paths, marksAsReadFirst(role), history)
+    },
+    undoText: count => counted(`mailCommands.moved.${role}`, count),
+  })
+}
+
+export function moveToInbox(target: CommandTarget): Promise<void> {
+  return takeOut(target, {
+    takes: mail => roleOf(mail) !== 'inbox',
+    batchOf: mail => mail.mail_account_id,
+    run(mails) {
+      const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
+      const channel = 'move-messages-to-inbox-mailbox'
+      return window.channelAPI.invoke(channel, pids, uids, messageIds, accountIds[0]!, paths)
+    },
+    undoText: count => counted('mailCommands.moved.folder', count, { folder: t('sidebar.inbox') }),
+  })
+}
+
+const isLocal = (accountId: number) => findAccount(accountId)?.account_type === 'local'
+
+/** Mail of Local Folders cannot go to a server. */
+export function canMoveTo({ leads, wholeView }: CommandTarget, folder: FolderRecord): boolean {
+  if (isLocal(folder.mail_account_id)) return !wholeView && leads.some(mail => mail.mailbox_id !== folder.id)
+  return leads.some(mail => mail.mailbox_id !== folder.id && !isLocal(mail.mail_account_id))
+}
+
+export function moveToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
+  const { id, mail_account_id: accountId, path } = folder
+  const history = newHistory()
+  const hasWayBack = !isLocal(accountId) || target.mails.every(mail => isLocal(mail.mail_account_id))
+  const text = (count: number) => counted('mailCommands.moved.folder', count, { folder: folderLabel(folder) })
+  return takeOut(target, {
+    takes: mail => mail.mailbox_id !== id,
+    batchOf: () => id,
+    run(mails) {
+      const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
+      return window.emailAPI.moveMessagesToMailbox(
+        pids,
+        uids,
+        messageIds,
+        accountIds,
+        paths,
+        accountId,
+        path,
+        history,
+      )
+    },
+    undoText: hasWayBack ? text : undefined,
+  })
+}
+
+/** Only ever takes mails that lie in the trash. */
+export async function deleteForGood(target: CommandTarget): Promise<void> {
+  const mails = (await allMailsOf(target)).filter(mail => roleOf(mail) === 'trash')
+  if (mails.length === 0 || !(await confirmDeletion(mails.length))) return
+  await takeOut(
+    { leads: mails, mails },
+    {
+      takes: () => true,
+      batchOf: mail => mail.mailbox_id,
+      run(batch) {
+        const { pids, uids, accountIds } = columnsOf(batch)
+        return window.emailAPI.deleteMessagesFromMailbox(pids, uids, accountIds[0]!, pathOf(batch[0]!))
+      },
+      tell: ({ failedPids }) =>
+        failedPids.length > 0 && useToast().error(counted('mailCommands.notDeleted', failedPids.length)),
+    },
+  )
+}
+
+export function confirmDeletion(count: number): Promise<boolean> {
+  return useConfirm().confirm({
+    title: counted('mailCommands.deleteQuestion', count),
+    message: t('mainProcess.confirm.cannotBeUndone'),
+    confirmLabel: t('common.delete'),
+    variant: 'danger',
+  })
+}
+
+const newHistory = (): PageHistory => ({ actionId: crypto.randomUUID() })
+
+interface Departure {
+  /** False for a mail that is there already. */
+  takes(mail: Mail): boolean
+  /** Mails with the same value go in one request. */
+  batchOf(mail: Mail): unknown
+  run(mails: Mail[]): Promise<boolean | MoveOutcome>
+  /** Without it there is no way back. */
+  undoText?: (count: number) => string
+  tell?: (report: MoveReport) => unknown
+}
+
+/** The rows leave the list before anything is asked; the answer brings back those that stayed. */
+async function takeOut(target: CommandTarget, departure: Departure): Promise<void> {
+  const { takes, undoText, tell = tellOfStayedMails } = departure
+  const goes = (mail: Mail) => takes(mail) && !staysBehind(mail, target)
+  const hiddenPids = target.keepsMovedMails ? [] : target.mails.filter(goes).map(mail => mail.pid)
+  markLeaving(hiddenPids)
+  let stayedPids = hiddenPids
+  try {
+    const mails = (await allMailsOf(target)).filter(goes)
+    if (mails.length === 0) return
+    const running = runInBatches(mails, departure)
+    if (undoText) offerUndo(mails, running, undoText)
+    const report = await running
+    stayedPids = report.stayedPids
+    tell(report)
+  } finally {
+    settleLeaving(hiddenPids, stayedPids)
+  }
+}
+
+/** One's own answers and drafts stay where they are when their conversation moves. */
+function staysBehind(mail: Mail, { leads }: CommandTarget): boolean {
+  const role = roleOf(mail)
+  return (role === 'sent' || role === 'drafts') && !leads.some(lead => roleOf(lead) === role)
+}
+
+async function runInBatches(mails: Mail[], { batchOf, run }: Departure): Promise<MoveReport> {
+  const batches = [...Map.groupBy(mails, batchOf).values()]
+  return reportOf(batches.map(batch => ({ mails: batch, answer: run(batch) })))
+}

@@ -1,0 +1,72 @@
+import type { Mail } from '#main/foundation/Mail.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import type { ListTab } from '#main/search/channels.ts'
+import type { BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
+import { findFolder, folderRole } from '#pages/folders/folderTree.ts'
+
+/** What a command works on. A window without a list needs only the first two fields. */
+export interface CommandTarget {
+  /** One mail for each selected row: the one that the row shows. */
+  leads: readonly Mail[]
+  /** All that the rows stand for, as far as the page holds it. */
+  mails: readonly Mail[]
+  /** Loads the further mails of the rows' groups; null when the user does not want them touched after all. */
+  loadRest?(): Promise<Mail[] | null>
+  /** The list shows a mail wherever it lies, as that of a tag does. */
+  keepsMovedMails?: boolean
+  /** Set when everything in the view is selected, loaded or not. */
+  wholeView?: WholeView
+}
+
+export interface WholeView {
+  scope: BulkScope
+  filterTab: ListTab
+  grouping?: BulkScopeGrouping
+  /** Of rows: conversations in a grouped list. */
+  count: number
+}
+
+/** Every mail of the target; none when the user has called the command off. */
+export async function allMailsOf(target: CommandTarget): Promise<Mail[]> {
+  const rest = target.loadRest ? await target.loadRest() : []
+  return rest ? [...target.mails, ...rest] : []
+}
+
+export const pathOf = (mail: Mail): string => parseMailboxId(mail.mailbox_id)?.path ?? ''
+
+/** The role of the folder that the mail lies in. */
+export function roleOf(mail: Mail): string {
+  const folder = findFolder(mail.mailbox_id)
+  return folder ? folderRole(folder) : (mail.mb_special_use ?? '')
+}
+
+export const allLieIn = (role: string, { leads }: CommandTarget): boolean =>
+  leads.length > 0 && leads.every(mail => roleOf(mail) === role)
+
+/** The parallel lists by which requests name mails. */
+export function columnsOf(mails: readonly Mail[]) {
+  return {
+    pids: mails.map(mail => mail.pid),
+    uids: mails.map(mail => mail.uid),
+    messageIds: mails.map(mail => mail.message_id),
+    accountIds: mails.map(mail => mail.mail_account_id),
+    paths: mails.map(pathOf),
+  }
+}
+
+/** A mail as the message context menu and its requests take it. */
+export function selectionItemOf(mail: Mail & { pendingSnoozeId?: unknown }) {
+  const snoozeId = Number(mail.pendingSnoozeId ?? Number.NaN)
+  return {
+    pid: Number(mail.pid),
+    uid: Number(mail.uid),
+    messageId: mail.message_id ?? '',
+    mailAccountId: Number(mail.mail_account_id),
+    mailboxId: mail.mailbox_id ?? '',
+    mailboxPath: pathOf(mail),
+    mailboxSpecialUse: roleOf(mail),
+    from: mail.mail_from.map(({ address, name }) => ({ address: address ?? '', name: name ?? '' })),
+    flagColor: mail.flag_color ?? '',
+    pendingSnoozeId: Number.isFinite(snoozeId) ? snoozeId : null,
+  }
+}

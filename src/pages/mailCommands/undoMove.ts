@@ -1,0 +1,89 @@
+import { shallowRef } from 'vue'
+import { Mail } from '#main/foundation/Mail.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { settleLeaving } from './leavingMails.ts'
+import { setSeen } from './markMails.ts'
+import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
+import { columnsOf, pathOf } from './target.ts'
+
+const NOTICE_MS = 8000
+/** The mails come with their bodies. */
+const MAILS_PER_READ = 100
+
+/** The page's latest move, until it is taken back. */
+export const lastMove = shallowRef<{ noticeId: number; undo(): Promise<void> } | null>(null)
+
+/** The notice shows at once; an undo that comes early waits for the move to end. */
+export function offerUndo(
+  mails: Mail[],
+  running: Promise<MoveReport>,
+  text: (count: number) => string,
+): void {
+  const toast = useToast()
+  const moved = running.then(({ stayedPids }) => {
+    const stayed = new Set(stayedPids)
+    return mails.filter(mail => !stayed.has(mail.pid))
+  })
+  const withdraw = () => {
+    toast.remove(noticeId)
+    if (lastMove.value?.noticeId === noticeId) lastMove.value = null
+  }
+  const undo = async () => {
+    withdraw()
+    try {
+      await moveBack(await moved)
+    } catch (error) {
+      console.error('A move could not be undone:', error)
+      toast.error(t('mailCommands.undoFailed'))
+    }
+  }
+
+  if (lastMove.value) toast.remove(lastMove.value.noticeId)
+  const action = { label: t('mailCommands.undo'), callback: () => void undo() }
+  const noticeId = toast.add({ type: 'success', message: text(mails.length), timeoutMs: NOTICE_MS, action })
+  lastMove.value = { noticeId, undo }
+  void moved.then(({ length }) =>
+    length > 0 ? toast.update(noticeId, { message: text(length) }) : withdraw(),
+  )
+}
+
+/** Takes the mails as they were before the move; they return to those folders, unread if they were. */
+async function moveBack(before: Mail[]): Promise<void> {
+  const now = await readAgain(before)
+  const history = { actionId: crypto.randomUUID(), reason: 'undo' as const }
+  const found = before.filter(mail => now.has(mail.pid))
+  const wereUnread = found.filter(mail => !mail.isSeen).map(mail => now.get(mail.pid)!)
+  await setSeen(wereUnread, false)
+
+  const away = found.filter(mail => now.get(mail.pid)!.mailbox_id !== mail.mailbox_id)
+  const requests = [...Map.groupBy(away, mail => mail.mailbox_id).values()].map(group => {
+    const home = group[0]!
+    const mails = group.map(mail => now.get(mail.pid)!)
+    const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
+    const to = [home.mail_account_id, pathOf(home)] as const
+    const answer = window.emailAPI.moveMessagesToMailbox(
+      pids,
+      uids,
+      messageIds,
+      accountIds,
+      paths,
+      ...to,
+      history,
+    )
+    return { mails, answer }
+  })
+  tellOfStayedMails(await reportOf(requests))
+  settleLeaving([])
+  if (found.length < before.length) useToast().warning(t('mailCommands.undoFailed'))
+}
+
+async function readAgain(mails: Mail[]): Promise<Map<number, Mail>> {
+  const now = new Map<number, Mail>()
+  for (const pids of chunkArray(columnsOf(mails).pids, MAILS_PER_READ)) {
+    for (const record of await window.emailAPI.getMailsForPids(pids))
+      now.set(record.pid, new Mail({ ...record, mail_body: null }))
+  }
+  return now
+}

@@ -1,0 +1,86 @@
+import type { FolderRecord } from '#main/accounts/channels.ts'
+import type { BulkAction } from '#main/triage/channels.ts'
+import { bulkSkipSentences } from '#main/triage/shared/skipReasons.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { counted, formatCount } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+import { settleLeaving } from './leavingMails.ts'
+import { confirmDeletion, marksAsReadFirst } from './moveMails.ts'
+import type { WholeView } from './target.ts'
+
+/** Acts on everything in a view as one job of the main process, with a notice that shows its progress. */
+export async function runOnWholeView(
+  view: WholeView,
+  action: BulkAction,
+  folder?: FolderRecord,
+): Promise<void> {
+  const { emailAPI } = window
+  const { scope, filterTab, grouping } = view
+  const inTrash = action === 'trash' ? await countInTrash(view) : 0
+  if (!(await isWanted(view, action, inTrash))) return
+
+  const toast = useToast()
+  const jobId = crypto.randomUUID()
+  const noticeId = toast.add({
+    type: 'info',
+    message: t('mailList.scopeSelection.starting'),
+    timeoutMs: 0,
+    action: {
+      label: t('common.cancel'),
+      callback: () => void emailAPI.bulkScopeCancel(jobId),
+      keepOpen: true,
+    },
+  })
+  const stopFollowing = emailAPI.onBulkScopeProgress(({ jobId: id, done, total }) => {
+    const counts = { done: formatCount(done), total: formatCount(total) }
+    if (id === jobId) toast.update(noticeId, { message: t('mailList.scopeSelection.progress', counts) })
+  })
+  try {
+    const result = await emailAPI.bulkScopeRun({
+      jobId,
+      scope,
+      action,
+      filterTab,
+      grouping,
+      target: folder && { toMailAccountId: folder.mail_account_id, toMailboxPath: folder.path },
+      deleteInTrash: inTrash > 0,
+      markAsReadFirst:
+        (action === 'trash' || action === 'archive' || action === 'junk') && marksAsReadFirst(action),
+    })
+    if ('error' in result) return void toast.error(t(`mailList.scopeSelection.refused.${result.error}`))
+    const { done, total, failed, queued, skipped = [], stoppedOffline } = result
+    const counts = t('mailList.scopeSelection.finished', {
+      done: formatCount(done),
+      total: formatCount(total),
+    })
+    const problems = [
+      ...bulkSkipSentences(skipped, t),
+      stoppedOffline && t('mailList.scopeSelection.refused.offline'),
+      queued && counted('mailActions.toasts.retryLater', queued),
+      failed > 0 && skipped.length === 0 && t('mailCommands.moveFailedAdvice'),
+    ].filter(Boolean)
+    if (problems.length > 0) toast.warning(problems.join(' '), counts)
+    else toast.success(counts)
+  } finally {
+    stopFollowing()
+    toast.remove(noticeId)
+    settleLeaving([])
+  }
+}
+
+/** A job over conversations takes their mails of every tab, so the question must name those as well. */
+function countInTrash({ scope, filterTab, grouping }: WholeView): Promise<number> {
+  return window.emailAPI.bulkScopeCountInTrash(scope, grouping ? 'all' : filterTab)
+}
+
+/** No undo follows such a job. */
+async function isWanted({ count }: WholeView, action: BulkAction, inTrash: number): Promise<boolean> {
+  if (action === 'seen' || action === 'unseen') return true
+  if (inTrash > 0) return confirmDeletion(inTrash)
+  return useConfirm().confirm({
+    title: t(`mailList.scopeSelection.question.${action}`, { count: formatCount(count) }),
+    message: t('mailList.scopeSelection.questionText'),
+    confirmLabel: t('mailCommands.moveVerb'),
+  })
+}

@@ -1,0 +1,99 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { accountNoticeLabel, signInExpiredToastKey } from '#main/foundation/addresses/accountLabels.ts'
+import type { SyncFrame, SyncProgress } from '#main/sync/channels.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { type NewToast, useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+
+/** A sync that never reports its end leaves the mark turning for this long. */
+const SYNC_WATCHDOG_MS = 300_000
+
+const activeSyncSessions = ref(0)
+export const isSyncing = computed(() => activeSyncSessions.value > 0)
+export const syncProgress = shallowRef<SyncProgress | null>(null)
+/** Why an account cannot be synced, by its id. The user has been told of each one in here. */
+export const accountSyncFailure = shallowRef<ReadonlyMap<number, string>>(new Map())
+
+let watchdog: ReturnType<typeof setTimeout> | undefined
+
+/** Follows the syncs that the user should see, for as long as the main window lives. */
+export function followSync(): void {
+  const isVisible = (frame?: SyncFrame) => !frame?.isBackgroundHydration && !frame?.quiet
+  useEvent('imap-sync-start', frame => isVisible(frame) && countSessions(activeSyncSessions.value + 1))
+  useEvent('imap-sync-done', frame => isVisible(frame) && countSessions(activeSyncSessions.value - 1))
+  useEvent('imap-sync-progress', progress => {
+    if (progress.isBackgroundHydration || progress.isOnDemand) return
+    if (!progress.quiet) {
+      // A window that opens in the middle of a sync learns of it here.
+      if (!isSyncing.value) countSessions(1)
+      syncProgress.value = progress
+    }
+    if (progress.stage === 'account-complete') clearAccountSyncFailure(progress.accountId)
+    if (progress.stage === 'account-failed') handleAccountFailed(progress)
+  })
+  useEvent('imap-sync-reset', () => {
+    countSessions(0)
+    accountSyncFailure.value = new Map()
+  })
+  onScopeDispose(() => clearTimeout(watchdog))
+}
+
+function countSessions(count: number): void {
+  activeSyncSessions.value = Math.max(count, 0)
+  clearTimeout(watchdog)
+  if (count <= 0) {
+    syncProgress.value = null
+    return
+  }
+  watchdog = setTimeout(() => {
+    console.warn('[useMail] Sync timeout reached, forcing reset of sync state')
+    countSessions(0)
+  }, SYNC_WATCHDOG_MS)
+}
+
+function clearAccountSyncFailure(accountId: number | undefined): void {
+  const others = new Map(accountSyncFailure.value)
+  if (accountId !== undefined && others.delete(accountId)) accountSyncFailure.value = others
+}
+
+function handleAccountFailed(failure: SyncProgress): void {
+  const { accountId, nextRetryMs = 0 } = failure
+  // Such an account tries again by itself.
+  if (nextRetryMs > 0) return
+  const notice = failure.reauthRequired ? expiredNotice(failure) : { message: failureText(failure) }
+  if (accountId !== undefined) {
+    const isKnown = accountSyncFailure.value.has(accountId)
+    accountSyncFailure.value = new Map(accountSyncFailure.value).set(accountId, notice.message)
+    if (isKnown) return
+  }
+  useToast().add({ type: 'error', timeoutMs: 0, ...notice })
+}
+
+/** The main process tells the same under the same key, so the two never stand side by side. */
+function expiredNotice({ accountId, accountEmail, accountName }: SyncProgress): Omit<NewToast, 'type'> {
+  const account = labelOf(accountId, accountEmail?.trim() || accountName)
+  return {
+    title: t('dialog.authExpired.title'),
+    message: account
+      ? t('dialog.authExpired.messageAccount', { account, path: settingsPath() })
+      : t('dialog.authExpired.message'),
+    key: accountId === undefined ? undefined : signInExpiredToastKey(accountId),
+  }
+}
+
+function failureText(failure: SyncProgress): string {
+  const account = labelOf(failure.accountId, failure.accountName?.trim() || failure.accountEmail)
+  if (failure.bridgeTrustProblem === 'cert-changed')
+    return t('syncFailure.bridgeCertChangedToast', { account })
+  if (failure.bridgeTrustProblem === 'host-not-loopback') return t('syncFailure.bridgeHostToast', { account })
+  if (failure.certificateProblem) return t('certificateProblem.syncToast', { account })
+  if (failure.credentialsMissing)
+    return t('syncFailure.credentialsMissingToast', { account, path: settingsPath() })
+  return t(failure.isAuthFailure ? 'syncFailure.authToast' : 'syncFailure.permanentToast', { account })
+}
+
+const labelOf = (accountId: unknown, fallback = '') =>
+  accountNoticeLabel(accountId, useMailAccounts().accounts.value, fallback.trim())
+
+const settingsPath = () => `${t('header.settings')} → ${t('settings.items.emailAccounts')}`

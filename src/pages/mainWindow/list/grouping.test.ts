@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { Mail } from '#main/foundation/Mail.ts'
+import { type GroupedList, type GroupingOptions, groupMails, mergeCachedThreadMails } from './grouping.ts'
+
+/** The higher the pid, the older the mail. */
+const mail = (pid: number, thread_id: string, address = 'ann@x', more: object = {}) =>
+  new Mail({
+    pid,
+    thread_id,
+    date: 100 - pid,
+    message_id: `${pid}@x`,
+    mailbox_id: '1-INBOX',
+    mail_from: [{ address }],
+    ...more,
+  })
+
+const rows = [mail(1, 'a'), mail(2, 'b', 'bob@x'), mail(3, 'a', 'bob@x'), mail(4, 'c')]
+const by = (mode: GroupingOptions['mode']): GroupingOptions => ({
+  mode,
+  senders: new Set(['bob@x']),
+  pinOrder: 'newestPinFirst',
+})
+const shape = ({ groups }: GroupedList) =>
+  groups.map(({ mails }) => mails.map(({ pid }) => pid).join('+')).join(' ')
+
+test('each mode folds the rows, in the order of the list', () => {
+  assert.equal(shape(groupMails(rows, by('none'))), '1 2 3 4')
+  assert.equal(shape(groupMails(rows, by('thread'))), '1+3 2 4')
+  assert.equal(shape(groupMails(rows, by('sender'))), '1+4 2+3')
+  assert.equal(shape(groupMails(rows, by('hybrid'))), '1 2+3 4')
+  assert.equal(shape(groupMails(rows.toReversed(), by('thread'))), '4 1+3 2')
+  const pinned = [mail(5, 'a', 'ann@x', { pinned_at: 9 }), mail(6, 'd', 'ann@x', { pinned_at: 1 })]
+  assert.equal(shape(groupMails([...pinned, ...rows], by('thread'))), '6 1+3+5 2 4')
+})
+
+test('a further page joins its groups, and no group moves when its newest mail goes', () => {
+  const options = by('thread')
+  const first = groupMails(rows.slice(0, 2), options)
+  const whole = groupMails(rows, options, first)
+  assert.equal(shape(whole), '1+3 2 4')
+  assert.equal(whole.groups[1], first.groups[1])
+  const rest = groupMails(rows.slice(1), options, whole)
+  assert.equal(shape(rest), '3 2 4')
+  assert.equal(rest.indexByKey.get('b'), 1)
+})
+
+test('a conversation takes in one copy of each message that lies only elsewhere', () => {
+  const elsewhere = (pid: number, message: number, mailbox_id: string) =>
+    mail(pid, 'a', 'me@x', { mailbox_id, message_id: `${message}@x` })
+  const conversation = [
+    elsewhere(2, 2, '1-Sent'),
+    elsewhere(8, 2, '1-Old'),
+    elsewhere(9, 1, '1-Old'),
+    mail(7, 'a'),
+  ]
+  const merged = mergeCachedThreadMails([rows[0]!, rows[2]!], conversation, '1-INBOX')
+  assert.deepEqual(
+    merged.map(({ pid }) => pid),
+    [1, 2, 3],
+  )
+})

@@ -1,0 +1,166 @@
+import { onScopeDispose, watch } from 'vue'
+import type { EventName } from '#bridge/channels.ts'
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import { Mail } from '#main/foundation/Mail.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { markLeaving, onMailsLeft, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
+import { forgetConversations } from './conversations.ts'
+import {
+  changedRow,
+  editRows,
+  groupingOptions,
+  keepInTab,
+  openedView,
+  pendingFlagColors,
+  refreshRows,
+  tabStickyPids,
+  withFlagColor,
+} from './listState.ts'
+
+/** After these the rows are read again. */
+const STALE_ON: readonly EventName[] = [
+  'refresh-all-mail-data-from-db',
+  'mail:folders-synced',
+  'imap-sync-done',
+  'sidebar-counts-changed',
+  'thread-counts-updated',
+  'pin-state-changed',
+  'snooze-state-changed',
+  'follow-up-state-changed',
+  'mail-note-updated',
+  'mail-tags-updated',
+  'mail-attachments-changed',
+  'mail-reactions-updated',
+]
+const REFRESH_GAP_MS = 150
+/** A running sync shows what it has brought so far at this pace. */
+const SYNC_REFRESH_GAP_MS = 1500
+/** A move of another window that is queued may end without a word. */
+const ANNOUNCED_MOVE_MS = 60_000
+
+/** Keeps the list as the main process has it, for as long as the main window lives. */
+export function followMailChanges(): void {
+  const { loadAccounts, adoptCounters } = useMailAccounts()
+  const refresh = paced(() => {
+    refreshRows()
+    void dropVanishedStickyRows()
+  }, REFRESH_GAP_MS)
+  const showSyncedMail = paced(() => {
+    refresh()
+    void loadAccounts()
+  }, SYNC_REFRESH_GAP_MS)
+
+  for (const event of STALE_ON) useEvent(event, refresh)
+  useEvent('imap-sync-progress', ({ isOnDemand }) => isOnDemand || showSyncedMail())
+  useEvent('imap-sync-done', showSyncedMail)
+  watch(() => groupingOptions.value.pinOrder, refresh)
+
+  useEvent('mailbox-counters-updated', ({ updates }) => {
+    adoptCounters(updates)
+    if (updates.some(({ mailboxId }) => showsFolder(mailboxId))) refresh()
+  })
+  useEvent('mail-seen-updated', updates => {
+    const isSeen = new Map(updates.map(({ pid, is_seen }) => [pid, Boolean(is_seen)]))
+    keepInTab(isSeen.keys())
+    forgetConversations(isSeen)
+    editRows(row => {
+      const seen = isSeen.get(row.pid)
+      return seen === undefined ? row : changedRow(row, { flags: Mail.withSeenFlag(row.flags, seen) })
+    })
+  })
+  followFlags(refresh)
+  followMoves(refresh)
+}
+
+function showsFolder(mailboxId: string): boolean {
+  return openedView.value?.folders?.().some(({ id }) => id === mailboxId) ?? true
+}
+
+function followFlags(refresh: () => void): void {
+  const paint = (updates: { pid: number; flag_color: FlagColor | null }[]) => {
+    const colors = new Map(updates.map(({ pid, flag_color }) => [pid, flag_color]))
+    editRows(row => (colors.has(row.pid) ? withFlagColor(row, colors.get(row.pid) ?? null) : row))
+  }
+  /** A later write of another color may be on its way already. */
+  const end = (pid: number, color: FlagColor | null) =>
+    pendingFlagColors.get(pid) === color && pendingFlagColors.delete(pid)
+
+  useEvent('mail-flags-pending', updates => {
+    for (const { pid, flag_color } of updates) pendingFlagColors.set(pid, flag_color)
+    paint(updates)
+  })
+  useEvent('mail-flags-updated', updates => {
+    for (const { pid, flag_color } of updates) end(pid, flag_color)
+    paint(updates.filter(({ pid }) => !pendingFlagColors.has(pid)))
+  })
+  useEvent('mail-flags-update-failed', ({ pids, flag_color }) => {
+    for (const pid of pids) end(pid, flag_color)
+    refresh()
+  })
+}
+
+function followMoves(refresh: () => void): void {
+  const { adoptCounters } = useMailAccounts()
+  const announced = new Set<number>()
+  const endAnnouncement = (pids: number[]) => {
+    const ended = pids.filter(pid => announced.delete(pid))
+    if (ended.length > 0) settleLeaving(ended, ended)
+  }
+  const drop = (gone: ReadonlySet<number>) => {
+    forgetConversations(gone)
+    if (gone.size > 0) editRows(row => (gone.has(row.pid) ? null : row))
+    refresh()
+  }
+
+  onMailsLeft(drop)
+  useEvent('mail-moves-pending', ({ mails, target }) => {
+    if (showsFolder(`${target.accountId}-${target.path}`)) return
+    const pids = mails.map(({ pid }) => pid)
+    for (const pid of pids) announced.add(pid)
+    markLeaving(pids)
+    setTimeout(endAnnouncement, ANNOUNCED_MOVE_MS, pids)
+  })
+  useEvent('mail-move-failed', ({ pids, counters = [] }) => {
+    adoptCounters(counters)
+    endAnnouncement(pids)
+  })
+  useEvent('mail-moved', ({ moves }) => {
+    drop(new Set(moves.filter(move => !showsFolder(move.toMailboxId)).map(move => move.mailPid)))
+    endAnnouncement(moves.map(move => move.mailPid))
+  })
+  useEvent('mail-deleted', ({ mailPids }) => drop(new Set(mailPids)))
+  useEvent('special-folders-emptied', ({ mailboxIds }) =>
+    editRows(row => (mailboxIds.includes(row.mailbox_id) ? null : row)),
+  )
+  // Such a job tells of no single mail, so rows that a tab keeps would outlive their move.
+  useEvent('bulk-scope-action-progress', ({ state }) => {
+    if (state === 'running') return
+    tabStickyPids.clear()
+    refresh()
+  })
+}
+
+async function dropVanishedStickyRows(): Promise<void> {
+  if (tabStickyPids.size === 0) return
+  const missing = new Set(await window.emailAPI.findMissingMailPids([...tabStickyPids]))
+  for (const pid of missing) tabStickyPids.delete(pid)
+  if (missing.size > 0) editRows(row => (missing.has(row.pid) ? null : row))
+}
+
+/** Runs the work at once, and for all further calls within the gap once more at its end. */
+function paced(work: () => void, gapMs: number): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isDue = false
+  const run = () => {
+    isDue = timer !== undefined
+    if (isDue) return
+    timer = setTimeout(() => {
+      timer = undefined
+      if (isDue) run()
+    }, gapMs)
+    work()
+  }
+  onScopeDispose(() => clearTimeout(timer))
+  return run
+}

@@ -1,0 +1,45 @@
+import { foldCase } from '#main/foundation/foldCase.ts'
+import { pressedKey } from '#pages/mailCommands/shortcuts.ts'
+import { groupedList } from './listState.ts'
+import { correspondentOf } from './rowContent.ts'
+import { cursorKey, indexOfKey, selectedKeys, selectLoadedRows, selectRow } from './selection.ts'
+
+const TYPING_PAUSE_MS = 500
+
+let typed = ''
+let typedAt = 0
+
+/** Moves the cursor and the selection by a key. False for a key that is not the list's. */
+export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
+  const { key, shiftKey, altKey } = event
+  const withMod = event.ctrlKey || event.metaKey
+  const last = groupedList.value.groups.length - 1
+  const at = indexOfKey(cursorKey.value)
+  const page = Math.max(rowsInSight - 1, 1)
+  const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
+  // The first arrow takes the row that the keyboard is on, if nothing is selected yet.
+  const step = selectedKeys.value.size === 0 && !withMod && key.startsWith('Arrow') ? 0 : steps[key]
+  const to = key in steps ? at + step! : { Home: 0, End: last }[key]
+
+  if (altKey) return false
+  if (to !== undefined)
+    selectRow(Math.min(Math.max(to, 0), last), shiftKey ? 'extend' : withMod ? 'cursor' : 'only')
+  else if (pressedKey(event) === 'Mod+A') selectLoadedRows()
+  else if (key === ' ') selectRow(Math.max(at, 0), shiftKey ? 'extend' : withMod ? 'toggle' : 'only')
+  else if (key.length === 1 && !withMod) selectRow(findByName(event, at))
+  else return false
+  return true
+}
+
+/** The same letter again goes on to the next name that begins with it. */
+function findByName({ key, timeStamp }: KeyboardEvent, at: number): number {
+  typed = (timeStamp - typedAt < TYPING_PAUSE_MS && typed !== foldCase(key) ? typed : '') + foldCase(key)
+  typedAt = timeStamp
+  const { groups } = groupedList.value
+  const from = typed.length === 1 ? at + 1 : Math.max(at, 0)
+  for (let step = 0; step < groups.length; step++) {
+    const place = (from + step) % groups.length
+    if (foldCase(correspondentOf(groups[place]!.mails[0]!).name).startsWith(typed)) return place
+  }
+  return -1
+}

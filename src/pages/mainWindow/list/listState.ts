@@ -1,0 +1,116 @@
+import { computed, ref, shallowRef } from 'vue'
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import { adopt } from '#main/foundation/linkedList.ts'
+import { Mail } from '#main/foundation/Mail.ts'
+import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
+import { listSettings } from '#main/search/settings.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
+import type { MailView } from '../views.ts'
+import { type GroupedList, type GroupingOptions, groupMails } from './grouping.ts'
+import { ListPager } from './ListPager.ts'
+
+/** What the user asked the list for; null until the window has chosen its first view. */
+export const listQuery = shallowRef<{ view: MailView; tab: ListTab; order: ListOrder } | null>(null)
+export const openedView = computed(() => listQuery.value?.view)
+
+/** In the order of the main process. The rows of the last query stay until those of the next are there. */
+export const loadedRows = shallowRef<readonly ListMail[]>([])
+/** The query that the loaded rows belong to. */
+export const shownQuery = shallowRef<typeof listQuery.value>(null)
+export const hasMoreRows = ref(false)
+export const hasLoadFailed = ref(false)
+
+/** Rows that stay in the tabs "read" and "unread" although their read state has changed. */
+export const tabStickyPids = new Set<number>()
+/** Colors that are still being written; a page that is read meanwhile holds the old ones. */
+export const pendingFlagColors = new Map<number, FlagColor | null>()
+export const contactEmailsWithGroupBySender = shallowRef<ReadonlySet<string>>(new Set())
+
+let pager: ListPager<ListMail> | null = null
+
+const reactionsMode = useSetting(listSettings.reactionsMode)
+const groupingMode = useSetting(listSettings.groupingMode)
+const pinsLead = useSetting(listSettings.pinToTopEnabled)
+const pinOrder = useSetting(listSettings.pinOrder)
+
+export const hidesReactions = computed(() => reactionsMode.value === 'both')
+
+export const groupingOptions = computed(
+  (): GroupingOptions => ({
+    mode: groupingMode.value,
+    senders: contactEmailsWithGroupBySender.value,
+    pinOrder: pinsLead.value ? pinOrder.value : null,
+  }),
+)
+
+export const groupedList = computed((before?: GroupedList<ListMail>) => {
+  const leaving = leavingPids.value
+  const hides = hidesReactions.value
+  const shown = loadedRows.value.filter(row => !(hides && row.is_reaction) && !leaving.has(row.pid))
+  return groupMails(shown, groupingOptions.value, before)
+})
+
+export function loadView(view: MailView): void {
+  load({ view, tab: 'all', order: listQuery.value?.order ?? 'newest' })
+}
+
+export function changeQuery(change: { tab?: ListTab; order?: ListOrder }): void {
+  if (listQuery.value) load({ ...listQuery.value, ...change })
+}
+
+function load(query: NonNullable<typeof listQuery.value>): void {
+  const { view, tab, order } = query
+  listQuery.value = query
+  tabStickyPids.clear()
+  pager?.close()
+  const own = new ListPager<ListMail>({
+    fetch: async (offset, limit) => (await view.loadPage(offset, limit, order, tab)).map(toRow),
+    keeps: row => tabStickyPids.has(row.pid),
+    changed: () => show(false),
+    failed(error) {
+      console.error('The mail list could not be loaded:', error)
+      show(true)
+    },
+  })
+  const show = (hasFailed: boolean) => {
+    shownQuery.value = query
+    loadedRows.value = own.rows
+    hasMoreRows.value = own.hasMore && !hasFailed
+    hasLoadFailed.value = hasFailed
+  }
+  pager = own
+  own.refresh()
+}
+
+function toRow(record: ListMail): ListMail {
+  adopt(record, Mail)
+  const color = pendingFlagColors.get(record.pid)
+  return color === undefined ? record : withFlagColor(record, color)
+}
+
+/** Rows are never changed in place: a new object is what tells the views. */
+export function changedRow(row: ListMail, change: Partial<ListMail>): ListMail {
+  return Object.assign(Object.create(Mail.prototype), row, change)
+}
+
+export function withFlagColor(row: ListMail, color: FlagColor | null): ListMail {
+  const flags = new Set(row.flags)
+  if (color) flags.add('flagged')
+  else flags.delete('flagged')
+  return changedRow(row, { flag_color: color, flags })
+}
+
+export const refreshRows = (): void => pager?.refresh()
+
+export const editRows = (change: (row: ListMail) => ListMail | null): void => pager?.edit(change)
+
+/** Tells which rows are in sight, and whether the end of the loaded ones is near. */
+export function showRows(visible: readonly ListMail[], wantsMore: boolean): void {
+  if (shownQuery.value === listQuery.value) pager?.show(visible, wantsMore)
+}
+
+export function keepInTab(pids: Iterable<number>): void {
+  const tab = listQuery.value?.tab
+  if (tab === 'read' || tab === 'unread') for (const pid of pids) tabStickyPids.add(pid)
+}

@@ -1,0 +1,128 @@
+import {
+  AlarmClock,
+  BellRing,
+  CheckCheck,
+  Flag,
+  type IconNode,
+  Lock,
+  MailWarning,
+  NotebookPen,
+  Paperclip,
+  Pin,
+} from 'lucide'
+import { cleanDisplayText, cleanSenderName } from '#main/foundation/addresses/displayTexts.ts'
+import { FLAG_COLOR_META, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
+import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
+import type { ListMail } from '#main/search/channels.ts'
+import { listSettings } from '#main/search/settings.ts'
+import { tagSettings } from '#main/tags/settings.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { counted, formatLocale } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+import { displayedMails } from './conversations.ts'
+import type { MailGroup } from './grouping.ts'
+
+export interface RowMark {
+  icon: IconNode
+  label: string
+  color?: string
+}
+
+const DAY_MS = 86_400_000
+const ENCRYPTED = /encrypt|decrypt/
+
+const showsTags = useSetting(tagSettings.enabled)
+const showsNotes = useSetting(triageSettings.notesEnabled)
+const showsFollowUps = useSetting(triageSettings.followUpEnabled)
+const showsPins = useSetting(listSettings.pinToTopEnabled)
+
+/** What a row of the list shows. */
+export function rowContent(group: MailGroup<ListMail>, now: Date) {
+  const mail = group.mails[0]!
+  const displayed = displayedMails(group)
+  const isConversation = ![SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX].some(prefix =>
+    group.key.startsWith(prefix),
+  )
+  const tags = new Map(group.mails.flatMap(({ tags }) => tags.map(tag => [tag.id, tag])))
+  const content = {
+    ...correspondentOf(mail),
+    subject: subjectOf(mail),
+    preview: cleanDisplayText(mail.body_snippet || mail.mail_preview),
+    time: listTime(mail.date, now),
+    count: (isConversation && mail.thread.number_of_mails) || displayed.length,
+    isUnread: displayed.some(one => !one.isSeen),
+    tags: showsTags.value ? [...tags.values()] : [],
+    marks: marksOf(group.mails, isConversation),
+  }
+  const spoken = [
+    content.isUnread && t('mailList.tabs.unread'),
+    content.name,
+    content.subject,
+    content.time,
+    content.count > 1 && counted('mailList.mails', content.count),
+    [...content.marks.map(mark => mark.label), ...content.tags.map(tag => tag.name)].join(', '),
+  ]
+  return { ...content, spoken: spoken.filter(Boolean).join('. ') }
+}
+
+export const subjectOf = (mail: Mail): string => cleanDisplayText(mail.subject) || t('outboxPanel.noSubject')
+
+/** The sender; of one's own mail, its recipients. */
+export function correspondentOf(mail: Mail): { name: string; firstName: string; address: string } {
+  const isOwn = mail.mb_special_use === 'sent' || mail.mb_special_use === 'drafts'
+  const people = isOwn ? [...mail.mail_to, ...mail.mail_cc, ...mail.mail_bcc] : mail.mail_from.slice(0, 1)
+  const names = people.map(person => cleanSenderName(person?.name, person?.address)).filter(Boolean)
+  return {
+    name: names.join(', ') || t(isOwn ? 'mailList.noRecipient' : 'mailList.noSender'),
+    firstName: names[0] ?? '',
+    address: people[0]?.address ?? '',
+  }
+}
+
+function marksOf(mails: readonly ListMail[], isConversation: boolean): RowMark[] {
+  const mail = mails[0]!
+  const flagged = mails.find(one => one.isFlagged)
+  const color = FLAG_COLOR_META[normalizeFlagColor(flagged?.flag_color) ?? 'red']
+  const hasFiles =
+    mails.some(one => one.amount_attachments > 0) || (isConversation && mail.thread_attachments_count)
+  const mark = (
+    icon: IconNode,
+    name: 'attachment' | 'encrypted' | 'snoozed' | 'pinned' | 'note' | 'followUp' | 'bounce' | 'receipt',
+  ) => ({
+    icon,
+    label: t(`mailList.marks.${name}`),
+  })
+  return [
+    hasFiles && mark(Paperclip, 'attachment'),
+    ENCRYPTED.test(`${mail.pgp_status} ${mail.smime_status}`) && mark(Lock, 'encrypted'),
+    flagged && {
+      icon: Flag,
+      color: color.hex,
+      label: t('mailList.marks.flagged', { color: t(color.labelKey) }),
+    },
+    mail.mb_name?.toLowerCase() === 'snoozed' && mark(AlarmClock, 'snoozed'),
+    showsPins.value && mails.some(one => one.isPinned) && mark(Pin, 'pinned'),
+    showsNotes.value && mails.some(one => one.note) && mark(NotebookPen, 'note'),
+    showsFollowUps.value && mails.some(one => one.hasFollowUp) && mark(BellRing, 'followUp'),
+    mail.isBounce && mark(MailWarning, 'bounce'),
+    mail.has_read_receipt && mark(CheckCheck, 'receipt'),
+  ].filter(one => !!one)
+}
+
+/** The nearer the day, the finer. */
+function listTime(date: Date, now: Date): string {
+  const dayOf = (time: Date) => Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()) / DAY_MS
+  const daysAgo = dayOf(now) - dayOf(date)
+  const format = (options: Intl.DateTimeFormatOptions) => formatLocaleDateTime(date, formatLocale(), options)
+  if (daysAgo === 0) return format({ timeStyle: 'short' })
+  if (daysAgo === 1) return t('mailList.yesterday')
+  if (daysAgo > 1 && daysAgo < 7) return format({ weekday: 'short' })
+  return format({
+    day: 'numeric',
+    month: 'short',
+    year: date.getFullYear() === now.getFullYear() ? undefined : 'numeric',
+  })
+}

@@ -1,0 +1,174 @@
+import { computed, ref, shallowRef, watch } from 'vue'
+import { Mail } from '#main/foundation/Mail.ts'
+import { SENDER_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
+import type { ListMail } from '#main/search/channels.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { counted } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
+import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
+import type { GroupedList, MailGroup } from './grouping.ts'
+import {
+  groupedList,
+  groupingOptions,
+  hasMoreRows,
+  hidesReactions,
+  keepInTab,
+  shownQuery,
+} from './listState.ts'
+
+const MAX_GROUP_MEMBERS = 50_000
+
+/** Rows are known by their group keys, which outlast every reload. */
+export const selectedKeys = shallowRef<ReadonlySet<string>>(new Set())
+/** The row that the keyboard is on. */
+export const cursorKey = ref<string | null>(null)
+export const wholeView = shallowRef<WholeView | null>(null)
+/** Where a range begins. */
+let anchorKey: string | null = null
+/** The mail that the selected row showed when it was chosen; a newer one in its group does not replace it. */
+const openedPid = ref<number | null>(null)
+
+export const indexOfKey = (key: string | null): number => groupedList.value.indexByKey.get(key ?? '') ?? -1
+
+export const selectedGroups = computed(() => {
+  const { groups } = groupedList.value
+  const places = [...selectedKeys.value].map(indexOfKey).sort((a, b) => a - b)
+  return places.flatMap(at => groups[at] ?? [])
+})
+
+export const selectedCount = computed(() => wholeView.value?.count ?? selectedKeys.value.size)
+
+/** What the reading pane shows: nothing unless exactly one row is selected. */
+export const openedMail = computed(() => {
+  const [only, second] = selectedGroups.value
+  if (!only || second || wholeView.value) return undefined
+  return only.mails.find(({ pid }) => pid === openedPid.value) ?? only.mails[0]
+})
+
+export const selectionTarget = computed(
+  (): CommandTarget => ({
+    ...targetOf(selectedGroups.value),
+    wholeView: wholeView.value ?? undefined,
+  }),
+)
+
+/** "extend" selects from the last chosen row to this one; "cursor" only puts the keyboard on it. */
+export function selectRow(at: number, how: 'only' | 'toggle' | 'extend' | 'cursor' = 'only'): void {
+  const { groups } = groupedList.value
+  const key = groups[at]?.key
+  if (key === undefined) return
+  cursorKey.value = key
+  if (how === 'cursor') return
+  const anchor = indexOfKey(anchorKey)
+  if (how === 'extend' && anchor >= 0) {
+    const range = groups.slice(Math.min(anchor, at), Math.max(anchor, at) + 1)
+    return select(range.map(group => group.key))
+  }
+  anchorKey = key
+  select(how === 'toggle' ? selectedKeys.value.symmetricDifference(new Set([key])) : [key])
+}
+
+export const selectLoadedRows = (): void => select(groupedList.value.groups.map(group => group.key))
+
+export const clearSelection = (): void => select([])
+
+function select(keys: Iterable<string>): void {
+  selectedKeys.value = new Set(keys)
+  wholeView.value = null
+  openedPid.value = selectedGroups.value[0]?.mails[0]?.pid ?? null
+  if (openedMail.value) keepInTab([openedMail.value.pid])
+}
+
+/** The view goes on behind the loaded rows, and the main process can work through it. */
+export const canSelectWholeView = computed(
+  () => shownQuery.value?.view.scope !== undefined && hasMoreRows.value && !wholeView.value,
+)
+
+export async function selectWholeView(): Promise<void> {
+  const query = shownQuery.value
+  const scope = query?.view.scope
+  if (!scope) return
+  const { mode, senders } = groupingOptions.value
+  const grouping =
+    mode === 'thread' || mode === 'hybrid'
+      ? { mode, senderEmails: [...senders], excludeReactions: hidesReactions.value }
+      : undefined
+  const keys = selectedKeys.value
+  const count = await window.emailAPI.bulkScopeCount(scope, query.tab, grouping)
+  if (keys !== selectedKeys.value) return
+  selectLoadedRows()
+  wholeView.value = { scope, filterTab: query.tab, grouping, count }
+}
+
+export function targetOf(groups: readonly MailGroup[]): CommandTarget {
+  const query = shownQuery.value
+  const { mode, senders } = groupingOptions.value
+  const mails = groups.flatMap(group => group.mails)
+  const target = { leads: groups.map(group => group.mails[0]!), mails, keepsMovedMails: !query?.view.folders }
+  const view = query?.view.scope
+  if (!view || mode === 'none') return target
+
+  const loadRest = async () => {
+    const { rows } = await window.emailAPI.getGroupMembers({
+      view,
+      mode,
+      keys: groups.map(group => group.key),
+      senderEmails: [...senders],
+      excludePids: mails.map(mail => mail.pid),
+      limit: MAX_GROUP_MEMBERS,
+    })
+    const ofSenders = rows.filter(row => row.gkey.startsWith(SENDER_GROUP_KEY_PREFIX) && !row.is_reaction)
+    return ofSenders.length === 0 || (await mayTakeUnloaded(ofSenders.length))
+      ? rows.map(row => new Mail(row))
+      : null
+  }
+  return { ...target, loadRest }
+}
+
+/** A sender's group may hold years of mail that the user has not seen in the list. */
+function mayTakeUnloaded(count: number): Promise<boolean> {
+  return useConfirm().confirm({
+    title: counted('mailList.unloadedQuestion', count),
+    message: t('mailList.unloadedText'),
+    confirmLabel: t('mailList.unloadedConfirm'),
+  })
+}
+
+/** Keeps the selection on its mails while the list changes, for as long as the main window lives. */
+export function followSelection(): void {
+  watch([groupedList, shownQuery], ([now, query], [before, queryBefore]) => {
+    if (query?.view.id !== queryBefore?.view.id || query?.tab !== queryBefore?.tab) {
+      cursorKey.value = anchorKey = null
+      return clearSelection()
+    }
+    const isLost = (key: string | null) => key !== null && !now.indexByKey.has(key)
+    if (isLost(cursorKey.value) || [...selectedKeys.value].some(isLost)) findRowsAgain(now, before)
+    if (wholeView.value) selectedKeys.value = new Set(now.indexByKey.keys())
+  })
+}
+
+/** A mail gets another key when its conversation is built or the grouping changes. */
+function findRowsAgain(now: GroupedList<ListMail>, before: GroupedList<ListMail>): void {
+  const keyByPid = new Map(
+    now.groups.flatMap(({ key, mails }) => mails.map(({ pid }) => [pid, key] as const)),
+  )
+  const oldPid = (key: string | null) =>
+    before.groups[before.indexByKey.get(key ?? '') ?? -1]?.mails[0]?.pid ?? 0
+  const newKey = (key: string | null) =>
+    now.indexByKey.has(key ?? '') ? key : (keyByPid.get(oldPid(key)) ?? null)
+
+  const selected = [...selectedKeys.value]
+  const kept = selected.flatMap(key => newKey(key) ?? [])
+  const wasMovedAway = selected.some(key => leavingPids.value.has(oldPid(key)))
+  const place = before.indexByKey.get(cursorKey.value ?? '') ?? 0
+  const neighbours = [...before.groups.slice(place), ...before.groups.slice(0, place).reverse()]
+
+  selectedKeys.value = new Set(kept)
+  anchorKey = newKey(anchorKey)
+  cursorKey.value = newKey(neighbours.find(({ key }) => newKey(key))?.key ?? null)
+  if (kept.length > 0) return
+  wholeView.value = null
+  // A mail that vanished by itself opens no other one, which would then count as read.
+  if (wasMovedAway) selectRow(indexOfKey(cursorKey.value))
+}

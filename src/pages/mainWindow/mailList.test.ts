@@ -1,0 +1,301 @@
+import assert from 'node:assert/strict'
+import { after, type TestContext, test } from 'node:test'
+import type { RoleMoveAnswer } from '#main/actions/channels.ts'
+import type { QueueItem } from '#main/queue/channels.ts'
+import type { ListMail } from '#main/search/channels.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { listMail, mailAnswers } from '#test/pages/mailStore.ts'
+import { type Answers, openPages } from '#test/pages/openPages.ts'
+import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
+
+const pages = await openPages()
+after(() => pages.close())
+
+const mailsUpTo = (count: number) => Array.from({ length: count }, (_, at) => listMail(at + 1))
+
+const subjectsOf = (selector: string) =>
+  `[...document.querySelectorAll('.mail-list ${selector} .subject')].map(one => one.innerText.slice(8)).join(' ')`
+
+async function openWith(t: TestContext, mails: ListMail[], answers: Answers = {}, settings: object = {}) {
+  const accounts = [accountRecord(1, 'Studio', { INBOX: 0, Sent: 0, Archive: 0, Trash: 0, Invoices: 0 })]
+  const page = await pages.open({
+    answers: { ...calmAnswers(accounts), ...mailAnswers(mails), ...answers },
+    settings: { mail: { markAsReadMode: 'manual' }, ...settings },
+    width: 1500,
+  })
+  t.after(() => page.close())
+  await page.until('document.querySelector(".mail-list .row")')
+  const callsOf = (name: string) =>
+    page.calls.filter(([channel]) => channel === name).map(call => call.slice(1))
+  return {
+    ...page,
+    accounts,
+    callsOf,
+    /** The numbers in the subjects of the rows, such as "1 2 3". */
+    lists: (numbers: string) => page.until(`${subjectsOf('')} === '${numbers}'`),
+    selects: (numbers: string) => page.until(`${subjectsOf('[aria-selected=true]')} === '${numbers}'`),
+    async call(name: string): Promise<unknown[]> {
+      await eventually(() => callsOf(name).length > 0, name)
+      return callsOf(name).at(-1)!
+    },
+  }
+}
+
+test('the list works from the keyboard and tells a screen reader what its rows hold', async t => {
+  const mails = mailsUpTo(5)
+  mails[1] = listMail(2, {
+    flags: ['flagged'],
+    flag_color: 'red',
+    amount_attachments: 1,
+    thread_id: 't',
+    number_of_mails: 3,
+  })
+  const page = await openWith(t, mails)
+  await page.sees('option', 'Unread. Sender 2. Subject 2. May 14, 2025. 3 emails. Attachment, Flagged Red')
+  for (const [key, selected] of [
+    ['ArrowDown', '1'],
+    ['Shift+ArrowDown', '1 2'],
+    ['Control+ArrowDown', '1 2'],
+    ['Control+ArrowDown', '1 2'],
+    ['Control+Space', '1 2 4'],
+    ['End', '5'],
+    ['s', '1'],
+    ['Control+a', '1 2 3 4 5'],
+  ] as const) {
+    await page.press(key)
+    await page.selects(selected)
+  }
+  await page.sees('heading', '5 conversations selected')
+  assert.deepEqual(await page.accessibilityFaults(), [])
+  await page.press('Escape')
+  await page.selects('')
+})
+
+test('new mail and rebuilt conversations move neither the selection nor the rows in sight', async t => {
+  const mails = mailsUpTo(400)
+  const page = await openWith(t, mails)
+  const place = `(() => { const row = document.querySelector('.mail-list [aria-selected=true]')
+    return [row.querySelector('.subject').innerText, row.getBoundingClientRect().top, document.activeElement.role] })()`
+  for (let times = 0; times < 4; times++) await page.press('PageDown')
+  await page.until('document.querySelector(".mail-list").scrollTop > 1000')
+  const before = await page.evaluate(place)
+
+  for (const mail of mails) mail.thread_id = `thread ${mail.pid}`
+  mails.push(...mailsUpTo(150).map(({ pid }) => listMail(1000 + pid, { date: Date.UTC(2025, 5, 1, 0, pid) })))
+  await page.push('refresh-all-mail-data-from-db')
+  await page.until('document.querySelector(".mail-list [aria-selected=true]")?.ariaPosInSet > 150')
+  assert.deepEqual(await page.evaluate(place), before)
+})
+
+test('a slow answer for the last folder never shows in this one', async t => {
+  const slow = Promise.withResolvers<ListMail[]>()
+  const page = await openWith(t, mailsUpTo(2), {
+    'get-mails-for-mailboxid-paged': id => (id === '1-Invoices' ? slow.promise : [listMail(7)]),
+  })
+  await page.click('treeitem', 'Invoices')
+  await page.click('treeitem', 'Archive')
+  await page.lists('7')
+  slow.resolve([listMail(9)])
+  await page.push('sidebar-counts-changed')
+  await page.lists('7')
+  assert.deepEqual(page.callsOf('mail:folder-opened'), [
+    [{ mailboxId: '1-Invoices' }],
+    [{ mailboxId: '1-Archive' }],
+  ])
+})
+
+test('rows leave before the server answers, those that stayed come back, and undo moves the others back', async t => {
+  const mails = mailsUpTo(4)
+  mails[1] = listMail(2, { flags: [] })
+  const answer = Promise.withResolvers<RoleMoveAnswer>()
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': () => answer.promise,
+    'move-messages-to-mailbox': () => true,
+    'set-mails-as-seen-or-unseen': () => true,
+  })
+  for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Control+e']) await page.press(key)
+  await page.lists('3 4')
+  await page.selects('3')
+  await page.call('move-messages-to-archive-mailbox')
+
+  mails[1] = listMail(2, { mailbox_id: '1-Archive', uid: 77 })
+  answer.resolve({ ok: false, failedPids: [1] })
+  await page.lists('1 3 4')
+  await page.selects('3')
+  await page.until('document.body.innerText.includes("1 email was not moved.")')
+
+  await page.click('button', 'Undo')
+  const [pids, uids, , , paths, , to, history] = await page.call('move-messages-to-mailbox')
+  assert.deepEqual(
+    [pids, uids, paths, to, (history as { reason: string }).reason],
+    [[2], [77], ['Archive'], 'INBOX', 'undo'],
+  )
+  assert.deepEqual(await page.call('set-mails-as-seen-or-unseen'), ['unseen', [77], [1], ['Archive'], [2]])
+})
+
+test('a conversation moves with the mails that its tab hides, and a row that was read stays in the tab', async t => {
+  const mails = [
+    listMail(1, { flags: [], thread_id: 't' }),
+    listMail(2, { flags: [] }),
+    listMail(3, { thread_id: 't' }),
+  ]
+  const page = await openWith(t, mails, { 'move-messages-to-mailbox': () => true })
+  await page.click('tab', 'Unread')
+  await eventually(
+    () => page.callsOf('get-mails-for-virtual-mailbox-paged').at(-1)![4] === 'unread',
+    'the tab',
+  )
+  mails[1]!.setSeen()
+  await page.push('mail-seen-updated', [{ pid: 2, is_seen: true }])
+  mails.push(listMail(4, { flags: [] }))
+  await page.push('refresh-all-mail-data-from-db')
+  await page.lists('1 2 4')
+
+  await page.evaluate('document.querySelector(".mail-list").focus()')
+  for (const key of ['ArrowDown', 'Control+Shift+m']) await page.press(key)
+  await page.sees('combobox', 'Find a folder')
+  assert.deepEqual(await page.accessibilityFaults(), [])
+  await page.type('invo')
+  await page.press('Enter')
+  const [pids, , , , , , to] = await page.call('move-messages-to-mailbox')
+  assert.deepEqual([pids, to], [[1, 3], 'Invoices'])
+})
+
+test('a row that is dropped on a folder moves there', async t => {
+  const page = await openWith(t, mailsUpTo(2), { 'move-messages-to-mailbox': () => new Promise(() => {}) })
+  const takesDrop = (name: string) =>
+    page.evaluate<boolean>(`(() => {
+      const send = (element, type) => element.dispatchEvent(new DragEvent(type, { dataTransfer: new DataTransfer(), cancelable: true }))
+      const folder = document.querySelector('.account [title="${name}"]').parentElement
+      send(document.querySelector('.mail-list .row'), 'dragstart')
+      return !send(folder, 'dragover') && !send(folder, 'drop')
+    })()`)
+  assert.equal(await takesDrop('Inbox'), false)
+  assert.equal(await takesDrop('Invoices'), true)
+  await page.lists('2')
+  assert.equal((await page.call('move-messages-to-mailbox'))[6], 'Invoices')
+})
+
+test('deleting in the trash asks first, and a refused row comes back', async t => {
+  const mails = [listMail(1), listMail(2, { mailbox_id: '1-Trash' })]
+  const page = await openWith(t, mails, { 'delete-messages-from-mailbox': () => false })
+  await page.click('treeitem', 'All Trash')
+  await page.lists('2')
+  await page.evaluate('document.querySelector(".mail-list").focus()')
+  for (const key of ['ArrowDown', 'Delete']) await page.press(key)
+  await page.sees('dialog', 'Delete this email for good?')
+  for (const key of ['Tab', 'Enter']) await page.press(key)
+  assert.deepEqual(await page.call('delete-messages-from-mailbox'), [[2], [2], 1, 'Trash'])
+  await page.until('document.body.innerText.includes("was not deleted")')
+  await page.lists('2')
+})
+
+test('no key reaches the mail behind the lock screen', async t => {
+  const page = await openWith(t, mailsUpTo(2))
+  await page.press('ArrowDown')
+  await page.selects('1')
+  page.answers['security:master-password-status'] = () => new Promise(() => {})
+  await page.push('security:lock-changed', { locked: true })
+  await page.misses('option', 'Sender 1. Subject 1. May 14, 2025')
+  await page.evaluate('document.activeElement.blur()')
+  await page.press('Delete')
+  assert.deepEqual(page.callsOf('group-selection:members'), [])
+})
+
+test('a color that is being written outlasts a reload, and goes when the write fails', async t => {
+  const mails = mailsUpTo(1)
+  const page = await openWith(t, mails)
+  const isFlagged = 'document.querySelector(".mail-list .row").textContent.includes("Flagged Blue")'
+  await page.push('mail-flags-pending', [{ pid: 1, flag_color: 'blue' }])
+  mails.push(listMail(2))
+  await page.push('refresh-all-mail-data-from-db')
+  await page.lists('1 2')
+  assert.equal(await page.evaluate(isFlagged), true)
+  await page.push('mail-flags-update-failed', { pids: [1], flag_color: 'blue' })
+  await page.until(`!${isFlagged}`)
+})
+
+test('everything in a view goes as one job', async t => {
+  const page = await openWith(t, mailsUpTo(300), {
+    'bulk-scope-action:count': () => 300,
+    'bulk-scope-action:run': ({ jobId }) => ({ jobId, total: 300, done: 300, failed: 0, cancelled: false }),
+  })
+  await page.press('Control+a')
+  await page.click('button', 'Select all in this view')
+  await page.sees('heading', '300 conversations selected')
+  await page.press('Control+e')
+  await page.click('button', 'Move')
+  const [request] = await page.call('bulk-scope-action:run')
+  assert.partialDeepStrictEqual(request, {
+    scope: { kind: 'virtual', specialUse: 'inbox' },
+    action: 'archive',
+    grouping: { mode: 'thread' },
+  })
+  await page.until('document.body.innerText.includes("300 of 300 emails done")')
+})
+
+test('the starting folder opens, takes pushed counters and is followed when it is renamed', async t => {
+  const mails = [listMail(1, { mailbox_id: '1-Invoices' })]
+  const page = await openWith(t, mails, {}, { startingMailboxId: '1-Invoices' })
+  const counters = { mailboxId: '1-Invoices', mailboxPath: 'Invoices', mailAccountId: 1, specialUse: null }
+  await page.push('mailbox-counters-updated', { updates: [{ ...counters, messages: 9, unseen: 4 }] })
+  await page.sees('treeitem', 'Invoices 4 unread')
+
+  page.accounts[0] = accountRecord(1, 'Studio', { INBOX: 0, Bills: 0 })
+  mails[0] = listMail(5, { mailbox_id: '1-Bills' })
+  await page.push('mailbox-folders-changed', {
+    accountId: 1,
+    renamed: [{ from: '1-Invoices', to: '1-Bills' }],
+    removed: [],
+  })
+  await page.sees('heading', 'Bills')
+  await page.lists('5')
+})
+
+test('a sync shows, and a lasting failure is told once until the account has recovered', async t => {
+  const page = await openWith(t, mailsUpTo(1))
+  const failure = {
+    stage: 'account-failed',
+    accountId: 1,
+    accountName: 'Studio',
+    isAuthFailure: true,
+  } as const
+  const notices = () => page.evaluate<number>('document.querySelectorAll(".toast").length')
+  await page.push('imap-sync-progress', { ...failure, nextRetryMs: 5000 })
+  await page.until('document.querySelector("header").innerText.includes("Checking Studio")')
+  await page.push('imap-sync-done')
+  await page.until('!document.querySelector(".syncing")')
+  assert.equal(await notices(), 0)
+
+  for (const stage of ['account-failed', 'account-failed', 'account-complete', 'account-failed'] as const)
+    await page.push('imap-sync-progress', { ...failure, stage, quiet: true })
+  await page.until('document.querySelector(".sidebar .problem")')
+  assert.equal(await notices(), 2)
+  assert.equal(await page.evaluate('document.querySelector(".syncing")'), null)
+})
+
+test('the offline mark leads to the waiting changes, and only what can run again is offered a retry', async t => {
+  const failed = (id: number, last_error: string) =>
+    ({
+      id,
+      last_error,
+      status: 'failed',
+      action_type: 'move_to_trash',
+      mail_account_id: 1,
+      created_at: 0,
+      payload: { mailPids: [1] },
+    }) as QueueItem
+  const page = await openWith(t, mailsUpTo(1), {
+    'network:status': () => ({ isOnline: false, lastCheck: 0 }),
+    'offline-queue:status': () => ({
+      pendingCount: 0,
+      failedCount: 2,
+      items: [failed(1, 'dependency: gone'), failed(2, 'Over quota')],
+    }),
+    'offline-queue:retry': () => ({ ok: true }),
+  })
+  await page.click('button', 'Offline, 2 changes waiting')
+  await page.click('button', 'Try again')
+  assert.deepEqual(await page.call('offline-queue:retry'), [2])
+  assert.deepEqual(await page.accessibilityFaults(), [])
+})

@@ -1,0 +1,37 @@
+import { watch } from 'vue'
+import { folderSettings } from '#main/folders/settings.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { findFolder } from '#pages/folders/folderTree.ts'
+import { loadView, openedView } from './list/listState.ts'
+import { openedSheet } from './sheetViews.ts'
+import { combinedView, findView, type MailView } from './views.ts'
+
+/** Shows a folder or any other list of mail on the sheet. */
+export function openView(view: MailView): void {
+  openedSheet.value = null
+  if (view.scope && view.id === openedView.value?.id) return
+  loadView(view)
+  if (view.scope?.kind === 'mailbox') void window.emailAPI.folderOpened({ mailboxId: view.id })
+  else if (view.role) void window.emailAPI.folderOpened({ role: view.role })
+}
+
+/** Opens the starting folder, and from then on follows the open one when it is renamed or removed. */
+export function followFolders(): void {
+  const { accounts, loadAccounts } = useMailAccounts()
+  const startingId = useSetting(folderSettings.startingMailboxId)
+  const newIds = new Map<string, string>()
+
+  watch(accounts, () => {
+    const view = openedView.value
+    if (view && (view.scope?.kind !== 'mailbox' || findFolder(view.id))) return
+    const wanted = view ? newIds.get(view.id) : startingId.value
+    loadView(findView(wanted ?? '') ?? combinedView('inbox'))
+  })
+  useEvent('mailbox-folders-changed', ({ renamed }) => {
+    newIds.clear()
+    for (const { from, to } of renamed) newIds.set(from, to)
+    void loadAccounts()
+  })
+}

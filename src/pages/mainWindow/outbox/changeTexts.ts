@@ -1,0 +1,76 @@
+import {
+  AlarmClock,
+  Archive,
+  FilePen,
+  Flag,
+  FlagOff,
+  FolderInput,
+  type IconNode,
+  Mail,
+  MailOpen,
+  OctagonAlert,
+  RefreshCw,
+  Tag,
+  Trash2,
+} from 'lucide'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
+import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import type { MessageKey } from '#main/i18n/mainI18n.ts'
+import type { QueueItem } from '#main/queue/channels.ts'
+import { findAccount } from '#pages/folders/folderTree.ts'
+import { counted, formatLocale } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+
+/** By action type, where one for many mails is like that for a single mail. */
+const KINDS: Record<string, [IconNode, MessageKey]> = {
+  move_to_trash: [Trash2, 'outboxPanel.changes.trash'],
+  move_to_archive: [Archive, 'messageContextMenu.moveToArchive'],
+  move_to_junk: [OctagonAlert, 'messageContextMenu.moveToJunk'],
+  move_to_mailbox: [FolderInput, 'outboxPanel.changes.move'],
+  delete: [Trash2, 'outboxPanel.changes.delete'],
+  set_seen: [MailOpen, 'messageContextMenu.markAsRead'],
+  set_unseen: [Mail, 'messageContextMenu.markAsUnread'],
+  mark_all_read: [MailOpen, 'mailList.markAllRead'],
+  set_flag_color: [Flag, 'messageContextMenu.flag'],
+  remove_flag_color: [FlagOff, 'messageContextMenu.removeFlag'],
+  add_tag: [Tag, 'outboxPanel.changes.addTag'],
+  remove_tag: [Tag, 'outboxPanel.changes.removeTag'],
+  rename_label: [Tag, 'outboxPanel.changes.renameLabel'],
+  delete_label: [Tag, 'outboxPanel.changes.deleteLabel'],
+  append_draft: [FilePen, 'outboxPanel.changes.draft'],
+  snooze_reconciliation: [AlarmClock, 'outboxPanel.changes.snooze'],
+}
+
+export function describeChange(change: QueueItem) {
+  const [icon, title] = KINDS[change.action_type.replace(/_bulk$/, '')] ?? [
+    RefreshCw,
+    'outboxPanel.changes.other',
+  ]
+  const {
+    mailPids,
+    target_mailbox_path: folder = '',
+    tag_name: tag = '',
+  } = parseRowJsonObject(change.payload)
+  const count = Array.isArray(mailPids) ? mailPids.length : 0
+  const detail = [
+    count > 0 && counted('mailList.mails', count),
+    accountDisplayName(findAccount(change.mail_account_id) ?? {}),
+    formatLocaleDateTime(change.created_at, formatLocale(), { dateStyle: 'medium', timeStyle: 'short' }),
+  ]
+  return {
+    icon,
+    title: t(title, { folder: String(folder), tag: String(tag).replace(/^\$/, '') }),
+    detail: detail.filter(Boolean).join(' · '),
+    problem: problemOf(change),
+  }
+}
+
+function problemOf({ status, last_error: error }: QueueItem): string | undefined {
+  if (!error) return undefined
+  if (status !== 'failed') return t('outboxPanel.changes.triesAgain', { error })
+  return t(isNonRetryableError(error) ? 'outboxPanel.changes.cannotRun' : 'outboxPanel.changes.failed', {
+    error,
+  })
+}

@@ -1,0 +1,68 @@
+import { ref, shallowRef } from 'vue'
+import type { FolderRecord } from '#main/accounts/channels.ts'
+import { holdsMail } from '#pages/folders/folderTree.ts'
+import { attempt, file, moveTargetTo } from '#pages/mailCommands/commands.ts'
+import { canMoveTo } from '#pages/mailCommands/moveMails.ts'
+import { allLieIn, type CommandTarget } from '#pages/mailCommands/target.ts'
+import { shiftFolder, topLevelPlace } from './folderCommands.ts'
+import type { SidebarEntry } from './sections.ts'
+
+type Dragged = { mails: CommandTarget; folder?: undefined } | { folder: FolderRecord; mails?: undefined }
+
+/** It stays in the page: nothing of a mail is handed to whatever program the pointer passes. */
+const dragged = shallowRef<Dragged | null>(null)
+
+export function startDrag(event: DragEvent, what: Dragged): void {
+  dragged.value = what
+  event.dataTransfer!.effectAllowed = 'move'
+  event.dataTransfer!.setData('application/x-pendravell', '')
+  event.target!.addEventListener('dragend', () => (dragged.value = null), { once: true })
+}
+
+/** What a drop on the row would do, and how the row shows that. */
+function dropOn({ folder, view }: SidebarEntry): { look: string; run(): unknown } | null {
+  const { mails, folder: moved } = dragged.value ?? {}
+  if (mails && folder) {
+    const run = () => moveTargetTo(mails, folder)
+    return holdsMail(folder) && canMoveTo(mails, folder) ? { look: 'takes-mail', run } : null
+  }
+  const role = view?.role
+  if (mails && (role === 'archive' || role === 'junk' || role === 'trash') && !allLieIn(role, mails))
+    return { look: 'takes-mail', run: () => file(mails, role) }
+
+  if (!moved || folder?.mail_account_id !== moved.mail_account_id || topLevelPlace(folder) < 0) return null
+  const by = topLevelPlace(folder) - topLevelPlace(moved)
+  return by === 0
+    ? null
+    : { look: by > 0 ? 'takes-folder below' : 'takes-folder', run: () => shiftFolder(moved, by) }
+}
+
+export function useDrops() {
+  const hoveredId = ref<string | null>(null)
+
+  function dragAttributes(entry: SidebarEntry) {
+    const { id, folder, depth } = entry
+    const accept = (event: DragEvent) => {
+      if (!dropOn(entry)) return
+      event.preventDefault()
+      hoveredId.value = id
+    }
+    return {
+      class: hoveredId.value === id ? dropOn(entry)?.look : undefined,
+      draggable: folder !== undefined && depth === 0,
+      onDragstart: (event: DragEvent) => folder && startDrag(event, { folder }),
+      onDragenter: accept,
+      onDragover: accept,
+      onDragleave() {
+        if (hoveredId.value === id) hoveredId.value = null
+      },
+      onDrop(event: DragEvent) {
+        const drop = dropOn(entry)
+        event.preventDefault()
+        dragged.value = hoveredId.value = null
+        if (drop) void attempt(drop.run)
+      },
+    }
+  }
+  return { dragAttributes }
+}

@@ -1,0 +1,106 @@
+import { FolderPen, FolderPlus, MailCheck, Trash2 } from 'lucide'
+import type { FolderRecord } from '#main/accounts/channels.ts'
+import type { EmptyFolderRole } from '#main/actions/channels.ts'
+import { actionSettings } from '#main/actions/settings.ts'
+import { emptyFolderNotice } from '#main/actions/shared/emptySpecialFolder.ts'
+import type { MenuItem } from '#pages/components/Menu.vue'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { showDialog } from '#pages/composables/useDialog.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import FolderNameDialog from '#pages/folders/FolderNameDialog.vue'
+import { findAccount, folderRole, folderTree } from '#pages/folders/folderTree.ts'
+import { t } from '#pages/i18n.ts'
+import { attempt } from '#pages/mailCommands/commands.ts'
+import { refreshRows } from '../list/listState.ts'
+import { countIn, type MailView } from '../views.ts'
+
+/** What can be done with a view as a whole. */
+export function folderMenuItems(view: MailView): MenuItem[] {
+  const { role } = view
+  const folder = view.scope?.kind === 'mailbox' ? view.folders?.()[0] : undefined
+  const items: (MenuItem | false | undefined)[] = [
+    view.folders && {
+      label: t('mailList.markAllRead'),
+      icon: MailCheck,
+      disabled: countIn(view, 'amountUnseen') === 0,
+      run: () => attempt(() => markAllRead(view)),
+    },
+    (role === 'trash' || role === 'junk') && {
+      label: t(role === 'trash' ? 'mailboxContextMenu.emptyTrash' : 'mailboxContextMenu.deleteAllJunk'),
+      icon: Trash2,
+      disabled: countIn(view, 'amountMessages') === 0,
+      run: () => attempt(() => emptyFolders(role, folder)),
+    },
+    { label: t('mailboxContextMenu.newMailbox'), icon: FolderPlus, run: () => newFolder(folder) },
+    folder && {
+      label: t('mailboxContextMenu.rename'),
+      icon: FolderPen,
+      disabled: role !== '',
+      run: () => renameFolder(folder),
+    },
+  ]
+  return items.filter(item => !!item)
+}
+
+/** Proposes the account of the given folder, and the folder itself as parent unless it has a role. */
+export function newFolder(near?: FolderRecord): void {
+  const parentId = near && !folderRole(near) ? near.id : undefined
+  void showDialog(FolderNameDialog, { accountId: near?.mail_account_id, parentId })
+}
+
+export function renameFolder(folder: FolderRecord): void {
+  if (!folderRole(folder)) void showDialog(FolderNameDialog, { renamed: folder })
+}
+
+function topLevelIds(accountId: number): string[] {
+  const account = findAccount(accountId)
+  const nodes = account ? folderTree(account) : []
+  return nodes.filter(({ ancestors }) => ancestors.length === 0).map(({ folder }) => folder.id)
+}
+
+/** -1 for a subfolder: only an account's top level has an order of the user's. */
+export const topLevelPlace = (folder: FolderRecord): number =>
+  topLevelIds(folder.mail_account_id).indexOf(folder.id)
+
+export async function shiftFolder(folder: FolderRecord, by: number): Promise<void> {
+  const ids = topLevelIds(folder.mail_account_id)
+  const from = ids.indexOf(folder.id)
+  if (from < 0 || ids[from + by] === undefined) return
+  const focused = document.activeElement as HTMLElement
+  await window.emailAPI.reorderMailboxes(ids.toSpliced(from, 1).toSpliced(from + by, 0, folder.id))
+  await useMailAccounts().loadAccounts()
+  // An element that is moved in the document loses the focus.
+  requestAnimationFrame(() => document.activeElement === document.body && focused.focus())
+}
+
+async function markAllRead(view: MailView): Promise<void> {
+  const { markAllAsReadInAllInboxes, markAllAsReadInMailbox } = window.emailAPI
+  try {
+    if (view.scope?.kind === 'virtual' && view.role === 'inbox') await markAllAsReadInAllInboxes()
+    else
+      await Promise.all(
+        view.folders!().map(folder => markAllAsReadInMailbox(folder.mail_account_id, folder.path)),
+      )
+  } finally {
+    refreshRows()
+  }
+}
+
+/** Without a folder, that of every account. */
+async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promise<void> {
+  const question = role === 'trash' ? 'emptyTrash' : 'deleteAllJunk'
+  const asks = role === 'trash' ? actionSettings.confirmEmptyTrash : actionSettings.confirmDeleteAllJunk
+  const isWanted =
+    !useSetting(asks).value ||
+    (await useConfirm().confirm({
+      title: t(`mainProcess.confirm.${question}Message`),
+      message: t('mainProcess.confirm.cannotBeUndone'),
+      confirmLabel: t(`mainProcess.confirm.${question}Button`),
+      variant: 'danger',
+    }))
+  if (!isWanted) return
+  const answer = await window.emailAPI.emptySpecialFolders(role, folder?.id)
+  useToast().add(emptyFolderNotice(role, folder === undefined, answer, t))
+}

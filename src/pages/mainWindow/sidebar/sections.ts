@@ -1,0 +1,190 @@
+import type { IconNode } from 'lucide'
+import { computed } from 'vue'
+import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
+import { FLAG_COLOR_META, FLAG_COLORS } from '#main/foundation/flags/flagColors.ts'
+import { tagSettings } from '#main/tags/settings.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { folderRole, folderTree, holdsMail } from '#pages/folders/folderTree.ts'
+import { t } from '#pages/i18n.ts'
+import { problemText } from '#pages/settings/accounts/problemText.ts'
+import { accountSyncFailure } from '../header/syncState.ts'
+import { openView } from '../navigation.ts'
+import { sidebarSettings } from '../settings.ts'
+import { openSheet, SHEET_VIEWS } from '../sheetViews.ts'
+import {
+  COMBINED_NAMES,
+  type CombinedName,
+  combinedView,
+  countIn,
+  flaggedView,
+  folderView,
+  type MailView,
+  tagView,
+} from '../views.ts'
+
+export interface SidebarEntry {
+  id: string
+  label: string
+  icon: IconNode
+  color?: string
+  count: number
+  /** The count is one of unread mail that asks to be read. */
+  countsUnread?: boolean
+  depth?: number
+  /** Set for a row with rows below it. */
+  isExpanded?: boolean
+  view?: MailView
+  folder?: FolderRecord
+  open(): void
+}
+
+export interface SidebarSection {
+  id: string
+  head?: { account: AccountRecord; name: string; unread: number; problem?: string; isExpanded?: boolean }
+  entries: SidebarEntry[]
+}
+
+/** The rows of the sidebar, from top to bottom. */
+export function useSidebarSections() {
+  const { accounts, problems } = useMailAccounts()
+  const collapsedAccounts = useSetting(sidebarSettings.collapsedAccounts)
+  const collapsedFolders = useSetting(sidebarSettings.collapsedFolders)
+  const showsTags = useSetting(tagSettings.enabled)
+  const switches: Partial<Record<CombinedName, { value: boolean }>> = {
+    snoozed: useSetting(triageSettings.snoozeEnabled),
+    'follow-ups': useSetting(triageSettings.followUpEnabled),
+    notes: useSetting(triageSettings.notesEnabled),
+  }
+
+  const { data: tags } = useQuery(() => window.mailtagAPI.getAllMailTags(), {
+    staleOn: ['mail-tags-updated', 'refresh-all-mail-data-from-db'],
+    initial: [],
+  })
+  const { data: counts } = useQuery(() => window.emailAPI.getAllSidebarCounts(), {
+    staleOn: [
+      'sidebar-counts-changed',
+      'refresh-all-mail-data-from-db',
+      'mail-deleted',
+      'mail-tags-updated',
+      'mail-note-updated',
+      'snooze-state-changed',
+      'follow-up-state-changed',
+    ],
+  })
+
+  function combinedEntry(name: CombinedName): SidebarEntry {
+    const { snoozedCount = 0, followUpCount = 0, notesCount = 0 } = counts.value ?? {}
+    const view = combinedView(name)
+    const own: Partial<Record<CombinedName, number>> = {
+      snoozed: snoozedCount,
+      'follow-ups': followUpCount,
+      notes: notesCount,
+    }
+    return viewEntry(view, { count: own[name] ?? folderCount(view), countsUnread: name === 'inbox' })
+  }
+
+  function accountSection(account: AccountRecord): SidebarSection {
+    const isExpanded =
+      account.mailboxes.length > 0 ? !collapsedAccounts.value.includes(account.id) : undefined
+    const problem = problems.value.get(account.id)
+    const inbox = account.mailboxes.find(folder => folderRole(folder) === 'inbox')
+    const shown = (isExpanded ? folderTree(account) : []).filter(({ ancestors }) => ancestors.every(isOpen))
+    return {
+      id: `account-${account.id}`,
+      head: {
+        account,
+        isExpanded,
+        name: accountDisplayName(account),
+        unread: inbox?.amountUnseen ?? 0,
+        problem: problem ? problemText(problem) : accountSyncFailure.value.get(account.id),
+      },
+      entries: shown.map(({ folder, ancestors, hasChildren }) => {
+        const view = folderView(folder)
+        return viewEntry(view, {
+          folder,
+          count: folderCount(view),
+          countsUnread: !['drafts', 'junk', 'trash'].includes(view.role!),
+          depth: ancestors.length,
+          isExpanded: hasChildren ? isOpen(folder.id) : undefined,
+          ...(!holdsMail(folder) && { open: () => collapseEntry(folder.id, isOpen(folder.id)) }),
+        })
+      }),
+    }
+  }
+
+  /** Nothing without rows below it. */
+  function withChildren(parent: MailView, count: number, children: SidebarEntry[]): SidebarEntry[] {
+    if (children.length === 0) return []
+    const isExpanded = isOpen(parent.id)
+    return [viewEntry(parent, { count, isExpanded }), ...(isExpanded ? children : [])]
+  }
+
+  function markEntries(): SidebarEntry[] {
+    if (!counts.value) return []
+    const { flaggedTotal, flaggedByColor, tagsTotal, tagCountsById } = counts.value
+    const colors = FLAG_COLORS.filter(color => flaggedByColor[color] > 0).map(color =>
+      viewEntry(flaggedView(color), {
+        count: flaggedByColor[color],
+        color: FLAG_COLOR_META[color].hex,
+        depth: 1,
+      }),
+    )
+    const tagged = (showsTags.value ? tags.value : []).map(tag =>
+      viewEntry(tagView(tag), { count: tagCountsById[tag.id] ?? 0, color: `#${tag.color_hex}`, depth: 1 }),
+    )
+    return [
+      ...withChildren(flaggedView(), flaggedTotal, colors),
+      ...withChildren(tagView(), tagsTotal, tagged),
+    ]
+  }
+
+  const sections = computed((): SidebarSection[] =>
+    [
+      {
+        id: 'combined',
+        entries: COMBINED_NAMES.filter(name => switches[name]?.value ?? true).map(combinedEntry),
+      },
+      ...accounts.value.map(accountSection),
+      { id: 'marks', entries: markEntries() },
+      { id: 'sheets', entries: sheetEntries() },
+    ].filter(({ head, entries }: SidebarSection) => head || entries.length > 0),
+  )
+
+  const isOpen = (id: string) => !collapsedFolders.value.includes(id)
+
+  function collapseEntry(id: string, isCollapsed: boolean): void {
+    collapsedFolders.value = withMember(collapsedFolders.value, id, isCollapsed)
+  }
+
+  function collapseAccount(id: number, isCollapsed: boolean): void {
+    collapsedAccounts.value = withMember(collapsedAccounts.value, id, isCollapsed)
+  }
+
+  return { sections, collapseAccount, collapseEntry }
+}
+
+function viewEntry(view: MailView, details: Partial<SidebarEntry> & { count: number }): SidebarEntry {
+  return { id: view.id, label: view.label(), icon: view.icon, view, open: () => openView(view), ...details }
+}
+
+function sheetEntries(): SidebarEntry[] {
+  return SHEET_VIEWS.map(({ id, label, icon, count }) => ({
+    id,
+    icon,
+    label: t(label),
+    count: count?.() ?? 0,
+    open: () => openSheet(id),
+  }))
+}
+
+/** Every draft waits for the user, read or not. */
+const folderCount = (view: MailView) =>
+  countIn(view, view.role === 'drafts' ? 'amountMessages' : 'amountUnseen')
+
+function withMember<T>(list: readonly T[], member: T, isIn: boolean): T[] {
+  return [...list.filter(other => other !== member), ...(isIn ? [member] : [])]
+}

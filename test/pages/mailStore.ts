@@ -1,0 +1,52 @@
+import { Mail } from '#main/foundation/Mail.ts'
+import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
+import type { Answers } from './openPages.ts'
+
+const NEWEST = Date.UTC(2025, 4, 14, 10)
+
+/** "Sender N" writes "Subject N"; the higher the pid, the older the mail. */
+export function listMail(pid: number, columns: Record<string, unknown> = {}): ListMail {
+  return new Mail({
+    pid,
+    uid: pid,
+    message_id: `${pid}@example.test`,
+    mailbox_id: '1-INBOX',
+    mail_account_id: 1,
+    subject: `Subject ${pid}`,
+    mail_from: [{ name: `Sender ${pid}`, address: `sender${pid}@example.test` }],
+    mail_preview: 'The first words',
+    mail_body: '<p>The first words</p>',
+    date: NEWEST - pid * 60_000,
+    flags: ['seen'],
+    size: 1000,
+    ...columns,
+  })
+}
+
+/** What the main process answers about these mails; a test may change them and the list while the page is open. */
+export function mailAnswers(mails: ListMail[]): Answers {
+  const pageOf =
+    (isInView: (mail: ListMail, view: string) => boolean) =>
+    (view: string, offset = 0, limit = 1000, order?: ListOrder, tab?: ListTab) =>
+      mails
+        .filter(mail => isInView(mail, view) && (tab !== 'unread' || !mail.isSeen))
+        .sort((a, b) => (order === 'oldest' ? -1 : 1) * (b.date.getTime() - a.date.getTime()))
+        .slice(offset, offset + limit)
+  return {
+    'get-mails-for-mailboxid-paged': pageOf((mail, id) => mail.mailbox_id === id),
+    'get-mails-for-virtual-mailbox-paged': pageOf((mail, role) =>
+      mail.mailbox_id.toLowerCase().endsWith(`-${role}`),
+    ),
+    'get-mail-for-mailpid': pid => mails.find(mail => mail.pid === pid),
+    'get-mails-for-mailpids': pids => mails.filter(mail => pids.includes(mail.pid)),
+    'get-all-mails-for-threadid': id => mails.filter(mail => mail.thread_id === id),
+    'get-attachments-for-mailpid': () => [],
+    'get-thread-timeline': () => [],
+    'group-selection:members': ({ keys, excludePids }) => ({
+      rows: mails
+        .filter(mail => keys.includes(mail.thread_id ?? '') && !excludePids?.includes(mail.pid))
+        .map(mail => ({ ...mail, gkey: mail.thread_id! })),
+      truncated: false,
+    }),
+  }
+}
