@@ -1,14 +1,22 @@
+import { closeOnDemandImapClient } from '#main/bodies/fetch/onDemandConnection.ts'
 import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { dropCaptureConnection } from '#main/folders/local/captureConnection.ts'
+import { findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
+import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
+import { forgetMailboxSwitch } from '#main/folders/MailboxSwitch.ts'
+import { forgetMailboxIdsInSettings } from '#main/folders/operations/MailboxSettingsRefs.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
+import { stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
 import { keyTransferOption, transferKeysOnRemoval } from '#main/openpgp/AccountKeyTransfer.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
+import { clearPendingMassRemoval } from '#main/sync/PendingMassRemoval.ts'
 import { markAccountAsDeleted } from '#main/sync/SyncState.ts'
 import {
   forgetCredentialsOfRemovedAccount,
@@ -32,11 +40,21 @@ const BADGE_ACCOUNTS_KEY = 'appSettings.dock.badgeAccountIds'
 /** Whatever could still write for the account is stopped first. */
 const STOP_ACCOUNT_WORK: readonly { what: string; run: (accountId: number) => unknown }[] = [
   { what: 'forget decrypted content', run: () => clearDecryptedContent('account deleted') },
+  { what: 'forget the folder list', run: accountId => invalidateMailboxListCache(accountId) },
   { what: 'stop fetching bodies', run: accountId => stopBackgroundHydrationForAccount(accountId) },
   { what: 'drop the waiting parse tasks', run: () => clearBackgroundHydrationQueue() },
+  { what: 'forget the held-back folder removals', run: clearPendingMassRemoval },
+  { what: 'stop the live sync', run: accountId => stopAccountMonitor(accountId) },
   { what: 'forget the sign-in pauses', run: forgetSignInGate },
+  { what: 'forget the mailbox switch', run: accountId => forgetMailboxSwitch(accountId) },
+  { what: 'close the capture connection', run: accountId => dropCaptureConnection(accountId) },
+  { what: 'close the interactive connection', run: accountId => closeOnDemandImapClient(accountId) },
   { what: 'close the connections', run: useImapflow().cleanupImapConnectionForAccount },
   { what: 'clean the badge settings', run: cleanupBadgeSettings },
+  {
+    what: 'clean the folder settings',
+    run: accountId => forgetMailboxIdsInSettings(findAllForMailAccount(accountId).map(({ id }) => id)),
+  },
 ]
 
 const OF_ACCOUNT_OR_ITS_MAILS = `

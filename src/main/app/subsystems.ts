@@ -1,10 +1,14 @@
 import type { MessageName } from '#bridge/channels.ts'
 import { accountsSubsystem } from '#main/accounts/subsystem.ts'
+import { actionsSubsystem } from '#main/actions/subsystem.ts'
 import { attachmentsSubsystem } from '#main/attachments/subsystem.ts'
+import { bodiesSubsystem } from '#main/bodies/subsystem.ts'
 import { connectionsSubsystem } from '#main/connections/subsystem.ts'
 import { desktopSubsystem } from '#main/desktop/subsystem.ts'
+import { foldersSubsystem } from '#main/folders/subsystem.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { intakeSubsystem } from '#main/intake/subsystem.ts'
+import { liveSubsystem } from '#main/live/subsystem.ts'
 import { mimeSubsystem } from '#main/mime/subsystem.ts'
 import { handleRequests, type MessageListener, onMessage, type Subsystem } from '#main/runtime/requests.ts'
 import { runtimeSubsystem } from '#main/runtime/subsystem.ts'
@@ -23,9 +27,13 @@ const allSubsystems = (): Subsystem<object>[] => [
   mimeSubsystem,
   intakeSubsystem,
   syncSubsystem,
+  liveSubsystem,
   searchSubsystem,
   sendingSubsystem,
+  bodiesSubsystem,
   attachmentsSubsystem,
+  foldersSubsystem,
+  actionsSubsystem,
   desktopSubsystem,
   appSubsystem,
 ]

@@ -96,6 +96,17 @@ test('the clipboard takes texts and HTML, and fields paste them', async () => {
   )
 })
 
+test('the clipboard takes a picture', async () => {
+  shell.page('field', '<input aria-label="Field">')
+  const window = await shell.open('field')
+  const { click, evaluate } = shell.hands(window)
+  await evaluate(`addEventListener('paste', event => { self.pasted = event.clipboardData.files[0]?.type })`)
+  await clipboard.writeImage(await window.page.capture())
+  await click('textbox', 'Field')
+  window.page.edit('paste')
+  await eventually(async () => (await evaluate('self.pasted')) === 'image/png', 'the picture')
+})
+
 test('the title is kept over loads and marked until the window has the focus', async () => {
   shell.page('one', '<title>One</title>')
   const window = await shell.open('one')

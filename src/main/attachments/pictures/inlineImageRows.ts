@@ -36,7 +36,7 @@ function pictureRowsOf(mailPid: number): AttachmentReadRow[] {
   )
 }
 
-export function inlineImageCidsWithoutRow(mailPid: number, html: string | null | undefined): Set<string> {
+function inlineImageCidsWithoutRow(mailPid: number, html: string | null | undefined): Set<string> {
   const known = new Set(readRowsOfMail(mailPid).map(({ cid }) => cidKey(cid)))
   return new Set(findCidImageRefs(html).filter(key => !known.has(key)))
 }

@@ -143,7 +143,7 @@ export async function downloadAttachmentFromServer(
 }
 
 /** With `allowLoneFallback`, the only file of a mail is taken whatever it is called. */
-export function resolvePartIdByFilename(
+function resolvePartIdByFilename(
   structure: Structure,
   filename: string,
   { allowLoneFallback = false, includeCalendar = false } = {},

@@ -65,7 +65,7 @@ export function isInlineCidImagePart(part: StructureNode): boolean {
 }
 
 /** A file that its sender gave no name. Texts, reports and signatures are none. */
-export function isUnnamedFilePart(part: StructureNode): boolean {
+function isUnnamedFilePart(part: StructureNode): boolean {
   if (!isAttachmentLeaf(part) || structurePartFilename(part)) return false
   const type = partContentType(part)
   if (/^(?:$|text\/|multipart\/|message\/)/.test(type)) return isEmbeddedMessagePart(part)

@@ -36,7 +36,7 @@ export const FORGET_COPY_SQL =
 export type CacheRead =
   { kind: 'bytes'; buf: Buffer } | { kind: 'missing' } | { kind: 'unreadable'; reason: string }
 
-export function isSealedCacheFile(file: string): boolean {
+function isSealedCacheFile(file: string): boolean {
   return uuidNameExtension(file) === 'zvcache'
 }
 

@@ -23,7 +23,7 @@ export const draftAttachmentsRoot = (): string => roots()[0]
 export const outboxAttachmentsRoot = (): string => roots()[1]
 export const sentPendingRoot = (): string => roots()[2]
 
-export function isSealedStoreFile(file: string): boolean {
+function isSealedStoreFile(file: string): boolean {
   return isSealedOutgoingFile(roots(), file)
 }
 

@@ -31,7 +31,7 @@ const NEW_PHOTO_EXTENSIONS = ['.webp', '.png', '.jpg']
 const held = new Set<string | null>()
 
 /** Only the name tells which file a contact means: its path may come from another computer. */
-export function profileImageFileName(stored: string | null | undefined): string | null {
+function profileImageFileName(stored: string | null | undefined): string | null {
   return (
     stored
       ?.trim()

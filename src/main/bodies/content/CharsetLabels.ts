@@ -31,7 +31,7 @@ export function decodeWithCharset(bytes: Buffer, charset: string): string | null
 }
 
 /** Null for a label that the Encoding Standard does not define, or refuses to decode. */
-export function decodeWithTextDecoder(bytes: Uint8Array, charset: string): string | null {
+function decodeWithTextDecoder(bytes: Uint8Array, charset: string): string | null {
   const label = ISO_2022_JP_FAMILY.test(normalizeCharsetLabel(charset)) ? 'iso-2022-jp' : charset.trim()
   try {
     return new TextDecoder(label).decode(bytes)

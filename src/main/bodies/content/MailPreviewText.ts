@@ -60,7 +60,7 @@ export function previewFromText(text: unknown): string {
 }
 
 /** Takes out the markers "<![if …]>" and "<![endif]>"; what stands between them is shown by every browser. */
-export function dropDownlevelConditionals(html: string): string {
+function dropDownlevelConditionals(html: string): string {
   return html.replace(/<!\[(?:if[^\]<]*|endif)\]>/gi, '')
 }
 

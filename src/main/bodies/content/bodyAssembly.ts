@@ -53,7 +53,7 @@ export interface AssembledBody {
 }
 
 /** The decoded text and HTML part; null for one that is missing or came as raw MIME. */
-export function decodeChosenParts(
+function decodeChosenParts(
   choice: TextPartChoice,
   parts: PartMap,
   { uid, debugLog }: AssemblyOptions = {},
@@ -72,7 +72,7 @@ export function decodeChosenParts(
   }
 }
 
-export function flowOptionsOf(choice: TextPartChoice): { flowed: boolean; delSp: boolean } {
+function flowOptionsOf(choice: TextPartChoice): { flowed: boolean; delSp: boolean } {
   return { flowed: choice.textFormat === 'flowed', delSp: choice.textDelSp === 'yes' }
 }
 

@@ -28,7 +28,7 @@ export interface TextPartChoice {
 }
 
 /** Whether a text part is text of the mail and not a file. Its file name plays no part. */
-export function isBodyTextDisposition(disposition: unknown): boolean {
+function isBodyTextDisposition(disposition: unknown): boolean {
   return typeof disposition !== 'string' || ['', 'inline'].includes(disposition.trim().toLowerCase())
 }
 

@@ -121,3 +121,10 @@ test('a body that arrived while a batch was under way stays', async () => {
   await batch
   assert.equal(account.rows('INBOX')[0]?.mail_body, 'newer')
 })
+
+test('a mail of Local Folders whose message was not kept is marked as unavailable', async () => {
+  const { account, pids, sourceFetches } = await withoutBodies(testMail())
+  db.prepare(`UPDATE mail_accounts SET account_type = 'local' WHERE id = ?`).run(account.id)
+  await fetchMailBodyOnDemand(pids[0])
+  assert.deepEqual([stateOf(pids[0]), sourceFetches()], ['unavailable', 0])
+})

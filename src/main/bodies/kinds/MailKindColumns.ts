@@ -101,14 +101,14 @@ export function detectDeliveryReport(
 }
 
 /** Null unless the message names exactly one plain address, in exactly one header. */
-export function receiptRequestOf({ headers }: KindSource): string | null {
+function receiptRequestOf({ headers }: KindSource): string | null {
   const [request, ...others] = (headers ?? []).filter(
     ({ key, value }) => value && key.toLowerCase() === 'disposition-notification-to',
   )
   return request && others.length === 0 ? receiptAddressInText(request.value) : null
 }
 
-export function receiptAddressInText(value: string): string | null {
+function receiptAddressInText(value: string): string | null {
   return value.length > MAX_RECEIPT_HEADER_CHARS ? null : receiptAddressOfEntries(addressparser(value))
 }
 

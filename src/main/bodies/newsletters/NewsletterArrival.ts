@@ -18,7 +18,7 @@ export interface NewsletterMailFacts {
 }
 
 /** Epoch milliseconds; now for a date that cannot be read. */
-export function newsletterMailDate(date: NewsletterMailFacts['date']): number {
+function newsletterMailDate(date: NewsletterMailFacts['date']): number {
   const time = new Date(date ?? 0).getTime()
   return time > 0 ? time : Date.now()
 }

@@ -29,7 +29,7 @@ export interface UnsubscribeSource {
 }
 
 /** The mail that the user clicked in, wherever it lies; then the newest outside Junk and Trash, each message once. */
-export function selectUnsubscribeCandidates(
+function selectUnsubscribeCandidates(
   newsletter: Pick<Newsletter, 'sender_email' | 'mail_account_id'>,
   preferred: UnsubscribeCandidate | null,
   others: readonly UnsubscribeCandidate[],
@@ -75,8 +75,8 @@ export function resolveUnsubscribeSource(
     const deadline = performance.now() + deadlineMs
     let sawHeaders = false
     for (const { uid, mailboxPath } of candidates) {
-      const remaining = deadline - performance.now()
-      if (remaining <= 0) break
+      const remaining = Math.floor(deadline - performance.now())
+      if (remaining <= 0) return unverified('timeout')
       const fetched = await fetchRawHeadersBuffer(uid, accountId, mailboxPath, { deadlineMs: remaining })
       if (!fetched.success) continue
       const headers = readUnsubscribeHeaders(fetched.source, sender)

@@ -11,8 +11,13 @@ import type { RequestEvent } from '#platform/types.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { detectNewsletter } from '../kinds/MailKindColumns.ts'
-import { recordNewsletterOfAccount } from './NewsletterArrival.ts'
-import { findBySenderAndAccount, getNewsletter, listNewsletters } from './NewsletterDAO.ts'
+import { newsletterEntryOf, recordNewsletterOfAccount } from './NewsletterArrival.ts'
+import {
+  findBySenderAndAccount,
+  getNewsletter,
+  listNewsletters,
+  upsertSubscription,
+} from './NewsletterDAO.ts'
 import { readUnsubscribeHeaders, sanitizeUnsubscribeMailto } from './NewsletterUnsubscribeAuth.ts'
 import { resolveUnsubscribeSource } from './NewsletterUnsubscribeSource.ts'
 import { newsletterRequests } from './newsletterRequests.ts'
@@ -78,12 +83,20 @@ test('each mail is counted once, and a weaker one takes nothing away', async () 
     unsubscribe_url: 'https://127.0.0.1/leave',
     recipient_identity: account.user,
   })
-  assert.ok(row.first_seen_date < row.last_seen_date)
   const found = detectNewsletter({ headers: [{ key: 'List-Id', value: 'x' }] }, {})!
   assert.equal(
     recordNewsletterOfAccount(account.rows('INBOX')[0]!.pid, found, { isSeen: false }, account.id),
     false,
   )
+
+  const older = { from: [{ address: SENDER }], date: 1_000, isSeen: true }
+  upsertSubscription(newsletterEntryOf(found, older, account, []))
+  assert.partialDeepStrictEqual(getNewsletter(row.id), {
+    first_seen_date: 1_000,
+    last_seen_date: row.last_seen_date,
+    email_count: 3,
+    read_count: 1,
+  })
 })
 
 test('only an aligned, modern signature over the unsubscribe headers verifies a target', async () => {
@@ -208,7 +221,7 @@ test('a regeneration counts anew, and prunes only after it read everything', asy
       .sort()
   }
 
-  account.proxy.onCommand(/FETCH.*HEADER/, { cut: 'before' })
+  account.proxy.onCommand(/FETCH.*HEADER/, { cut: 'before' }, 1)
   assert.deepEqual(await regenerate(), ['gone@x.test', 'left@x.test', SENDER])
   assert.equal(regenerationStatus().errors.length, 1)
   assert.deepEqual(await regenerate(), ['left@x.test', SENDER])
