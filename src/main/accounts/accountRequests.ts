@@ -10,6 +10,7 @@ import {
   gmailTagLabelsEnabled,
   setGmailTagLabelsEnabled,
 } from '#main/tags/GmailAccount.ts'
+import { scheduleGmailLabelBackfill } from '#main/tags/gmail/GmailLabelBackfill.ts'
 import { removeMailAccount, removeMailAccountInSteps } from './AccountRemoval.ts'
 import { saveAccountFromSetup } from './AccountSetup.ts'
 import { findSetupMatch } from './AccountSetupMatch.ts'
@@ -96,7 +97,9 @@ export const accountSwitchRequests = {
       'gmail-tag-labels:set failed:',
       () => {
         const id = Number(accountId)
-        return accountLabelsAreTags(db, id) && setGmailTagLabelsEnabled(db, id, enabled === true)
+        const isStored = accountLabelsAreTags(db, id) && setGmailTagLabelsEnabled(db, id, enabled === true)
+        if (isStored && enabled === true) scheduleGmailLabelBackfill('setting', id)
+        return isStored
       },
       false,
     ),

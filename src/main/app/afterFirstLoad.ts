@@ -3,7 +3,14 @@ import { runOneTimeBodyRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
+import {
+  healOrphanedDupRowsInBackground,
+  runFirstSync,
+  scanUidGenerationsInBackground,
+} from '#main/sync/startupSync.ts'
+import { adoptTagsFromStoredFlags } from '#main/tags/keywords/storedFlagsAdoption.ts'
 import { askForNewMasterPassword } from './startupDialogs.ts'
+import { runStartupThreadMaintenanceWithSplash } from './threadMaintenance.ts'
 
 interface DelayedStep {
   afterMs: number
@@ -24,6 +31,23 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 10_000,
     run: cleanupOrphanedRecordsAsync,
     ifItFails: '[startup] Failed to clean up orphaned records:',
+  },
+  { afterMs: 12_000, run: adoptTagsFromStoredFlags, ifItFails: '[startup] adopting stored tags failed:' },
+  { afterMs: 3_000, run: runFirstSync, ifItFails: 'Initial email sync failed:' },
+  {
+    afterMs: 14_000,
+    run: scanUidGenerationsInBackground,
+    ifItFails: '[uid-remap] scan for rows of an older UIDVALIDITY failed:',
+  },
+  {
+    afterMs: 16_000,
+    run: healOrphanedDupRowsInBackground,
+    ifItFails: '[dup-rows] healing second copies whose first copy has gone failed:',
+  },
+  {
+    afterMs: 20_000,
+    run: runStartupThreadMaintenanceWithSplash,
+    ifItFails: '[Main] Startup thread maintenance failed:',
   },
 ]
 

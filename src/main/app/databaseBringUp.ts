@@ -33,6 +33,7 @@ import { tableExists } from '#main/schema/schemaProbes.ts'
 import { estimateMailsRowCount, STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { forgetUncheckableMasterPassword } from '#main/security/masterPassword/masterPassword.ts'
 import { sealReadableSecrets } from '#main/security/sealReadableSecrets.ts'
+import { loadHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { app } from '#platform/app.ts'
 import { type Splash, showStartupSplash, splashProgress } from './StartupSplash.ts'
 import { handleOrphanedDatabase, showDatabaseLockedDialog } from './startupDialogs.ts'
@@ -57,6 +58,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: initDB },
+  { run: () => loadHeldBackTagChanges(db) },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
   {
     run: () => rebaseStorePaths(db, app.getPath('userData')),

@@ -2,10 +2,15 @@ import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { cleanupOrphanedCacheDirectories, evictIfNeeded } from '#main/attachments/stores/AttachmentCache.ts'
 import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
+import { cleanupOrphanedLocalMailFiles } from '#main/folders/local/LocalMailStore.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { runEvery, trackCron } from '#main/runtime/runEvery.ts'
+import { runSafetySync } from '#main/sync/AccountCatchUp.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { processDueFollowUps, runFollowUpReplyCheck } from '#main/triage/followUps/followUpJobs.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -24,8 +29,21 @@ const EARLY_JOBS: readonly PeriodicJob[] = [
 
 /** Armed once the database is up and the main window created. */
 const JOBS: readonly PeriodicJob[] = [
+  { label: 'safety sync', everyMs: 10 * MINUTE, run: runSafetySync },
+  {
+    label: 'snooze',
+    everyMs: MINUTE,
+    run: () => readSetting(triageSettings.snoozeEnabled) && processDueSnoozes(),
+  },
+  {
+    label: 'follow-ups',
+    everyMs: MINUTE,
+    run: () => readSetting(triageSettings.followUpEnabled) && processDueFollowUps(),
+  },
+  { label: 'follow-up reply check', everyMs: 2 * MINUTE, run: runFollowUpReplyCheck },
   { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },
   { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },
+  { label: 'local mail cleanup', everyMs: HOUR, run: () => cleanupOrphanedLocalMailFiles() },
   { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
 ]
 

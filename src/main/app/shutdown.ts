@@ -5,17 +5,20 @@ import {
 } from '#main/attachments/PreviewFiles.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
-import { closeDB } from '#main/database/sqliteDatabase.ts'
+import { closeDB, db } from '#main/database/sqliteDatabase.ts'
 import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { stopAllImapLiveSync } from '#main/live/monitors/ImapLiveSync.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitState.ts'
 import { cancelWindowStateSave, saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { drainSyncAndHydrationForShutdown } from '#main/sync/shutdownDrain.ts'
+import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { app } from '#platform/app.ts'
 import { channels } from '#platform/channels.ts'
 import type { Preventable } from '#platform/types.ts'
@@ -30,6 +33,7 @@ import { flushComposeWindowsForExit } from './windowSaves.ts'
 
 const HARD_EXIT_MS = 24_000
 const SETTINGS_SAVE_MS = 1_500
+const DRAIN_MS = 4_500
 const STOP_MS = 3_000
 
 export type ExitReason = 'on before-quit' | 'before restart' | 'before install'
@@ -97,6 +101,7 @@ export async function closeForExit(reason: ExitReason): Promise<void> {
   }
   discardPlainCopies(reason, { withForward: true })
   discardSealedForwardExports(reason)
+  saveHeldBackTagChanges(db)
   closeDB()
 }
 
@@ -106,7 +111,12 @@ async function stopBackgroundActivities(): Promise<void> {
   stopUpdateTimers()
   cancelWindowStateSave()
   const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
-  await within(STOP_MS, 'cleanupAllImapConnections', cleanupAllImapConnections())
+  await within(DRAIN_MS, 'drainSyncAndHydration', drainSyncAndHydrationForShutdown())
+  await within(
+    STOP_MS,
+    'stopAllImapLiveSync',
+    Promise.all([stopAllImapLiveSync(), cleanupAllImapConnections()]),
+  )
   await Promise.all([
     within(STOP_MS, 'DBWorkerPool', shutdownDBWorker()),
     within(STOP_MS, 'nativeParserPool', shutdownPool()),

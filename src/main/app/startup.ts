@@ -11,9 +11,13 @@ import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { provideShutdownState } from '#main/database/upkeep/integrityCheck.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
+import { cleanupOrphanedLocalMailFiles } from '#main/folders/local/LocalMailStore.ts'
+import { loadMailboxSwitchState } from '#main/folders/MailboxSwitch.ts'
 import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { setLocale, t } from '#main/i18n/mainI18n.ts'
+import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
+import { replayPendingMailDeletions } from '#main/live/reconcile/guardedDeletion.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import {
@@ -31,6 +35,7 @@ import { installFileRequestGuard } from '#main/security/FileRequestGuard.ts'
 import { installPermissionGuard } from '#main/security/PermissionGuard.ts'
 import { installWebContentsGuard } from '#main/security/WebContentsGuard.ts'
 import { startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
+import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { app } from '#platform/app.ts'
 import { power } from '#platform/power.ts'
 import { armStepsAfterFirstLoad } from './afterFirstLoad.ts'
@@ -68,6 +73,7 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: createMissingCredentialsStore, ifItFails: 'createMissingCredentialsStore failed:' },
   { run: seedMicrosoftClientId, ifItFails: 'Seeding MICROSOFT_OAUTH_CLIENT_ID failed:', level: 'warn' },
   { run: seedZoomClient, ifItFails: 'Seeding ZOOM_OAUTH_* failed:', level: 'warn' },
+  { run: loadMailboxSwitchState, ifItFails: 'loadMailboxSwitchState failed:' },
   // The lock must not hide the splashes and the key prompt of the start.
   { run: installAppLockGuards },
   { run: createWindow },
@@ -79,8 +85,17 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: sendSetupNotification, ifItFails: 'check setup status/notify failed:' },
   { run: sweepOrphanedStoredCredentials },
   { run: mirrorStarttlsFlagsFromStore },
+  { run: startImapLiveSyncForAccounts, ifItFails: 'startImapLiveSyncForAccounts failed:' },
   { run: startNetworkMonitor, ifItFails: 'NetworkMonitor start failed:' },
   { run: startWakeHandling, ifItFails: 'Wake handling start failed:' },
+  // Before the first run of the queue.
+  { run: repairInterruptedSnoozes, ifItFails: 'repairInterruptedSnoozes failed:' },
+  {
+    run: replayPendingMailDeletions,
+    inBackground: true,
+    ifItFails: '[sync] pending-deletion replay failed:',
+  },
+  { run: cleanupOrphanedLocalMailFiles, ifItFails: 'cleanupOrphanedLocalMailFiles failed:' },
   { run: () => trackCron(startWallClockWatch()) },
   { run: armPeriodicJobs },
   {

@@ -17,6 +17,8 @@ import { securitySubsystem } from '#main/security/subsystem.ts'
 import { sendingSubsystem } from '#main/sending/subsystem.ts'
 import { syncSubsystem } from '#main/sync/subsystem.ts'
 import { onWallClockStepBack } from '#main/sync/WallClockStepBack.ts'
+import { tagsSubsystem } from '#main/tags/subsystem.ts'
+import { triageSubsystem } from '#main/triage/subsystem.ts'
 import { appSubsystem } from './subsystem.ts'
 
 const allSubsystems = (): Subsystem<object>[] => [
@@ -34,6 +36,8 @@ const allSubsystems = (): Subsystem<object>[] => [
   attachmentsSubsystem,
   foldersSubsystem,
   actionsSubsystem,
+  tagsSubsystem,
+  triageSubsystem,
   desktopSubsystem,
   appSubsystem,
 ]
