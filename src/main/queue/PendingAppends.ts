@@ -16,7 +16,7 @@ export interface PendingAppend {
   contentHash: string
   fingerprint: AppendFingerprint
   floor: AppendFloor | null
-  origin: 'replay' | 'copy' | 'draft'
+  origin: 'replay' | 'copy' | 'move' | 'draft'
   createdAt: number
 }
 

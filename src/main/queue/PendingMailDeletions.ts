@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { normalizeReconcileTargets, type DeletionTarget } from '#main/live/reconcile/ReconcileDeleteGuard.ts'
+import { type DeletionTarget, normalizeReconcileTargets } from '#main/live/reconcile/ReconcileDeleteGuard.ts'
 
 // When a sync finds mails gone from the server it marks their rows in the transaction that moves the folder's
 // cursor, and deletes them afterwards. So the deletion happens even when the app ends in between.

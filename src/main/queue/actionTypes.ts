@@ -73,7 +73,7 @@ export interface QueuedAction {
   attempts: number
   max_attempts: number
   last_error: string | null
-  /** Rises with every change of the content; a run claims only the revision that it read. */
+  /** Rises with every change of the content. */
   revision: number
   /** Mail rows up to this pid were there before the action, so none of them is a copy that it made. */
   newest_mail_pid: number | null

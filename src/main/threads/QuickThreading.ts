@@ -110,17 +110,27 @@ function joinReplyParent(db: Connection, accountId: number, mail: ThreadedMail):
   return threadId
 }
 
-/** Brings the mail's copies and earlier replies into its thread. */
+/**
+ * Brings the mail's copies and earlier replies into its thread. A reply that had to make do with an older
+ * reference meanwhile leaves that thread, with what answers it.
+ */
 function gatherAround(db: Connection, accountId: number, pid: number, threadId: string): void {
-  const mail = mailOfPid(db, accountId, pid)!
-  bringCopiesIntoThread(db, accountId, mail, threadId)
-  for (const { pid: replyPid } of repliesTo(db, accountId, mail)) {
-    // Read again: it may have come along with an earlier reply.
-    const reply = mailOfPid(db, accountId, replyPid)!
-    if (reply.thread_id === threadId) continue
-    if (reply.thread_id && rootAnswers(db, accountId, reply.thread_id, mail))
-      mergeThread(db, accountId, reply.thread_id, threadId)
-    else bringCopiesIntoThread(db, accountId, reply, threadId)
+  const arrived = mailOfPid(db, accountId, pid)!
+  bringCopiesIntoThread(db, accountId, arrived, threadId)
+  const parents = [arrived]
+  for (const parent of parents) {
+    for (const { pid: replyPid } of repliesTo(db, accountId, parent)) {
+      // Read again: it may have come along with an earlier reply.
+      const reply = mailOfPid(db, accountId, replyPid)!
+      if (reply.thread_id === threadId) continue
+      if (reply.thread_id && rootAnswers(db, accountId, reply.thread_id, parent)) {
+        mergeThread(db, accountId, reply.thread_id, threadId)
+      } else {
+        moveRow(db, reply, threadId)
+        ensureNode(db, threadId, reply.pid, null)
+        parents.push(reply)
+      }
+    }
   }
   recount(db, threadId)
 }

@@ -1,0 +1,80 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
+import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '../actionTypes.ts'
+import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
+import { actionMailPids } from '../PendingFlagActions.ts'
+import { invalidateQueuedMovePidsForSync } from '../PendingMoveActions.ts'
+import { deleteAction, failAction, findSnoozeLinkedToAction, readActionsBehind } from '../queueRows.ts'
+import { clearReplayUidOverridesForAction, handoversOf } from '../uidHandover.ts'
+import { type EndedMove, type RollbackMode, rollBackEndedMoves, usualRollbackMode } from './moveRollback.ts'
+import { announceRowChanges, noRowChanges, type RowChanges } from './rowChanges.ts'
+
+// An action can end for good without reaching the server. What was queued behind it for the same mails counted on
+// it and ends too, and every move among them takes its rows back. An action that only ran out of attempts has not
+// ended: it holds its mails until the user retries or discards it.
+
+export const PREDECESSOR_DISCARDED = 'dependency: predecessor discarded'
+export const PREDECESSOR_RESOLVED = 'dependency: predecessor resolved externally'
+
+export interface Ending {
+  /** The `last_error` of the actions behind it. */
+  reason: string
+  /** With it the action stays in the queue as failed, for the user to see; without it, it is deleted. */
+  lastError?: string
+  /** What becomes of the rows of its own move; null leaves them where they are. */
+  mode?: RollbackMode | null
+  /** More work for the same transaction. */
+  andThen?(changes: RowChanges): void
+}
+
+/** All in one transaction, at once: when that throws, nothing has changed. The promise is the announcement. */
+export function endAction(action: QueuedAction, ending: Ending): Promise<void> {
+  const { reason, lastError, mode = usualRollbackMode(action), andThen } = ending
+  const changes = noRowChanges()
+  db.transaction(() => {
+    const handovers = handoversOf(db, action.id)
+    clearReplayUidOverridesForAction(db, action.id)
+    if (lastError) failAction(db, action.id, lastError)
+    else deleteAction(db, action.id)
+    // One that could never run has taken its dependants along already; later ones counted on the present state.
+    if (!isNonRetryableError(action.last_error)) {
+      const dragged = failDependants(action, actionMailPids(action.payload), reason, changes)
+      rollBackEndedMoves(
+        [...(mode ? [{ action, mode }] : []), ...dragged.moves],
+        [...handovers, ...dragged.handovers],
+        changes,
+      )
+    }
+    andThen?.(changes)
+  })()
+  invalidateQueuedMovePidsForSync()
+  broadcastQueueStatus()
+  return announceRowChanges(changes)
+}
+
+/**
+ * Fails the actions behind `action` that name one of the mails, and those behind them for any of theirs. Returns
+ * what `rollBackEndedMoves` needs. An open check of a snooze stays: it needs no uid.
+ */
+export function failDependants(
+  action: QueuedAction,
+  pids: readonly number[],
+  reason: string,
+  changes: RowChanges,
+) {
+  const affected = new Set(pids)
+  const moves: EndedMove[] = []
+  for (const later of readActionsBehind(db, action)) {
+    const isOpenCheck = later.action_type === SNOOZE_RECONCILIATION_ACTION && later.status === 'failed'
+    if (later.status === 'processing' || isOpenCheck || isNonRetryableError(later.last_error)) continue
+    const named = actionMailPids(later.payload)
+    if (!named.some(pid => affected.has(pid))) continue
+    for (const pid of named) affected.add(pid)
+    failAction(db, later.id, reason)
+    if (findSnoozeLinkedToAction(db, later.id)) changes.isSnoozeChanged = true
+    moves.push({ action: later, mode: usualRollbackMode(later) })
+  }
+  const handovers = moves.flatMap(move => handoversOf(db, move.action.id))
+  for (const move of moves) clearReplayUidOverridesForAction(db, move.action.id)
+  return { moves, handovers }
+}

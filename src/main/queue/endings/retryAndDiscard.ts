@@ -1,0 +1,93 @@
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
+import {
+  FLAG_WRITING_ACTION_TYPES,
+  isOneOf,
+  LABEL_ACTION_TYPES,
+  type QueuedAction,
+  SNOOZE_RECONCILIATION_ACTION,
+  UID_REWRITING_ACTION_TYPES,
+} from '../actionTypes.ts'
+import type { QueueAnswer } from '../channels.ts'
+import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
+import { actionMailPids } from '../PendingFlagActions.ts'
+import { crossAccountTargetOf } from '../payloads.ts'
+import { findSnoozeLinkedToAction, readAction, rewriteAction } from '../queueRows.ts'
+import { isReplayOverdue, processQueue } from '../run/processQueue.ts'
+import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
+import { endAction, PREDECESSOR_DISCARDED } from './endAction.ts'
+
+const BUSY: QueueAnswer = { ok: false, busy: true }
+
+export function retryAction(id: number): QueueAnswer {
+  const action = readAction(db, id)
+  if (action?.action_type === SNOOZE_RECONCILIATION_ACTION && action.status === 'processing') return BUSY
+  if (action?.status !== 'failed') return runAgain()
+  return isNonRetryableError(action.last_error) ? { ok: false } : runAgain(action)
+}
+
+export async function discardAction(id: number): Promise<QueueAnswer> {
+  const action = readAction(db, id)
+  if (!action) return { ok: true }
+  const type = action.action_type
+  const isRunning = action.status === 'processing' || isReplayOverdue(id)
+  if (isRunning && isOneOf([...UID_REWRITING_ACTION_TYPES, ...LABEL_ACTION_TYPES], type)) return BUSY
+
+  // Whether the move of a snooze that may have reached the server can be taken back, only the server knows.
+  const snoozeId = findSnoozeLinkedToAction(db, id)
+  const isCheck = type === SNOOZE_RECONCILIATION_ACTION
+  if (isCheck && action.status === 'pending') return BUSY
+  if (isCheck || (snoozeId && (action.attempts > 0 || action.status === 'failed'))) {
+    const check = isCheck ? action : asLocationCheck(action)
+    return runAgain({ ...check, payload: { ...check.payload, intent: 'discard' } })
+  }
+
+  const discard = async () => {
+    await endAction(action, {
+      reason: PREDECESSOR_DISCARDED,
+      andThen: changes => deleteSnooze(snoozeId, changes),
+    })
+    return true
+  }
+  if (!(await guarded('[OfflineQueue] could not roll back a discarded move:', discard, false))) return BUSY
+  guarded('[OfflineQueue] could not ask for a sync after a discard:', () => followServerAgain(action))
+  return { ok: true }
+}
+
+function runAgain(action?: QueuedAction): QueueAnswer {
+  if (action) rewriteAction(db, action)
+  broadcastQueueStatus()
+  if (action && findSnoozeLinkedToAction(db, action.id)) broadcast('snooze-state-changed')
+  void guarded('[OfflineQueue] Retry processing failed:', processQueue)
+  return { ok: true }
+}
+
+/**
+ * The rows still show what the action wrote locally, and a try that lost its answer may have reached the server.
+ * While it waited, the sync passed over the flags of its mails and does not ask for them again by itself.
+ */
+function followServerAgain({ action_type, mail_account_id, payload }: QueuedAction): void {
+  const accountIds = new Set([
+    mail_account_id,
+    crossAccountTargetOf(payload, mail_account_id) ?? mail_account_id,
+  ])
+  if (isOneOf(FLAG_WRITING_ACTION_TYPES, action_type)) {
+    const copies = prepared<{ pid: number; accountId: number; mailboxId: string }>(
+      db,
+      `
+      SELECT pid, mail_account_id AS accountId, mailbox_id AS mailboxId FROM mails
+      WHERE pid IN (SELECT value FROM json_each(?)) AND +uid > 0
+    `,
+    ).all(JSON.stringify(actionMailPids(payload)))
+    for (const { pid, ...copy } of copies) {
+      requestRefetch(pid, copy, Date.now())
+      accountIds.add(copy.accountId)
+    }
+  }
+  for (const accountId of accountIds) requestAccountSync(accountId)
+}

@@ -1,0 +1,74 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { QueuedAction } from '../actionTypes.ts'
+import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
+import { crossAccountTargetOf } from '../payloads.ts'
+import { failAction, readAction, readActions } from '../queueRows.ts'
+import { bulkPayloadFault, handOnInboundOverrides } from '../uidHandover.ts'
+import { endAction } from './endAction.ts'
+import { classifyMoveTargetAccount } from './moveRollback.ts'
+
+// Actions that can never be sent, found at the start or before an account goes.
+
+/** Unlike an ending it drags nothing along, and it costs no attempt: nothing was tried. */
+export function quarantineInvalidAction(action: QueuedAction, fault: string): void {
+  db.transaction(() => {
+    failAction(db, action.id, fault)
+    handOnInboundOverrides(db, action)
+  })()
+  console.warn(`[OfflineQueue] Action ${action.id} (${action.action_type}) quarantined: ${fault}`)
+}
+
+export function quarantineUnsafeLegacyBulkActions(): void {
+  for (const action of readActions(db, `status <> 'failed'`)) {
+    const fault = bulkPayloadFault(action)
+    if (!fault) continue
+    quarantineInvalidAction(action, fault)
+    broadcastQueueStatus()
+  }
+}
+
+/** Removing an account deletes its actions, but not the uids that were handed to them. */
+export function pruneOrphanedReplayUidOverrides(): void {
+  const orphaned = 'FROM replay_uid_overrides WHERE action_id NOT IN (SELECT id FROM pending_actions)'
+  if (!db.prepare(`SELECT 1 ${orphaned}`).get()) return
+  const { changes } = db.prepare(`DELETE ${orphaned}`).run()
+  console.info(`[OfflineQueue] Pruned ${changes} orphaned replay uid override(s)`)
+}
+
+/** Ends a move into an account that is gone or has no server. False for any other action, and when that fails. */
+export async function settleIfTargetUnavailable(action: QueuedAction): Promise<boolean> {
+  const target = crossAccountTargetOf(action.payload, action.mail_account_id)
+  if (!target || classifyMoveTargetAccount(target) === 'imap') return false
+  const settle = async () => {
+    await endAction(action, { reason: 'dependency: move target account unavailable' })
+    return true
+  }
+  return guarded('[OfflineQueue] could not settle a move into a missing or local account:', settle, false)
+}
+
+export async function settleUnreplayableCrossAccountMoves(): Promise<void> {
+  for (const move of waitingMoves()) await settleIfTargetUnavailable(move)
+}
+
+/** Rows that were on their way into the account go back; those that came from it go with it. */
+export async function settleQueuedMovesForAccountRemoval(accountId: number): Promise<void> {
+  for (const move of waitingMoves()) {
+    const target = crossAccountTargetOf(move.payload, move.mail_account_id)
+    if (!target || (target !== accountId && move.mail_account_id !== accountId)) continue
+    await guarded('[OfflineQueue] could not settle a queued move before removing an account:', () =>
+      endAction(move, {
+        reason: 'dependency: account removed',
+        mode: target === accountId ? 'restore' : 'drop',
+      }),
+    )
+  }
+}
+
+/** Each is read again when its turn comes: the end of an earlier one may have taken it along. */
+function* waitingMoves(): Generator<QueuedAction> {
+  for (const { id } of readActions(db, `action_type = 'move_to_mailbox'`)) {
+    const move = readAction(db, id)
+    if (move && move.status !== 'processing') yield move
+  }
+}

@@ -1,0 +1,171 @@
+import type { ImapFlow } from 'imapflow'
+import {
+  imapConnectionGoneError,
+  isImapConnectionGone,
+  isMissingMailboxError,
+} from '#main/connections/imapErrors.ts'
+import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
+import { IMAP_UID_CHUNK_SIZE } from '#main/connections/imapStoreOps.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
+import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import {
+  APPEND_UNVERIFIED_FAILURE,
+  type AppendFingerprint,
+  fingerprintOfEnvelope,
+  makeAppendFingerprint,
+} from '../AppendLanding.ts'
+import type { QueuedAction } from '../actionTypes.ts'
+import { identityOfMessageId } from '../IdentityMetadataCarry.ts'
+import { actionMailPids } from '../PendingFlagActions.ts'
+import { allPidsWithUnfinishedMoves, queuedAwayUids } from '../PendingMoveActions.ts'
+import { listIn } from '../payloads.ts'
+import { readActions } from '../queueRows.ts'
+import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
+import { withReplayLock } from './replayConnection.ts'
+import type { Landed } from './replayResult.ts'
+
+// Finds the copies that a move has made in its target: the server did not name them, or an earlier try was cut off.
+// The source of a mail whose copy is found gets deleted, so a Message-ID is not proof enough. The target may hold
+// another mail with that id, a copy that the user made before, or one that is itself about to be deleted.
+
+/** A copy is among the newest mails of its folder, and among the newest of those that nothing else accounts for. */
+const NEWEST_MAILS = 20_000
+const SPARE_CANDIDATES = 1_000
+
+export interface Description {
+  fingerprint: AppendFingerprint
+  size: number | undefined
+}
+
+export interface MoveTarget {
+  action: QueuedAction
+  accountId: number
+  path: string
+  /** The uids that this replay has given to its mails so far. */
+  taken: Set<number>
+}
+
+/** By uid, for those that the selected folder has. */
+export async function describeMails(
+  client: ImapFlow,
+  uids: readonly number[],
+): Promise<Map<number, Description>> {
+  const described = new Map<number, Description>()
+  for (const chunk of chunkArray(uids, IMAP_UID_CHUNK_SIZE)) {
+    const mails = await client.fetchAll(
+      buildSequenceString(chunk),
+      { uid: true, envelope: true, size: true },
+      { uid: true },
+    )
+    for (const { uid, envelope, size } of mails)
+      if (envelope) described.set(uid, { fingerprint: fingerprintOfEnvelope(envelope), size })
+  }
+  if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+  return described
+}
+
+/**
+ * A mail that `inSource` describes matches only a copy with the same envelope and size. One that has left the
+ * source has nothing to lose, and is recognised by what its row says. Throws when the target cannot be searched.
+ */
+export async function findCopies(
+  client: ImapFlow,
+  target: MoveTarget,
+  mails: readonly ReplayTarget[],
+  inSource: ReadonlyMap<number, Description>,
+): Promise<Map<ReplayTarget, Landed>> {
+  const found = new Map<ReplayTarget, Landed>()
+  if (mails.length === 0) return found
+  const { candidates, uidValidity } = await readCandidates(client, target, mails.length)
+  const alike = Map.groupBy(
+    [...candidates].sort(([a], [b]) => b - a),
+    ([, copy]) => keyOf(copy.fingerprint),
+  )
+
+  for (const mail of mails) {
+    const original = inSource.get(mail.uid)
+    const fingerprint = original?.fingerprint ?? fingerprintOfRow(target.action, mail)
+    const match = alike
+      .get(fingerprint ? keyOf(fingerprint) : '')
+      ?.find(
+        ([uid, copy]) =>
+          !target.taken.has(uid) && (!original || JSON.stringify(copy) === JSON.stringify(original)),
+      )
+    if (!match) continue
+    target.taken.add(match[0])
+    found.set(mail, { uid: match[0], uidValidity })
+  }
+  return found
+}
+
+function keyOf({ messageId, subject, from, date }: AppendFingerprint): string {
+  return messageId ?? JSON.stringify([subject, from, date])
+}
+
+async function readCandidates(client: ImapFlow, target: MoveTarget, count: number) {
+  const read = async () => {
+    // A folder that stays selected tells of what other connections did only with the answer to a command.
+    await client.noop()
+    const exists = client.mailbox ? client.mailbox.exists : 0
+    const newest = { seq: `${Math.max(1, exists - NEWEST_MAILS)}:*`, deleted: false }
+    const uids = exists === 0 ? [] : await client.search(newest, { uid: true })
+    if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+    if (!Array.isArray(uids)) throw new Error(APPEND_UNVERIFIED_FAILURE)
+    uids.sort((a, b) => a - b)
+    const others = uidsOfOtherMails(target, uids[0] ?? Number.MAX_SAFE_INTEGER)
+    const open = uids.filter(uid => !others.has(uid)).slice(-(count + SPARE_CANDIDATES))
+    return {
+      candidates: await describeMails(client, open),
+      uidValidity: selectedValidityIfPath(client, target.path),
+    }
+  }
+  try {
+    return await withReplayLock(client, target.path, 'move:locate', read)
+  } catch (error) {
+    if (!isMissingMailboxError(error)) throw error
+    return { candidates: new Map<number, Description>(), uidValidity: 0 }
+  }
+}
+
+/** The uids of the target, from `fromUid` on, that cannot be a copy made by this move. */
+export function uidsOfOtherMails(
+  { action, accountId, path, taken }: MoveTarget,
+  fromUid: number,
+): Set<number> {
+  const moving = allPidsWithUnfinishedMoves(db)
+  const newestPid =
+    action.newest_mail_pid ?? actionMailPids(action.payload).reduce((a, b) => Math.max(a, b), 0)
+  const knownBefore = prepared<{ pid: number; uid: number }>(
+    db,
+    `
+    SELECT pid, uid FROM mails WHERE mailbox_id = ? AND uid >= ? AND +pid <= ?
+  `,
+  )
+    .all(formatMailboxId(path, accountId), fromUid, newestPid)
+    .filter(row => !moving.has(row.pid))
+  // A delete behind a move has no uid of its folder yet.
+  const toBeDeleted = readActions(db, `action_type = 'delete' AND mail_account_id = ?`, accountId)
+    .filter(other => !isNonRetryableError(other.last_error))
+    .flatMap(other => resolveReplayUids(db, other, moving))
+    .filter(mail => mail.mailboxPath === path && !moving.has(mail.mailPid))
+  return new Set([...knownBefore, ...toBeDeleted].map(mail => mail.uid))
+    .union(queuedAwayUids(db, accountId, path))
+    .union(taken)
+}
+
+function fingerprintOfRow(
+  { payload }: QueuedAction,
+  { mailPid, index }: ReplayTarget,
+): AppendFingerprint | undefined {
+  const row = prepared<{
+    message_id: string | null
+    subject: string | null
+    from: string | null
+    date: number | null
+  }>(db, 'SELECT message_id, subject, sender_email AS "from", date FROM mails WHERE pid = ?').get(mailPid)
+  const messageId = identityOfMessageId(row?.message_id ?? listIn(payload.message_ids)[index])
+  return row || messageId ? makeAppendFingerprint({ ...row, messageId }) : undefined
+}

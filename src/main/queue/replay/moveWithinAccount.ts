@@ -1,0 +1,146 @@
+import type { CopyResponseObject, ImapFlow } from 'imapflow'
+import { serverSupportsMove, serverSupportsUidPlus } from '#main/connections/imapMailbox.ts'
+import { CopyLandedError, ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
+import {
+  clearForeignDeletedMarks,
+  copyMessages,
+  deleteUidsChunkedOrThrow,
+  moveMessages,
+  moveOrThrowCreatingTarget,
+  moveViaCopy,
+} from '#main/connections/imapStoreOps.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { markMailboxServerConfirmed } from '#main/folders/MailboxDAO.ts'
+import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
+import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
+import { movesOutOfAllMailByCopy } from '#main/live/gmail/AllMailPath.ts'
+import { UidGenerationChangedError, uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { deleteSource } from '../FlaggedDeletionLedger.ts'
+import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '../ForeignDeletedMarks.ts'
+import type { ReplayTarget } from '../uidHandover.ts'
+import { type Description, describeMails, findCopies, type MoveTarget } from './findCopies.ts'
+import { withReplayUids } from './replayConnection.ts'
+import type { MoveStep } from './replayResult.ts'
+
+/** On Gmail, putting a mail of All Mail into a folder adds that folder's label, which a COPY does. */
+type Command = 'move' | 'copy' | 'copy-and-delete'
+
+/** Moves mails of one folder. Whatever an earlier try got done is found and not done again. */
+export async function moveWithinAccount(
+  client: ImapFlow,
+  target: MoveTarget,
+  mails: ReplayTarget[],
+  step: MoveStep,
+): Promise<void> {
+  const { mailboxPath: sourcePath } = mails[0]!
+  const command = chooseCommand(client, target, sourcePath)
+  const needsLook = command === 'copy-and-delete' || !serverSupportsUidPlus(client)
+  const inSource = needsLook
+    ? await withReplayUids(client, sourcePath, 'move:source', mails, uids => describeMails(client, uids))
+    : new Map<number, Description>()
+
+  if (command === 'copy-and-delete') {
+    const copied = await findCopies(client, target, mails, inSource)
+    await deleteSourceCopies(
+      client,
+      [...copied.keys()].filter(mail => inSource.has(mail.uid)),
+      step,
+    )
+    for (const mail of mails)
+      if (copied.has(mail) || !inSource.has(mail.uid)) step.done.set(mail, copied.get(mail))
+  }
+
+  const toMove = mails.filter(mail => !step.done.has(mail))
+  if (toMove.length === 0) return
+  const answer = await sendMove(client, command, target, toMove, step)
+  for (const mail of toMove) {
+    const uid = answer.uidMap?.get(mail.uid)
+    if (!uid) continue
+    target.taken.add(uid)
+    step.done.set(mail, { uid, uidValidity: uidValidityOf(answer.uidValidity) })
+  }
+  const unnamed = toMove.filter(mail => !step.done.has(mail))
+  const found = await findCopies(client, target, unnamed, inSource)
+  for (const mail of unnamed) step.done.set(mail, found.get(mail))
+}
+
+function chooseCommand(client: ImapFlow, { accountId, path }: MoveTarget, sourcePath: string): Command {
+  if (movesOutOfAllMailByCopy(db, accountId, sourcePath, path, useImapflow().isGmailAccount(accountId)))
+    return 'copy'
+  return serverSupportsMove(client) ? 'move' : 'copy-and-delete'
+}
+
+async function deleteSourceCopies(client: ImapFlow, mails: ReplayTarget[], step: MoveStep): Promise<void> {
+  if (mails.length === 0) return
+  const { accountId, mailboxPath } = mails[0]!
+  try {
+    await withReplayUids(client, mailboxPath, 'move:source-copies', mails, uids =>
+      deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, mailboxPath)),
+    )
+  } catch (error) {
+    if (isNetworkError(error) || error instanceof UidGenerationChangedError) throw error
+    step.leftInSource.push(...mails)
+  }
+}
+
+async function sendMove(
+  client: ImapFlow,
+  command: Command,
+  { action, accountId, path }: MoveTarget,
+  mails: ReplayTarget[],
+  step: MoveStep,
+): Promise<CopyResponseObject> {
+  const source = deleteSource(accountId, mails[0]!.mailboxPath)
+  const range = buildSequenceString(mails.map(mail => mail.uid))
+  const detail = `${mails.length} uids`
+  const attempt = () =>
+    withReplayUids(client, source.path, 'move:source', mails, async uids => {
+      if (action.payload.markAsReadFirst) await markAsRead(client, uids)
+      await takeForeignDeletedMarksOff(client, mails)
+      if (command === 'copy-and-delete') return moveViaCopy(client, range, path, detail, source)
+      return (command === 'move' ? moveMessages : copyMessages)(client, range, path)
+    })
+  try {
+    return await moveOrThrowCreatingTarget(client, path, detail, attempt, () =>
+      noteFolderCreated(accountId, path),
+    )
+  } catch (error) {
+    if (error instanceof ImapCommandRejectedError) error.message = `MOVE to ${path} failed for uids ${range}`
+    if (!(error instanceof CopyLandedError)) throw error
+    if (error.network) throw error.deleteError
+    step.leftInSource.push(...mails)
+    return error.copyResult
+  }
+}
+
+/** In the selected folder. The move goes on when the server refuses. */
+export async function markAsRead(client: ImapFlow, uids: number[]): Promise<void> {
+  await client.messageFlagsAdd(buildSequenceString(uids), ['\\Seen'], { uid: true })
+}
+
+async function takeForeignDeletedMarksOff(client: ImapFlow, mails: ReplayTarget[]): Promise<void> {
+  const { accountId, mailboxPath } = mails[0]!
+  const markedPids = pidsWithDeletedMark(
+    db,
+    mails.map(mail => mail.mailPid),
+  )
+  const pidOfUid = new Map(
+    mails.filter(mail => markedPids.has(mail.mailPid)).map(mail => [mail.uid, mail.mailPid]),
+  )
+  const cleared = await clearForeignDeletedMarks(
+    client,
+    [...pidOfUid.keys()],
+    deleteSource(accountId, mailboxPath),
+  )
+  dropDeletedMarkFromRows(
+    db,
+    cleared.map(uid => pidOfUid.get(uid)!),
+  )
+}
+
+export function noteFolderCreated(accountId: number, path: string): void {
+  invalidateMailboxListCache(accountId)
+  markMailboxServerConfirmed(accountId, path)
+}

@@ -1,0 +1,248 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { drainQueue, queueDelete, queueFlags, queueMove, rowOf, useQueueAccounts } from '#test/queuedMail.ts'
+import { discardAction } from '../endings/retryAndDiscard.ts'
+import { flaggedDeletionUids } from '../FlaggedDeletions.ts'
+import { readActions } from '../queueRows.ts'
+import { processQueue } from '../run/processQueue.ts'
+
+const newAccount = useQueueAccounts()
+const CUTS = ['before', 'after'] as const
+
+for (const plain of [false, true]) {
+  const server = plain ? 'without extensions' : 'with extensions'
+
+  test(`${server}: a chain of moves, a flag and an undo reaches the right mails`, async () => {
+    const account = await newAccount({ plain })
+    await account.receive('old', { path: 'Archive' })
+    const [a, b, c] = [
+      await account.receive('a'),
+      await account.receive('b'),
+      await account.receive('c', { messageId: null }),
+    ]
+    queueMove([a, b, c], 'Archive')
+    queueFlags('set_flag_color_bulk', [a], { color: 'red' })
+    queueMove([a, c], 'Trash', { markAsReadFirst: true })
+    queueMove([c], 'INBOX')
+    queueDelete(b)
+
+    assert.deepEqual(await drainQueue(), [])
+    assert.deepEqual(await account.onServer(), ['Archive/old', 'INBOX/c', 'Trash/a'])
+    assert.deepEqual(await account.flagsOnServer('Trash'), { a: ['\\Flagged', '\\Seen'] })
+    await account.assertRowsAgree()
+  })
+
+  test(`${server}: rows keep their pids when the new uids are each other's old ones`, async () => {
+    const account = await newAccount({ plain })
+    await account.receive('old', { path: 'Archive' })
+    const pids = [await account.receive('a'), await account.receive('b'), await account.receive('c')]
+    queueMove(pids, 'Archive')
+    await drainQueue()
+    assert.deepEqual(
+      pids.map(pid => rowOf(pid)?.uid),
+      [2, 3, 4],
+    )
+  })
+
+  for (const command of plain ? ['UID COPY', 'UID STORE', 'UID SEARCH DELETED', 'EXPUNGE'] : ['UID MOVE']) {
+    for (const cut of CUTS) {
+      test(`${server}: a line cut ${cut} ${command} neither loses nor doubles a mail`, async () => {
+        const account = await newAccount({ plain })
+        await account.receive('copy', { path: 'Archive' })
+        const pids = [
+          await account.receive('a'),
+          await account.receive('no id', { messageId: null }),
+          await account.receive('copy'),
+        ]
+        queueMove(pids, 'Archive')
+        queueMove([pids[0]!], 'Trash')
+        account.proxy.onCommand(new RegExp(`^\\S+ ${command}`), { cut }, 1)
+
+        assert.deepEqual(await drainQueue(), [])
+        assert.ok(account.proxy.commands.some(line => line.includes(command)))
+        assert.deepEqual(await account.onServer(), [
+          'Archive/copy',
+          'Archive/copy',
+          'Archive/no id',
+          'Trash/a',
+        ])
+        await account.assertRowsAgree()
+      })
+    }
+  }
+
+  for (const command of ['APPEND', 'UID STORE', plain ? 'EXPUNGE' : 'UID EXPUNGE']) {
+    for (const cut of CUTS) {
+      test(`${server}: a line cut ${cut} ${command} leaves each mail once in the other account`, async () => {
+        const [from, to] = [await newAccount({ plain }), await newAccount({ plain })]
+        await to.receive('copy')
+        const pids = [
+          await from.receive('no id', { messageId: null }),
+          await from.receive('a'),
+          await from.receive('copy'),
+        ]
+        queueMove(pids, 'INBOX', { to_mail_account_id: to.id })
+        queueMove([pids[1]!], 'Trash')
+        from.proxy.onCommand(new RegExp(`^\\S+ ${command}`), { cut }, 1)
+
+        assert.deepEqual(await drainQueue(), [])
+        assert.deepEqual(await from.onServer(), [])
+        assert.deepEqual(await to.onServer(), ['INBOX/copy', 'INBOX/copy', 'INBOX/no id', 'Trash/a'])
+        await to.assertRowsAgree()
+      })
+    }
+  }
+
+  test(`${server}: the marks of another program are not expunged, and do not travel`, async () => {
+    const account = await newAccount({ plain })
+    await account.receive('theirs', { flags: ['\\Deleted'] })
+    queueMove([await account.receive('marked', { flags: ['\\Deleted'] })], 'Archive')
+    queueDelete(await account.receive('ours'))
+
+    assert.deepEqual(await drainQueue(), [])
+    assert.deepEqual((await account.flagsOnServer('INBOX')).theirs, ['\\Deleted'])
+    assert.deepEqual(await account.onServer(), ['Archive/marked'])
+    const { uidValidity } = await account.other.mailboxOpen('INBOX')
+    assert.deepEqual(flaggedDeletionUids(db, account.id, 'INBOX', uidValidity), new Set(plain ? [2, 3] : []))
+  })
+
+  test(`${server}: a mail that another program took ends its chain, and no other mail is touched`, async () => {
+    const account = await newAccount({ plain })
+    await account.receive('bystander', { path: 'Archive' })
+    const [gone, kept] = [await account.receive('gone'), await account.receive('kept')]
+    db.prepare('UPDATE mails SET uid_validity = NULL WHERE pid = ?').run(gone)
+    queueMove([gone, kept], 'Archive')
+    queueMove([gone, kept], 'Trash')
+    await account.other.mailboxOpen('INBOX')
+    await account.other.messageDelete('1', { uid: true })
+
+    assert.deepEqual(await drainQueue(), ['dependency: predecessor resolved externally'])
+    assert.deepEqual(await account.onServer(), ['Archive/bystander', 'Archive/kept'])
+    await account.assertRowsAgree()
+  })
+
+  test(`${server}: a missing target is created`, async () => {
+    const [account, other] = [await newAccount({ plain }), await newAccount({ plain })]
+    queueMove([await account.receive('a')], 'Projekte/Größe')
+    queueMove([await account.receive('b')], 'New', { to_mail_account_id: other.id })
+    assert.deepEqual(await drainQueue(), [])
+    assert.deepEqual([await account.onServer(), await other.onServer()], [['Projekte/Größe/a'], ['New/b']])
+  })
+}
+
+test('another mail with the same Message-ID in the target is not taken for the copy', async () => {
+  const [account, other] = [await newAccount({ plain: true }), await newAccount()]
+  for (const [owner, path] of [
+    [account, 'Archive'],
+    [other, 'INBOX'],
+  ] as const) {
+    const unsynced = await owner.receive('list', { path, body: 'With the footer of the list' })
+    db.prepare('DELETE FROM mails WHERE pid = ?').run(unsynced)
+  }
+  queueMove([await account.receive('list')], 'Archive')
+  queueMove([await account.receive('list', { path: 'Junk' })], 'INBOX', { to_mail_account_id: other.id })
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['Archive/list', 'Archive/list'])
+  assert.deepEqual(await other.onServer(), ['INBOX/list', 'INBOX/list'])
+})
+
+test('nor is a copy that is flagged as deleted, or about to be deleted', async () => {
+  const account = await newAccount({ plain: true })
+  await account.other.append('INBOX', 'Subject: theirs\r\n\r\nKeeps EXPUNGE away', ['\\Deleted'])
+  const undone = await account.receive('undone')
+  queueMove([undone], 'Archive')
+  queueMove([undone], 'INBOX')
+  const doomed = await account.receive('twice', { path: 'Trash' })
+  queueMove([await account.receive('twice')], 'Trash')
+  queueDelete(doomed)
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['INBOX/undone', 'Trash/twice'])
+  await account.assertRowsAgree()
+})
+
+test('a copy that the sync fetched between two tries becomes the row of the mail', async () => {
+  const account = await newAccount({ plain: true })
+  await account.receive('old', { path: 'Archive' })
+  queueMove([await account.receive('a')], 'Archive')
+  account.proxy.onCommand(/UID COPY/, { cut: 'after' }, 1)
+  await processQueue()
+  const fetched = await account.fetchRow('Archive', 2)
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['Archive/a', 'Archive/old'])
+  assert.equal(rowOf(fetched)?.message_id, 'a@example.org')
+  await account.assertRowsAgree()
+})
+
+test('when the delete after a COPY is refused, only the delete is tried again', async () => {
+  const account = await newAccount({ plain: true })
+  queueMove([await account.receive('a')], 'Archive')
+  account.proxy.onCommand(/UID STORE/, { refuse: 'NO Not now' }, 1)
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['Archive/a'])
+  await account.assertRowsAgree()
+})
+
+test('a copy that the target server rewrote is found by the note of its APPEND', async () => {
+  const [from, to] = [await newAccount(), await newAccount()]
+  queueMove([await from.receive('a', { messageId: null })], 'INBOX', { to_mail_account_id: to.id })
+  let size = 1000
+  to.proxy.onAnswer(/RFC822\.SIZE/, {
+    edit: line => line.replace(/RFC822\.SIZE \d+/, `RFC822.SIZE ${size++}`),
+  })
+  from.proxy.onCommand(/UID STORE/, { cut: 'before' }, 1)
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual([await from.onServer(), await to.onServer()], [[], ['INBOX/a']])
+  assert.equal(db.prepare('SELECT 1 FROM pending_appends WHERE mail_account_id = ?').get(to.id), undefined)
+})
+
+test('a target that cannot be searched gets no second copy', async () => {
+  const [from, to] = [await newAccount(), await newAccount()]
+  queueMove([await from.receive('a')], 'INBOX', { to_mail_account_id: to.id })
+  to.proxy.onCommand(/APPEND/, { cut: 'after' }, 1)
+  to.proxy.onCommand(/SEARCH/, { refuse: 'NO Broken' })
+  assert.match((await drainQueue()).join(), /^append-unverified:/)
+  assert.deepEqual([await from.onServer(), await to.onServer()], [['INBOX/a'], ['INBOX/a']])
+})
+
+test('a full target takes what fits; the rest says why, and comes back with its tags when discarded', async () => {
+  const [from, to] = [await newAccount(), await newAccount()]
+  const body = `${'x'.repeat(70)}\r\n`.repeat(1600)
+  await to.receive('ballast', { body })
+  const pids = [await from.receive('small'), await from.receive('large', { body })]
+  const tagId = db
+    .prepare(`INSERT INTO tags (name, color_hex) VALUES ('Work', 'ff0000')`)
+    .run().lastInsertRowid
+  const tag = db.prepare('INSERT INTO mail_tag_metadata (tag_id, mail_account_id, identity) VALUES (?, ?, ?)')
+  for (const identity of ['small@example.org', 'large@example.org']) tag.run(tagId, from.id, identity)
+  const id = queueMove(pids, 'Archive', { to_mail_account_id: to.id })
+
+  assert.match((await drainQueue()).join(), /OVERQUOTA/)
+  assert.deepEqual(readActions(db)[0]?.payload.mailPids, [pids[1]])
+  assert.deepEqual(await discardAction(id), { ok: true })
+  assert.deepEqual(
+    [await from.onServer(), await to.flagsOnServer('Archive')],
+    [['INBOX/large'], { small: ['$Work'] }],
+  )
+  await from.assertRowsAgree()
+  await to.assertRowsAgree()
+  assert.deepEqual(
+    db.prepare('SELECT mail_account_id, identity FROM mail_tag_metadata ORDER BY identity').all(),
+    [
+      { mail_account_id: from.id, identity: 'large@example.org' },
+      { mail_account_id: to.id, identity: 'small@example.org' },
+    ],
+  )
+})
+
+test('nothing is copied out of a folder that permits no deleting', async () => {
+  const [from, to] = [await newAccount(), await newAccount()]
+  queueMove([await from.receive('a')], 'INBOX', { to_mail_account_id: to.id })
+  from.proxy.onAnswer(/PERMANENTFLAGS/, { edit: () => '* OK [PERMANENTFLAGS (\\Seen)] Limited' })
+  assert.equal((await drainQueue()).length, 1)
+  assert.deepEqual([await from.onServer(), await to.onServer()], [['INBOX/a'], []])
+})

@@ -1,0 +1,142 @@
+import { refreshMailboxCounters } from '#main/actions/mailboxCounters.ts'
+import { replayQueuedDraftAppend } from '#main/compose/upload/draftRetry.ts'
+import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import {
+  FLAG_SET_ACTION_TYPES,
+  FLAG_WRITING_ACTION_TYPES,
+  isOneOf,
+  LABEL_ACTION_TYPES,
+  QUEUED_MOVE_TYPES,
+  type QueuedAction,
+  SEEN_ADD_ACTION_TYPES,
+  SEEN_REMOVE_ACTION_TYPES,
+  TAG_ACTION_TYPES,
+} from '../actionTypes.ts'
+import { deleteSource } from '../FlaggedDeletionLedger.ts'
+import { overtakenPidsOf } from '../overtaking.ts'
+import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
+import { idOf } from '../payloads.ts'
+import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
+import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
+import { withReplayClient, withReplayUids } from './replayConnection.ts'
+import { replayMoveMessages } from './replayMove.ts'
+import { emptyReplayResult, type ReplayResult } from './replayResult.ts'
+import { replayLabelAction, replayTagAction } from './replayTags.ts'
+
+/** Tells the server what one action says. Throws when that did not happen; the run decides what follows. */
+export async function replayAction(action: QueuedAction): Promise<ReplayResult> {
+  const type = action.action_type
+  if (isOneOf(QUEUED_MOVE_TYPES, type)) return replayMoveMessages(action)
+  if (type === 'delete') return replayDeleteMessages(action)
+
+  if (isOneOf(FLAG_WRITING_ACTION_TYPES, type)) await replayFlagWrites(action)
+  else if (isOneOf(LABEL_ACTION_TYPES, type)) await replayLabelAction(action)
+  // A failed upload is not queued again: the draft stays owed, and has a retry of its own.
+  else if (type === 'append_draft') await replayQueuedDraftAppend(idOf(action.payload.mailPid))
+  else console.warn(`[OfflineQueue] Unknown action type: ${type}`)
+  return emptyReplayResult()
+}
+
+async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult> {
+  const mails = resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db))
+  if (mails.length === 0) return emptyReplayResult()
+  const { accountId, mailboxPath: path } = mails[0]!
+  const outcome = await withReplayClient(accountId, client =>
+    withReplayUids(client, path, 'delete', mails, uids =>
+      deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path)),
+    ),
+  )
+  if (outcome === 'flagged-only')
+    console.warn(
+      `[OfflineQueue] delete: account ${accountId} has no UIDPLUS, ${mails.length} mails stay \\Deleted-flagged in ${path}`,
+    )
+  if (outcome === 'not-permitted')
+    console.warn(
+      `[OfflineQueue] delete: ${path} of account ${accountId} does not permit deleting, ${mails.length} mails stay`,
+    )
+
+  // A sync may have fetched the mails again while their deletion waited.
+  const isRowLeft = prepared(
+    db,
+    'SELECT 1 FROM mails WHERE mailbox_id = ? AND uid IN (SELECT value FROM json_each(?))',
+  ).get(formatMailboxId(path, accountId), JSON.stringify(mails.map(mail => mail.uid)))
+  return {
+    ...emptyReplayResult(),
+    staleAccounts: isRowLeft || outcome === 'not-permitted' ? [accountId] : [],
+  }
+}
+
+/** Read state, flag colour or a tag, folder by folder. */
+async function replayFlagWrites(action: QueuedAction): Promise<void> {
+  const type = action.action_type
+  const overtaken = overtakenPidsOf(action.payload)
+  const mails = followMovedRows(action).filter(mail => !overtaken.has(mail.mailPid))
+  for (const ofFolder of Map.groupBy(mails, mail => mail.mailboxPath).values()) {
+    if (isOneOf(TAG_ACTION_TYPES, type)) await replayTagAction(action, ofFolder[0]!)
+    else if (isOneOf(SEEN_ADD_ACTION_TYPES, type)) await replaySeen(ofFolder, 'add')
+    else if (isOneOf(SEEN_REMOVE_ACTION_TYPES, type)) await replaySeen(ofFolder, 'remove')
+    else
+      await replayFlagColor(
+        ofFolder,
+        isOneOf(FLAG_SET_ACTION_TYPES, type) ? 'add' : 'remove',
+        action.payload.color,
+      )
+  }
+}
+
+/**
+ * The mails of an action where they are now. A move made online hands no uid to queued actions, so they follow
+ * its row; not into another account, whose server this action does not reach.
+ */
+function followMovedRows(action: QueuedAction): ReplayTarget[] {
+  const moving = allPidsWithUnfinishedMoves(db)
+  const placeOf = prepared<{
+    accountId: number
+    path: string | null
+    uid: number | null
+    uidValidity: number
+  }>(
+    db,
+    `
+    SELECT m.mail_account_id AS accountId, path, uid, ifnull(m.uid_validity, 0) AS uidValidity
+    FROM mails AS m LEFT JOIN mailboxes ON mailboxes.id = m.mailbox_id WHERE pid = ?
+  `,
+  )
+  return resolveReplayUids(db, action, moving).flatMap(mail => {
+    const row = moving.has(mail.mailPid) ? undefined : placeOf.get(mail.mailPid)
+    if (row && row.accountId !== mail.accountId) return []
+    if (!row?.path || !row.uid || row.path === mail.mailboxPath) return mail
+    return { ...mail, mailboxPath: row.path, uid: row.uid, uidValidity: row.uidValidity }
+  })
+}
+
+async function replaySeen(mails: ReplayTarget[], operation: 'add' | 'remove'): Promise<void> {
+  const { accountId, mailboxPath } = mails[0]!
+  const outcome = await withReplayClient(accountId, client =>
+    withReplayUids(client, mailboxPath, `seen:${operation}`, mails, uids =>
+      storeFlagsChunkedOrThrow(client, uids, ['\\Seen'], operation),
+    ),
+  )
+  if (outcome === 'stored') return
+  rollbackSeenByPids(
+    db,
+    mails.map(mail => mail.mailPid),
+    true,
+  )
+  broadcast('refresh-all-mail-data-from-db')
+  await refreshMailboxCounters([formatMailboxId(mailboxPath, accountId)])
+}
+
+function replayFlagColor(mails: ReplayTarget[], operation: 'add' | 'remove', color: unknown): Promise<void> {
+  const { accountId, mailboxPath } = mails[0]!
+  return withReplayClient(accountId, client =>
+    withReplayUids(client, mailboxPath, `flag-color:${operation}`, mails, uids =>
+      applyFlagColorChunkedOrThrow(client, uids, operation, color),
+    ),
+  )
+}

@@ -1,0 +1,62 @@
+import type { ImapFlow } from 'imapflow'
+import { fieldsOf } from '#main/connections/errorFields.ts'
+import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
+import { assertUidGeneration, type UidRef } from '#main/live/UidGenerationGuard.ts'
+
+const LOCK_ACQUIRE_TIMEOUT_MS = 20_000
+
+export class ReplayLockBusyError extends Error {
+  override readonly name = 'ReplayLockBusyError'
+
+  constructor(path: string) {
+    super(`mailbox busy, could not acquire lock: ${path}`)
+  }
+}
+
+/** Without a client it throws an error that tells a server out of reach from an unusable account. */
+export function withReplayClient<T>(accountId: number, work: (client: ImapFlow) => Promise<T>): Promise<T> {
+  return withImapClient(accountId, work, ({ cause, original }) => {
+    throw leaseFailureToError(accountId, cause, original)
+  })
+}
+
+/** The sync shares the connection: only the lock keeps the folder selected between two commands. */
+export async function withReplayLock<T>(
+  client: ImapFlow,
+  path: string,
+  label: string,
+  body: () => Promise<T>,
+): Promise<T> {
+  let isGranted = false
+  const run = () => {
+    isGranted = true
+    return body()
+  }
+  try {
+    return await withMailboxLock(client, path, run, {
+      acquireTimeout: LOCK_ACQUIRE_TIMEOUT_MS,
+      description: `offline-replay:${label}`,
+    })
+  } catch (error) {
+    throw !isGranted && fieldsOf(error).code === 'LockTimeout' ? new ReplayLockBusyError(path) : error
+  }
+}
+
+/** For commands by uid: throws before the body when the uids name other mails by now. */
+export function withReplayUids<T>(
+  client: ImapFlow,
+  path: string,
+  label: string,
+  mails: readonly (UidRef & { uid: number })[],
+  body: (uids: number[]) => Promise<T>,
+): Promise<T> {
+  return withReplayLock(client, path, label, async () => {
+    const uids = mails.map(mail => mail.uid)
+    await ensureUidsInView(client, uids)
+    assertUidGeneration(client, path, mails)
+    return body(uids)
+  })
+}

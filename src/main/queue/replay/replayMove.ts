@@ -1,0 +1,96 @@
+import type { ImapFlow } from 'imapflow'
+import { applyJunkKeywords, clearJunkKeywords, resolveJunkFlagMode } from '#main/actions/junk/JunkFlagOps.ts'
+import { IMAP_UID_CHUNK_SIZE } from '#main/connections/imapStoreOps.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { historyFromPayload, isUndoMove } from '#main/threads/MoveHistory.ts'
+import type { QueuedAction } from '../actionTypes.ts'
+import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
+import { crossAccountTargetOf } from '../payloads.ts'
+import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
+import type { MoveTarget } from './findCopies.ts'
+import { moveAcrossAccounts } from './moveAcrossAccounts.ts'
+import { moveWithinAccount } from './moveWithinAccount.ts'
+import { withReplayClient, withReplayUids } from './replayConnection.ts'
+import { emptyReplayResult, type MovedMail, type MoveStep, type ReplayResult } from './replayResult.ts'
+
+/** The source folder is locked while these are fetched and appended one by one. */
+const MAILS_ACROSS_ACCOUNTS = 25
+/** A large move reports what it has done so far, well before the run would give it up. */
+const STOP_AFTER_MS = 30_000
+
+/** Carries out a queued move, folder by folder. Throws only when it got no mail done. */
+export async function replayMoveMessages(action: QueuedAction): Promise<ReplayResult> {
+  const { mail_account_id: accountId, payload } = action
+  const mails = resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db))
+  if (mails.length === 0) return emptyReplayResult()
+  const target: MoveTarget = {
+    action,
+    accountId: crossAccountTargetOf(payload, accountId) ?? accountId,
+    path: String(payload.target_mailbox_path),
+    taken: new Set(),
+  }
+  const isAcross = target.accountId !== accountId
+  const chunks = [...Map.groupBy(mails, mail => mail.mailboxPath).values()].flatMap(ofFolder =>
+    chunkArray(ofFolder, isAcross ? MAILS_ACROSS_ACCOUNTS : IMAP_UID_CHUNK_SIZE),
+  )
+  const step: MoveStep = { done: new Map(), leftInSource: [] }
+  const stopAt = performance.now() + STOP_AFTER_MS
+
+  const moveChunks = async (targetClient: ImapFlow, move: (chunk: ReplayTarget[]) => Promise<void>) => {
+    try {
+      for (const chunk of chunks) if (step.done.size === 0 || performance.now() < stopAt) await move(chunk)
+    } finally {
+      await storeJunkVerdict(targetClient, target, movedMails(target, step))
+    }
+  }
+  try {
+    await withReplayClient(accountId, client => {
+      if (!isAcross) return moveChunks(client, chunk => moveWithinAccount(client, target, chunk, step))
+      return withReplayClient(target.accountId, other =>
+        moveChunks(other, chunk => moveAcrossAccounts(client, other, target, chunk, step)),
+      )
+    })
+  } catch (error) {
+    if (step.done.size === 0) throw error
+    return resultOf(target, mails, step, error)
+  }
+  return resultOf(target, mails, step)
+}
+
+function movedMails({ accountId, path }: MoveTarget, { done }: MoveStep): MovedMail[] {
+  return [...done].flatMap(([source, landed]) =>
+    landed ? [{ accountId, mailPid: source.mailPid, mailboxPath: path, ...landed, source }] : [],
+  )
+}
+
+function resultOf(target: MoveTarget, mails: ReplayTarget[], step: MoveStep, error?: unknown): ReplayResult {
+  const lost = mails.filter(mail => step.done.has(mail) && !step.done.get(mail))
+  const indexes = mails.filter(mail => !step.done.has(mail)).map(mail => mail.index)
+  return {
+    moved: movedMails(target, step),
+    lostPids: lost.map(mail => mail.mailPid).filter(Boolean),
+    leftInSource: step.leftInSource.filter(mail => step.done.has(mail)),
+    staleAccounts: lost.length > 0 ? [target.accountId, target.action.mail_account_id] : [],
+    ...(indexes.length > 0 && { rest: { indexes, error } }),
+  }
+}
+
+/** The move counts as done whatever happens to its keywords. */
+async function storeJunkVerdict(
+  client: ImapFlow,
+  { action, path }: MoveTarget,
+  moved: MovedMail[],
+): Promise<void> {
+  const mode = resolveJunkFlagMode(action.payload)
+  if (!mode || moved.length === 0) return
+  const options = {
+    pids: moved.map(mail => mail.mailPid),
+    undo: isUndoMove(historyFromPayload(action.payload)),
+  }
+  const store = mode === 'mark' ? applyJunkKeywords : clearJunkKeywords
+  await guarded('[OfflineQueue] could not store the spam keywords of moved mails:', () =>
+    withReplayUids(client, path, 'move:junk-flags', moved, uids => store(client, uids, options)),
+  )
+}

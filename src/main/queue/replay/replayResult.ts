@@ -1,0 +1,35 @@
+import type { ReplayTarget, UidTransition } from '../uidHandover.ts'
+
+export interface MovedMail extends UidTransition {
+  /** Where the move took it from. */
+  source: Pick<ReplayTarget, 'accountId' | 'mailboxPath' | 'uid'>
+}
+
+/** What a replay changed on the server. A replay that changed nothing it was asked to throws instead. */
+export interface ReplayResult {
+  moved: MovedMail[]
+  /** Mails of a move that are no longer in the source, and whose uid in the target nobody knows. */
+  lostPids: number[]
+  /** Mails that were copied into the target and that the server would not delete in the source. */
+  leftInSource: ReplayTarget[]
+  /** Accounts whose rows do not show what the server has now. */
+  staleAccounts: number[]
+  /** A move that got through only in part: the payload indexes still to do, and what stopped it, if not the time. */
+  rest?: { indexes: number[]; error?: unknown }
+}
+
+export function emptyReplayResult(): ReplayResult {
+  return { moved: [], lostPids: [], leftInSource: [], staleAccounts: [] }
+}
+
+/** What became of some mails of one source folder. */
+export interface MoveStep {
+  /** The mails that are dealt with, each with its place in the target when that is known. */
+  done: Map<ReplayTarget, Landed | undefined>
+  leftInSource: ReplayTarget[]
+}
+
+export interface Landed {
+  uid: number
+  uidValidity: number
+}

@@ -1,0 +1,200 @@
+import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { applyTagAddBatch, applyTagRemoveBatch } from '#main/tags/changes/MailTagImapOps.ts'
+import type { TagWireName } from '#main/tags/changes/wireTags.ts'
+import { isWritableGmailLabel, labelTagAccountIds, writesGmailLabels } from '#main/tags/GmailAccount.ts'
+import { deleteGmailLabel, renameOrMergeGmailLabel, withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
+import { markLabelSeen } from '#main/tags/gmail/GmailLabelSeen.ts'
+import {
+  dropLabelAliases,
+  isHiddenServerKeyword,
+  labelsOf,
+  labelToWrite,
+  mayWriteLabel,
+  primaryKeyword,
+  primaryLabel,
+  registerTagLabel,
+  tagIdForKeyword,
+  tagIdForLabel,
+  tagNameOf,
+} from '#main/tags/keywords/TagKeywordStore.ts'
+import { normalizeLabel } from '#main/tags/tagNameRules.ts'
+import type { Payload, QueuedAction } from '../actionTypes.ts'
+import { identityOfPid } from '../IdentityMetadataCarry.ts'
+import { idOf, textsIn } from '../payloads.ts'
+import { readActions } from '../queueRows.ts'
+import type { ReplayTarget } from '../uidHandover.ts'
+import { withReplayClient } from './replayConnection.ts'
+
+// Both replays go by how things stand now, not by how they stood when the action was queued. Otherwise a late
+// replay would write what the user has undone since, and the next sync would read it back as a change.
+
+export async function replayTagAction(action: QueuedAction, mail: ReplayTarget): Promise<void> {
+  const { payload } = action
+  const isAdd = action.action_type === 'add_tag'
+  const tagId = idOf(payload.tag_id)
+  const isGmail = Boolean(payload.is_gmail)
+  const tag = isAdd ? wireNameToAdd(action, mail) : wireNameToRemove(payload, mail)
+  if (typeof tag === 'string') {
+    console.info(`[OfflineQueue] Action ${action.id} (${action.action_type}): ${tag}, skipped`)
+    return
+  }
+
+  const { uid, uidValidity } = mail
+  const identity = identityOfPid(db, mail.mailPid)
+  const folders = { sourcePath: mail.mailboxPath }
+  const outcomes = await withReplayClient(mail.accountId, client =>
+    isAdd
+      ? applyTagAddBatch(client, [uid], folders, tag, isGmail, { uidValidity })
+      : applyTagRemoveBatch(client, [{ uid, messageId: identity }], folders, tag, isGmail, { uidValidity }),
+  )
+  const outcome = outcomes.get(uid)
+  if (!outcome) throw new Error('tag replay: no outcome reported')
+  if (outcome.state === 'missing') throw new Error('tag replay: target uid unresolved')
+  if (outcome.state === 'failed' || outcome.state === 'network-error')
+    throw outcome.error ?? new Error('tag replay failed')
+  if (outcome.state !== 'success' || outcome.label !== 'set' || !identity) return
+  guarded('[OfflineQueue] could not note the Gmail label', () => {
+    registerTagLabel(db, tagId, tag.labelName, 'app')
+    markLabelSeen(db, mail.accountId, tagId, [identity])
+  })
+}
+
+/** Actions of earlier versions have only `tag_name`: the label on Gmail, the keyword elsewhere. */
+function wireNameOf(payload: Payload): TagWireName {
+  const name = String(payload.tag_name ?? '')
+  const keywords = textsIn(payload.keywords)
+  return {
+    keywordName: keywords[0] ?? (payload.is_gmail ? `$${name}` : name),
+    labelName: (payload.is_gmail ? labelToWrite(db, idOf(payload.tag_id)) : null) ?? name,
+    removeKeywords: keywords,
+  }
+}
+
+/** Or the reason why the add must not go out any more. */
+function wireNameToAdd(
+  { payload, mail_account_id: accountId }: QueuedAction,
+  mail: ReplayTarget,
+): TagWireName | string {
+  const tagId = idOf(payload.tag_id)
+  const stale = guarded('[OfflineQueue] could not check a queued tag add, replaying it:', () =>
+    staleTagAdd(mail.mailPid, tagId, textsIn(payload.keywords)),
+  )
+  if (stale) return stale
+  const tag = wireNameOf(payload)
+  const writeLabel =
+    Boolean(payload.is_gmail) && writesGmailLabels(db, accountId) && mayWriteLabel(db, tagId, tag.labelName)
+  return { ...tag, writeLabel }
+}
+
+function staleTagAdd(pid: number, tagId: number, keywords: string[]): string | null {
+  if (!tagId || !pid) return null
+  // A tag that was hidden and shown again has a new id. Hiding acts on this device only.
+  const current =
+    tagNameOf(db, tagId) === null
+      ? keywords.map(keyword => tagIdForKeyword(db, keyword)).find(Boolean)
+      : tagId
+  if (!current)
+    return keywords.some(keyword => isHiddenServerKeyword(db, 'keyword', keyword)) ? null : 'tag gone'
+  return identityOfPid(db, pid) && !tagIdsOfMail(pid).includes(current) ? 'not on the mail' : null
+}
+
+/** Leaves the keywords and labels that the mail's other tags are written as. */
+function wireNameToRemove(payload: Payload, mail: ReplayTarget): TagWireName | string {
+  const tagId = idOf(payload.tag_id)
+  const { keywordName, labelName, removeKeywords = [] } = wireNameOf(payload)
+  const labels = payload.is_gmail
+    ? textsIn([labelName, ...textsIn(payload.labels), ...labelsOf(db, tagId), payload.tag_name])
+    : []
+  const readOthers = () => (tagId ? tagIdsOfMail(mail.mailPid).filter(id => id !== tagId) : [])
+  const others = guarded(
+    '[OfflineQueue] could not read the other tags of a mail, replaying the remove as queued:',
+    readOthers,
+    [],
+  )
+
+  const keywordsLeft = distinctExcept(
+    removeKeywords.length > 0 ? removeKeywords : [keywordName],
+    others.map(id => primaryKeyword(db, id)),
+  )
+  const labelsLeft = distinctExcept(
+    labels,
+    others.map(id => primaryLabel(db, id)),
+  )
+  if (keywordsLeft.length + labelsLeft.length === 0) return 'another tag on the mail is written so'
+  return { keywordName, labelName, removeKeywords: keywordsLeft, removeLabels: labelsLeft, exactRemove: true }
+}
+
+function distinctExcept(names: readonly string[], excepted: (string | null)[]): string[] {
+  const met = new Set(textsIn(excepted).map(normalizeLabel))
+  return names.filter(name => !met.has(normalizeLabel(name)) && met.add(normalizeLabel(name)))
+}
+
+function tagIdsOfMail(pid: number): number[] {
+  return prepared<{ id: number }>(
+    db,
+    `
+    SELECT tag_id AS id FROM mails AS m
+    JOIN mail_tag_metadata AS tagged ON tagged.mail_account_id = m.mail_account_id AND identity = m.mail_identity
+    WHERE m.pid = ?
+  `,
+  )
+    .all(pid)
+    .map(row => row.id)
+}
+
+/** A label that the account does not have counts as done. */
+export async function replayLabelAction(action: QueuedAction): Promise<void> {
+  const { id, action_type: type, mail_account_id: accountId, payload } = action
+  const isRename = type === 'rename_label'
+  const from = oldLabelOf(action)
+  const to = String(payload.to ?? '').trim()
+  const leave = (why: string) => console.info(`[OfflineQueue] Action ${id} (${type}): ${why}`)
+  if (!writesGmailLabels(db, accountId)) return
+  if (!isWritableGmailLabel(from) || (isRename && !isWritableGmailLabel(to)))
+    return leave('not a label the app writes, left alone')
+
+  const isNeededAgain = () => !isRename && labelWrittenByTagAgain(from) && !renameOntoQueued(action, from)
+  if (isNeededAgain()) return leave('a tag writes the label again, kept')
+  const sent = await withLabelClient(accountId, async client => {
+    if (isRename) return renameOrMergeGmailLabel(client, from, to)
+    return isNeededAgain() ? null : deleteGmailLabel(client, from)
+  })
+  if (!sent.ok) throw leaseFailureToError(accountId, sent.cause, sent.original)
+  const outcome = sent.value
+  if (!outcome) return leave('a tag writes the label again, kept')
+  if (outcome.state === 'exists') throw new Error(`${type}: Gmail has the label already`)
+  if (outcome.state === 'failed' || outcome.state === 'network-error')
+    throw outcome.error ?? new Error(`${type} failed`)
+
+  invalidateMailboxListCache(accountId)
+  // The old names stand for the tag until no account has them any more.
+  const isStillQueued = readActions(db, 'action_type = ? AND id <> ?', type, id).some(
+    other => normalizeLabel(oldLabelOf(other)) === normalizeLabel(from),
+  )
+  if (isStillQueued || !labelTagAccountIds(db).every(other => writesGmailLabels(db, other))) return
+  dropLabelAliases(db, isRename ? textsIn(payload.aliases) : [from])
+}
+
+function oldLabelOf({ action_type, payload }: QueuedAction): string {
+  return String((action_type === 'rename_label' ? payload.from : payload.label) ?? '').trim()
+}
+
+/** Deleting a label that has become some tag's own again would take that tag off its mails. */
+function labelWrittenByTagAgain(label: string): boolean {
+  const tagId = tagIdForLabel(db, label)
+  return tagId !== null && normalizeLabel(primaryLabel(db, tagId)) === normalizeLabel(label)
+}
+
+/** A later rename will bring the name back, so the deletion has to make room for it. */
+function renameOntoQueued({ id, mail_account_id }: QueuedAction, label: string): boolean {
+  return readActions(
+    db,
+    `action_type = 'rename_label' AND mail_account_id = ? AND id > ?`,
+    mail_account_id,
+    id,
+  ).some(({ payload }) => `${normalizeLabel(label)}/`.startsWith(`${normalizeLabel(payload.to)}/`))
+}

@@ -1,0 +1,94 @@
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { isOneOf, type QueuedAction, UID_REWRITING_ACTION_TYPES } from '../actionTypes.ts'
+import { failDependants, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
+import { rollBackEndedMoves, targetOfMove } from '../endings/moveRollback.ts'
+import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
+import { dropMovedGhostRows } from '../MovedRowPlacement.ts'
+import { enqueueAction } from '../OfflineQueueDAO.ts'
+import { invalidateQueuedMovePidsForSync } from '../PendingMoveActions.ts'
+import { narrowedTo } from '../payloads.ts'
+import { deleteAction } from '../queueRows.ts'
+import type { ReplayResult } from '../replay/replayResult.ts'
+import { sourceCopiesDeletePayload } from '../SourceCopyDeletes.ts'
+import { handOnInboundOverrides, handOver } from '../uidHandover.ts'
+import { type Placing, placeReplayedRows, recordArrivedHistory } from './placeReplayedRows.ts'
+
+/**
+ * Records what a replay did, in one transaction: an action that was gone before its uids were handed over would
+ * leave the next one with numbers of another folder. Throws when that fails, and then nothing has changed. An action
+ * that is done only in part keeps the rest of its mails. Resolves with the accounts to sync.
+ */
+export async function completeAction(action: QueuedAction, result: ReplayResult): Promise<Set<number>> {
+  const changes = noRowChanges()
+  const placing: Placing = { changes, arrivals: [], staleAccounts: new Set(result.staleAccounts) }
+  db.transaction(() => {
+    const keepsUids =
+      action.action_type !== 'delete' && !isOneOf(UID_REWRITING_ACTION_TYPES, action.action_type)
+    if (keepsUids) handOnInboundOverrides(db, action)
+    handOver(
+      db,
+      action,
+      result.moved.filter(mail => mail.mailPid > 0),
+    )
+    if (result.rest) {
+      keepRest(action, result, result.rest.indexes)
+    } else {
+      changes.isSnoozeChanged = confirmSnooze(action.id)
+      deleteAction(db, action.id)
+    }
+    placeReplayedRows(result.moved, placing)
+    giveUpLostMails(action, result.lostPids, changes)
+    for (const [path, copies] of Map.groupBy(result.leftInSource, mail => mail.mailboxPath)) {
+      const payload = sourceCopiesDeletePayload(
+        path,
+        copies.map(copy => copy.uid),
+        copies.map(copy => copy.uidValidity),
+      )
+      if (payload) enqueueAction('delete', action.mail_account_id, payload, { silent: true })
+    }
+  })()
+  invalidateQueuedMovePidsForSync()
+
+  await guarded('[OfflineQueue] could not announce rows a replayed move took along:', async () => {
+    // It settles the threads of rows that changed account first, so the history finds them in their new ones.
+    const announced = announceRowChanges(changes)
+    recordArrivedHistory(action, placing.arrivals)
+    await announced
+  })
+  return placing.staleAccounts
+}
+
+function keepRest({ id, payload }: QueuedAction, { moved, lostPids }: ReplayResult, indexes: number[]): void {
+  const rest = JSON.stringify(narrowedTo(payload, indexes))
+  prepared(db, 'UPDATE pending_actions SET payload = ?, revision = revision + 1 WHERE id = ?').run(rest, id)
+  prepared(
+    db,
+    'DELETE FROM replay_uid_overrides WHERE action_id = ? AND mail_pid IN (SELECT value FROM json_each(?))',
+  ).run(id, JSON.stringify([...moved.map(mail => mail.mailPid), ...lostPids]))
+}
+
+function confirmSnooze(actionId: number): boolean {
+  const sql = `UPDATE snoozed_mails SET move_state = 'confirmed', queued_move_action_id = NULL WHERE queued_move_action_id = ?`
+  return prepared(db, sql).run(actionId).changes > 0
+}
+
+/**
+ * Without a uid in the target, the row and the actions behind this one would go on with the number that the mail
+ * had in the source, and hit another mail. They end; the sync brings the mail back from wherever it is.
+ */
+function giveUpLostMails(action: QueuedAction, pids: number[], changes: RowChanges): void {
+  const target = targetOfMove(action)
+  if (!target || pids.length === 0) return
+  const dragged = failDependants(action, pids, PREDECESSOR_RESOLVED, changes)
+  rollBackEndedMoves(dragged.moves, dragged.handovers, changes)
+  const ghosts = prepared<{ pid: number; mailboxId: string; uid: number }>(
+    db,
+    `
+    SELECT pid, mailbox_id AS mailboxId, uid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id = ?
+  `,
+  ).all(JSON.stringify(pids), mailboxIdOf(target))
+  for (const { pid } of dropMovedGhostRows(db, target.accountId, ghosts))
+    changes.deleted.push({ pid, from: target })
+}

@@ -1,0 +1,76 @@
+import { describeImapRefusal, isMissingMessageError } from '#main/connections/imapErrors.ts'
+import { ImapAccountUnusableError } from '#main/connections/leaseErrors.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
+import {
+  MAILBOX_SWITCH_DEPENDENCY,
+  mailboxSwitchFailure,
+  UID_GENERATION_DEPENDENCY,
+  uidGenerationFailure,
+} from '#main/live/UidGenerationFailure.ts'
+import { MailboxSwitchedError, UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import type { QueuedAction } from '../actionTypes.ts'
+import { endAction, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
+import { settleIfTargetUnavailable } from '../endings/sweeps.ts'
+import { crossAccountTargetOf } from '../payloads.ts'
+import { failAction, findSnoozeLinkedToAction } from '../queueRows.ts'
+import { extractUidReplayTargets } from '../uidHandover.ts'
+import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
+
+export const MOVE_RESOLVED_EXTERNALLY = 'queued move resolved externally'
+
+/** Decides what becomes of a claimed action whose replay failed for another reason than the network. */
+export async function handleFailedReplay(action: QueuedAction, error: unknown): Promise<void> {
+  if (error instanceof UidGenerationChangedError) return endOnUidGenerationChange(action, error)
+  if (error instanceof ImapAccountUnusableError && (await settleIfTargetUnavailable(action))) return
+
+  // Only the server's own words count, and only for a single mail: of several, the others are still owed.
+  const refusal = describeImapRefusal(error)
+  if (isMissingMessageError({ responseText: refusal }) && extractUidReplayTargets(action).length === 1)
+    return endForMissingMail(action)
+  countFailure(action, [errorMessage(error), refusal].filter(Boolean).join(': '))
+}
+
+/** Its numbers could name other mails now, so it is never sent (RFC 4549). */
+async function endOnUidGenerationChange(
+  action: QueuedAction,
+  error: UidGenerationChangedError,
+): Promise<void> {
+  console.warn(
+    `[OfflineQueue] Action ${action.id} (${action.action_type}) refused, nothing sent: ${error.message}`,
+  )
+  const isSwitch = error instanceof MailboxSwitchedError
+  if (!isSwitch) requestUidRemapSync(action.mail_account_id, error.path, { notify: false })
+  if (convertMoveToReconciliation(action, 'folder renumbered on the server')) return
+  await endAction(action, {
+    reason: isSwitch ? MAILBOX_SWITCH_DEPENDENCY : UID_GENERATION_DEPENDENCY,
+    lastError: isSwitch ? mailboxSwitchFailure(error.path) : uidGenerationFailure(error.path),
+  })
+}
+
+async function endForMissingMail(action: QueuedAction): Promise<void> {
+  if (convertMoveToReconciliation(action, MOVE_RESOLVED_EXTERNALLY)) return
+  console.info(
+    `[OfflineQueue] Action ${action.id} (${action.action_type}) resolved: mail no longer on server`,
+  )
+  const otherAccount = crossAccountTargetOf(action.payload, action.mail_account_id)
+  await endAction(action, { reason: PREDECESSOR_RESOLVED, mode: otherAccount ? null : 'restore' })
+  requestAccountSync(otherAccount ?? action.mail_account_id)
+}
+
+function countFailure({ id, action_type, attempts, max_attempts }: QueuedAction, message: string): void {
+  if (attempts < max_attempts) {
+    prepared(db, `UPDATE pending_actions SET status = 'pending', last_error = ? WHERE id = ?`).run(
+      message,
+      id,
+    )
+    return
+  }
+  failAction(db, id, message)
+  console.warn(`[OfflineQueue] Action ${id} (${action_type}) failed after ${attempts} attempts: ${message}`)
+  if (findSnoozeLinkedToAction(db, id)) broadcast('snooze-state-changed')
+}

@@ -1,0 +1,285 @@
+import assert from 'node:assert/strict'
+import { mock, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
+import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
+import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import {
+  drainQueue,
+  type QueueAccount,
+  queueFlags,
+  queueMove,
+  rowOf,
+  useQueueAccounts,
+} from '#test/queuedMail.ts'
+import { discardAction, retryAction } from '../endings/retryAndDiscard.ts'
+import { settleQueuedMovesForAccountRemoval } from '../endings/sweeps.ts'
+import { mailboxIdsWithQueuedActions } from '../MailboxPendingActions.ts'
+import { placeMovedRow } from '../MovedRowPlacement.ts'
+import { enqueueAction } from '../OfflineQueueDAO.ts'
+import { withdrawSupersededFlagActions } from '../overtaking.ts'
+import { uidsKnownForFetch } from '../PendingMoveActions.ts'
+import { failAction, readAction, readActions } from '../queueRows.ts'
+import { beginOnlineMove, openUserFlagWrite } from '../UserFlagWrites.ts'
+import { isReplayOverdue, processQueue, REPLAY_TIMEOUT_MS } from './processQueue.ts'
+
+const newAccount = useQueueAccounts()
+
+async function until(condition: () => unknown): Promise<void> {
+  while (!condition()) await new Promise(setImmediate)
+}
+
+test('a network failure costs no attempt and ends the run', async () => {
+  const account = await newAccount()
+  const ids = [
+    queueMove([await account.receive('a')], 'Archive'),
+    queueMove([await account.receive('b')], 'Archive'),
+  ]
+  account.proxy.onCommand(/UID MOVE/, { cut: 'before' }, 1)
+  assert.equal(await processQueue(), 0)
+  assert.deepEqual(
+    ids.map(id => readAction(db, id)).map(action => [action?.status, action?.attempts]),
+    [
+      ['pending', 0],
+      ['pending', 0],
+    ],
+  )
+  assert.ok(BackoffManager.isInBackoff(account.id))
+})
+
+test('a refused move fails at its fifth try and holds up only its own mail, until it is retried', async () => {
+  const account = await newAccount()
+  const [a, b] = [await account.receive('a'), await account.receive('b')]
+  const refused = queueMove([a], 'Archive')
+  // More than a run takes on.
+  for (let index = 0; index < 60; index++) queueMove([a], index % 2 ? 'Junk' : 'Trash')
+  queueMove([b], 'Trash')
+  account.proxy.onCommand(/UID MOVE 1 "?Archive/, { refuse: 'NO [NOPERM] Permission denied' })
+
+  assert.deepEqual(await drainQueue(), ['MOVE to Archive failed for uids 1: [NOPERM] Permission denied'])
+  assert.equal(readAction(db, refused)?.attempts, 5)
+  assert.deepEqual(await account.onServer(), ['INBOX/a', 'Trash/b'])
+
+  account.proxy.clear()
+  assert.deepEqual(retryAction(refused), { ok: true })
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['Junk/a', 'Trash/b'])
+  await account.assertRowsAgree()
+})
+
+test('a clock that was set back does not turn a chain around', async context => {
+  const account = await newAccount()
+  const pid = await account.receive('a')
+  queueMove([pid], 'Archive')
+  const clock = context.mock.method(Date, 'now', () => 1000)
+  queueMove([pid], 'Trash')
+  clock.mock.restore()
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['Trash/a'])
+})
+
+test('a replay that outlives its time is not started a second time beside itself', async () => {
+  const account = await newAccount({ plain: true })
+  const id = queueMove([await account.receive('a')], 'Archive')
+  account.proxy.onCommand(/UID COPY/, { delay: 1000 }, 1)
+  const realSetTimeout = setTimeout
+  const timers = mock.method(globalThis, 'setTimeout', (run: () => void, ms: number, ...args: []) =>
+    realSetTimeout(run, ms === REPLAY_TIMEOUT_MS ? 1 : ms, ...args),
+  )
+  await processQueue()
+  timers.mock.restore()
+  await processQueue()
+  assert.deepEqual([readAction(db, id)?.last_error, readAction(db, id)?.attempts], ['replay timeout', 1])
+  assert.deepEqual(await discardAction(id), { ok: false, busy: true })
+
+  await until(() => !isReplayOverdue(id))
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['Archive/a'])
+  await account.assertRowsAgree()
+})
+
+test('a renumbered folder ends its actions for good, and the rows come back', async () => {
+  const account = await newAccount()
+  const pid = await account.receive('a')
+  const id = queueMove([pid], 'Archive')
+  queueMove([pid], 'Trash')
+  await account.renumber('INBOX')
+
+  assert.deepEqual(await drainQueue(), [
+    'uidvalidity: INBOX',
+    'dependency: predecessor refused, its folder was renumbered on the server',
+  ])
+  assert.deepEqual([rowOf(pid)?.path, await account.onServer()], ['INBOX', ['INBOX/a']])
+  assert.deepEqual(retryAction(id), { ok: false })
+  assert.equal(mailboxIdsWithQueuedActions(db, account.id).size, 0)
+})
+
+test('discarding the middle of a chain puts the row where the server has the mail, without its history', async () => {
+  const account = await newAccount()
+  await account.receive('holds uid 1', { path: 'Archive' })
+  const pid = await account.receive('a')
+  threadArrivingRow(db, account.id, { pid })
+  queueMove([pid], 'Archive')
+  const flag = queueFlags('set_seen_bulk', [pid])
+  queueMove([pid], 'Trash', { history_action_id: 'second' })
+  createEvent({
+    thread_id: `${account.id}:a@example.org`,
+    mail_pid: pid,
+    event_type: 'moved',
+    action_id: 'second',
+  })
+  account.proxy.onCommand(/UID STORE/, { refuse: 'NO Never' })
+  await drainQueue()
+
+  assert.deepEqual(await discardAction(flag), { ok: true })
+  assert.deepEqual(await drainQueue(), ['dependency: predecessor discarded'])
+  assert.equal(db.prepare('SELECT 1 FROM thread_events WHERE mail_pid = ?').get(pid), undefined)
+  await account.assertRowsAgree()
+})
+
+test('discarded moves bring back second copies, and rows that an earlier move still needs', async () => {
+  const account = await newAccount()
+  await account.receive('holds uid 2', { path: 'Archive' })
+  await account.receive('holds uid 2 as well', { path: 'Archive' })
+  await account.receive('twice')
+  const second = await account.receive('twice')
+  const [first, later] = [queueMove([second], 'Archive'), queueMove([second], 'Trash')]
+
+  await discardAction(later)
+  assert.equal(rowOf(second)?.path, 'Archive')
+  const known = (path: string) => uidsKnownForFetch(db, account.id, path, [{ pid: second, uid: 2 }], 0)
+  assert.deepEqual([known('INBOX'), known('Archive')], [new Set([2]), new Set()])
+  await discardAction(first)
+  await account.assertRowsAgree()
+})
+
+test('removing an account takes back the moves into it and drops the rows that came from it', async () => {
+  const [stays, goes] = [await newAccount(), await newAccount()]
+  const incoming = await goes.receive('incoming')
+  queueMove([await stays.receive('outgoing')], 'INBOX', { to_mail_account_id: goes.id })
+  queueMove([incoming], 'Archive', { to_mail_account_id: stays.id })
+  await settleQueuedMovesForAccountRemoval(goes.id)
+  assert.deepEqual([readActions(db), rowOf(incoming)], [[], undefined])
+  await stays.assertRowsAgree()
+})
+
+test('newer changes narrow and withdraw queued ones; the rest follows a mail that was moved online', async () => {
+  const account = await newAccount()
+  const pids = [await account.receive('a'), await account.receive('b'), await account.receive('c')]
+  const id = queueFlags('set_seen_bulk', pids)
+  assert.equal(queueFlags('set_seen_bulk', pids), id)
+  queueFlags('set_flag_color_bulk', [pids[0]!], { color: 'green' })
+  assert.equal(
+    withdrawSupersededFlagActions(account.id, { family: 'seen', add: false, pids: [pids[0]!] }).marked,
+    1,
+  )
+  assert.equal(withdrawSupersededFlagActions(account.id, { family: 'flag', add: false, pids }).withdrawn, 1)
+
+  const move = await beginOnlineMove([pids[2]!])
+  assert.equal(await processQueue(), 0)
+  await account.other.mailboxOpen('INBOX')
+  const answer = await account.other.messageMove('3', 'Archive', { uid: true })
+  assert.ok(answer)
+  placeMovedRow(db, {
+    pid: pids[2]!,
+    mailboxId: `${account.id}-Archive`,
+    mailboxPath: 'Archive',
+    uid: 1,
+    uidValidity: answer.uidValidity,
+  })
+  move.end()
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.flagsOnServer('INBOX'), { a: [], b: ['\\Seen'] })
+  assert.deepEqual(await account.flagsOnServer('Archive'), { c: ['\\Seen'] })
+})
+
+test('a move waits for the flag writes of its mails, but not for ever', async () => {
+  const write = openUserFlagWrite()
+  write.add([5, 6])
+  const impatient = await beginOnlineMove([5], 1)
+  assert.deepEqual(write.overtaken(), new Set([5]))
+  const patient = beginOnlineMove([6])
+  write.end()
+  for (const move of [impatient, await patient]) move.end()
+  assert.deepEqual(write.overtaken(), new Set([5]))
+})
+
+test('a bulk action without pids is never sent', async () => {
+  const account = await newAccount()
+  await account.receive('a')
+  enqueueAction('set_seen_bulk', account.id, { mailbox_path: 'INBOX', mail_uids: [1] })
+  assert.deepEqual(await drainQueue(), ['migration:missing-mail-pids'])
+  assert.deepEqual(await account.flagsOnServer('INBOX'), { a: [] })
+})
+
+test('a queued tag goes out only while the mail still has it, and a contrary one withdraws it', async () => {
+  const account = await newAccount()
+  const tagId = Number(
+    db.prepare(`INSERT INTO tags (name, color_hex) VALUES ('Work', 'ff0000')`).run().lastInsertRowid,
+  )
+  const queueTag = (type: 'add_tag' | 'remove_tag', pid: number) =>
+    enqueueAction(type, account.id, {
+      mail_uid: rowOf(pid)?.uid,
+      mail_pid: pid,
+      mailbox_path: 'INBOX',
+      tag_name: '$Work',
+      tag_id: tagId,
+      keywords: ['$Work'],
+    })
+  queueTag('add_tag', await account.receive('tagged'))
+  db.prepare(
+    `INSERT INTO mail_tag_metadata (tag_id, mail_account_id, identity) VALUES (?, ?, 'tagged@example.org')`,
+  ).run(tagId, account.id)
+  queueTag('add_tag', await account.receive('taken off'))
+  const removed = await account.receive('removed', { flags: ['$Work'] })
+  const withdrawn = queueTag('add_tag', removed)
+  queueTag('remove_tag', removed)
+
+  assert.equal(readAction(db, withdrawn), undefined)
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.flagsOnServer('INBOX'), { tagged: ['$Work'], 'taken off': [], removed: [] })
+})
+
+async function queueSnooze(account: QueueAccount): Promise<{ id: number; state(): unknown }> {
+  const pid = await account.receive('a')
+  const id = queueMove([pid], 'Archive')
+  db.prepare(`
+    INSERT INTO snoozed_mails (mail_pid, mail_account_id, original_mailbox_path, wake_at, created_at, move_state, queued_move_action_id)
+    VALUES (?, ?, 'INBOX', 0, 0, 'queued', ?)
+  `).run(pid, account.id, id)
+  return {
+    id,
+    state: () =>
+      db.prepare('SELECT move_state FROM snoozed_mails WHERE mail_account_id = ?').pluck().get(account.id),
+  }
+}
+
+for (const [cut, place, state] of [
+  ['before', 'INBOX/a', undefined],
+  ['after', 'Archive/a', 'confirmed'],
+] as const) {
+  test(`a snooze whose move was cut ${cut} the command is discarded only as far as the server allows`, async () => {
+    const account = await newAccount()
+    const snooze = await queueSnooze(account)
+    account.proxy.onCommand(/UID MOVE/, { cut }, 1)
+    await processQueue()
+    failAction(db, snooze.id, 'replay timeout')
+    await discardAction(snooze.id)
+
+    assert.deepEqual(await drainQueue(), [])
+    assert.deepEqual([await account.onServer(), snooze.state()], [[place], state])
+    await account.assertRowsAgree()
+  })
+}
+
+test('a snooze in a renumbered folder waits for the user, and then moves after all', async () => {
+  const account = await newAccount()
+  const snooze = await queueSnooze(account)
+  await account.renumber('INBOX')
+  assert.deepEqual(await drainQueue(), ['reconciliation:unresolved: folder renumbered on the server'])
+  retryAction(snooze.id)
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual([await account.onServer(), snooze.state()], [['Archive/a'], 'confirmed'])
+  await account.assertRowsAgree()
+})

@@ -1,0 +1,134 @@
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { inspectSnoozeLocation, RECONCILIATION_UNRESOLVED } from '#main/triage/snooze/snoozeLocation.ts'
+import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '../actionTypes.ts'
+import { endAction, PREDECESSOR_DISCARDED } from '../endings/endAction.ts'
+import { mailboxIdOf, type RowChanges } from '../endings/rowChanges.ts'
+import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '../MovedRowPlacement.ts'
+import { idOf, listIn, sourcePathAt } from '../payloads.ts'
+import { failAction, findSnoozeLinkedToAction, rewriteAction } from '../queueRows.ts'
+import { emptyReplayResult, type Landed } from '../replay/replayResult.ts'
+import { clearReplayUidOverridesForAction } from '../uidHandover.ts'
+import { completeAction } from './completeAction.ts'
+
+// When the move of a snoozed mail ends in doubt, a guess does harm either way. So the action becomes a check of
+// which folder holds the mail; only then is the snooze confirmed, moved after all, or taken back.
+
+export function asLocationCheck(move: QueuedAction): QueuedAction {
+  const { payload } = move
+  return {
+    ...move,
+    action_type: SNOOZE_RECONCILIATION_ACTION,
+    payload: {
+      mailPids: listIn(payload.mailPids),
+      original_mailbox_path: sourcePathAt(payload, 0),
+      target_mailbox_path: String(payload.target_mailbox_path ?? ''),
+      message_ids: listIn(payload.message_ids),
+    },
+  }
+}
+
+/** False when no snooze waits for the move. The check waits for the user, and drags nothing along meanwhile. */
+export function convertMoveToReconciliation(move: QueuedAction, reason: string): boolean {
+  if (!findSnoozeLinkedToAction(db, move.id)) return false
+  rewriteAction(db, asLocationCheck(move), `${RECONCILIATION_UNRESOLVED}: ${reason}`)
+  broadcast('snooze-state-changed')
+  return true
+}
+
+export function markReconciliationUnresolved(actionId: number, reason: string): void {
+  console.warn(`[OfflineQueue] reconciliation ${actionId} undecided: ${reason}`)
+  failAction(db, actionId, `${RECONCILIATION_UNRESOLVED}: ${reason}`)
+  broadcast('snooze-state-changed')
+}
+
+/** Runs a claimed check. "moves-again": it has become a move, which the next run sends. */
+export async function resolveSnoozeReconciliation(
+  action: QueuedAction,
+): Promise<'settled' | 'moves-again' | 'undecided'> {
+  const { id, mail_account_id: accountId, payload } = action
+  const location = await withImapClient(
+    accountId,
+    client => inspectSnoozeLocation(client, payload),
+    () => inspectSnoozeLocation(null, payload),
+  )
+  const mailPid = idOf(listIn(payload.mailPids)[0])
+  const originPath = String(payload.original_mailbox_path)
+
+  if (location.kind === 'confirmed') {
+    const landed = { uid: location.targetUid, uidValidity: location.targetUidValidity ?? 0 }
+    const source = { accountId, mailboxPath: originPath, uid: 0 }
+    const moved = mailPid
+      ? [{ accountId, mailPid, mailboxPath: String(payload.target_mailbox_path), ...landed, source }]
+      : []
+    await completeAction(action, { ...emptyReplayResult(), moved })
+    return 'settled'
+  }
+  if (location.kind !== 'source-confirmed') {
+    markReconciliationUnresolved(id, location.reason)
+    return 'undecided'
+  }
+
+  const inOrigin = { uid: location.sourceUid, uidValidity: location.sourceUidValidity ?? 0 }
+  if (payload.intent === 'discard') {
+    const snoozeId = findSnoozeLinkedToAction(db, id)
+    const andThen = (changes: RowChanges) => {
+      deleteSnooze(snoozeId, changes)
+      putBack(accountId, mailPid, originPath, inOrigin, changes)
+    }
+    await endAction(action, { reason: PREDECESSOR_DISCARDED, andThen })
+    return 'settled'
+  }
+  moveAfterAll(action, mailPid, inOrigin)
+  return 'moves-again'
+}
+
+/** The row and an earlier handover may hold a uid from before the folder was renumbered, and would win. */
+function moveAfterAll({ id, payload }: QueuedAction, mailPid: number, { uid, uidValidity }: Landed): void {
+  const move = {
+    mailUids: [uid],
+    mailPids: payload.mailPids,
+    message_ids: payload.message_ids,
+    current_mailbox_paths: [payload.original_mailbox_path],
+    target_mailbox_path: payload.target_mailbox_path,
+    ...(uidValidity > 0 && { mailUidValidities: [uidValidity] }),
+  }
+  db.transaction(() => {
+    rewriteAction(db, { id, action_type: 'move_to_mailbox', payload: move })
+    clearReplayUidOverridesForAction(db, id)
+    prepared(db, 'UPDATE mails SET uid = ?, uid_validity = nullif(?, 0) WHERE pid = ?').run(
+      uid,
+      uidValidity,
+      mailPid,
+    )
+  })()
+  broadcast('snooze-state-changed')
+}
+
+export function deleteSnooze(snoozeId: number | null, changes: RowChanges): void {
+  if (!snoozeId) return
+  prepared(db, 'DELETE FROM snoozed_mails WHERE id = ?').run(snoozeId)
+  changes.isSnoozeChanged = true
+}
+
+function putBack(accountId: number, pid: number, path: string, found: Landed, changes: RowChanges): void {
+  const row = prepared<{ mailboxId: string; uid: number }>(
+    db,
+    'SELECT mailbox_id AS mailboxId, uid FROM mails WHERE pid = ?',
+  ).get(pid)
+  const from = parseMailboxId(row?.mailboxId)
+  if (!row || !from) return
+  const to = { accountId, path }
+  const mailboxId = mailboxIdOf(to)
+  const holderPid = rowHoldingUid(db, accountId, mailboxId, found.uid, pid)
+  if (holderPid) {
+    if (dropMovedGhostRows(db, accountId, [{ pid, ...row, holderPid }]).length > 0)
+      changes.deleted.push({ pid, from })
+  } else {
+    placeMovedRow(db, { pid, mailboxId, mailboxPath: path, ...found })
+    changes.moved.push({ pid, from, to, uid: found.uid })
+  }
+}

@@ -1,0 +1,217 @@
+import assert from 'node:assert/strict'
+import { after, before, beforeEach, mock, test } from 'node:test'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { openTestDatabase, type TestDatabase } from '#test/database.ts'
+import { buildThreadsForAccount } from './build/accountBuild.ts'
+import { shutdownThreadBuilder } from './build/threadBuilderPool.ts'
+import { threadArrivingRow } from './QuickThreading.ts'
+import { forecastThreadMailCount } from './replyLookups.ts'
+import { settleAccountChange, settleThreadsOf, threadsOfRows } from './ThreadAccountChange.ts'
+import { getAllMailsForThreadId, getThread } from './ThreadDAO.ts'
+import { createEvent, flushDeferredMailEvents, writeMailHistoryEvents } from './ThreadEventDAO.ts'
+import { getThreadEvents, getThreadTimeline } from './timeline.ts'
+
+type Columns = Record<string, string | number | null>
+
+let database: TestDatabase
+before(() => {
+  for (const level of ['debug', 'info'] as const) mock.method(console, level, () => {})
+  database = openTestDatabase()
+  db.exec(
+    `INSERT INTO mail_accounts (id, email_address, account_type) VALUES (1, 'me@x', 'imap'), (2, '', 'local')`,
+  )
+})
+beforeEach(() => void db.exec('DELETE FROM mails; DELETE FROM threads'))
+after(async () => {
+  await shutdownThreadBuilder()
+  await database.close()
+})
+
+function store(message_id: string, more: Columns = {}): number {
+  const row = {
+    message_id,
+    mail_account_id: 1,
+    mailbox_id: '1-INBOX',
+    subject: 'Big plan',
+    date: 1,
+    mail_from: '[{"address":"bob@x"}]',
+    ...more,
+  }
+  const names = Object.keys(row)
+  return Number(
+    db.prepare(`INSERT INTO mails (${names}) VALUES (${names.map(name => `@${name}`)})`).run(row)
+      .lastInsertRowid,
+  )
+}
+
+function arrive(messageId: string, more: Columns = {}): number {
+  const pid = store(messageId, more)
+  threadArrivingRow(db, 1, { pid })
+  return pid
+}
+
+/** Without pids, which depend on the order of arrival. */
+function conversations() {
+  return db
+    .prepare(`
+      SELECT thread_id, number_of_mails, (SELECT count(*) FROM thread_messages WHERE thread_id = threads.thread_id) AS nodes,
+        (SELECT group_concat(message_id, ' ' ORDER BY message_id) FROM mails WHERE thread_id = threads.thread_id) AS mails
+      FROM threads ORDER BY thread_id
+    `)
+    .all()
+}
+
+function trees() {
+  return db
+    .prepare(`
+      SELECT concat_ws(' ', node.thread_id, m.mail_identity, parent.mail_identity, depth, sort_order) AS line
+      FROM thread_messages AS node JOIN mails AS m ON m.pid = mail_pid LEFT JOIN mails AS parent ON parent.pid = parent_mail_pid
+      ORDER BY line
+    `)
+    .all()
+}
+
+async function rebuildFromNothing(): Promise<void> {
+  db.exec('DELETE FROM threads; UPDATE mails SET thread_id = NULL')
+  await buildThreadsForAccount(1)
+}
+
+/** Replies, new topics, bounces and folder copies in a random order; with `gaps`, some mails never arrive. */
+function randomMailbox(seed: number, gaps: boolean): [string, Columns][] {
+  let state = seed * 7919
+  const random = () => {
+    state = (state * 48271) % 2147483647
+    return state / 2147483647
+  }
+  const sent: { id: string; subject: string; references: string[] }[] = []
+  const rows: [string, Columns][] = []
+  for (let index = 0; index < 60; index++) {
+    const parent = random() < 0.8 ? sent[Math.floor(random() * sent.length)] : undefined
+    const is_bounce = Number(Boolean(parent) && random() < 0.1)
+    const subject = parent && !is_bounce && random() < 0.85 ? `Re: ${parent.subject}` : `Topic${index}`
+    const mail = { id: `${index}@x`, subject, references: parent ? [...parent.references, parent.id] : [] }
+    if (!is_bounce) sent.push(mail)
+    if (gaps && random() < 0.25) continue
+    const columns = {
+      subject,
+      is_bounce,
+      date: index * 1000,
+      in_reply_to: parent?.id ?? null,
+      mail_references: JSON.stringify(mail.references),
+    }
+    rows.push([mail.id, columns])
+    if (random() < 0.2) rows.push([mail.id, { ...columns, mailbox_id: '1-Archive' }])
+  }
+  return rows
+    .map(row => ({ row, place: random() }))
+    .sort((a, b) => a.place - b.place)
+    .map(({ row }) => row)
+}
+
+test('mails that arrive one by one, in any order, form the conversations of a rebuild', async () => {
+  for (let seed = 1; seed <= 15; seed++) {
+    db.exec('DELETE FROM mails; DELETE FROM threads')
+    for (const mail of randomMailbox(seed, false)) arrive(...mail)
+    const arrived = conversations()
+    await rebuildFromNothing()
+    assert.deepEqual(arrived, conversations(), `seed ${seed}`)
+  }
+})
+
+test('with mails missing, the builds in between end where a rebuild does, and lose no history', async () => {
+  for (let seed = 1; seed <= 10; seed++) {
+    db.exec('DELETE FROM mails; DELETE FROM threads')
+    const mails = randomMailbox(seed, true)
+    for (const [index, mail] of mails.entries()) {
+      writeMailHistoryEvents([{ mail_pid: arrive(...mail), event_type: 'moved' }])
+      if (index % 20 === 19) await buildThreadsForAccount(1)
+    }
+    await buildThreadsForAccount(1)
+    const grown = [conversations(), trees()]
+    assert.equal(db.prepare('SELECT count(*) FROM thread_events').pluck().get(), mails.length)
+    await rebuildFromNothing()
+    assert.deepEqual(grown, [conversations(), trees()], `seed ${seed}`)
+  }
+})
+
+test('a build that finds nothing changed writes nothing', async context => {
+  for (const mail of randomMailbox(1, true)) store(...mail)
+  await buildThreadsForAccount(1)
+  const batch = context.mock.method(dbAsync, 'batch')
+  await buildThreadsForAccount(1)
+  assert.equal(batch.mock.callCount(), 0)
+})
+
+test('mails may go and come between the chunks of a build', async context => {
+  store('0@x')
+  const replies = Array.from({ length: 400 }, (_, index) =>
+    store(`${index + 1}@x`, { in_reply_to: `${index}@x`, date: index + 2 }),
+  )
+  const write = dbAsync.batch
+  const batch = context.mock.method(dbAsync, 'batch')
+  batch.mock.mockImplementationOnce(statements => {
+    db.prepare('DELETE FROM mails WHERE pid = ?').run(replies[300])
+    arrive('late@x', { in_reply_to: '5@x' })
+    return write(statements)
+  }, 1)
+  await buildThreadsForAccount(1)
+  assert.equal(getThread('1:0@x')?.number_of_mails, 401)
+  assert.equal(conversations().length, 1)
+})
+
+test('the forecast counts what the conversation will have', () => {
+  arrive('a@x')
+  arrive('a@x', { mailbox_id: '1-Archive' })
+  const reply = store('b@x', { in_reply_to: 'a@x' })
+  store('c@x', { in_reply_to: 'b@x' })
+  assert.equal(forecastThreadMailCount(db, 1, reply), 3)
+})
+
+test('a message stays in its conversation as long as one copy does', () => {
+  const first = arrive('a@x')
+  arrive('a@x', { mailbox_id: '1-Archive' })
+  const threadIds = threadsOfRows([first])
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(first)
+  settleThreadsOf(threadIds)
+  assert.deepEqual(conversations(), [{ thread_id: '1:a@x', number_of_mails: 1, nodes: 1, mails: 'a@x' }])
+})
+
+test('a conversation that moves into another account takes its history along', () => {
+  const pids = [arrive('b@x', { in_reply_to: 'a@x', date: 2 }), arrive('a@x')]
+  createEvent({ thread_id: '1:a@x', event_type: 'tag_added' })
+  db.exec(`UPDATE mails SET mail_account_id = 2, mailbox_id = '2-Kept'`)
+  settleAccountChange(pids)
+  assert.deepEqual([getThread('1:a@x')?.number_of_mails, getThread('2:a@x')?.number_of_mails], [0, 2])
+  assert.equal(getThreadEvents('2:a@x').length, 1)
+})
+
+test('the timeline folds one move, waits for unthreaded mails and counts a reaction once', () => {
+  const pids = [arrive('a@x'), store('b@x', { in_reply_to: 'a@x', date: 5 })]
+  const moves = pids.map(mail_pid => ({
+    mail_pid,
+    event_type: 'moved' as const,
+    action_id: 'one',
+    occurred_at: 5,
+    data: { to: 'Archive' },
+  }))
+  assert.equal(writeMailHistoryEvents(moves), 1)
+  threadArrivingRow(db, 1, { pid: pids[1]! })
+  assert.equal(flushDeferredMailEvents([pids[1]!]), 1)
+  const reaction = { is_reaction: 1, reaction_emoji: '👍', reaction_parent_message_id: 'a@x', date: 9 }
+  for (const mailbox_id of ['1-INBOX', '1-Archive']) store('r@x', { ...reaction, mailbox_id })
+  store('r@x', { ...reaction, mail_account_id: 2 })
+
+  assert.deepEqual(
+    getThreadTimeline('1:a@x').map(item => (item.type === 'mail' ? item.mail.pid : item.event.data)),
+    [
+      ...pids,
+      { to: 'Archive', count: 2, mail_pids: pids },
+      { emoji: '👍', reactor_email: 'bob@x', source: null, parent_message_id: 'a@x' },
+    ],
+  )
+  assert.deepEqual(
+    getAllMailsForThreadId('1:a@x').map(mail => mail.message_id),
+    ['r@x', 'r@x', 'b@x', 'a@x'],
+  )
+})

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { groupKeyOf, messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
+import { builderThreadId, normalizeSubject, threadSubjectKey, threadSubjectsAgree } from './subjectRules.ts'
+
+test('subjects without their prefixes', () => {
+  const cases: [subject: string, normalized: string, key: string][] = [
+    ['AW: Fwd : RE[2]: Big   Plan', 'big plan', 'big plan'],
+    ['[list] Re: Big plan (was: Lunch)', '[list] re: big plan (was: lunch)', 'big plan'],
+    ['Ｒｅ：Ｂｉｇ plan', 'ｒｅ：ｂｉｇ plan', 'big plan'],
+    ['RÉP: a plan, a pl\u00adan', 'a plan, a pl\u00adan', 'plan'],
+    ['回复: 会', '会', '会'],
+    [`${'Re: '.repeat(21)}plan`, 'plan', 're plan'],
+    ['Re: ...', '...', ''],
+  ]
+  for (const [subject, normalized, key] of cases)
+    assert.deepEqual([normalizeSubject(subject), threadSubjectKey(subject)], [normalized, key])
+})
+
+test('two subjects agree when more than half of the shorter one is in the other', () => {
+  const cases: [string, string, boolean][] = [
+    ['Plan for Monday', 'Accepted: plan for Friday', true],
+    ['Big plan', 'Big lunch', false],
+    ['', 'Anything', true],
+    ['会議の予定', '明日の会議の予定', true],
+  ]
+  for (const [a, b, agree] of cases) assert.equal(threadSubjectsAgree(a, b), agree, a)
+})
+
+test('a made-up Message-ID names neither a thread nor a message by itself', () => {
+  assert.equal(builderThreadId(3, 'a@b__dup_uid7', 9), '3:a@b')
+  assert.equal(builderThreadId(3, 'abc', 9), '3:abc#9')
+  assert.equal(builderThreadId(3, 'abc'), null)
+  const mails = ['a@b', 'c@d__dup_uid2', 'c@d', 'abc', 'abc'].map(message_id => ({ message_id }))
+  assert.deepEqual(messagesNotShown(mails, [mails[0]!, mails[3]!]), [mails[1], mails[3], mails[4]])
+})
+
+test('the group of a list row', () => {
+  const mail = { pid: 4, thread_id: '1:a@b', mail_from: '[{"address":"Bob@X.org"}]' }
+  assert.deepEqual(
+    ['thread', 'sender', 'hybrid', 'none'].map(mode => groupKeyOf(mail, mode)),
+    ['1:a@b', 'sender:bob@x.org', '1:a@b', 'single-4'],
+  )
+  assert.equal(groupKeyOf(mail, 'hybrid', new Set(['bob@x.org'])), 'sender:bob@x.org')
+  assert.equal(groupKeyOf({ pid: 4, mail_from: '[]' }, 'sender'), 'single-4')
+})
