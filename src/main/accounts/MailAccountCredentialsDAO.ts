@@ -3,8 +3,11 @@ import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import type { BridgeCertificate, TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { hasForeignBridgeHost, PROTON_BRIDGE_HOST_NOT_LOOPBACK } from '#main/connections/BridgeCertPin.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
+import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { noteMailboxIdentity } from '#main/folders/MailboxSwitch.ts'
 import { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
 import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
@@ -212,8 +215,13 @@ export function createOrUpdateWith(prepare: () => Credentials): MailAccountCrede
     saved = writeRow(prepare())
     return { accountId: saved.mail_account_id, entry: entryOf(saved) }
   })
-  console.info('Credentials stored securely.')
-  noteSavedCredentials(saved.mail_account_id)
+  console.info(
+    isSecureStorageAvailable()
+      ? 'Credentials stored securely.'
+      : 'Credentials stored readable: there is no secure storage.',
+  )
+  // Changed settings restart the monitor by themselves.
+  if (!noteSavedCredentials(saved.mail_account_id).settingsChanged) addAccountMonitor(saved.mail_account_id)
   return saved
 }
 
@@ -268,6 +276,7 @@ export function noteSavedCredentials(accountId: number): {
   clearGmailDetectionCache(accountId)
   forgetSignInGate(accountId)
   const stored = getStoredCredentialsForMailAccount(accountId)
+  noteMailboxIdentity(accountId, stored)
   return { stored, settingsChanged: noteConnectionCredentials(accountId, stored) === 'changed' }
 }
 

@@ -331,3 +331,18 @@ async function timedLeaseStep<T>(accountId: number, step: string, running: Promi
     clearTimeout(timer)
   }
 }
+
+/** The same over a connection of the caller's own, outside the pool: tried once, and logged out afterwards. */
+export async function withOwnClient<T, Refused>(
+  accountId: number,
+  work: (client: ImapFlow) => Promise<T>,
+  whenRefused: (refusal: LeaseRefusal) => Refused,
+): Promise<T | Awaited<Refused>> {
+  const connected = await createDedicatedClientResult(accountId)
+  if (!connected.client) return await whenRefused(connected)
+  try {
+    return await work(connected.client)
+  } finally {
+    await closeWithGrace(connected.client)
+  }
+}

@@ -1,7 +1,7 @@
 import { domainToASCII } from 'node:url'
 import { isGmailServerHost } from '#main/tags/GmailAccount.ts'
 
-const GMAIL_IMAP_HOST = 'imap.gmail.com'
+export const GMAIL_IMAP_HOST = 'imap.gmail.com'
 
 /** The key by which two incoming servers are one; the empty text for anything that names none. */
 export function canonicalIncomingHost(value: unknown): string {

@@ -1,4 +1,3 @@
-import { actionsInProgress } from '../WorkInProgress.ts'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { prepared } from '#main/database/prepared.ts'
@@ -29,6 +28,7 @@ import { replayAction } from '../replay/replayAction.ts'
 import type { ReplayResult } from '../replay/replayResult.ts'
 import { onlineMoveTouches, requestQueueRunAfterUserWrite, userFlagWriteTouches } from '../UserFlagWrites.ts'
 import { bulkPayloadFault } from '../uidHandover.ts'
+import { actionsInProgress } from '../WorkInProgress.ts'
 import { completeAction } from './completeAction.ts'
 import { handleFailedReplay, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'
 import {
@@ -81,7 +81,9 @@ export function resetInterruptedActions(): void {
   const interrupted = `status = 'processing' AND id NOT IN (SELECT value FROM json_each(?))`
   const atWork = JSON.stringify([...actionsInProgress])
   if (!prepared(db, `SELECT 1 FROM pending_actions WHERE ${interrupted}`).get(atWork)) return
-  const { changes } = prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE ${interrupted}`).run(atWork)
+  const { changes } = prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE ${interrupted}`).run(
+    atWork,
+  )
   console.info(`[OfflineQueue] Reset ${changes} interrupted action(s) to pending`)
 }
 

@@ -1,0 +1,175 @@
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import { historyFromRenderer } from '#main/threads/MoveHistory.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import type { ActionRequests, RoleMoveAnswer } from './channels.ts'
+import { copyMailsToLocalFolder } from './copy/localTransfer.ts'
+import { clearDeletedMark } from './delete/DeletedMarkDAO.ts'
+import { deleteMessagesFromMailbox } from './delete/deleteMails.ts'
+import { emptySpecialFolders } from './delete/emptyFolders.ts'
+import { setFlagColorForMails } from './flags/flagColor.ts'
+import { markAllAsReadInAllInboxes, markAllAsReadInMailbox } from './flags/markAllRead.ts'
+import { setMailsAsSeenOrUnseen } from './flags/readState.ts'
+import { moveItemsOf } from './mailPlaces.ts'
+import { moveMessagesToInboxMailbox } from './move/inboxMove.ts'
+import { announceExceptSender } from './move/MoveAnnouncement.ts'
+import type { BatchMoveReport, RoleMove } from './move/roleMoves.ts'
+import {
+  moveMessagesToArchiveMailbox,
+  moveMessagesToJunkMailbox,
+  moveMessagesToTrashMailbox,
+} from './move/roleMoves.ts'
+import { moveMessagesToMailboxWithOutcome } from './move/selectionMove.ts'
+import { ownFolderSelection } from './ownFolderGuard.ts'
+
+// The one door through which pages change mail. A page has changed what it shows already; the answer only tells it
+// which mails to bring back.
+
+type Uids = readonly (number | null)[]
+
+/** The mails of a request that are where the page says, under the uids that their rows hold. Null when there are none. */
+function admit(
+  label: string,
+  pids: readonly number[],
+  uids: Uids,
+  accounts: number | readonly number[],
+  paths: string | readonly string[],
+) {
+  const selection = ownFolderSelection(label, pids, uids, accounts, paths)
+  if (!selection || selection.keep.length === 0) return null
+  const kept = new Set(selection.keep)
+  const items = moveItemsOf(pids, selection.uids, accounts, paths).filter((_, index) => kept.has(index))
+  return {
+    items,
+    pids: items.map(item => item.mailPid),
+    uids: items.map(item => item.mailUid),
+    paths: items.map(item => item.current_mailbox_path),
+    refusedPids: pids.filter((_, index) => !kept.has(index)),
+  }
+}
+
+/** For flags it is all or nothing: a page that gets false takes back every mail that it sent. */
+function admitAll(...[label, pids, uids, accounts, paths]: Parameters<typeof admit>) {
+  if (!Array.isArray(pids) || !Array.isArray(uids) || pids.length !== uids.length) return null
+  if (!pids.every(pid => pid > 0)) {
+    console.warn(`${label}: refused a request that does not name every mail by its pid`)
+    return null
+  }
+  const mails = admit(label, pids, uids, accounts, paths)
+  return mails?.refusedPids.length === 0 ? mails : null
+}
+
+async function moveToRole(
+  label: string,
+  move: RoleMove,
+  event: RequestEvent,
+  ...[pids, uids, messageIds, accountId, paths, markAsReadFirst, history]: Parameters<
+    ActionRequests['move-messages-to-trash-mailbox']
+  >
+): Promise<RoleMoveAnswer> {
+  const mails = admit(label, pids, uids, accountId, paths)
+  if (!mails) return false
+  const report: BatchMoveReport = { queuedPids: [], failedPids: [...mails.refusedPids] }
+  const options = {
+    markAsReadFirst,
+    report,
+    history: historyFromRenderer(history),
+    announce: announceExceptSender(event),
+  }
+  const isMoved = await move(mails.pids, mails.uids, messageIds, Number(accountId), mails.paths, options)
+  return reportOutcome(isMoved && mails.refusedPids.length === 0, report)
+}
+
+function reportOutcome(
+  ok: boolean,
+  { queuedPids, failedPids, keptInPlacePids, markedSeenPids }: BatchMoveReport,
+): RoleMoveAnswer {
+  const named = Object.entries({ queuedPids, failedPids, keptInPlacePids, markedSeenPids }).filter(
+    ([, pids]) => pids?.length,
+  )
+  return named.length === 0 ? ok : { ok, ...Object.fromEntries(named) }
+}
+
+async function moveOneToRole(
+  label: string,
+  move: RoleMove,
+  event: RequestEvent,
+  ...[pid, uid, messageId, accountId, path]: Parameters<ActionRequests['move-message-to-trash-mailbox']>
+): Promise<boolean> {
+  return isOk(await moveToRole(label, move, event, [pid], [uid], [messageId], accountId, [path]))
+}
+
+function isOk(answer: RoleMoveAnswer): boolean {
+  return typeof answer === 'boolean' ? answer : answer.ok
+}
+
+export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
+  'set-flag-color-for-mails': (_event, color, uids, pids, accountIds, paths, operation) => {
+    const mails = admitAll('setFlagColorForMails', pids, uids, accountIds, paths)
+    return mails !== null && setFlagColorForMails(color, mails.uids, pids, accountIds, paths, operation)
+  },
+  'set-mails-as-seen-or-unseen': (_event, state, uids, accountIds, paths, pids) => {
+    const items = admitAll('setMailsAsSeenOrUnseen', pids, uids, accountIds, paths)?.items.map(item => ({
+      pid: item.mailPid,
+      uid: item.mailUid,
+      mailAccountId: item.mail_account_id,
+      mailboxPath: item.current_mailbox_path,
+    }))
+    return items !== undefined && setMailsAsSeenOrUnseen(state, items)
+  },
+  'mark-all-as-read-in-mailbox': (_event, accountId, path) => markAllAsReadInMailbox(accountId, path),
+  'mark-all-as-read-in-all-inboxes': () => markAllAsReadInAllInboxes(),
+
+  'move-message-to-trash-mailbox': (...args) =>
+    moveOneToRole('moveMessageToTrashMailbox', moveMessagesToTrashMailbox, ...args),
+  'move-messages-to-trash-mailbox': (...args) =>
+    moveToRole('moveMessagesToTrashMailbox', moveMessagesToTrashMailbox, ...args),
+  'move-message-to-archive-mailbox': (...args) =>
+    moveOneToRole('moveMessageToArchiveMailbox', moveMessagesToArchiveMailbox, ...args),
+  'move-messages-to-archive-mailbox': (...args) =>
+    moveToRole('moveMessagesToArchiveMailbox', moveMessagesToArchiveMailbox, ...args),
+  'move-message-to-junk-mailbox': (...args) =>
+    moveOneToRole('moveMessageToJunkMailbox', moveMessagesToJunkMailbox, ...args),
+  'move-messages-to-junk-mailbox': (...args) =>
+    moveToRole('moveMessagesToJunkMailbox', moveMessagesToJunkMailbox, ...args),
+  'move-messages-to-inbox-mailbox': async (...args) =>
+    isOk(await moveToRole('moveMessagesToInboxMailbox', moveMessagesToInboxMailbox, ...args)),
+
+  'move-messages-to-mailbox': async (
+    event,
+    pids,
+    uids,
+    _messageIds,
+    accountIds,
+    paths,
+    toAccountId,
+    toPath,
+    history,
+  ) => {
+    const mails = admit('moveMessagesToMailbox', pids, uids, accountIds, paths)
+    if (!mails) return false
+    const options = { history: historyFromRenderer(history), announce: announceExceptSender(event) }
+    const outcome = await moveMessagesToMailboxWithOutcome(mails.items, toAccountId, toPath, options)
+    if (mails.refusedPids.length > 0)
+      outcome.failedPids = [...(outcome.failedPids ?? []), ...mails.refusedPids]
+    const { refusal, partial, failedPids, queuedPids, keptInPlacePids } = outcome
+    return refusal || partial || failedPids || queuedPids || keptInPlacePids ? outcome : outcome.ok
+  },
+  'copy-mails-to-local-folder': (_event, pids, target, deleteFromSource) =>
+    copyMailsToLocalFolder(pids, target, Boolean(deleteFromSource)).catch(error => {
+      console.error('copy-mails-to-local-folder failed:', error)
+      return { success: false, copiedCount: 0, keptPids: pids, skipped: [], error: errorMessage(error) }
+    }),
+
+  'delete-messages-from-mailbox': async (_event, pids, uids, accountId, path) => {
+    const mails = admit('deleteMessagesFromMailbox', pids, uids, accountId, path)
+    return (
+      mails !== null &&
+      (await deleteMessagesFromMailbox(mails.pids, mails.uids, accountId, path)) &&
+      mails.refusedPids.length === 0
+    )
+  },
+  'empty-special-folders': (_event, role, mailboxId) => emptySpecialFolders(role, mailboxId),
+  'mail:clear-deleted-mark': (_event, pid) =>
+    guarded('mail:clear-deleted-mark failed:', () => clearDeletedMark(pid), 'failed' as const),
+}

@@ -1,0 +1,192 @@
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { describeImapError } from '#main/connections/imapErrors.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
+import { identityOfEnvelope } from '#main/intake/envelopeIdentity.ts'
+import { resolveServerId, withDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { withoutDeletedFlag } from '#main/queue/ForeignDeletedMarks.ts'
+import { clientMailId, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
+import { checkBatchSignIn, unavailableAccount } from '../BatchSignInCheck.ts'
+import type { UnavailableAccount } from '../channels.ts'
+import { refreshMailboxCounters } from '../mailboxCounters.ts'
+import type { Folder, MailPlace, MoveItem } from '../mailPlaces.ts'
+import { mailboxIdOf, pidsBehindQueuedMoves, placesOf } from '../mailPlaces.ts'
+import type { HistoryOption } from '../move/historyNotes.ts'
+import { recordCopyHistory } from '../move/historyNotes.ts'
+import { explainRefusal } from '../move/refusalNotice.ts'
+import { ensureTargetFolder, inFolder, remapIfRenumbered, TargetGoneError } from '../serverFolders.ts'
+import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
+import { appendCheckingLanding, fetchForAppend, leaseAppendTarget } from './checkedAppend.ts'
+import { insertCopyOfRow, rowNamed } from './copyRows.ts'
+
+// A copy is fetched and appended, even within one account: only an APPEND can be checked after its answer was lost.
+
+export interface CopyOptions {
+  history?: HistoryOption
+  /** A target that was deleted on the server is not created again. */
+  keepGoneTarget?: boolean
+}
+
+export interface CopyResult {
+  /** The copy is on the server and has its row. */
+  success: boolean
+  newMailPid?: number
+  /** "pending_move", "target_gone", "append_outcome_unknown", or the text of the failure. */
+  error?: string
+  unavailable?: UnavailableAccount
+  /** The copy may be there; another try would find it. */
+  uncertain?: boolean
+  /** The copy is there without a row, which the next sync brings. */
+  serverCopyExists?: boolean
+}
+
+export interface CopyBatchResult {
+  copied: number
+  serverOnly: number
+  uncertain: number
+  failed: number
+  skipped: (UnavailableAccount & { count: number })[]
+}
+
+const LABEL = 'copyMessageToMailbox'
+
+/** Copies one mail into a folder of any server account. Never rejects. */
+export async function copyMessageToMailbox(
+  item: MoveItem,
+  toAccountId: number,
+  toPath: string,
+  options: CopyOptions = {},
+): Promise<CopyResult> {
+  const [mail] = placesOf([item])
+  if (!mail?.uid || !toPath) return { success: false }
+  // Its row is in the new folder under the uid of the old one.
+  if (pidsBehindQueuedMoves([mail.pid], LABEL).size > 0) return { success: false, error: 'pending_move' }
+
+  const copy = async (source: ImapFlow): Promise<CopyResult> => {
+    const target = await leaseAppendTarget({ accountId: toAccountId, path: toPath })
+    if ('cause' in target)
+      return { success: false, unavailable: unavailableAccount(toAccountId, target.cause) }
+    try {
+      const message = await inFolder(source, mail.path, [mail], () => fetchForAppend(source, mail.uid))
+      if (message) return await appendCopy(mail, message, target, options)
+      console.error(`${LABEL}: Email with UID ${mail.uid} not found in its folder`)
+      return { success: false }
+    } finally {
+      target.release()
+    }
+  }
+  try {
+    return await withImapClient(mail.accountId, copy, ({ cause }) => ({
+      success: false,
+      unavailable: unavailableAccount(mail.accountId, cause),
+    }))
+  } catch (error) {
+    if (!remapIfRenumbered(error, mail)) console.error(`${LABEL} error:`, error)
+    return { success: false, error: error instanceof TargetGoneError ? 'target_gone' : errorMessage(error) }
+  }
+}
+
+async function appendCopy(
+  mail: MailPlace,
+  message: MailToAppend,
+  target: AppendTarget,
+  options: CopyOptions,
+): Promise<CopyResult> {
+  await ensureTargetFolder(target.client(), target, options.keepGoneTarget)
+  const result = await appendCheckingLanding(target, message, 'copy')
+  if (result.kind === 'not-landed') {
+    console.error(`${LABEL}: Failed to append email:`, result.error)
+    explainRefusal(target.accountId, result.error)
+    return { success: false, error: describeImapError(result.error) }
+  }
+  if (result.kind !== 'landed') {
+    requestAccountSync(target.accountId)
+    const isUnknown = result.kind === 'unresolved'
+    return isUnknown
+      ? { success: false, uncertain: true, error: 'append_outcome_unknown' }
+      : { success: false, serverCopyExists: true }
+  }
+  const client = target.client()
+  const readBack = await guarded(`${LABEL}: could not read the copy back, its id is derived`, () =>
+    inFolder(client, target.path, [result], () =>
+      client.fetchOne(String(result.uid), { uid: true }, { uid: true }),
+    ),
+  )
+  try {
+    const newMailPid = db.transaction(() => storeCopy(mail, message, target, result, readBack || undefined))()
+    recordCopyHistory(options.history, [{ original: mail, copyPid: newMailPid }], target)
+    await refreshMailboxCounters([mailboxIdOf(target)])
+    broadcast('refresh-all-mail-data-from-db')
+    return { success: true, newMailPid }
+  } catch (error) {
+    console.error(`${LABEL} error:`, error)
+    return { success: false, serverCopyExists: true, error: errorMessage(error) }
+  }
+}
+
+/** A row that the live sync has stored for the new uid already is the copy. */
+function storeCopy(
+  mail: MailPlace,
+  message: MailToAppend,
+  target: Folder,
+  landed: Landed,
+  readBack?: FetchMessageObject,
+): number {
+  const { uid, uidValidity, seq } = landed
+  const holder = rowHoldingUid(db, target.accountId, mailboxIdOf(target), uid, 0)
+  if (holder) return holder
+  const identity = identityOfEnvelope(message.envelope) || mail.messageId
+  const serverId = resolveServerId(readBack)
+  return insertCopyOfRow(mail, {
+    id: readBack?.id || clientMailId(serverId?.value ?? null, target.path, uidValidity, uid),
+    uid,
+    seq: readBack?.seq ?? seq,
+    uid_validity: uidValidity || null,
+    message_id: rowNamed(target, identity) ? withDupUidSuffix(identity, uid) : identity,
+    thread_id: null,
+    mailbox_id: mailboxIdOf(target),
+    mail_account_id: target.accountId,
+    server_id: serverId?.value ?? null,
+    server_id_kind: serverId?.kind ?? null,
+    flags: normalizeFlagsToJson(withoutDeletedFlag(message.flags)),
+  })
+}
+
+/** Copies a selection as one action of the user. An account that cannot be used is asked once, not for each mail. */
+export async function copyMessagesToMailboxOnce(
+  items: readonly MoveItem[],
+  toAccountId: number,
+  toPath: string,
+): Promise<CopyBatchResult> {
+  const result: CopyBatchResult = { copied: 0, serverOnly: 0, uncertain: 0, failed: 0, skipped: [] }
+  if (items.length === 0) return result
+  const sourceIds = items.map(item => item.mail_account_id)
+  const { blocked } = await checkBatchSignIn([toAccountId], sourceIds, { label: 'copyMessagesToMailboxOnce' })
+  const history = { actionId: newHistoryActionId() }
+  const keptBack: UnavailableAccount[] = []
+  for (const item of items) {
+    const known = blocked.get(toAccountId) ?? blocked.get(item.mail_account_id)
+    const copy = known
+      ? { success: false, unavailable: known }
+      : await copyMessageToMailbox(item, toAccountId, toPath, { history })
+    if (copy.unavailable) {
+      blocked.set(copy.unavailable.accountId, copy.unavailable)
+      keptBack.push(copy.unavailable)
+    } else {
+      result[tallyOf(copy)]++
+    }
+  }
+  const byAccount = Map.groupBy(keptBack, account => account.accountId)
+  return { ...result, skipped: Array.from(byAccount.values(), same => ({ ...same[0]!, count: same.length })) }
+}
+
+function tallyOf({ success, serverCopyExists, uncertain }: CopyResult) {
+  if (success) return 'copied'
+  if (serverCopyExists) return 'serverOnly'
+  return uncertain ? 'uncertain' : 'failed'
+}

@@ -1,0 +1,54 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { MAIL_WRITABLE_COLUMNS } from '#main/intake/rows/MailWriteSql.ts'
+import { isLocalMailAccount } from '../BatchSignInCheck.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { mailboxIdOf } from '../mailPlaces.ts'
+
+/** What a copy does not take over from the row that it copies. */
+interface CopyColumns {
+  id: string
+  uid: number | null
+  seq: number | null
+  uid_validity: number | null
+  message_id: string
+  thread_id: string | null
+  mailbox_id: string
+  mail_account_id: number
+  server_id: string | null
+  server_id_kind: string | null
+  /** JSON text; without it the original's. */
+  flags?: string
+}
+
+/** A cached file belongs to one row; only the files of an old import into Local Folders are shared. */
+const COPY_ATTACHMENTS = `
+  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition, is_inline, charset)
+  SELECT @copyPid, filename, iif(@keepPaths, filepath, ''), size, mime_type, part_id, cid, disposition, is_inline, charset
+  FROM attachments WHERE mail_pid = @pid ORDER BY id`
+
+/** Inserts a copy of a row and of its attachment rows, and returns its pid. Run it in a transaction. */
+export function insertCopyOfRow(original: MailPlace, own: CopyColumns): number {
+  const columns = [...MAIL_WRITABLE_COLUMNS]
+  const values = columns.map(name => (name in own ? `@${name}` : name))
+  const inserted = db
+    .prepare(`INSERT INTO mails (${columns}) SELECT ${values} FROM mails WHERE pid = @pid`)
+    .run({ ...own, pid: original.pid })
+  if (inserted.changes === 0) throw new Error('The copy was not inserted')
+  const copyPid = Number(inserted.lastInsertRowid)
+  db.prepare(COPY_ATTACHMENTS).run({
+    copyPid,
+    pid: original.pid,
+    keepPaths: Number(isLocalMailAccount(original.accountId)),
+  })
+  return copyPid
+}
+
+/** The row of the folder that is stored under this name. */
+export function rowNamed(folder: Folder, messageId: string): number | undefined {
+  return db
+    .prepare<[string, number, string], number>(
+      'SELECT pid FROM mails WHERE message_id = ? AND mail_account_id = ? AND mailbox_id = ?',
+    )
+    .pluck()
+    .get(messageId, folder.accountId, mailboxIdOf(folder))
+}

@@ -1,0 +1,118 @@
+import { hydrateLocalBody } from '#main/bodies/fetch/storedBody.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
+import { withSourceSession } from '#main/folders/local/LocalMailCapture.ts'
+import type { StoredMessage } from '#main/folders/local/LocalMailFiles.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { accountNameOf } from '../BatchSignInCheck.ts'
+import type { LocalTransferResult, LocalTransferSkip } from '../channels.ts'
+import type { MailPlace } from '../mailPlaces.ts'
+import { byFolder, partition, pidsBehindQueuedMoves, pidsOf } from '../mailPlaces.ts'
+import { addLocalTransferSkip, isAccountSkipReason } from '../shared/localFolderTransfer.ts'
+
+// What a move and a copy into Local Folders share: a mail can live there only together with its whole message.
+
+/** The mails that stayed where they were, and why. */
+export class KeptMails {
+  readonly #pids = new Set<number>()
+  readonly #skipped: LocalTransferSkip[] = []
+  #error: string | undefined
+
+  add(
+    mails: readonly { pid: number }[],
+    reason: LocalTransferSkip['reason'],
+    detail: { accountName?: string; error?: unknown } = {},
+  ): void {
+    const fresh = mails.filter(mail => !this.#pids.has(mail.pid))
+    for (const { pid } of fresh) this.#pids.add(pid)
+    addLocalTransferSkip(this.#skipped, reason, fresh.length, detail.accountName)
+    if (detail.error) this.#error ??= errorMessage(detail.error)
+  }
+
+  result(copiedCount: number): LocalTransferResult {
+    const error = copiedCount === 0 && this.#error
+    return {
+      success: copiedCount > 0,
+      copiedCount,
+      keptPids: [...this.#pids],
+      skipped: this.#skipped,
+      ...(error && { error }),
+    }
+  }
+}
+
+export function refusedTransfer(pids: readonly number[], error: string): LocalTransferResult {
+  return { success: false, copiedCount: 0, keptPids: [...pids], skipped: [], error }
+}
+
+export interface CapturedMail extends MailPlace {
+  stored: StoredMessage
+}
+
+/**
+ * Downloads and stores the messages of server mails, folder by folder, and hands each folder's to `take` while the
+ * folder is still locked. `take` must not throw. What cannot be had is added to `kept`.
+ */
+export async function captureServerMails(
+  mails: readonly MailPlace[],
+  kept: KeptMails,
+  take: (captured: CapturedMail[], session: CaptureSession) => Promise<void> | void,
+): Promise<void> {
+  // The row of a queued move lies in the new folder under the uid of the old one.
+  const queued = pidsBehindQueuedMoves(pidsOf(mails), 'transfer into Local Folders')
+  const [waiting, settled] = partition(mails, mail => queued.has(mail.pid))
+  kept.add(waiting, 'pending-move')
+  if (!networkMonitor.isOnline) return kept.add(settled, 'offline')
+  const [synced, unsynced] = partition(settled, mail => mail.uid > 0)
+  kept.add(unsynced, 'download')
+
+  const sizeOf = db.prepare<[number], number | null>('SELECT size FROM mails WHERE pid = ?').pluck()
+  for (const { folder, mails: group } of byFolder(synced)) {
+    const rows = group.map(mail => ({
+      ...mail,
+      identity: mail.messageId,
+      size: sizeOf.get(mail.pid) ?? null,
+    }))
+    try {
+      const outcome = await withSourceSession(folder.accountId, folder.path, async session => {
+        const { captured, failed } = await session.capture(rows)
+        for (const [pid, reason] of failed) kept.add([{ pid }], reason)
+        const arrived = group
+          .filter(mail => captured.has(mail.pid))
+          .map(mail => ({ ...mail, stored: captured.get(mail.pid)! }))
+        if (arrived.length > 0) await take(arrived, session)
+      })
+      if (outcome.ok) continue
+      kept.add(
+        group,
+        outcome.reason,
+        isAccountSkipReason(outcome.reason) ? { accountName: accountNameOf(folder.accountId) } : {},
+      )
+    } catch (error) {
+      console.error(`Local Folders: transfer from ${maskName(folder.path)} failed:`, error)
+      kept.add(group, 'download', { error })
+    }
+  }
+}
+
+/** Larger messages get their body when they are opened. */
+const MAX_HYDRATED_BYTES = 10 * 1024 * 1024
+
+/** For rows that went into Local Folders before their body was loaded. Returns at once. */
+export function hydrateLocalBodiesInBackground(pids: readonly number[]): void {
+  void guarded('Local Folders: loading bodies from stored messages failed:', async () => {
+    const bodiless = db
+      .prepare<[string, number], number>(`
+        SELECT pid FROM local_mail_sources AS source JOIN mails USING (pid)
+        WHERE pid IN (SELECT value FROM json_each(?)) AND source.size <= ? AND ${bodyStateSql('mail_body')} <> 'present'
+      `)
+      .pluck()
+      .all(JSON.stringify(pids), MAX_HYDRATED_BYTES)
+    for (const pid of bodiless) await hydrateLocalBody(pid)
+    if (bodiless.length > 0) broadcast('refresh-all-mail-data-from-db')
+  })
+}

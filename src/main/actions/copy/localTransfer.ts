@@ -1,0 +1,96 @@
+import { randomBytes } from 'node:crypto'
+import { findById as findAccount } from '#main/accounts/MailAccountDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { StoredMessage } from '#main/folders/local/LocalMailFiles.ts'
+import { discardUnreferencedRaw, linkRawToPid, rawSourceForPid } from '#main/folders/local/LocalMailStore.ts'
+import { createOrUpdateMailbox, findAllForMailAccount, findById } from '#main/folders/MailboxDAO.ts'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import type { Mailbox } from '#main/foundation/Mailbox.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { openOwnThread } from '#main/threads/QuickThreading.ts'
+import { isLocalMailAccount } from '../BatchSignInCheck.ts'
+import type { LocalTransferResult } from '../channels.ts'
+import { refreshMailboxCounters } from '../mailboxCounters.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { mailboxIdOf, partition, readPlaces } from '../mailPlaces.ts'
+import type { HistoryOption } from '../move/historyNotes.ts'
+import { recordCopyHistory } from '../move/historyNotes.ts'
+import { moveMailsToLocalFolder } from '../move/localMove.ts'
+import { insertCopyOfRow } from './copyRows.ts'
+import {
+  captureServerMails,
+  hydrateLocalBodiesInBackground,
+  KeptMails,
+  refusedTransfer,
+} from './localCapture.ts'
+
+/**
+ * Copies mails into a folder of Local Folders, or moves them there. The target is the folder's id, or the account's id
+ * for its first folder.
+ */
+export async function copyMailsToLocalFolder(
+  pids: readonly number[],
+  target: string | number,
+  deleteFromSource = false,
+  { history }: { history?: HistoryOption } = {},
+): Promise<LocalTransferResult> {
+  const { accountId = 0, path = '' } = parseMailboxId(String(target)) ?? {}
+  const account = findAccount(accountId)
+  if (!account?.isLocal) return refusedTransfer(pids, 'Target is not a local account')
+  const folder = { accountId, path: path || firstFolderOf(account).path }
+  if (!findById(mailboxIdOf(folder))) return refusedTransfer(pids, 'Target is not a local folder')
+  if (deleteFromSource) return moveMailsToLocalFolder(pids, mailboxIdOf(folder), history)
+
+  const kept = new KeptMails()
+  const copies: { original: MailPlace; copyPid: number }[] = []
+  const copy = (original: MailPlace, stored: StoredMessage | null) => {
+    try {
+      copies.push({ original, copyPid: db.transaction(() => insertLocalCopy(original, stored, folder))() })
+    } catch (error) {
+      console.error(`Failed to copy mail pid ${original.pid} to local folder:`, error)
+      if (stored) discardUnreferencedRaw(stored.file)
+      kept.add([original], 'disk', { error })
+    }
+  }
+  const [local, onServer] = partition(readPlaces(pids), mail => isLocalMailAccount(mail.accountId))
+  for (const mail of local) copy(mail, rawSourceForPid(mail.pid))
+  await captureServerMails(onServer, kept, captured => {
+    for (const mail of captured) copy(mail, mail.stored)
+  })
+
+  if (copies.length > 0) {
+    hydrateLocalBodiesInBackground(copies.map(({ copyPid }) => copyPid))
+    recordCopyHistory(history, copies, folder)
+    await refreshMailboxCounters([mailboxIdOf(folder)])
+    broadcast('refresh-all-mail-data-from-db')
+  }
+  return kept.result(copies.length)
+}
+
+function firstFolderOf({ id, internal_name, name }: MailAccount): Mailbox {
+  return (
+    findAllForMailAccount(id)[0] ??
+    createOrUpdateMailbox({ path: 'default', name: internal_name || name, delimiter: '/' }, id)
+  )
+}
+
+/** A copy is a mail of its own, with a made-up Message-ID and its own conversation; a message file may be shared. */
+function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, folder: Folder): number {
+  const unique = (bytes: number) => `${Date.now()}-${randomBytes(bytes).toString('hex')}`
+  const pid = insertCopyOfRow(original, {
+    id: `local-${unique(4)}`,
+    uid: null,
+    seq: null,
+    uid_validity: null,
+    message_id: `local-copy-${unique(6)}@local`,
+    thread_id: null,
+    mailbox_id: mailboxIdOf(folder),
+    mail_account_id: folder.accountId,
+    server_id: null,
+    server_id_kind: null,
+  })
+  openOwnThread(db, folder.accountId, pid, `local-thread-${unique(6)}`)
+  if (stored) linkRawToPid(pid, stored)
+  return pid
+}

@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { readLocalCalendarText } from '#main/folders/local/LocalMailContent.ts'
+import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
+import { findById } from '#main/folders/MailboxDAO.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import {
+  accountWithMails,
+  ask,
+  assertFolder,
+  goOffline,
+  moveTo,
+  queuedActions,
+  selection,
+  subjectsOf,
+} from '#test/mailWorldActions.ts'
+import type { StoredMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { moveItemsOf, pidsOf } from '../mailPlaces.ts'
+import { copyMessagesToMailboxOnce } from './copyMail.ts'
+
+const world = await startMailWorld({ encrypted: true })
+after(world.close)
+
+function localFolder(name: string) {
+  const made = createLocalMailbox(name)
+  assert.ok(made.ok)
+  const { id, mail_account_id: accountId } = made.mailbox
+  const rows = () =>
+    db.prepare<[string], StoredMail>('SELECT * FROM mails WHERE mailbox_id = ? ORDER BY pid').all(id)
+  return { id, accountId, rows }
+}
+
+for (const [side, command] of [
+  ['source', 'UID FETCH'],
+  ['target', 'APPEND'],
+  ['source', 'UID STORE'],
+  ['source', 'UID EXPUNGE'],
+] as const) {
+  for (const cut of ['before', 'after'] as const) {
+    test(`a move into another account, cut ${cut} ${command}, ends with one copy`, async () => {
+      const accounts = {
+        source: await accountWithMails(world, 'a b c'),
+        target: await accountWithMails(world, ''),
+      }
+      const { source, target } = accounts
+      const mails = selection(source, 'INBOX', 'a b')
+      accounts[side].proxy.onCommand(new RegExp(` ${command} `), { cut }, 1)
+      assert.equal(await moveTo(mails, target.id, 'Archive'), true)
+      await processQueue()
+      await assertFolder(source, 'INBOX', 'c')
+      await assertFolder(target, 'Archive', 'a b')
+      assert.deepEqual([pidsOf(target.rows('Archive')), queuedActions(source)], [mails[0], []])
+    })
+  }
+}
+
+test('when nothing can tell whether the copy landed, the mail stays until the queue has looked', async () => {
+  const [source, target] = [await accountWithMails(world, 'a'), await accountWithMails(world, '')]
+  const mails = selection(source, 'INBOX')
+  target.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+  target.proxy.onCommand(/ (FETCH|SEARCH) /, { cut: 'before' })
+  assert.deepEqual(await moveTo(mails, target.id, 'INBOX'), { ok: false, queuedPids: mails[0] })
+  await assertFolder(source, 'INBOX', 'a')
+  target.proxy.clear()
+  await processQueue()
+  await assertFolder(source, 'INBOX', '')
+  await assertFolder(target, 'INBOX', 'a')
+})
+
+test('a refused APPEND leaves the source alone, and two moves of one mail at once carry it once', async () => {
+  const [source, target] = [await accountWithMails(world, 'a'), await accountWithMails(world, '')]
+  const mails = selection(source, 'INBOX')
+  target.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+  assert.deepEqual(await moveTo(mails, target.id, 'INBOX'), { ok: false, failedPids: mails[0] })
+  await assertFolder(source, 'INBOX', 'a')
+  await Promise.all([moveTo(mails, target.id, 'INBOX'), moveTo(mails, target.id, 'Archive')])
+  await assertFolder(target, 'INBOX', 'a')
+  await assertFolder(target, 'Archive', '')
+})
+
+test('a copy whose answer is lost is made once, and a second copy gets a row of its own', async () => {
+  const account = await accountWithMails(world, 'a')
+  const [pids, uids] = selection(account, 'INBOX')
+  const copy = () =>
+    copyMessagesToMailboxOnce(moveItemsOf(pids, uids, account.id, 'INBOX'), account.id, 'Copies')
+  assert.equal((await copy()).copied, 1)
+  account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+  assert.equal((await copy()).copied, 1)
+  await account.sync()
+  await assertFolder(account, 'Copies', 'a a')
+  await assertFolder(account, 'INBOX', 'a')
+})
+
+test('a mail takes its whole message into Local Folders, large or small, and its attachments open from there', async () => {
+  const account = await world.addAccount()
+  const parts = [
+    'Content-Type: text/plain\r\n\r\nText',
+    'Content-Type: text/calendar\r\nContent-Disposition: attachment; filename=a.ics\r\n\r\nBEGIN:VCALENDAR',
+  ]
+  const body = `${parts.map(part => `--x\r\n${part}\r\n`).join('')}--x--`
+  const sources = [
+    testMail({ body, headers: { 'Content-Type': 'multipart/mixed; boundary=x' } }),
+    testMail({ headers: { 'Message-ID': null } }),
+  ]
+  for (const source of sources) await account.append('INBOX', source)
+  await account.sync()
+  const mails = selection(account, 'INBOX')
+  db.prepare('UPDATE mails SET size = NULL WHERE pid = ?').run(mails[0][1])
+  const local = localFolder('Whole')
+  assert.equal(await moveTo(mails, local.accountId, 'Whole'), true)
+  await assertFolder(account, 'INBOX', '')
+  assert.deepEqual([pidsOf(local.rows()), queuedActions(account)], [mails[0], []])
+  for (const [index, pid] of mails[0].entries())
+    assert.equal(String(await readRawForPid(pid)), sources[index])
+  assert.equal((await readLocalCalendarText(mails[0][0]!))?.text, 'BEGIN:VCALENDAR')
+
+  assert.equal(
+    await ask('set-mails-as-seen-or-unseen', 'seen', [0, 0], local.accountId, 'Whole', mails[0]),
+    true,
+  )
+  assert.equal((await ask('copy-mails-to-local-folder', [mails[0][0]!], local.id)).copiedCount, 1)
+  assert.equal(String(await readRawForPid(local.rows()[2]!.pid)), sources[0])
+  assert.partialDeepStrictEqual(findById(local.id), { amount_messages: 3, amount_unseen: 0 })
+})
+
+test('what cannot be downloaded, or is not the mail of its row, stays on the server', async t => {
+  const account = await accountWithMails(world, 'a b')
+  const [pids] = selection(account, 'INBOX')
+  const local = localFolder('Partly')
+  const goOnline = goOffline(t)
+  assert.deepEqual((await ask('copy-mails-to-local-folder', pids, local.id, true)).skipped, [
+    { reason: 'offline', count: 2 },
+  ])
+  goOnline()
+  db.prepare("UPDATE mails SET message_id = 'other@example.org' WHERE pid = ?").run(pids[0])
+  account.proxy.onCommand(/ UID STORE /, { cut: 'before' }, 1)
+  assert.partialDeepStrictEqual(await ask('copy-mails-to-local-folder', pids, local.id, true), {
+    copiedCount: 1,
+    keptPids: [pids[0]],
+  })
+  await processQueue()
+  await assertFolder(account, 'INBOX', 'a')
+})
+
+test('Local Folders merge the same message, and keep different ones that share a Message-ID', async () => {
+  const account = await world.addAccount()
+  const [first, second] = ['first', 'second'].map(subject =>
+    testMail({ subject, headers: { 'Message-ID': '<shared@example.org>' } }),
+  )
+  for (const source of [first!, first!, second!]) await account.append('INBOX', source)
+  await account.sync()
+  const local = localFolder('Twins')
+  assert.equal(
+    (await ask('copy-mails-to-local-folder', selection(account, 'INBOX')[0], local.id, true)).copiedCount,
+    3,
+  )
+  assert.equal(subjectsOf(local.rows()), 'first second')
+})
+
+test('a run of the queue leaves a move alone that is under way', async () => {
+  const [source, target] = [await accountWithMails(world, 'a'), await accountWithMails(world, '')]
+  target.proxy.onCommand(/ APPEND /, { delay: 300 }, 1)
+  const moving = moveTo(selection(source, 'INBOX'), target.id, 'INBOX')
+  await until(() => queuedActions(source).length > 0)
+  assert.deepEqual([await processQueue(), await moving], [0, true])
+  await assertFolder(target, 'INBOX', 'a')
+})

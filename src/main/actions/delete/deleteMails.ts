@@ -1,0 +1,145 @@
+import type { ImapFlow } from 'imapflow'
+import { fieldsOf } from '#main/connections/errorFields.ts'
+import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { deleteMailRows } from '#main/intake/rows/MailWriteDAO.ts'
+import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
+import { broadcastQueueStatus, enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { emitDeletedFrom } from '../MailBroadcastDAO.ts'
+import { refreshMailboxCounters } from '../mailboxCounters.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import {
+  byFolder,
+  locateMails,
+  moveItemsOf,
+  partition,
+  pidsOf,
+  uidsOf,
+  uidValiditiesField,
+} from '../mailPlaces.ts'
+import { inTurn } from '../move/activeMoves.ts'
+import { timed } from '../move/moveTiming.ts'
+import { explainRefusal, readOnlyFolderError } from '../move/refusalNotice.ts'
+import {
+  FOLDER_LOCK_LIMIT,
+  inFolder,
+  isSelectedReadOnly,
+  remapIfRenumbered,
+  rowsStaleAfterServerChange,
+} from '../serverFolders.ts'
+
+/** With every outcome but "deleted" the rows are kept. "deleted" also when the server's half is queued. */
+export type MailDeleteOutcome = 'deleted' | 'failed' | 'not-permitted' | 'renumbered' | 'busy'
+
+export interface DeleteOptions {
+  /** For a caller that read the uids long before. */
+  uidValidities?: readonly (number | null)[]
+  /** No "mail-deleted": the caller reports by itself. */
+  suppressDeletedEvent?: boolean
+}
+
+const LABEL = 'deleteMessagesFromMailbox'
+
+export async function deleteMessagesFromMailbox(
+  ...args: Parameters<typeof deleteMessagesFromMailboxWithOutcome>
+): Promise<boolean> {
+  return (await deleteMessagesFromMailboxWithOutcome(...args)) === 'deleted'
+}
+
+/** Deletes mails of one folder for good: on the server first, or at once with the server's half queued. */
+export function deleteMessagesFromMailboxWithOutcome(
+  pids: readonly number[],
+  uids: readonly (number | null)[],
+  accountId: number,
+  path: string,
+  options: DeleteOptions = {},
+): Promise<MailDeleteOutcome> {
+  const run = async (): Promise<MailDeleteOutcome> => {
+    const { settled, behind, stalePids } = locateMails(
+      moveItemsOf(pids, uids, accountId, path, options.uidValidities),
+      LABEL,
+    )
+    const [synced, unsynced] = partition(settled, mail => mail.uid > 0)
+    await deleteRows([...behind, ...unsynced], options, { queue: true })
+    const outcome = synced.length > 0 ? await deleteSynced(synced, { accountId, path }, options) : 'deleted'
+    return outcome === 'deleted' && (stalePids.length > 0 || pids.length === 0) ? 'failed' : outcome
+  }
+  const fields = { count: pids.length, mail_account_id: accountId }
+  return guarded(
+    `${LABEL}: delete failed: `,
+    () => inTurn(pids, () => timed(LABEL, fields, run)),
+    'failed' as const,
+  )
+}
+
+async function deleteSynced(
+  mails: MailPlace[],
+  folder: Folder,
+  options: DeleteOptions,
+): Promise<MailDeleteOutcome> {
+  const answer = networkMonitor.isOnline ? await deleteOnServer(mails, folder) : 'unreachable'
+  if (answer !== 'deleted' && answer !== 'unreachable') return answer
+  try {
+    await deleteRows(mails, options, { queue: answer === 'unreachable' })
+    return 'deleted'
+  } catch (error) {
+    if (answer === 'deleted') rowsStaleAfterServerChange(folder.accountId)
+    throw error
+  }
+}
+
+function deleteOnServer(mails: MailPlace[], folder: Folder): Promise<MailDeleteOutcome | 'unreachable'> {
+  const { accountId, path } = folder
+  const run = async (
+    client: ImapFlow,
+    closeAfterwards: () => void,
+  ): Promise<MailDeleteOutcome | 'unreachable'> => {
+    const send = async () =>
+      isSelectedReadOnly(client)
+        ? 'not-permitted'
+        : deleteUidsChunkedOrThrow(client, uidsOf(mails), deleteSource(accountId, path))
+    try {
+      if ((await inFolder(client, path, mails, send, FOLDER_LOCK_LIMIT)) !== 'not-permitted') return 'deleted'
+      explainRefusal(accountId, readOnlyFolderError())
+      return 'not-permitted'
+    } catch (error) {
+      if (remapIfRenumbered(error, folder)) return 'renumbered'
+      closeAfterwards()
+      console.warn(`${LABEL}: not deleted on the server:`, error)
+      if (fieldsOf(error).code === 'LockTimeout') return 'busy'
+      return isNetworkError(error) || isImapConnectionClosed(client) ? 'unreachable' : 'failed'
+    }
+  }
+  return withImapClient(accountId, run, () => 'unreachable' as const)
+}
+
+/** Rows and queue change in one transaction: a mail whose delete was not queued would come back with the next sync. */
+async function deleteRows(
+  mails: MailPlace[],
+  { suppressDeletedEvent }: DeleteOptions,
+  { queue }: { queue: boolean },
+): Promise<void> {
+  if (mails.length === 0) return
+  const owed = queue ? byFolder(mails.filter(mail => mail.uid > 0)) : []
+  db.transaction(() => {
+    for (const { folder, mails: group } of owed) {
+      const payload = {
+        mailUids: uidsOf(group),
+        mailPids: pidsOf(group),
+        mailbox_path: folder.path,
+        ...uidValiditiesField('mailUidValidities', group),
+      }
+      enqueueAction('delete', folder.accountId, payload, { silent: true })
+    }
+    deleteMailRows(pidsOf(mails))
+  })()
+  if (owed.length > 0) broadcastQueueStatus()
+  if (!suppressDeletedEvent)
+    for (const group of byFolder(mails)) emitDeletedFrom(group.folder, pidsOf(group.mails))
+  await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
+}

@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { t } from '#main/i18n/mainI18n.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import { accountWithMails, ask, assertFolder, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import type { TestAccount } from '#test/syncedAccount.ts'
+import { startMailWorld } from '#test/syncedAccount.ts'
+import { emptyFolderNotice } from '../shared/emptySpecialFolder.ts'
+import { emptySpecialFolders } from './emptyFolders.ts'
+import {
+  mailboxHasFlaggedDeletions,
+  purgeFlaggedFolder,
+  surveyFlaggedFolder,
+} from './FlaggedDeletionPurge.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+function remove(account: TestAccount, path: string, subjects: string) {
+  const [pids, uids] = selection(account, path, subjects)
+  return ask('delete-messages-from-mailbox', pids, uids, account.id, path)
+}
+
+for (const withoutExtensions of [false, true]) {
+  test(`${withoutExtensions ? 'without' : 'with'} UIDPLUS, another program's marked mail is never expunged`, async () => {
+    const account = await accountWithMails(world, 'theirs deleted moved', { withoutExtensions })
+    await (await account.other('INBOX')).messageFlagsAdd('1', ['\\Deleted'], { uid: true })
+    assert.equal(await remove(account, 'INBOX', 'deleted'), true)
+    assert.equal(await moveTo(selection(account, 'INBOX', 'moved'), account.id, 'Archive'), true)
+    await account.sync()
+    assert.equal((await account.onServer('INBOX'))[0]?.subject, 'theirs')
+    assert.equal(subjectsOf(account.rows('INBOX')), 'theirs')
+    assert.equal(await ask('mail:clear-deleted-mark', account.rows('INBOX')[0]!.pid), 'cleared')
+    await assertFolder(account, 'INBOX', 'theirs')
+  })
+}
+
+test('a purge removes only the marks that the user has seen', async () => {
+  const account = await accountWithMails(world, 'theirs ours later', { withoutExtensions: true })
+  const markAsOther = async (uid: string) =>
+    (await account.other('INBOX')).messageFlagsAdd(uid, ['\\Deleted'], { uid: true })
+  await markAsOther('1')
+  await remove(account, 'INBOX', 'ours')
+  const survey = await surveyFlaggedFolder(account.id, 'INBOX')
+  assert.ok(survey.ok)
+  assert.deepEqual([survey.own, survey.foreign], [1, [1]])
+  await markAsOther('3')
+  assert.deepEqual(await purgeFlaggedFolder(account.id, 'INBOX', survey), { ok: false, reason: 'changed' })
+  assert.deepEqual(await purgeFlaggedFolder(account.id, 'INBOX', { ...survey, foreign: [1, 3] }), {
+    ok: true,
+    removed: 3,
+  })
+  assert.deepEqual(
+    [await account.onServer('INBOX'), mailboxHasFlaggedDeletions(account.id, 'INBOX')],
+    [[], false],
+  )
+})
+
+test('a refused delete keeps the row, one that is cut off is queued, and a pid without a row deletes nothing', async () => {
+  const account = await accountWithMails(world, 'a b')
+  assert.equal(await ask('delete-messages-from-mailbox', [999_999], [2], account.id, 'INBOX'), false)
+  account.proxy.onCommand(/ UID (STORE|EXPUNGE) /, { refuse: 'NO Never' })
+  assert.equal(await remove(account, 'INBOX', 'a'), false)
+  await assertFolder(account, 'INBOX', 'a b')
+  account.proxy.clear()
+  account.proxy.onCommand(/ UID STORE /, { cut: 'before' }, 1)
+  assert.equal(await remove(account, 'INBOX', 'a'), true)
+  await processQueue()
+  await assertFolder(account, 'INBOX', 'b')
+})
+
+test('emptying takes Trash and Junk only, and its notice names the account that kept its mails', async () => {
+  const [good, bad] = [await accountWithMails(world, 'a b'), await accountWithMails(world, 'c')]
+  await assert.rejects(emptySpecialFolders('trash', good.mailboxId('INBOX')), /is not a trash folder/)
+  for (const account of [good, bad])
+    await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'))
+  bad.proxy.onCommand(/ UID (STORE|EXPUNGE) /, { refuse: 'NO Never' })
+  const notice = emptyFolderNotice('trash', true, await ask('empty-special-folders', 'trash', null), t)
+  assert.deepEqual(
+    [notice.type, notice.message.includes(bad.user), notice.message.includes(good.user)],
+    ['warning', true, false],
+  )
+  assert.deepEqual(world.sent('special-folders-emptied'), [{ mailboxIds: [good.mailboxId('Trash')] }])
+  await assertFolder(good, 'Trash', '')
+  await assertFolder(bad, 'Trash', 'c')
+})

@@ -1,0 +1,78 @@
+import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { MailboxRow } from '#main/folders/channels.ts'
+import { findById, folderRoleOf } from '#main/folders/MailboxDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { accountNameOf } from '../BatchSignInCheck.ts'
+import type { EmptiedFolder, EmptyFolderRole } from '../channels.ts'
+import { emitFoldersEmptied } from '../MailBroadcastDAO.ts'
+import { pidsOf, uidsOf } from '../mailPlaces.ts'
+import { isEmptyFolderRole } from '../shared/emptySpecialFolder.ts'
+import { deleteMessagesFromMailboxWithOutcome } from './deleteMails.ts'
+
+type Target = Pick<MailboxRow, 'id' | 'mail_account_id' | 'path'>
+
+/**
+ * Deletes every mail of one Trash or Junk folder, or of all those that the combined folder shows. Throws, before any
+ * mail is touched, for anything else.
+ */
+export async function emptySpecialFolders(
+  role: EmptyFolderRole,
+  mailboxId?: string | null,
+): Promise<{ results: EmptiedFolder[] }> {
+  if (!isEmptyFolderRole(role))
+    throw new Error(`emptySpecialFolders: not a folder role that can be emptied: ${role}`)
+  const byAccount = Map.groupBy(emptyTargets(role, mailboxId), folder => folder.mail_account_id)
+  // The accounts side by side, so that a slow server delays no other.
+  const results = (await Promise.all(Array.from(byAccount.values(), emptyInTurn))).flat()
+  if (results.some(folder => folder.count > 0)) {
+    broadcast('refresh-all-mail-data-from-db', { reloadMailList: true })
+    broadcast('sidebar-counts-changed')
+  }
+  return { results }
+}
+
+function emptyTargets(role: EmptyFolderRole, mailboxId?: string | null): Target[] {
+  if (!mailboxId) return db.prepare<object, Target>(GROUPED_ROLE_MAILBOXES_SQL).all({ role })
+  const folder = findById(mailboxId)
+  if (!folder || folderRoleOf(folder.special_use) !== role)
+    throw new Error(`emptySpecialFolders: ${mailboxId} is not a ${role} folder`)
+  return [folder]
+}
+
+async function emptyInTurn(folders: Target[]): Promise<EmptiedFolder[]> {
+  const results: EmptiedFolder[] = []
+  for (const folder of folders) {
+    const { id: mailboxId, mail_account_id: accountId } = folder
+    const failed = { outcome: 'failed', count: 0 } as const
+    const result = await guarded(
+      `emptySpecialFolders: emptying ${mailboxId} failed`,
+      () => emptyFolder(folder),
+      failed,
+    )
+    results.push({ accountId, accountName: accountNameOf(accountId), mailboxId, ...result })
+  }
+  return results
+}
+
+async function emptyFolder({
+  id,
+  mail_account_id: accountId,
+  path,
+}: Target): Promise<Pick<EmptiedFolder, 'outcome' | 'count'>> {
+  if (networkMonitor.isOnline && isSignInPaused(accountId)) return { outcome: 'sign-in', count: 0 }
+  const mails = db
+    .prepare<[string], { pid: number; uid: number }>('SELECT pid, uid FROM mails WHERE mailbox_id = ?')
+    .all(id)
+  const count = mails.length
+  if (count === 0) return { outcome: 'emptied', count }
+  const outcome = await deleteMessagesFromMailboxWithOutcome(pidsOf(mails), uidsOf(mails), accountId, path, {
+    suppressDeletedEvent: true,
+  })
+  if (outcome !== 'deleted') return { outcome, count }
+  emitFoldersEmptied([id])
+  return { outcome: 'emptied', count }
+}

@@ -1,0 +1,79 @@
+import type { ImapFlow } from 'imapflow'
+import { referenceIsAmbiguous } from '#main/compose/MailIdentityDAO.ts'
+import { serverKeywordSpelling } from '#main/connections/imapMailbox.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { pidsInOnlineMoves } from '#main/queue/UserFlagWrites.ts'
+import type { MailPlace } from '../mailPlaces.ts'
+import { pidsBehindQueuedMoves, readPlaces } from '../mailPlaces.ts'
+import { inFolder, remapIfRenumbered, withInteractiveClient } from '../serverFolders.ts'
+import { asUserFlagWrite } from './flagWrites.ts'
+import { changeRowFlags } from './rowFlags.ts'
+
+/** "later": a row is on its way to another folder, and the next try finds it there. */
+export type MarkResult = boolean | 'later'
+
+/** Sets \Answered on every copy that the account has of the mail, on the server and in its rows. */
+export function markMessageAnsweredByMessageId(
+  accountId: number,
+  messageId: string | null | undefined,
+): Promise<MarkResult> {
+  return guarded(
+    'markMessageAnsweredByMessageId error:',
+    () => markByMessageId(accountId, messageId, '\\Answered'),
+    false,
+  )
+}
+
+export function markMessageForwardedByMessageId(
+  accountId: number,
+  messageId: string | null | undefined,
+): Promise<MarkResult> {
+  return guarded(
+    'markMessageForwardedByMessageId error:',
+    () => markByMessageId(accountId, messageId, '$Forwarded'),
+    false,
+  )
+}
+
+async function markByMessageId(
+  accountId: number,
+  messageId: string | null | undefined,
+  flag: string,
+): Promise<MarkResult> {
+  if (!messageId) return false
+  const reference = getSanitizedMessageId(messageId)
+  // The mail that was meant cannot be told from its namesakes, and never will be.
+  if (referenceIsAmbiguous(accountId, reference)) return true
+  const pids = db
+    .prepare<[number, string], number>('SELECT pid FROM mails WHERE mail_account_id = ? AND message_id = ?')
+    .pluck()
+    .all(accountId, reference)
+  if (pids.length === 0) return false
+
+  return asUserFlagWrite(pids, async write => {
+    const moving = pidsBehindQueuedMoves(pids, `mark ${flag}`).union(pidsInOnlineMoves(pids))
+    let isStored = true
+    for (const mail of readPlaces(pids)) {
+      if (mail.uid > 0 && !moving.has(mail.pid) && !(await markMail(mail, flag))) isStored = false
+    }
+    return isStored && (moving.size > 0 || write.overtaken().size > 0) ? 'later' : isStored
+  })
+}
+
+async function markMail(mail: MailPlace, flag: string): Promise<boolean> {
+  const mark = async (client: ImapFlow) => {
+    const store = () =>
+      client.messageFlagsAdd(String(mail.uid), [serverKeywordSpelling(client, flag)], { uid: true })
+    const isStored = await inFolder(client, mail.path, [mail], store)
+    await changeRowFlags([mail.pid], { add: [flag] })
+    return isStored
+  }
+  try {
+    return await withInteractiveClient(mail.accountId, mark, () => false)
+  } catch (error) {
+    if (!remapIfRenumbered(error, mail, { notify: false })) console.error(`Setting ${flag} failed:`, error)
+    return false
+  }
+}

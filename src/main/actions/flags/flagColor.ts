@@ -1,0 +1,215 @@
+import type { ImapFlow } from 'imapflow'
+import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import {
+  flagBitKeywordsOf,
+  MAIL_FLAG_BIT_KEYWORDS,
+  normalizeFlagColor,
+} from '#main/foundation/flags/flagColors.ts'
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
+import type { FlagColorOperation } from '#main/foundation/flags/imapFlagColors.ts'
+import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { executeFlagOperationViaLiveSync } from '#main/live/monitors/flagOperation.ts'
+import { inFlightFlagPids, withdrawSupersededFlagActions } from '#main/queue/overtaking.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { createEventsBatch } from '#main/threads/ThreadEventDAO.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { byFolder, moveItemsOf, partition, pidsOf, placesOf, uidsOf } from '../mailPlaces.ts'
+import { inFolder, remapIfRenumbered, withInteractiveClient } from '../serverFolders.ts'
+import type { UserFlagWrite } from './flagWrites.ts'
+import {
+  asUserFlagWrite,
+  changesByAccount,
+  enqueueFlagChange,
+  enqueueOvertaken,
+  heldPids,
+} from './flagWrites.ts'
+import { CHANGE_ROW_FLAGS, rowFlagParams } from './rowFlags.ts'
+
+// Unlike the read state, a flag reaches the rows only once the server took it, or the queue.
+
+interface ColorWrite {
+  operation: FlagColorOperation
+  /** As the queue gets it: for a removal the colour that the request named, or "none". */
+  color: FlagColor | 'none'
+  /** What the rows hold afterwards. */
+  shown: FlagColor | null
+  /** Read before the server is asked: its report of the change may reach the rows before the STORE has ended. */
+  before: Map<number, FlagState>
+  written: Set<number>
+}
+
+interface FlagState {
+  pid: number
+  thread_id: string | null
+  flags: Set<string> | null
+  flag_color: string | null
+}
+
+type StoreOutcome = { stored: true; keepsColor: boolean } | { stored: false; isRefused: boolean }
+
+const LABEL = 'setFlagColorForMails'
+
+/**
+ * Sets or removes the flag of mails of any folders; what names no colour removes it. The lists are parallel by index.
+ * Every window is told first, and then gets one answer for each mail. True also when the change was queued.
+ */
+export async function setFlagColorForMails(
+  requestedColor: string | null | undefined,
+  uids: readonly (number | null)[],
+  pids: readonly number[],
+  accountIds: readonly number[],
+  paths: readonly string[],
+  requestedOperation: FlagColorOperation,
+  uidValidities?: readonly (number | null)[],
+): Promise<boolean> {
+  const color = normalizeFlagColor(requestedColor)
+  const shown = String(requestedOperation).toLowerCase() === 'remove' ? null : color
+  const requested = [...new Set(pids)].filter(Number.isFinite)
+  const written = new Set<number>()
+  if (requested.length > 0)
+    broadcast(
+      'mail-flags-pending',
+      requested.map(pid => ({ pid, flag_color: shown })),
+    )
+  try {
+    await asUserFlagWrite(requested, userWrite => {
+      const write: ColorWrite = {
+        operation: shown ? 'add' : 'remove',
+        color: color ?? 'none',
+        shown,
+        before: readFlagStates(requested),
+        written,
+      }
+      return writeColor(placesOf(moveItemsOf(pids, uids, accountIds, paths, uidValidities)), write, userWrite)
+    })
+  } finally {
+    const failed = requested.filter(pid => !written.has(pid))
+    if (written.size > 0)
+      broadcast(
+        'mail-flags-updated',
+        Array.from(written, pid => ({ pid, flag_color: shown })),
+      )
+    if (failed.length > 0) broadcast('mail-flags-update-failed', { pids: failed, flag_color: shown })
+    broadcast('sidebar-counts-changed')
+  }
+  return written.size === requested.length
+}
+
+async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: UserFlagWrite): Promise<void> {
+  const actionType = write.shown ? 'set_flag_color_bulk' : 'remove_flag_color_bulk'
+  const writeAndQueue = (queued: MailPlace[]) => {
+    writeRows(queued, write)
+    enqueueFlagChange(actionType, queued, write.color)
+  }
+  const [synced, rowsOnly] = partition(mails, mail => mail.uid > 0)
+  writeRows(rowsOnly, write)
+
+  const inFlight = changesOf(synced, write).flatMap(({ accountId, change }) => [
+    ...inFlightFlagPids(accountId, change),
+  ])
+  const held = heldPids(synced, inFlight, LABEL)
+  const [queued, free] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
+  writeAndQueue(queued)
+
+  for (const { folder, mails: group } of byFolder(free)) {
+    const outcome = await storeColor(folder, group, write)
+    if (outcome.stored) {
+      writeRows(group, write, outcome.keepsColor)
+      enqueueOvertaken(userWrite, actionType, group, write.color)
+    } else if (!outcome.isRefused) {
+      writeAndQueue(group)
+    }
+  }
+}
+
+function changesOf(mails: MailPlace[], { shown }: ColorWrite) {
+  return changesByAccount(mails, { family: 'flag', add: shown !== null })
+}
+
+/** Over the live connection where that has the folder open, which saves opening another one. */
+async function storeColor(
+  folder: Folder,
+  mails: MailPlace[],
+  { operation, color }: ColorWrite,
+): Promise<StoreOutcome> {
+  const uids = uidsOf(mails)
+  const live = await executeFlagOperationViaLiveSync(
+    folder.accountId,
+    folder.path,
+    operation,
+    uids,
+    color,
+    mails.map(mail => mail.uidValidity),
+  )
+  if (live.usedLiveSync) {
+    return live.success
+      ? { stored: true, keepsColor: live.folderTakesColorBits ?? true }
+      : { stored: false, isRefused: Boolean(live.permanent) }
+  }
+  const store = (client: ImapFlow) =>
+    inFolder(client, folder.path, mails, async (): Promise<StoreOutcome> => {
+      await applyFlagColorChunkedOrThrow(client, uids, operation, color)
+      return { stored: true, keepsColor: mailboxTakesFlagColorBits(client) }
+    })
+  try {
+    return await withInteractiveClient(
+      folder.accountId,
+      store,
+      (): StoreOutcome => ({ stored: false, isRefused: false }),
+    )
+  } catch (error) {
+    const isRefused = !isNetworkError(error)
+    if (isRefused && !remapIfRenumbered(error, folder))
+      console.error(`${LABEL}: IMAP update failed for`, maskName(folder.path), error)
+    return { stored: false, isRefused }
+  }
+}
+
+function readFlagStates(pids: number[]): Map<number, FlagState> {
+  const rows = db
+    .prepare<[string], FlagState>(
+      'SELECT pid, thread_id, flags, flag_color FROM mails WHERE pid IN (SELECT value FROM json_each(?))',
+    )
+    .all(JSON.stringify(pids))
+  return new Map(rows.map(row => [row.pid, row]))
+}
+
+/** In a folder that keeps no keywords the colour lives in `flag_color` alone. */
+function writeRows(mails: MailPlace[], write: ColorWrite, folderKeepsColor = true): void {
+  if (mails.length === 0) return
+  const { shown } = write
+  const pids = pidsOf(mails)
+  const add = shown ? ['flagged', ...(folderKeepsColor ? flagBitKeywordsOf(shown) : [])] : []
+  db.transaction(() => {
+    db.prepare(CHANGE_ROW_FLAGS).run(
+      ...rowFlagParams(pids, { add, remove: ['flagged', ...MAIL_FLAG_BIT_KEYWORDS] }),
+    )
+    db.prepare('UPDATE mails SET flag_color = ? WHERE pid IN (SELECT value FROM json_each(?))').run(
+      shown,
+      JSON.stringify(pids),
+    )
+  })()
+  for (const pid of pids) write.written.add(pid)
+  for (const { accountId, change } of changesOf(mails, write))
+    withdrawSupersededFlagActions(accountId, change)
+  guarded('thread_events (flag_color) could not be created:', () =>
+    createEventsBatch(pids.flatMap(pid => historyEntry(write.before.get(pid), shown))),
+  )
+}
+
+function historyEntry(before: FlagState | undefined, shown: FlagColor | null) {
+  if (!before?.thread_id || !(shown || before.flag_color || hasMailFlag(before.flags, 'flagged'))) return []
+  return {
+    thread_id: before.thread_id,
+    mail_pid: before.pid,
+    event_type: shown ? ('flag_color_set' as const) : ('flag_color_removed' as const),
+    actor: 'user' as const,
+    data: { color: shown ?? (before.flag_color || 'none') },
+  }
+}

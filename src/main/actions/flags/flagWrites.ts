@@ -1,0 +1,95 @@
+import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import {
+  openUserFlagWrite,
+  pidsInOnlineMoves,
+  requestQueueRunAfterUserWrite,
+} from '#main/queue/UserFlagWrites.ts'
+import type { MailPlace } from '../mailPlaces.ts'
+import { byFolder, pidsBehindQueuedMoves, pidsOf, uidsOf, uidValiditiesField } from '../mailPlaces.ts'
+
+// What the writes of the read state and of flag colours share.
+
+export type UserFlagWrite = ReturnType<typeof openUserFlagWrite>
+
+export interface FlagChangeKind {
+  family: 'seen' | 'flag'
+  add: boolean
+}
+
+/** While it runs, a move of these mails waits, so that a STORE lands before its mail leaves the folder. */
+export async function asUserFlagWrite<T>(
+  pids: readonly number[],
+  work: (write: UserFlagWrite) => Promise<T>,
+): Promise<T> {
+  const write = openUserFlagWrite()
+  try {
+    write.add(pids)
+    return await work(write)
+  } finally {
+    write.end()
+  }
+}
+
+/** The change as the queue compares it with its rows, for each account. */
+export function changesByAccount(mails: readonly MailPlace[], kind: FlagChangeKind) {
+  return Array.from(
+    Map.groupBy(mails, mail => mail.accountId),
+    ([accountId, group]) => {
+      const uidsByPath = new Map(
+        byFolder(group).map(({ folder, mails }) => [folder.path, uidsOf(mails).filter(uid => uid > 0)]),
+      )
+      return { accountId, change: { ...kind, pids: pidsOf(group), uidsByPath } }
+    },
+  )
+}
+
+/**
+ * The mails whose change has to go through the queue: behind a move, queued or running, or behind an opposite change
+ * that the queue is sending right now (`inFlight`).
+ */
+export function heldPids(
+  mails: readonly MailPlace[],
+  inFlight: Iterable<number>,
+  label: string,
+): Set<number> {
+  const running = new Set([...inFlight, ...pidsInOnlineMoves(pidsOf(mails))])
+  if (running.size > 0) requestQueueRunAfterUserWrite()
+  return running.union(pidsBehindQueuedMoves(pidsOf(mails), label))
+}
+
+export type FlagActionType =
+  'set_seen_bulk' | 'set_unseen_bulk' | 'mark_all_read' | 'set_flag_color_bulk' | 'remove_flag_color_bulk'
+
+/** One action for each folder. */
+export function enqueueFlagChange(
+  actionType: FlagActionType,
+  mails: readonly MailPlace[],
+  color?: string,
+): void {
+  for (const { folder, mails: group } of byFolder(mails)) {
+    enqueueAction(actionType, folder.accountId, {
+      mailbox_path: folder.path,
+      mail_uids: uidsOf(group),
+      mailPids: pidsOf(group),
+      ...(color && { color }),
+      ...uidValiditiesField('mail_uid_validities', group),
+    })
+  }
+}
+
+/** A move that waited too long went ahead, and the STORE may have missed its mails: the queue sends it again. */
+export function enqueueOvertaken(
+  write: UserFlagWrite,
+  actionType: FlagActionType,
+  stored: readonly MailPlace[],
+  color?: string,
+): void {
+  const overtaken = write.overtaken()
+  if (overtaken.size === 0) return
+  enqueueFlagChange(
+    actionType,
+    stored.filter(mail => overtaken.has(mail.pid)),
+    color,
+  )
+  requestQueueRunAfterUserWrite()
+}

@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findById } from '#main/folders/MailboxDAO.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import { accountWithMails, ask, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
+import type { TestAccount } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { recalculateMailboxCountersFromDB } from '../mailboxCounters.ts'
+import { markMessageAnsweredByMessageId } from './answeredMarks.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const serverFlags = async (account: TestAccount) =>
+  (await account.onServer('INBOX')).map(({ flags }) =>
+    [...flags]
+      .filter(flag => flag !== '\\Recent')
+      .sort()
+      .join(' '),
+  )
+const rowFlags = (account: TestAccount) =>
+  account.rows('INBOX').map(({ flags }) => [...flags].sort().join(' '))
+
+function mark(account: TestAccount, state: 'seen' | 'unseen', subjects?: string) {
+  const [pids, uids] = selection(account, 'INBOX', subjects)
+  return ask('set-mails-as-seen-or-unseen', state, uids, account.id, 'INBOX', pids)
+}
+
+function flag(account: TestAccount, color: string) {
+  const [pids, uids, , , paths] = selection(account, 'INBOX')
+  return ask(
+    'set-flag-color-for-mails',
+    color,
+    uids,
+    pids,
+    pids.map(() => account.id),
+    paths,
+    'add',
+  )
+}
+
+test('the read state reaches rows, counters and server; over a bad line the last change wins', async () => {
+  const account = await accountWithMails(world, 'a b')
+  assert.equal(await mark(account, 'seen', 'a'), true)
+  assert.deepEqual(
+    [rowFlags(account), await serverFlags(account)],
+    [
+      ['seen', ''],
+      ['\\Seen', ''],
+    ],
+  )
+  assert.equal(findById(account.mailboxId('INBOX'))?.amount_unseen, 1)
+
+  account.proxy.onCommand(/ UID STORE /, { cut: 'before' }, 1)
+  assert.equal(await ask('mark-all-as-read-in-mailbox', account.id, 'INBOX'), true)
+  assert.equal(queuedActions(account).length, 1)
+  assert.equal(await mark(account, 'unseen', 'b'), true)
+  await processQueue()
+  assert.deepEqual(await serverFlags(account), ['\\Seen', ''])
+})
+
+test('a folder that does not keep the read state has exactly the changed rows taken back', async () => {
+  const account = await world.addAccount()
+  account.proxy.onAnswer(/PERMANENTFLAGS/, { edit: line => line.replace(/\(.*\)/, '()') })
+  for (const flags of [['\\Seen'], []]) await account.append('INBOX', testMail(), flags)
+  await account.sync()
+  assert.equal(await mark(account, 'seen'), false)
+  assert.deepEqual(rowFlags(account), ['seen', ''])
+  assert.equal(world.sent('show-toast').length, 1)
+  assert.deepEqual(await ask('mark-all-as-read-in-all-inboxes'), {
+    readOnlyMailboxIds: [account.mailboxId('INBOX')],
+  })
+})
+
+test('a colour replaces the one before, and reaches the row only once the server or the queue took it', async t => {
+  const account = await accountWithMails(world, 'a')
+  await flag(account, 'green')
+  assert.equal(await flag(account, 'Blue'), true)
+  assert.deepEqual(
+    [rowFlags(account), await serverFlags(account)],
+    [['$mailflagbit2 flagged'], ['$MailFlagBit2 \\Flagged']],
+  )
+
+  account.proxy.onCommand(/ UID STORE /, { refuse: 'NO Never' }, 1)
+  assert.equal(await flag(account, 'none'), false)
+  assert.deepEqual(
+    [rowFlags(account), world.sent('mail-flags-update-failed').length],
+    [['$mailflagbit2 flagged'], 1],
+  )
+
+  const goOnline = goOffline(t)
+  assert.equal(await flag(account, 'none'), true)
+  goOnline()
+  await processQueue()
+  assert.deepEqual([rowFlags(account), await serverFlags(account)], [[''], ['']])
+})
+
+test('the answered mark waits for a queued move', async t => {
+  const account = await accountWithMails(world, 'a')
+  const mails = selection(account, 'INBOX')
+  const [messageId] = mails[2]
+  const goOnline = goOffline(t)
+  await moveTo(mails, account.id, 'Archive')
+  goOnline()
+  assert.equal(await markMessageAnsweredByMessageId(account.id, `<${messageId}>`), 'later')
+  await processQueue()
+  assert.equal(await markMessageAnsweredByMessageId(account.id, messageId), true)
+  assert.ok(
+    (await account.onServer('Archive'))[0]!.flags.has('\\Answered') &&
+      account.rows('Archive')[0]!.flags.has('answered'),
+  )
+})
+
+test('counters leave reactions out', async () => {
+  const account = await accountWithMails(world, 'a b c')
+  db.prepare('UPDATE mails SET is_reaction = 1 WHERE pid = ?').run(account.rows('INBOX')[0]!.pid)
+  await mark(account, 'seen', 'b')
+  const inbox = account.mailboxId('INBOX')
+  const updates = await recalculateMailboxCountersFromDB([inbox, '', inbox, '9-Gone'])
+  assert.deepEqual(
+    updates.map(({ messages, unseen }) => [messages, unseen]),
+    [[2, 1]],
+  )
+})

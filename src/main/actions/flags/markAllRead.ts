@@ -1,0 +1,39 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
+import { readPlaces } from '../mailPlaces.ts'
+import { asUserFlagWrite } from './flagWrites.ts'
+import type { RefusedFolder } from './readState.ts'
+import { deliverReadState, rollbackRefusedSeen, writeSeenRows } from './readState.ts'
+
+/** False when the folder did not take it; its mails are then unread again. */
+export async function markAllAsReadInMailbox(accountId: number, path: string): Promise<boolean> {
+  const refused = await markFolder(formatMailboxId(path, accountId))
+  await rollbackRefusedSeen(refused, true)
+  return refused.length === 0
+}
+
+/** All inboxes at once, so that a slow server delays no other. The first failure is thrown after all have ended. */
+export async function markAllAsReadInAllInboxes(): Promise<{ readOnlyMailboxIds: string[] }> {
+  const inboxes = db.prepare<object, { id: string }>(GROUPED_ROLE_MAILBOXES_SQL).all({ role: 'inbox' })
+  const results = await Promise.allSettled(inboxes.map(({ id }) => markFolder(id)))
+  const refused = results.flatMap(result => (result.status === 'fulfilled' ? result.value : []))
+  await rollbackRefusedSeen(refused, true)
+  const failures = results.filter(result => result.status === 'rejected')
+  for (const { reason } of failures) console.error('markAllAsReadInAllInboxes: account failed', reason)
+  if (failures[0]) throw failures[0].reason
+  return { readOnlyMailboxIds: refused.map(({ mails }) => mails[0]!.mailboxId) }
+}
+
+/** Sends the folder's counters and no event for each mail: the windows show the folder as read already. */
+async function markFolder(mailboxId: string): Promise<RefusedFolder[]> {
+  const pids = db
+    .prepare<[string], number>('SELECT pid FROM mails WHERE mailbox_id = ? AND is_seen = 0')
+    .pluck()
+    .all(mailboxId)
+  if (pids.length === 0) return []
+  return asUserFlagWrite(pids, async write => {
+    const inFlight = await writeSeenRows(readPlaces(pids), true)
+    return (await deliverReadState(write, 'mark_all_read', pids, inFlight)).refused
+  })
+}

@@ -1,0 +1,188 @@
+import type { ImapFlow } from 'imapflow'
+import { incrementReadCount } from '#main/bodies/newsletters/NewsletterDAO.ts'
+import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { withdrawSupersededFlagActions } from '#main/queue/overtaking.ts'
+import { rollbackSeenByPids } from '#main/queue/SeenFlagRollback.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { refreshMailboxCounters } from '../mailboxCounters.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { byFolder, partition, pidsOf, readPlaces, uidsOf } from '../mailPlaces.ts'
+import { inFolder, remapIfRenumbered, withInteractiveClient } from '../serverFolders.ts'
+import type { UserFlagWrite } from './flagWrites.ts'
+import {
+  asUserFlagWrite,
+  changesByAccount,
+  enqueueFlagChange,
+  enqueueOvertaken,
+  heldPids,
+} from './flagWrites.ts'
+import { changeRowFlags } from './rowFlags.ts'
+
+// The read state goes into the rows first and to the server afterwards. A folder that takes none of it has the rows
+// taken back.
+
+export interface ReadStateItem {
+  uid: number | null
+  mailAccountId: number
+  mailboxPath: string
+  /** Without it, every row of the folder that carries the uid. */
+  pid?: number
+}
+
+/** A folder that does not keep \Seen, or that was renumbered. */
+export interface RefusedFolder {
+  mails: MailPlace[]
+  isRenumbered: boolean
+}
+
+interface Delivery {
+  refused: RefusedFolder[]
+  /** The server failed for another reason than the network; the change is queued. */
+  hadFailure: boolean
+}
+
+const LABEL = 'setMailsAsSeenOrUnseen'
+
+/** True also when the change was queued; false when no mail was found or a folder did not take it. */
+export async function setMailsAsSeenOrUnseen(
+  state: 'seen' | 'unseen',
+  items: readonly ReadStateItem[],
+): Promise<boolean> {
+  const mode = String(state).trim().toLowerCase()
+  if (mode !== 'seen' && mode !== 'unseen') {
+    console.error(`${LABEL}: unknown seenOrUnseen flag`)
+    return false
+  }
+  const mails = readPlaces(items.flatMap(pidsOfItem))
+  return mails.length > 0 && writeReadState(mails, mode === 'seen')
+}
+
+export function setMailAsSeenOrUnseen(
+  state: 'seen' | 'unseen',
+  uid: number | null,
+  mailAccountId: number,
+  mailboxPath: string,
+  pid?: number,
+): Promise<boolean> {
+  return setMailsAsSeenOrUnseen(state, [{ uid, mailAccountId, mailboxPath, pid }])
+}
+
+function pidsOfItem({ pid, uid, mailAccountId, mailboxPath }: ReadStateItem): number[] {
+  if (pid && pid > 0) return [pid]
+  return db
+    .prepare<[string, number | null], number>(
+      'SELECT pid FROM mails WHERE mailbox_id = ? AND uid = ? AND uid > 0',
+    )
+    .pluck()
+    .all(formatMailboxId(mailboxPath, mailAccountId), uid)
+}
+
+export function writeReadState(mails: readonly MailPlace[], seen: boolean): Promise<boolean> {
+  const pids = pidsOf(mails)
+  return asUserFlagWrite(pids, async write => {
+    const inFlight = await writeSeenRows(mails, seen)
+    const changed = new Set(pidsOf(mails.filter(mail => mail.unseen === seen)))
+    if (seen) countNewsletterReads([...changed])
+    broadcast(
+      'mail-seen-updated',
+      pids.map(pid => ({ pid, is_seen: seen })),
+    )
+    const { refused, hadFailure } = await deliverReadState(
+      write,
+      seen ? 'set_seen_bulk' : 'set_unseen_bulk',
+      pids,
+      inFlight,
+    )
+    const toTakeBack = refused.map(folder => ({
+      ...folder,
+      mails: folder.mails.filter(mail => changed.has(mail.pid)),
+    }))
+    await rollbackRefusedSeen(toTakeBack, seen)
+    return refused.length === 0 && !hadFailure
+  })
+}
+
+/** Rows, queue and counters. Returns the mails whose opposite change the queue is sending right now. */
+export async function writeSeenRows(mails: readonly MailPlace[], seen: boolean): Promise<number[]> {
+  await changeRowFlags(pidsOf(mails), seen ? { add: ['seen'] } : { remove: ['seen'] })
+  const inFlight = changesByAccount(mails, { family: 'seen', add: seen }).flatMap(({ accountId, change }) => [
+    ...withdrawSupersededFlagActions(accountId, change).inFlight,
+  ])
+  await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
+  return inFlight
+}
+
+function countNewsletterReads(pids: number[]): void {
+  const newsletters = db.prepare<[string], { sender_email: string; mail_account_id: number }>(`
+    SELECT sender_email, mail_account_id FROM mails
+    WHERE pid IN (SELECT value FROM json_each(?)) AND +is_newsletter = 1 AND sender_email <> ''
+  `)
+  for (const row of newsletters.all(JSON.stringify(pids)))
+    incrementReadCount(row.sender_email, row.mail_account_id)
+}
+
+/** Takes the state of the rows to the server, or to the queue where the server cannot be asked now. */
+export async function deliverReadState(
+  write: UserFlagWrite,
+  actionType: 'set_seen_bulk' | 'set_unseen_bulk' | 'mark_all_read',
+  pids: readonly number[],
+  inFlight: number[],
+): Promise<Delivery> {
+  // Read again: a move that ended while the rows were written has changed their folders and uids.
+  const synced = readPlaces(pids).filter(mail => mail.uid > 0)
+  const held = heldPids(synced, inFlight, LABEL)
+  const [queued, free] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
+  enqueueFlagChange(actionType, queued)
+
+  const delivery: Delivery = { refused: [], hadFailure: false }
+  const operation = actionType === 'set_unseen_bulk' ? 'remove' : 'add'
+  const storeIn = async (client: ImapFlow, folder: Folder, mails: MailPlace[]) => {
+    try {
+      const store = () => storeFlagsChunkedOrThrow(client, uidsOf(mails), ['\\Seen'], operation)
+      if ((await inFolder(client, folder.path, mails, store)) === 'stored')
+        enqueueOvertaken(write, actionType, mails)
+      else delivery.refused.push({ mails, isRenumbered: false })
+    } catch (error) {
+      if (remapIfRenumbered(error, folder)) return void delivery.refused.push({ mails, isRenumbered: true })
+      enqueueFlagChange(actionType, mails)
+      if (isNetworkError(error)) return
+      console.error(`${LABEL}: IMAP update failed for`, maskName(folder.path), error)
+      delivery.hadFailure = true
+    }
+  }
+  for (const [accountId, ofAccount] of Map.groupBy(free, mail => mail.accountId)) {
+    const storeAll = async (client: ImapFlow) => {
+      for (const { folder, mails } of byFolder(ofAccount)) await storeIn(client, folder, mails)
+    }
+    await withInteractiveClient(accountId, storeAll, () => enqueueFlagChange(actionType, ofAccount))
+  }
+  return delivery
+}
+
+/** Takes a write back, with one notice for all folders. The user has heard of a renumbered one already. */
+export async function rollbackRefusedSeen(
+  refused: readonly RefusedFolder[],
+  markedRead: boolean,
+): Promise<void> {
+  const mails = refused.flatMap(folder => folder.mails)
+  const restored = mails.length > 0 ? rollbackSeenByPids(db, pidsOf(mails), markedRead) : []
+  if (restored.length > 0) {
+    await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
+    broadcast(
+      'mail-seen-updated',
+      restored.map(pid => ({ pid, is_seen: !markedRead })),
+    )
+  }
+  if (refused.every(folder => folder.isRenumbered)) return
+  broadcast('show-toast', {
+    type: 'error',
+    title: t('mainProcess.toast.readOnlyMailboxTitle'),
+    message: t('mainProcess.toast.readOnlyMailboxSeenFailed'),
+  })
+}

@@ -1,0 +1,36 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+
+// Read and written in one statement, so that a sync which writes the same row cannot come in between.
+export const CHANGE_ROW_FLAGS = `
+  UPDATE mails SET flags = (
+    SELECT json_group_array(value) FROM (
+      SELECT value FROM json_each(iif(json_valid(mails.flags), mails.flags, '[]'))
+      WHERE lower(ltrim(value, '\\')) NOT IN (SELECT value FROM json_each(?))
+      UNION ALL SELECT value FROM json_each(?)
+    )
+  )
+  WHERE pid IN (SELECT value FROM json_each(?))`
+
+interface FlagChange {
+  add?: readonly string[]
+  remove?: readonly string[]
+}
+
+export function rowFlagParams(pids: readonly number[], { add = [], remove = [] }: FlagChange): string[] {
+  return [normalizeFlagList([...add, ...remove]), normalizeFlagList(add), pids].map(list =>
+    JSON.stringify(list),
+  )
+}
+
+/** Adds and removes flags, in any spelling, on the write worker; on the main thread only when that fails. */
+export async function changeRowFlags(pids: readonly number[], change: FlagChange): Promise<void> {
+  const params = rowFlagParams(pids, change)
+  try {
+    await dbAsync.run(CHANGE_ROW_FLAGS, params)
+  } catch (error) {
+    console.warn('A write of flags failed on the worker, trying on the main thread:', error)
+    db.prepare(CHANGE_ROW_FLAGS).run(...params)
+  }
+}

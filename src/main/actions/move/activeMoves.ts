@@ -1,0 +1,65 @@
+import { beginOnlineMove } from '#main/queue/UserFlagWrites.ts'
+
+/** The live sync leaves these rows alone: the EXPUNGE that a move causes must not delete the row that is to follow. */
+export const activeMovePids = new Set<number>()
+
+/** A late EXPUNGE of the source folder still finds the rows protected. */
+const PROTECTED_AFTER_MOVE_MS = 3_000
+
+const trackers = new Map<number, number>()
+
+/** For each mail, the end of the last action that asked to hold it. */
+const turns = new Map<number, Promise<void>>()
+
+/** The mails count as moving until everybody who tracks them has called the returned function. */
+export function trackActiveMovePids(pids: Iterable<number>): () => void {
+  const tracked = new Set(pids)
+  for (const pid of tracked) {
+    trackers.set(pid, (trackers.get(pid) ?? 0) + 1)
+    activeMovePids.add(pid)
+  }
+  return () => {
+    for (const pid of tracked) {
+      const others = trackers.get(pid)! - 1
+      trackers.set(pid, others)
+      if (others > 0) continue
+      trackers.delete(pid)
+      activeMovePids.delete(pid)
+    }
+    tracked.clear()
+  }
+}
+
+/**
+ * Moves and deletes of one mail take turns: two at once would each copy it. Not re-entrant. The rows may have changed
+ * by the time the work starts, so it reads them itself.
+ */
+export async function inTurn<T>(pids: readonly number[], work: () => Promise<T>): Promise<T> {
+  const earlier = new Set(pids.map(pid => turns.get(pid)))
+  const { promise: turn, resolve: endTurn } = Promise.withResolvers<void>()
+  for (const pid of pids) turns.set(pid, turn)
+  try {
+    await Promise.all(earlier)
+    return await work()
+  } finally {
+    for (const pid of pids) if (turns.get(pid) === turn) turns.delete(pid)
+    endTurn()
+  }
+}
+
+/**
+ * Runs a move in its turn and after the open flag writes of its mails, which later ones then queue up behind. Never
+ * call it with a connection in hand: a write that it waits for may need that connection.
+ */
+export function whileMoving<T>(pids: readonly number[], work: () => Promise<T>): Promise<T> {
+  return inTurn(pids, async () => {
+    const onlineMove = await beginOnlineMove(pids)
+    const untrack = trackActiveMovePids(pids)
+    try {
+      return await work()
+    } finally {
+      onlineMove.end()
+      setTimeout(untrack, PROTECTED_AFTER_MOVE_MS).unref()
+    }
+  })
+}

@@ -1,0 +1,346 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { CopyResponseObject, ImapFlow } from 'imapflow'
+import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { selectedValidityIfPath, serverSupportsMove } from '#main/connections/imapMailbox.ts'
+import { CopyLandedError } from '#main/connections/imapStoreErrors.ts'
+import {
+  clearForeignDeletedMarks,
+  copyMessages,
+  IMAP_UID_CHUNK_SIZE,
+  moveMessages,
+  moveOrThrowCreatingTarget,
+  moveViaCopy,
+} from '#main/connections/imapStoreOps.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
+import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { uidsStillInFolder } from '#main/live/FreshMailboxView.ts'
+import { movesOutOfAllMailByCopy } from '#main/live/gmail/AllMailPath.ts'
+import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
+import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/queue/ForeignDeletedMarks.ts'
+import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
+import {
+  dropMovedGhostRows,
+  pickMovedUid,
+  placeMovedRow,
+  rowHoldingUid,
+} from '#main/queue/MovedRowPlacement.ts'
+import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { allPidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { refreshMailboxCounters } from '../mailboxCounters.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '../mailPlaces.ts'
+import type { UidRef } from '../serverFolders.ts'
+import {
+  inFolder,
+  isSelectedReadOnly,
+  onTargetMailboxCreated,
+  remapIfRenumbered,
+  rowsStaleAfterServerChange,
+} from '../serverFolders.ts'
+import type { MovedMail } from './moveSteps.ts'
+import type { MoveOrder } from './queuedHalves.ts'
+import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
+import { explainRefusal, readOnlyFolderError } from './refusalNotice.ts'
+
+// The server half of every move within one account, and the rows that follow it. Nothing that the server has done is
+// ever undone: where a row cannot follow, a sync puts it right.
+
+export interface BatchMoveResult {
+  /** On the server and in their rows. */
+  moved: MovedMail[]
+  /** Still in their folder. Without an error the server said OK and kept the mail. */
+  failed: { mail: MailPlace; error?: unknown }[]
+  /** Moved on the server, and the row could not be stored in the target. */
+  dbFailed: MailPlace[]
+  /** Not tried, or cut off without an answer: the caller queues them, and the replay looks before it copies. */
+  offline: MailPlace[]
+  connectionLost: boolean
+}
+
+/** A mail that the server took without saying where it put it, and that was not found in the target. */
+interface Unlocated {
+  mail: MailPlace
+  /** The row that holds a uid which the search found for it. */
+  holderPid?: number
+}
+
+interface Batch extends BatchMoveResult {
+  client: ImapFlow
+  order: MoveOrder
+  unlocated: Unlocated[]
+  /** Their source copies are still there, by design or until a queued delete has run. */
+  keptInSource: Set<number>
+  /** Rows whose new uid the sync has stored first, in a row of its own. */
+  displaced: GhostRow[]
+}
+
+const LABEL = 'batchMoveMessagesWithSingleConnection'
+
+/**
+ * Moves mails of one account into one of its folders over the pooled connection. A refusal fails the folder that it
+ * happened in; a lost connection ends the batch. The caller holds the mails (`whileMoving`). `whenPlaced` runs in the
+ * transaction that stores a row.
+ */
+export async function batchMoveMessagesWithSingleConnection(
+  mails: readonly MailPlace[],
+  order: MoveOrder,
+  whenPlaced?: () => void,
+): Promise<BatchMoveResult> {
+  const { accountId } = order.target
+  const result: BatchMoveResult = { moved: [], failed: [], dbFailed: [], offline: [], connectionLost: false }
+  if (mails.length === 0) return result
+  if (!networkMonitor.isOnline) return { ...result, offline: [...mails] }
+  return withImapClient(
+    accountId,
+    async (client, closeAfterwards): Promise<BatchMoveResult> => {
+      const batch: Batch = { ...result, client, order, unlocated: [], keptInSource: new Set(), displaced: [] }
+      for (const group of byFolder(mails)) await moveFolder(batch, group.folder, group.mails)
+      const ghosts = batch.connectionLost ? [] : await confirmGhosts(batch)
+      placeRows(batch, batch.connectionLost ? new Map() : await sequenceNumbers(batch), whenPlaced)
+      await dropGhosts(accountId, [...ghosts, ...batch.displaced])
+      if (batch.connectionLost) closeAfterwards()
+      if (batch.unlocated.length > 0 || batch.dbFailed.length > 0) rowsStaleAfterServerChange(accountId)
+      const { moved, failed, dbFailed, offline, connectionLost } = batch
+      return { moved, failed, dbFailed, offline, connectionLost }
+    },
+    ({ cause }) => {
+      console.warn(
+        `${LABEL}: no client for account ${accountId} (${cause}), ${mails.length} mail(s) take the offline path`,
+      )
+      return { ...result, offline: [...mails] }
+    },
+  )
+}
+
+async function moveFolder(batch: Batch, source: Folder, mails: MailPlace[]): Promise<void> {
+  const unmapped: MailPlace[] = []
+  let stopped: { error: unknown } | undefined
+  for (const chunk of chunkArray(mails, IMAP_UID_CHUNK_SIZE)) {
+    if (!stopped && !batch.connectionLost) {
+      const sent = await sendChunk(batch, source, chunk)
+      if ('error' in sent) stopped = noteFailure(batch, source, sent.error)
+      if (sent.answer) {
+        const newUidValidity = uidValidityOf(sent.answer.uidValidity)
+        for (const mail of chunk) {
+          const newUid = sent.answer.uidMap?.get(mail.uid)
+          if (newUid) batch.moved.push({ ...mail, newUid, newUidValidity })
+          else unmapped.push(mail)
+        }
+        await nextTurn()
+        continue
+      }
+    }
+    if (batch.connectionLost) batch.offline.push(...chunk)
+    else batch.failed.push(...chunk.map(mail => ({ mail, error: stopped?.error })))
+  }
+  await locateInTarget(batch, unmapped)
+}
+
+function noteFailure(batch: Batch, source: Folder, error: unknown): { error: unknown } {
+  if (isNetworkError(error) || isImapConnectionClosed(batch.client)) batch.connectionLost = true
+  else if (!remapIfRenumbered(error, source)) explainRefusal(source.accountId, error)
+  console.warn(
+    `${LABEL}: ${batch.connectionLost ? 'connection lost on' : 'failed for'} path ${maskName(source.path)}:`,
+    error,
+  )
+  return { error }
+}
+
+/** Both an answer and an error: the copies landed, and the delete of the source copies is queued. */
+async function sendChunk(
+  batch: Batch,
+  source: Folder,
+  mails: MailPlace[],
+): Promise<{ answer?: CopyResponseObject; error?: unknown }> {
+  const { client, order } = batch
+  const { accountId, path } = order.target
+  const range = buildSequenceString(uidsOf(mails))
+  const detail = `${mails.length} uids`
+  // A mail "leaves" Gmail's All Mail by getting a label; All Mail keeps it.
+  const byLabel = movesOutOfAllMailByCopy(db, accountId, source.path, path, isGmailAccount(accountId))
+  const inTwoSteps = !byLabel && !serverSupportsMove(client)
+  const keepInSource = () => {
+    for (const mail of mails) batch.keptInSource.add(mail.pid)
+  }
+  const attempt = () =>
+    inFolder(client, source.path, mails, async () => {
+      if (!byLabel && isSelectedReadOnly(client)) throw readOnlyFolderError()
+      await takeOffForeignDeletedMarks(client, source, mails)
+      if (byLabel) return copyMessages(client, range, path)
+      if (inTwoSteps) return moveViaCopy(client, range, path, detail, deleteSource(accountId, source.path))
+      return moveMessages(client, range, path)
+    })
+
+  const inProgress = inTwoSteps ? new WorkInProgress(() => enqueueMove(mails, order)) : undefined
+  if (byLabel) keepInSource()
+  try {
+    return {
+      answer: await moveOrThrowCreatingTarget(client, path, detail, attempt, () =>
+        onTargetMailboxCreated(order.target),
+      ),
+    }
+  } catch (error) {
+    if (!(error instanceof CopyLandedError)) return { error }
+    keepInSource()
+    enqueueSourceDelete(source, mails)
+    broadcastQueueStatus()
+    return { answer: error.copyResult, error: error.deleteError }
+  } finally {
+    inProgress?.end()
+  }
+}
+
+/** Another program's \Deleted would travel along, and the next EXPUNGE in the target would take the mail. */
+async function takeOffForeignDeletedMarks(
+  client: ImapFlow,
+  source: Folder,
+  mails: MailPlace[],
+): Promise<void> {
+  const markedPids = pidsWithDeletedMark(db, pidsOf(mails))
+  if (markedPids.size === 0) return
+  const marked = mails.filter(mail => markedPids.has(mail.pid))
+  const cleared = await clearForeignDeletedMarks(
+    client,
+    uidsOf(marked),
+    deleteSource(source.accountId, source.path),
+  )
+  dropDeletedMarkFromRows(db, pidsOf(marked.filter(mail => cleared.includes(mail.uid))))
+}
+
+/** Finds mails by their Message-ID for which the server named no new uid. No uid is given to two rows. */
+async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
+  const { client } = batch
+  const { target } = batch.order
+  const pidOfUid = new Map(batch.moved.map(mail => [mail.newUid, mail.pid]))
+  const waiting = new Set(mails)
+
+  const search = async () => {
+    // The connection may have had the target open since before the mails arrived.
+    await client.mailboxOpen(target.path)
+    for (const mail of mails) {
+      const holderOf = (uid: number) =>
+        pidOfUid.get(uid) ?? rowHoldingUid(db, target.accountId, mailboxIdOf(target), uid, mail.pid)
+      const header = { 'message-id': getFullMessageId(mail.messageId) }
+      const found = (mail.messageId && (await client.search({ header }, { uid: true }))) || []
+      const newUid = pickMovedUid(found, uid => Boolean(holderOf(uid)))
+      waiting.delete(mail)
+      if (newUid) {
+        pidOfUid.set(newUid, mail.pid)
+        batch.moved.push({ ...mail, newUid, newUidValidity: selectedValidityIfPath(client, target.path) })
+      } else {
+        batch.unlocated.push({
+          mail,
+          holderPid: (found.length > 0 && holderOf(Math.max(...found))) || undefined,
+        })
+      }
+    }
+  }
+  if (mails.length > 0 && !batch.connectionLost)
+    await askServer(batch, 'Message-ID search failed:', target.path, [], search)
+  for (const mail of waiting) batch.unlocated.push({ mail })
+}
+
+/** For questions after the move, whose failure changes nothing about it. */
+async function askServer<T>(
+  batch: Batch,
+  failure: string,
+  path: string,
+  mails: readonly UidRef[],
+  ask: () => Promise<T>,
+) {
+  const answer = await guarded(`${LABEL}: ${failure}`, () => inFolder(batch.client, path, mails, ask))
+  if (isImapConnectionClosed(batch.client)) batch.connectionLost = true
+  return answer
+}
+
+/** An OK does not prove that a mail left. Only a row whose mail is surely gone from its folder is a ghost. */
+async function confirmGhosts(batch: Batch): Promise<GhostRow[]> {
+  const candidates = batch.unlocated.filter(({ mail }) => !batch.keptInSource.has(mail.pid))
+  const ghosts: GhostRow[] = []
+  for (const [path, group] of Map.groupBy(candidates, ({ mail }) => mail.path)) {
+    const mails = group.map(({ mail }) => mail)
+    const ask = () => uidsStillInFolder(batch.client, uidsOf(mails))
+    const stillThere = await askServer(
+      batch,
+      'could not look for unmapped uids, their rows stay:',
+      path,
+      mails,
+      ask,
+    )
+    for (const { mail, holderPid } of stillThere ? group : []) {
+      if (stillThere?.has(mail.uid)) batch.failed.push({ mail })
+      else ghosts.push({ pid: mail.pid, mailboxId: mail.mailboxId, uid: mail.uid, holderPid })
+    }
+  }
+  return ghosts
+}
+
+async function dropGhosts(accountId: number, ghosts: GhostRow[]): Promise<void> {
+  if (ghosts.length === 0) return
+  const drop = db.transaction(() => dropMovedGhostRows(db, accountId, ghosts))
+  const dropped = guarded(`${LABEL}: rows of moved mails are left to the sync:`, () => drop(), [])
+  await refreshMailboxCounters(dropped.map(row => row.mailboxId))
+}
+
+async function sequenceNumbers(batch: Batch): Promise<Map<number, number>> {
+  const seqOfUid = new Map<number, number>()
+  const arrived = batch.moved.map(mail => ({ uid: mail.newUid, uidValidity: mail.newUidValidity }))
+  if (arrived.length === 0) return seqOfUid
+  await askServer(batch, 'seq fetch failed:', batch.order.target.path, arrived, async () => {
+    for (const chunk of chunkArray(uidsOf(arrived), IMAP_UID_CHUNK_SIZE)) {
+      const messages = await batch.client.fetchAll(buildSequenceString(chunk), { uid: true }, { uid: true })
+      for (const { uid, seq } of messages) seqOfUid.set(uid, seq)
+    }
+  })
+  return seqOfUid
+}
+
+/** One transaction, with a savepoint for each row, so that one cannot take the others with it. */
+function placeRows(batch: Batch, seqOfUid: Map<number, number>, whenPlaced?: () => void): void {
+  if (batch.moved.length === 0) return
+  const { target } = batch.order
+  const queuedPids = allPidsWithUnfinishedMoves(db)
+  const place = db.transaction((mail: MovedMail) => {
+    const placed = placeMovedRow(
+      db,
+      {
+        pid: mail.pid,
+        mailboxId: mailboxIdOf(target),
+        mailboxPath: target.path,
+        uid: mail.newUid,
+        uidValidity: mail.newUidValidity,
+        seq: seqOfUid.get(mail.newUid),
+      },
+      queuedPids,
+    )
+    if (placed.ok) {
+      whenPlaced?.()
+      return true
+    }
+    console.warn(`${LABEL}: pid ${mail.pid} not stored under uid ${mail.newUid}: ${placed.reason}`)
+    const holderPid = rowHoldingUid(db, target.accountId, mailboxIdOf(target), mail.newUid, mail.pid)
+    if (holderPid && !batch.keptInSource.has(mail.pid)) {
+      batch.displaced.push({ pid: mail.pid, mailboxId: mail.mailboxId, uid: mail.uid, holderPid })
+    }
+    return false
+  })
+  const placeAll = db.transaction(() =>
+    partition(batch.moved, mail =>
+      guarded(`${LABEL}: pid ${mail.pid} could not be stored:`, () => place(mail), false),
+    ),
+  )
+  const [stored, notStored] = guarded(`${LABEL}: DB transaction failed, all rows rolled back:`, () =>
+    placeAll(),
+  ) ?? [[], batch.moved]
+  batch.moved = stored
+  batch.dbFailed = notStored
+}

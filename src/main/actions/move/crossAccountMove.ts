@@ -1,0 +1,283 @@
+import type { ImapFlow } from 'imapflow'
+import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { deleteMailRows } from '#main/intake/rows/MailWriteDAO.ts'
+import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
+import { dropDeletedMarkFromRows } from '#main/queue/ForeignDeletedMarks.ts'
+import {
+  appendFlagsForCarriedTags,
+  carryIdentityMetadata,
+  releaseCarriedIdentityMetadata,
+  tagsOfIdentity,
+} from '#main/queue/IdentityMetadataCarry.ts'
+import { clientMailId, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
+import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
+import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
+import { unavailableAccount } from '../BatchSignInCheck.ts'
+import type { AppendTarget, Landed, Landing, MailToAppend } from '../copy/checkedAppend.ts'
+import { appendCheckingLanding, fetchForAppend } from '../copy/checkedAppend.ts'
+import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '../mailPlaces.ts'
+import {
+  inFolder,
+  isSelectedReadOnly,
+  remapIfRenumbered,
+  rowsStaleAfterServerChange,
+} from '../serverFolders.ts'
+import type { Tally } from './folderMoves.ts'
+import { countFailed, identitiesOf, moveAheadOfServer, withJunkVerdict } from './folderMoves.ts'
+import { gmailCopiesInMove } from './gmailRows.ts'
+import type { MovedMail } from './moveSteps.ts'
+import { publishMerges, publishMoves } from './moveSteps.ts'
+import type { MoveOrder } from './queuedHalves.ts'
+import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
+import { explainRefusal, readOnlyFolderError } from './refusalNotice.ts'
+import type { SelectionMoveOptions } from './selectionMove.ts'
+
+// IMAP cannot move a mail to another server. It is fetched, appended to the target, and deleted at the source only once
+// its copy has landed. At every moment in between, the queue knows what is left to do.
+
+interface Crossing {
+  connection: AppendTarget
+  order: MoveOrder
+  options: SelectionMoveOptions
+  tally: Tally
+  /** For each row that stands for a Gmail message, the selection's other rows of it. */
+  gmailCopies: Map<number, MailPlace[]>
+  /** Each with the row that stands for it in the target. */
+  arrived: (MovedMail & { carrierPid?: number })[]
+  /** Source copies to delete, each with the queued action that does it if the app ends first. */
+  ledger: { mail: MailPlace; deletion: WorkInProgress }[]
+  /** Identities whose tags and notes did not reach the target account. */
+  uncarried: Set<string>
+  /** Not carried because a connection was lost. */
+  cutOff: MailPlace[]
+}
+
+const LABEL = 'moveMessagesToMailbox'
+
+export async function moveAcrossAccounts(
+  mails: readonly MailPlace[],
+  connection: AppendTarget,
+  order: MoveOrder,
+  options: SelectionMoveOptions,
+  tally: Tally,
+): Promise<void> {
+  if (mails.length === 0) return
+  const threads = threadsOfRows(pidsOf(mails))
+  const gmailCopies = gmailCopiesInMove(mails)
+  const copies = new Set([...gmailCopies.values()].flat())
+  const [synced, unsynced] = partition(
+    mails.filter(mail => !copies.has(mail)),
+    mail => mail.uid > 0,
+  )
+  countFailed(tally, unsynced)
+
+  const crossing: Crossing = {
+    connection,
+    order,
+    options,
+    tally,
+    gmailCopies,
+    arrived: [],
+    ledger: [],
+    uncarried: new Set(),
+    cutOff: [],
+  }
+  for (const [accountId, group] of Map.groupBy(synced, mail => mail.accountId)) {
+    await withImapClient(
+      accountId,
+      async source => {
+        for (const mail of group) await carry(crossing, source, mail)
+        await deleteSourceCopies(crossing, source)
+      },
+      ({ cause }) => {
+        tally.skipped.push(unavailableAccount(accountId, cause))
+        countFailed(
+          tally,
+          group.flatMap(mail => rowsOf(crossing, mail)),
+        )
+      },
+    )
+  }
+  await moveAheadOfServer(crossing.cutOff, order, options, tally)
+  await settleArrivals(crossing, threads)
+}
+
+function rowsOf({ gmailCopies }: Crossing, mail: MailPlace): MailPlace[] {
+  return [mail, ...(gmailCopies.get(mail.pid) ?? [])]
+}
+
+async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Promise<void> {
+  const { connection, order, tally } = crossing
+  const rows = rowsOf(crossing, mail)
+  if (crossing.options.signal?.aborted) return void tally.notRunPids.push(...pidsOf(rows))
+  if (crossing.cutOff.length > 0) return void crossing.cutOff.push(...rows)
+
+  const message = await fetchFromSource(crossing, source, mail)
+  if (!message) return
+  const inProgress = new WorkInProgress(() => enqueueMove([mail], withJunkVerdict(order, [mail])))
+  const flags = appendFlagsForCarriedTags(message.flags, tagsOf(mail))
+  const result = await appendCheckingLanding(connection, { ...message, flags }, 'move')
+  if (result.kind === 'not-landed') {
+    inProgress.end()
+    if (result.network) return void crossing.cutOff.push(...rows)
+    console.error(`${LABEL}: the target refused pid ${mail.pid}:`, result.error)
+    explainRefusal(order.target.accountId, result.error)
+    return countFailed(tally, rows)
+  }
+  // The copy may be there. Only the queue's look can tell, and until then the mail stays where it is.
+  if (result.kind === 'unresolved' || !commitArrival(crossing, mail, result, inProgress)) {
+    inProgress.leaveToQueue()
+    tally.queuedPids.push(...pidsOf(rows))
+  }
+}
+
+/** Counts the mail as failed or cut off when there is no message to carry. */
+async function fetchFromSource(
+  crossing: Crossing,
+  source: ImapFlow,
+  mail: MailPlace,
+): Promise<MailToAppend | undefined> {
+  const rows = rowsOf(crossing, mail)
+  try {
+    const message = await inFolder(source, mail.path, [mail], () => {
+      if (isSelectedReadOnly(source)) throw readOnlyFolderError()
+      return fetchForAppend(source, mail.uid)
+    })
+    if (message) return message
+    console.warn(`${LABEL}: pid ${mail.pid} is no longer in its folder on the server`)
+    rowsStaleAfterServerChange(mail.accountId)
+  } catch (error) {
+    if (isNetworkError(error) || isImapConnectionClosed(source)) return void crossing.cutOff.push(...rows)
+    if (!remapIfRenumbered(error, mail)) explainRefusal(mail.accountId, error)
+    console.error(`${LABEL}: could not fetch pid ${mail.pid}:`, error)
+  }
+  countFailed(crossing.tally, rows)
+}
+
+/** In one transaction the row changes its account, and the move that the queue holds becomes the delete of the source. */
+function commitArrival(
+  crossing: Crossing,
+  mail: MailPlace,
+  landing: Landing,
+  inProgress: WorkInProgress,
+): boolean {
+  const { target } = crossing.order
+  const rows = rowsOf(crossing, mail)
+  const commit = db.transaction(() => {
+    inProgress.end()
+    const carrierPid = landing.kind === 'landed' ? placeInTarget(mail, target, landing) : undefined
+    // Without a uid the row cannot follow; the sync of the target brings a new one.
+    const dropped = rows.filter(row => row.pid !== carrierPid)
+    if (dropped.length > 0) deleteMailRows(pidsOf(dropped))
+    carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([mail]), crossing.uncarried)
+    return {
+      carrierPid,
+      ledger: rows.map(row => ({
+        mail: row,
+        deletion: new WorkInProgress(() => enqueueSourceDelete(row, [row])),
+      })),
+    }
+  })
+  const committed = guarded(`${LABEL}: the copy of pid ${mail.pid} landed, its row could not follow:`, () =>
+    commit(),
+  )
+  if (!committed) return false
+  const { uid: newUid = 0, uidValidity: newUidValidity = 0 } = landing.kind === 'landed' ? landing : {}
+  crossing.ledger.push(...committed.ledger)
+  crossing.arrived.push({ ...mail, newUid, newUidValidity, carrierPid: committed.carrierPid })
+  crossing.tally.moved += rows.length
+  if (landing.kind !== 'landed') rowsStaleAfterServerChange(target.accountId)
+  return true
+}
+
+const TAKE_BODY = `
+  UPDATE mails SET (mail_body, body_search_text, mail_preview) = (
+    SELECT mail_body, body_search_text, mail_preview FROM mails WHERE pid = @moved
+  )
+  WHERE pid = @holder AND ${bodyStateSql('mail_body')} <> 'present'
+    AND (SELECT ${bodyStateSql('mail_body')} FROM mails WHERE pid = @moved) = 'present'`
+
+/** Returns the row that stands for the mail from now on: its own, unless the live sync stored the copy first. */
+function placeInTarget(
+  { pid }: MailPlace,
+  target: Folder,
+  { uid, uidValidity, seq }: Landed,
+): number | undefined {
+  const mailboxId = mailboxIdOf(target)
+  const holder = rowHoldingUid(db, target.accountId, mailboxId, uid, pid)
+  if (holder) {
+    db.prepare(TAKE_BODY).run({ moved: pid, holder })
+    return holder
+  }
+  // The ids that the source server gave mean nothing on this one.
+  const id = clientMailId(null, target.path, uidValidity, uid)
+  db.prepare('UPDATE mails SET id = ?, server_id = NULL, server_id_kind = NULL WHERE pid = ?').run(id, pid)
+  dropDeletedMarkFromRows(db, [pid])
+  const placed = placeMovedRow(db, {
+    pid,
+    mailboxId,
+    mailboxPath: target.path,
+    mailAccountId: target.accountId,
+    uid,
+    uidValidity,
+    seq,
+  })
+  return placed.ok ? pid : undefined
+}
+
+async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise<void> {
+  const { target } = crossing.order
+  for (const entries of Map.groupBy(crossing.ledger.splice(0), ({ mail }) => mail.mailboxId).values()) {
+    const mails = entries.map(({ mail }) => mail)
+    const { accountId, path } = mails[0]!
+    const outcome = await guarded(`${LABEL}: the delete of the source copies is left to the queue:`, () =>
+      inFolder(source, path, mails, () =>
+        deleteUidsChunkedOrThrow(source, uidsOf(mails), deleteSource(accountId, path)),
+      ),
+    )
+    db.transaction(() => {
+      for (const { deletion } of entries) deletion.end()
+      if (!outcome) enqueueSourceDelete({ accountId, path }, mails)
+    })()
+    if (!outcome) broadcastQueueStatus()
+    if (outcome === 'expunged')
+      releaseCarriedIdentityMetadata(db, accountId, target.accountId, identitiesOf(mails), crossing.uncarried)
+  }
+}
+
+async function settleArrivals(
+  { arrived, connection, order, options }: Crossing,
+  leftThreads: string[],
+): Promise<void> {
+  if (arrived.length === 0) return
+  const { target } = order
+  const [placed, merged] = partition(arrived, mail => mail.carrierPid === mail.pid)
+  const located = arrived.filter(mail => mail.newUid > 0)
+  const labelled = located.map(mail => ({
+    uid: mail.newUid,
+    identity: mail.messageId,
+    tags: tagsOf({ ...mail, ...target }),
+  }))
+  await guarded(`${LABEL}: labels of the carried tags failed:`, () =>
+    labelCarriedTags(db, connection.client(), target.accountId, target.path, labelled),
+  )
+  settleAccountChange(pidsOf(placed))
+  settleThreadsOf(leftThreads)
+  await publishMoves(placed, order, options)
+  await publishMerges(merged, order)
+  for (const { mails } of byFolder(placed)) await pushJunkVerdict(mails, withJunkVerdict(order, mails))
+}
+
+function tagsOf({ accountId, messageId }: MailPlace) {
+  return tagsOfIdentity(db, [accountId], messageId)
+}

@@ -1,0 +1,96 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { carryIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
+import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
+import type { UnavailableAccount } from '../channels.ts'
+import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
+import type { MailPlace } from '../mailPlaces.ts'
+import { byFolder, partition, pidsOf } from '../mailPlaces.ts'
+import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
+import type { MoveOptions } from './moveSteps.ts'
+import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
+import type { MoveOrder } from './queuedHalves.ts'
+import { enqueueMove } from './queuedHalves.ts'
+
+// The two roads of a move into any folder that need no second server: ahead of a queued half, and within the account.
+
+/** What became of the mails so far. */
+export interface Tally {
+  moved: number
+  failedPids: number[]
+  queuedPids: number[]
+  notRunPids: number[]
+  skipped: UnavailableAccount[]
+}
+
+export function newTally(stalePids: readonly number[]): Tally {
+  return { moved: 0, failedPids: [...stalePids], queuedPids: [], notRunPids: [], skipped: [] }
+}
+
+export function countFailed(tally: Tally, mails: readonly MailPlace[]): void {
+  for (const { pid } of mails) tally.failedPids.push(pid)
+}
+
+/** Mails of one account carry a verdict when all of them cross the boundary of the spam folder the same way. */
+export function withJunkVerdict(order: MoveOrder, mails: readonly MailPlace[]): MoveOrder {
+  const intoJunk = isJunkMailbox(order.target.accountId, order.target.path)
+  const crosses = byFolder(mails).every(
+    ({ folder }) => isJunkMailbox(folder.accountId, folder.path) !== intoJunk,
+  )
+  return crosses ? { ...order, junkFlagMode: intoJunk ? 'mark' : 'clear' } : order
+}
+
+/**
+ * Moves the rows now and queues the server half, one action for each source account, all in one transaction. The queue
+ * names mails by uid, so one without stays.
+ */
+export async function moveAheadOfServer(
+  mails: readonly MailPlace[],
+  order: MoveOrder,
+  options: MoveOptions,
+  tally: Tally,
+): Promise<void> {
+  if (mails.length === 0) return
+  const { target } = order
+  const [synced, unsynced] = partition(mails, mail => mail.uid > 0)
+  const [moved, stayed] = db.transaction(() => {
+    const placed = moveRowsAhead(synced, target)
+    for (const [accountId, group] of Map.groupBy(placed[0], mail => mail.accountId)) {
+      const isCarried =
+        accountId !== target.accountId &&
+        carryIdentityMetadata(db, accountId, target.accountId, identitiesOf(group))
+      enqueueMove(group, withJunkVerdict(order, group), isCarried)
+    }
+    return placed
+  })()
+  countFailed(tally, [...unsynced, ...stayed])
+  tally.moved += moved.length
+  broadcastQueueStatus()
+  const changedAccount = moved.filter(mail => mail.accountId !== target.accountId)
+  if (changedAccount.length > 0) settleAccountChange(pidsOf(changedAccount), { thread: false })
+  await publishMoves(moved.map(withoutNewUid), order, options)
+}
+
+/** What tags and notes hang off. A made-up Message-ID is no identity. */
+export function identitiesOf(mails: readonly MailPlace[]): string[] {
+  return mails.map(mail => mail.messageId).filter(id => id.includes('@'))
+}
+
+/** On the server while it can be asked, else ahead of it. A mail that the server refuses stays, and is not queued. */
+export async function moveWithinAccount(
+  mails: readonly MailPlace[],
+  order: MoveOrder,
+  options: MoveOptions,
+  tally: Tally,
+): Promise<void> {
+  const [synced, unsynced] = partition(mails, mail => mail.uid > 0)
+  const [movedLocally, stayed] = moveRowsAhead(unsynced, order.target)
+  const withVerdict = withJunkVerdict(order, synced)
+  const batch = await batchMoveMessagesWithSingleConnection(synced, withVerdict)
+  countFailed(tally, [...stayed, ...batch.failed.map(({ mail }) => mail), ...batch.dbFailed])
+  tally.moved +=
+    movedLocally.length + synced.length - batch.failed.length - batch.dbFailed.length - batch.offline.length
+  await moveAheadOfServer(batch.offline, order, options, tally)
+  await publishMoves([...movedLocally.map(withoutNewUid), ...batch.moved], order, options)
+  await pushJunkVerdict(batch.moved, withVerdict)
+}

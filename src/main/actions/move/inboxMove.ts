@@ -1,0 +1,54 @@
+import type { MailPlace, MoveItem } from '../mailPlaces.ts'
+import { byFolder, isIn, moveItemsOf, placesOf } from '../mailPlaces.ts'
+import { moveAheadOfServer, moveWithinAccount, newTally } from './folderMoves.ts'
+import { gmailRowsKeptInPlace } from './gmailRows.ts'
+import { runMove } from './moveSteps.ts'
+import type { RoleMove } from './roleMoves.ts'
+import { findInboxMailboxRow } from './roleTargets.ts'
+
+const LABEL = 'moveMessagesToInboxMailbox'
+
+/** Brings mails back into their account's inbox; those that leave the spam folder lose their spam keywords. */
+export const moveMessagesToInboxMailbox: RoleMove = async (
+  pids,
+  uids,
+  _messageIds,
+  accountId,
+  paths,
+  options = {},
+) => {
+  const { report } = options
+  const inbox = findInboxMailboxRow(accountId)
+  if (!inbox) {
+    console.error(`${LABEL}: Could not find inbox folder for account`, accountId)
+    if (report) report.failedPids = report.failedPids.concat(pids)
+    return false
+  }
+  const target = { accountId, path: inbox.path }
+  const { ok, failedPids } = await runMove(
+    LABEL,
+    moveItemsOf(pids, uids, accountId, paths),
+    options,
+    async move => {
+      const kept = gmailRowsKeptInPlace([...move.behind, ...move.settled], target)
+      const isGoing = (mail: MailPlace) => !isIn(mail, target) && !kept.has(mail.pid)
+      const [behind, settled] = [move.behind.filter(isGoing), move.settled.filter(isGoing)]
+      move.announcement.announce([...behind, ...settled], target)
+
+      const order = { target, history: move.history }
+      const tally = newTally(move.stalePids)
+      await moveAheadOfServer(behind, order, options, tally)
+      // A queued action carries one verdict for all its mails, so each folder goes by itself.
+      for (const { mails } of byFolder(settled)) await moveWithinAccount(mails, order, options, tally)
+      return { ok: tally.failedPids.length === 0, failedPids: tally.failedPids }
+    },
+  )
+  if (report) report.failedPids = report.failedPids.concat(failedPids)
+  return ok
+}
+
+/** The Gmail rows that a move to the inbox leaves alone, because their message is there already or goes there. */
+export function gmailRowsKeptInInbox(items: readonly MoveItem[], accountId: number): Set<number> {
+  const inbox = findInboxMailboxRow(accountId)
+  return inbox ? gmailRowsKeptInPlace(placesOf(items), { accountId, path: inbox.path }) : new Set()
+}

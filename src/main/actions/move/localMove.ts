@@ -1,0 +1,154 @@
+import { commitDurably } from '#main/accounts/sealedCredentials.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
+import type { StoredMessage } from '#main/folders/local/LocalMailFiles.ts'
+import { discardUnreferencedRaw, linkRawToPid, rawSourceForPid } from '#main/folders/local/LocalMailStore.ts'
+import { findById } from '#main/folders/MailboxDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { isFallbackMessageId, withDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { deleteMailRows } from '#main/intake/rows/MailWriteDAO.ts'
+import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
+import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
+import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
+import { isLocalMailAccount } from '../BatchSignInCheck.ts'
+import type { LocalTransferResult } from '../channels.ts'
+import { rowNamed } from '../copy/copyRows.ts'
+import type { CapturedMail } from '../copy/localCapture.ts'
+import {
+  captureServerMails,
+  hydrateLocalBodiesInBackground,
+  KeptMails,
+  refusedTransfer,
+} from '../copy/localCapture.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { isIn, mailboxIdOf, partition, pidsOf, readPlaces, uidsOf } from '../mailPlaces.ts'
+import { whileMoving } from './activeMoves.ts'
+import { identitiesOf } from './folderMoves.ts'
+import type { HistoryOption } from './historyNotes.ts'
+import { startMoveHistory } from './historyNotes.ts'
+import { publishMerges, publishMoves, withoutNewUid } from './moveSteps.ts'
+import { enqueueSourceDelete } from './queuedHalves.ts'
+
+// A server mail is downloaded, stored and committed, with the disk flushed, before it is deleted on the server. A
+// failure before the commit leaves it where it was; none after it brings it back.
+
+interface Arrival extends MailPlace {
+  /** Its own row, or the one that the folder had of this very message. */
+  carrierPid: number
+}
+
+const LABEL = 'moveMailsToLocalFolder'
+
+export async function moveMailsToLocalFolder(
+  pids: readonly number[],
+  mailboxId: string,
+  historyOption?: HistoryOption,
+): Promise<LocalTransferResult> {
+  const folder = findById(mailboxId)
+  if (!folder || !isLocalMailAccount(folder.mail_account_id))
+    return refusedTransfer(pids, 'Target is not a local folder')
+  const target = { accountId: folder.mail_account_id, path: folder.path }
+
+  return whileMoving(pids, async () => {
+    const order = { target, history: startMoveHistory(historyOption, pids) }
+    const mails = readPlaces(pids).filter(mail => !isIn(mail, target))
+    const threads = threadsOfRows(pidsOf(mails))
+    const kept = new KeptMails()
+    const [local, onServer] = partition(mails, mail => isLocalMailAccount(mail.accountId))
+    const groups = local.map(mail => moveLocalRow(mail, target, kept))
+    await captureServerMails(onServer, kept, async (captured, session) => {
+      groups.push(await commitAndDelete(captured, session, target, kept))
+    })
+
+    const arrivals = groups.flat()
+    const [moved, merged] = partition(arrivals, mail => mail.carrierPid === mail.pid)
+    const newcomers = moved.filter(mail => mail.accountId !== target.accountId)
+    hydrateLocalBodiesInBackground(pidsOf(moved))
+    settleAccountChange(pidsOf(newcomers))
+    settleThreadsOf(threads)
+    if (newcomers.length > 0) requestLocalThreadBuild(target.accountId)
+    await publishMoves(moved.map(withoutNewUid), order, {})
+    await publishMerges(merged, order)
+    order.history.write(LABEL)
+    return kept.result(arrivals.length)
+  })
+}
+
+function moveLocalRow(mail: MailPlace, target: Folder, kept: KeptMails): Arrival[] {
+  const move = db.transaction(() => {
+    const arrival = commitRow(mail, rawSourceForPid(mail.pid), target)
+    if (mail.accountId !== target.accountId) {
+      const uncarried = new Set<string>()
+      carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([mail]), uncarried)
+      releaseCarriedIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([mail]), uncarried)
+    }
+    return arrival
+  })
+  try {
+    return [move()]
+  } catch (error) {
+    console.error(`${LABEL}: could not move pid`, mail.pid, error)
+    kept.add([mail], 'disk', { error })
+    return []
+  }
+}
+
+async function commitAndDelete(
+  captured: CapturedMail[],
+  session: CaptureSession,
+  target: Folder,
+  kept: KeptMails,
+): Promise<Arrival[]> {
+  const source = captured[0]!
+  const uncarried = new Set<string>()
+  // A row that went meanwhile could not name its file, and the server's copy is then the only one.
+  const present = new Set(pidsOf(readPlaces(pidsOf(captured))))
+  const mails = captured.filter(mail => present.has(mail.pid))
+  const commit = () => {
+    const arrivals = mails.map(mail => commitRow(mail, mail.stored, target))
+    carryIdentityMetadata(db, source.accountId, target.accountId, identitiesOf(mails), uncarried)
+    return { arrivals, deletion: new WorkInProgress(() => enqueueSourceDelete(source, mails)) }
+  }
+  const failure = `${LABEL}: commit of ${mails.length} mail(s) failed, nothing deleted on the server:`
+  const committed = mails.length > 0 ? guarded(failure, () => commitDurably(commit)) : undefined
+  for (const { stored } of captured) discardUnreferencedRaw(stored.file)
+  if (!committed) {
+    kept.add(mails, 'disk')
+    return []
+  }
+  await guarded(`${LABEL}: settling the server's copies failed:`, async () => {
+    const outcome = await guarded(`${LABEL}: server delete deferred to the queue:`, () =>
+      session.deleteUids(uidsOf(mails)),
+    )
+    if (outcome) committed.deletion.end()
+    else committed.deletion.leaveToQueue()
+    if (outcome === 'expunged')
+      releaseCarriedIdentityMetadata(db, source.accountId, target.accountId, identitiesOf(mails), uncarried)
+  })
+  return committed.arrivals
+}
+
+/** Puts the row into the folder with its message, unless the folder holds that message already. */
+function commitRow(mail: MailPlace, stored: StoredMessage | null, target: Folder): Arrival {
+  const holder = rowNamed(target, mail.messageId)
+  if (holder && isSameMessage(mail, stored, rawSourceForPid(holder))) {
+    if (stored && !rawSourceForPid(holder)) linkRawToPid(holder, stored)
+    deleteMailRows([mail.pid])
+    return { ...mail, carrierPid: holder }
+  }
+  let name = mail.messageId
+  for (let number = mail.pid; rowNamed(target, name); number++)
+    name = withDupUidSuffix(mail.messageId, number)
+  db.prepare(`
+    UPDATE mails SET mail_account_id = ?, mailbox_id = ?, message_id = nullif(?, ''), uid = NULL, seq = NULL, uid_validity = NULL
+    WHERE pid = ?
+  `).run(target.accountId, mailboxIdOf(target), name, mail.pid)
+  if (stored) linkRawToPid(mail.pid, stored)
+  return { ...mail, carrierPid: mail.pid }
+}
+
+/** Different mails do share a Message-ID now and then, so where both messages are at hand their bytes decide. */
+function isSameMessage(mail: MailPlace, stored: StoredMessage | null, held: StoredMessage | null): boolean {
+  return stored?.sha256 && held?.sha256 ? stored.sha256 === held.sha256 : !isFallbackMessageId(mail.messageId)
+}

@@ -1,0 +1,135 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
+import type { StayedMails } from '../channels.ts'
+import type { MailMoveParams } from '../MailBroadcastDAO.ts'
+import { buildBatchedMailMoveEvents, emitDeletedFrom, emitMailMoves } from '../MailBroadcastDAO.ts'
+import { refreshMailboxCounters } from '../mailboxCounters.ts'
+import type { Folder, LocatedMails, MailPlace, MoveItem } from '../mailPlaces.ts'
+import { byFolder, locateMails, mailboxIdOf, partition, pidsOf } from '../mailPlaces.ts'
+import { whileMoving } from './activeMoves.ts'
+import type { HistoryOption, MoveHistoryNotes } from './historyNotes.ts'
+import { startMoveHistory } from './historyNotes.ts'
+import type { AnnounceOption, MoveAnnouncement } from './MoveAnnouncement.ts'
+import { createMoveAnnouncement } from './MoveAnnouncement.ts'
+import { timed } from './moveTiming.ts'
+import type { MoveOrder } from './queuedHalves.ts'
+
+// The steps that all moves share.
+
+export interface MoveOptions {
+  history?: HistoryOption
+  announce?: AnnounceOption
+  /** No announcement and no "mail-moved": the caller reports by itself. */
+  skipMoveBroadcast?: boolean
+}
+
+/** A mail, as it was before its move, with its uid in the target; 0 while the server has not moved it. */
+export interface MovedMail extends MailPlace {
+  newUid: number
+  newUidValidity: number
+}
+
+export function withoutNewUid(mail: MailPlace): MovedMail {
+  return { ...mail, newUid: 0, newUidValidity: 0 }
+}
+
+/**
+ * The local half of a move whose server half is queued or absent: the row goes to the target and keeps its uid. False
+ * when it stays, because it is gone or the target holds a row that may be this very mail.
+ */
+export function moveRowAhead({ pid, accountId }: MailPlace, target: Folder): boolean {
+  const place = db.transaction(() =>
+    placeMovedRow(db, {
+      pid,
+      mailboxId: mailboxIdOf(target),
+      mailboxPath: target.path,
+      uid: null,
+      ...(accountId !== target.accountId && { mailAccountId: target.accountId }),
+    }),
+  )
+  const placed = guarded(`local move of pid ${pid} failed:`, () => place())
+  if (placed && !placed.ok) console.warn(`pid ${pid} stays where it is (${placed.reason})`)
+  return placed?.ok ?? false
+}
+
+/** Moves the rows that can move, in one transaction; returns those and the ones that stayed. */
+export function moveRowsAhead(mails: readonly MailPlace[], target: Folder): [MailPlace[], MailPlace[]] {
+  if (mails.length === 0) return [[], []]
+  return db.transaction(() => partition(mails, mail => moveRowAhead(mail, target)))()
+}
+
+export function moveEventOf(mail: MovedMail, target: Folder): MailMoveParams {
+  return {
+    mailPid: mail.pid,
+    mailUid: mail.newUid,
+    fromMailboxId: mail.mailboxId,
+    toMailboxId: mailboxIdOf(target),
+    fromAccountId: mail.accountId,
+    toAccountId: target.accountId,
+    fromMailboxPath: mail.path,
+    toMailboxPath: target.path,
+  }
+}
+
+/** Notes mails whose rows have reached the target in the history, and tells the windows: the counters first. */
+export async function publishMoves(
+  moved: readonly MovedMail[],
+  { target, history }: MoveOrder,
+  { skipMoveBroadcast }: MoveOptions,
+): Promise<void> {
+  if (moved.length === 0) return
+  for (const mail of moved) history.note(mail, target)
+  await refreshMailboxCounters([...moved.map(mail => mail.mailboxId), mailboxIdOf(target)])
+  if (skipMoveBroadcast) return
+  await guarded('move events failed:', async () =>
+    emitMailMoves(await buildBatchedMailMoveEvents(moved.map(mail => moveEventOf(mail, target)))),
+  )
+}
+
+export interface RunningMove extends LocatedMails {
+  history: MoveHistoryNotes
+  announcement: MoveAnnouncement
+}
+
+/**
+ * The frame of a move of many mails: holds them, reads where they are and runs the body. Whatever happens, the history
+ * is written and the other windows learn which mails stayed.
+ */
+export async function runMove<Result extends { ok: boolean } & StayedMails & { notRunPids?: number[] }>(
+  label: string,
+  items: readonly MoveItem[],
+  options: MoveOptions,
+  body: (move: RunningMove) => Promise<Result>,
+): Promise<Result> {
+  const pids = items.map(item => item.mailPid)
+  const announcement = createMoveAnnouncement(options.announce, options.skipMoveBroadcast)
+  let leftBehind: number[] | 'all' = 'all'
+  try {
+    return await whileMoving(pids, async () => {
+      const history = startMoveHistory(options.history, pids)
+      try {
+        const move = { ...locateMails(items, label), history, announcement }
+        const result = await timed(label, { messageCount: items.length }, () => body(move))
+        const named = [result.failedPids, result.queuedPids, result.notRunPids].flatMap(list => list ?? [])
+        if (result.ok || named.length > 0) leftBehind = named
+        return result
+      } finally {
+        history.write(label)
+      }
+    })
+  } finally {
+    await announcement.settle(leftBehind)
+  }
+}
+
+/** The same for mails whose rows were deleted, because another row stands for them in the target. */
+export async function publishMerges(
+  merged: readonly (MailPlace & { carrierPid?: number })[],
+  { target, history }: MoveOrder,
+): Promise<void> {
+  if (merged.length === 0) return
+  for (const mail of merged) history.note(mail, target, mail.carrierPid)
+  await refreshMailboxCounters([...merged.map(mail => mail.mailboxId), mailboxIdOf(target)])
+  for (const { folder, mails } of byFolder(merged)) emitDeletedFrom(folder, pidsOf(mails))
+}

@@ -1,0 +1,237 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import {
+  accountWithMails,
+  ask,
+  assertFolder,
+  goOffline,
+  moveTo,
+  queuedActions,
+  selection,
+  subjectsOf,
+} from '#test/mailWorldActions.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { queueOrRunBounceCleanup } from '../BounceCleanupDAO.ts'
+import { moveItemsOf, pidsOf, uidsOf } from '../mailPlaces.ts'
+import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
+import { moveMessageToMailbox } from './singleMove.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const SERVERS = [{ withoutExtensions: false }, { withoutExtensions: true }]
+const withoutCopyUid = { edit: (line: string) => line.replace(/\[COPYUID[^\]]*\] ?/, '') }
+
+for (const options of SERVERS) {
+  const kind = options.withoutExtensions ? 'without MOVE' : 'with MOVE'
+
+  test(`${kind}: rows follow their mails, and the other windows hear of it first`, async () => {
+    const account = await accountWithMails(world, 'a b c', options)
+    const mails = selection(account, 'INBOX', 'a c')
+    assert.deepEqual(await ask('move-messages-to-trash-mailbox', ...mails, true), {
+      ok: true,
+      markedSeenPids: mails[0],
+    })
+    await assertFolder(account, 'INBOX', 'b')
+    await assertFolder(account, 'Trash', 'a c')
+    assert.deepEqual([pidsOf(account.rows('Trash')), queuedActions(account)], [mails[0], []])
+    assert.ok((await account.onServer('Trash')).every(mail => mail.flags.has('\\Seen')))
+    assert.partialDeepStrictEqual(world.sent('mail-moves-pending').at(-1), {
+      target: { path: 'Trash' },
+      markedRead: true,
+    })
+    assert.partialDeepStrictEqual(world.sent('mail-moved').at(-1)?.moves[1], {
+      mailUid: 2,
+      toSpecialUse: 'trash',
+      mail: { subject: 'c' },
+    })
+    assert.deepEqual(
+      world
+        .sent('mailbox-counters-updated')
+        .at(-1)
+        ?.updates.map(({ messages, unseen }) => [messages, unseen]),
+      [
+        [1, 1],
+        [2, 0],
+      ],
+    )
+    assert.equal(
+      db
+        .prepare("SELECT count(*) FROM thread_events WHERE event_type = 'moved' AND mail_pid = ?")
+        .pluck()
+        .get(mails[0][0]),
+      1,
+    )
+  })
+
+  for (const cut of ['before', 'after'] as const) {
+    for (const command of options.withoutExtensions ? ['COPY', 'STORE'] : ['MOVE']) {
+      test(`${kind}: a line cut ${cut} ${command} loses and doubles nothing`, async () => {
+        const account = await accountWithMails(world, 'a b', options)
+        account.proxy.onCommand(new RegExp(` UID ${command} `), { cut }, 1)
+        assert.equal(await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX', 'a')), true)
+        assert.equal(subjectsOf(account.rows('Archive')), 'a')
+        await processQueue()
+        await assertFolder(account, 'INBOX', 'b')
+        await assertFolder(account, 'Archive', 'a')
+        assert.deepEqual(queuedActions(account), [])
+      })
+    }
+  }
+}
+
+test('without COPYUID, two mails of one Message-ID get two uids, and one without an id leaves no ghost', async () => {
+  const account = await world.addAccount()
+  for (const [subject, id] of [
+    ['x', '<twin@example.org>'],
+    ['x', '<twin@example.org>'],
+    ['bare', null],
+  ] as const) {
+    await account.append('INBOX', testMail({ subject, headers: { 'Message-ID': id } }))
+  }
+  await account.sync()
+  account.proxy.onAnswer(/COPYUID/, withoutCopyUid)
+  assert.equal(await moveTo(selection(account, 'INBOX'), account.id, 'Archive'), true)
+  assert.deepEqual([account.rows('INBOX'), uidsOf(account.rows('Archive'))], [[], [1, 2]])
+  await account.sync()
+  await assertFolder(account, 'Archive', 'bare x x')
+})
+
+test('an OK that moved nothing keeps the row', async () => {
+  const account = await accountWithMails(world, 'a')
+  const mails = selection(account, 'INBOX')
+  account.proxy.onCommand(/ UID MOVE /, { refuse: 'OK Done' })
+  assert.deepEqual(await moveTo(mails, account.id, 'Archive'), { ok: false, failedPids: mails[0] })
+  await assertFolder(account, 'INBOX', 'a')
+  assert.deepEqual(world.sent('mail-move-failed').at(-1)?.pids, mails[0])
+})
+
+test('a full mailbox and a read-only folder say what to do, and the rows come back', async () => {
+  const account = await accountWithMails(world, 'a')
+  const mails = selection(account, 'INBOX')
+  account.proxy.onCommand(/ UID MOVE /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
+  assert.deepEqual(await ask('move-messages-to-archive-mailbox', ...mails), {
+    ok: false,
+    queuedPids: mails[0],
+  })
+  assert.match(world.sent('show-toast').at(-1)!.message, /no room/)
+
+  const shared = await accountWithMails(world, 'b')
+  await useImapflow().cleanupImapConnectionForAccount(shared.id)
+  shared.proxy.onAnswer(/READ-WRITE/, { edit: line => line.replace('READ-WRITE', 'READ-ONLY') })
+  const held = selection(shared, 'INBOX')
+  for (const target of [shared, account])
+    assert.deepEqual(await moveTo(held, target.id, 'Junk'), { ok: false, failedPids: held[0] })
+  assert.equal(await ask('delete-messages-from-mailbox', held[0], held[1], shared.id, 'INBOX'), false)
+  assert.match(world.sent('show-toast').at(-1)!.message, /write access/)
+  await assertFolder(shared, 'INBOX', 'b')
+  await assertFolder(account, 'Junk', '')
+})
+
+test('a refused sign-in refuses the move and names the account', async () => {
+  const account = await accountWithMails(world, 'a')
+  await useImapflow().cleanupImapConnectionForAccount(account.id)
+  account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
+  const outcome = await moveTo(selection(account, 'INBOX'), account.id, 'Archive')
+  assert.partialDeepStrictEqual(outcome, {
+    ok: false,
+    refusal: { reason: 'target-sign-in', accountName: account.user },
+  })
+  await assertFolder(account, 'INBOX', 'a')
+})
+
+test('no uid of a renumbered folder, and none that a window only remembers, reaches the server', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const [pids, , ids, , paths] = selection(account, 'INBOX', 'a')
+  assert.equal(await ask('move-messages-to-trash-mailbox', pids, [2], ids, account.id, paths), true)
+  assert.equal(await ask('move-messages-to-junk-mailbox', pids, [2], ids, account.id, paths), false)
+  await assertFolder(account, 'INBOX', 'b')
+
+  await (await world.server()).setUidValidity(account.user, 'INBOX', 77)
+  await useImapflow().cleanupImapConnectionForAccount(account.id)
+  const [[pid], [uid]] = selection(account, 'INBOX')
+  assert.deepEqual(await moveMessageToMailbox(pid!, uid!, '', account.id, 'Junk', 'INBOX'), {
+    success: false,
+    failureKind: 'transient',
+  })
+  assert.equal(subjectsOf(await account.onServer('INBOX')), 'b')
+})
+
+test('offline, a chain of moves, flags and a delete waits in order and is carried out later', async t => {
+  const account = await accountWithMails(world, 'a b c')
+  const goOnline = goOffline(t)
+  await moveTo(selection(account, 'INBOX', 'a b'), account.id, 'Archive')
+  assert.deepEqual(Object.keys(queuedActions(account)[0]!.payload), [
+    'mailUids',
+    'mailPids',
+    'message_ids',
+    'current_mailbox_paths',
+    'target_mailbox_path',
+    'history_action_id',
+    'mailUidValidities',
+  ])
+  goOnline()
+  const sent = account.proxy.commands.length
+  await ask('move-messages-to-trash-mailbox', ...selection(account, 'Archive'))
+  const [pids, uids] = selection(account, 'Trash', 'a')
+  await ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'Trash', pids)
+  const doomed = selection(account, 'Trash', 'b')
+  await ask('delete-messages-from-mailbox', doomed[0], doomed[1], account.id, 'Trash')
+  assert.deepEqual(
+    account.proxy.commands.slice(sent).filter(line => / UID /.test(line)),
+    [],
+  )
+
+  await processQueue()
+  for (const [path, subjects] of Object.entries({ INBOX: 'c', Archive: '', Trash: 'a' }))
+    await assertFolder(account, path, subjects)
+  assert.ok((await account.onServer('Trash'))[0]!.flags.has('\\Seen'))
+})
+
+test('the undo of a move into Junk takes back exactly its keywords', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail(), ['NonJunk', '$Junk'])
+  await account.sync()
+  const keywords = async (path: string) =>
+    [...(await account.onServer(path))[0]!.flags].filter(flag => flag !== '\\Recent').sort()
+  await ask('move-messages-to-junk-mailbox', ...selection(account, 'INBOX'))
+  assert.deepEqual(await keywords('Junk'), ['$Junk', 'Junk'])
+  await moveTo(selection(account, 'Junk'), account.id, 'INBOX', { reason: 'undo' })
+  assert.deepEqual(await keywords('INBOX'), ['$Junk', 'NonJunk'])
+  await ask('move-messages-to-junk-mailbox', ...selection(account, 'INBOX'))
+  assert.equal(await ask('move-messages-to-inbox-mailbox', ...selection(account, 'Junk')), true)
+  assert.deepEqual(
+    [await keywords('INBOX'), [...account.rows('INBOX')[0]!.flags]],
+    [['NonJunk'], ['nonjunk']],
+  )
+})
+
+test("a missing target is created, but not for a rule; another program's mark stays behind", async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail({ subject: 'a' }), ['\\Deleted'])
+  await account.sync()
+  const [pids, uids] = selection(account, 'INBOX')
+  const gone = await moveMessagesToMailboxWithOutcome(
+    moveItemsOf(pids, uids, account.id, 'INBOX'),
+    account.id,
+    'New',
+    { keepGoneTarget: true },
+  )
+  assert.partialDeepStrictEqual(gone, { ok: false, targetGone: true })
+  assert.equal(await moveTo(selection(account, 'INBOX'), account.id, 'New'), true)
+  await assertFolder(account, 'New', 'a')
+})
+
+test('a bounce is archived as read when the user chose so', async () => {
+  const account = await accountWithMails(world, 'bounce')
+  world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read-archive' })
+
+  const [[pid]] = selection(account, 'INBOX')
+  db.prepare('UPDATE mails SET is_bounce = 1 WHERE pid = ?').run(pid)
+  await queueOrRunBounceCleanup(pid!)
+  await assertFolder(account, 'Archive', 'bounce')
+  assert.ok(account.rows('Archive')[0]!.flags.has('seen'))
+})

@@ -1,0 +1,56 @@
+import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { sourceCopiesDeletePayload } from '#main/queue/SourceCopyDeletes.ts'
+import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { pidsOf, uidsOf, uidValiditiesField } from '../mailPlaces.ts'
+import type { UidRef } from '../serverFolders.ts'
+import type { MoveHistoryNotes } from './historyNotes.ts'
+
+// What a move leaves to the offline queue. The queue finds duplicates by the text of their payloads, so all writers of
+// one action type take the payload from here.
+
+export type RoleMoveAction = 'move_to_trash' | 'move_to_archive' | 'move_to_junk'
+
+/** How a move is told to the queue. */
+export interface MoveOrder {
+  target: Folder
+  history: MoveHistoryNotes
+  junkFlagMode?: JunkFlagMode
+  /** Only for the moves into Trash, Archive and Junk. */
+  role?: { actionType: RoleMoveAction; markAsReadFirst: boolean }
+}
+
+/** Queues the server half for mails of one account. Silent, so that it can run in a transaction. */
+export function enqueueMove(mails: readonly MailPlace[], order: MoveOrder, metadataCarried = false): number {
+  const { target, history, junkFlagMode, role } = order
+  const { accountId } = mails[0]!
+  const payload = {
+    mailUids: uidsOf(mails),
+    mailPids: pidsOf(mails),
+    ...uidValiditiesField('mailUidValidities', mails),
+    ...(!role && { message_ids: mails.map(mail => mail.messageId) }),
+    current_mailbox_paths: mails.map(mail => mail.path),
+    target_mailbox_path: target.path,
+    ...(role && { markAsReadFirst: role.markAsReadFirst }),
+    ...(accountId !== target.accountId && {
+      to_mail_account_id: target.accountId,
+      ...(metadataCarried && { metadata_carried: true }),
+    }),
+    ...(junkFlagMode && { junkFlagMode }),
+    ...history.payloadField,
+  }
+  return enqueueAction(role?.actionType ?? 'move_to_mailbox', accountId, payload, { silent: true })
+}
+
+/**
+ * Queues the delete of source copies whose mails have landed elsewhere. It names no pid: the rows are in the target by
+ * then, and their uids there would name other mails in the source.
+ */
+export function enqueueSourceDelete(source: Folder, copies: readonly UidRef[]): number {
+  const payload = sourceCopiesDeletePayload(
+    source.path,
+    uidsOf(copies),
+    copies.map(copy => copy.uidValidity),
+  )!
+  return enqueueAction('delete', source.accountId, payload, { silent: true })
+}

@@ -1,0 +1,58 @@
+import type { ImapFlow } from 'imapflow'
+import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { writeReadState } from '../flags/readState.ts'
+import { changeRowFlags } from '../flags/rowFlags.ts'
+import { refreshMailboxCounters } from '../mailboxCounters.ts'
+import type { MailPlace } from '../mailPlaces.ts'
+import { byFolder, partition, pidsOf, readPlaces, uidsOf } from '../mailPlaces.ts'
+import { inFolder, withInteractiveClient } from '../serverFolders.ts'
+
+/**
+ * Marks mails read that are about to move, and returns those that were unread. The server is told of the `synced` ones
+ * as far as it can be asked: a queued move marks its mails by itself.
+ */
+export async function markSeenBeforeMove(
+  synced: readonly MailPlace[],
+  rowsOnly: readonly MailPlace[],
+): Promise<number[]> {
+  const unread = [...synced, ...rowsOnly].filter(mail => mail.unseen)
+  if (unread.length === 0) return []
+  try {
+    await changeRowFlags(pidsOf(unread), { add: ['seen'] })
+  } catch (error) {
+    console.error(
+      'markAsReadFirst: unread mails left out of counters and IMAP STORE after failed local write',
+      error,
+    )
+    return []
+  }
+  await refreshMailboxCounters(unread.map(mail => mail.mailboxId))
+  for (const { folder, mails } of networkMonitor.isOnline
+    ? byFolder(synced.filter(mail => mail.unseen))
+    : []) {
+    const store = (client: ImapFlow) =>
+      inFolder(client, folder.path, mails, () =>
+        storeFlagsChunkedOrThrow(client, uidsOf(mails), ['\\Seen'], 'add'),
+      )
+    await guarded('markAsReadFirst failed for a folder:', () =>
+      withInteractiveClient(folder.accountId, store, () => {}),
+    )
+  }
+  return pidsOf(unread)
+}
+
+/** Makes the mails unread again that were marked on the way and then stayed. Returns those that are still read. */
+export async function unmarkSeenOfFailedMove(
+  markedPids: number[],
+  stayedPids: ReadonlySet<number>,
+  label: string,
+): Promise<number[]> {
+  const [stayed, others] = partition(markedPids, pid => stayedPids.has(pid))
+  if (stayed.length === 0) return markedPids
+  const failure = `${label}: could not mark the mails of a failed move unread again`
+  return (await guarded(failure, () => writeReadState(readPlaces(stayed), false), false))
+    ? others
+    : markedPids
+}

@@ -1,0 +1,161 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findBySpecialUse } from '#main/folders/MailboxDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
+import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
+import type { MailPlace } from '../mailPlaces.ts'
+import { isIn, moveItemsOf, partition, pidsOf, readPlaces } from '../mailPlaces.ts'
+import { actionSettings } from '../settings.ts'
+import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
+import type { MoveOptions, RunningMove } from './moveSteps.ts'
+import { moveRowsAhead, publishMoves, runMove, withoutNewUid } from './moveSteps.ts'
+import type { MoveOrder, RoleMoveAction } from './queuedHalves.ts'
+import { enqueueMove } from './queuedHalves.ts'
+import { markSeenBeforeMove, unmarkSeenOfFailedMove } from './readBeforeMove.ts'
+import type { RoleTarget } from './roleTargets.ts'
+import { keptOutOfAllMail, resolveArchiveTarget, resolveTrashTarget } from './roleTargets.ts'
+
+// The moves into Trash, Archive and Junk, which differ in little but their target.
+
+/** Filled while the move runs. A mail whose row went ahead of a queued server half is in no list: it has moved. */
+export interface BatchMoveReport {
+  /** Still in their folder, with another try queued. */
+  queuedPids: number[]
+  failedPids: number[]
+  /** Those of the failed ones that the server did move; only their rows could not be stored. */
+  movedOnServerPids?: number[]
+  /** Marked read on the way, and still read. */
+  markedSeenPids?: number[]
+  keptInPlacePids?: number[]
+}
+
+export interface RoleMoveOptions extends MoveOptions {
+  markAsReadFirst?: boolean
+  report?: BatchMoveReport
+  uidValidities?: readonly (number | null)[]
+}
+
+/** The lists are parallel by index. True unless a mail stayed where it was; the report says which. */
+export type RoleMove = (
+  pids: readonly number[],
+  uids: readonly (number | null)[],
+  messageIds: readonly (string | null)[],
+  accountId: number,
+  paths: readonly string[],
+  options?: RoleMoveOptions,
+) => Promise<boolean>
+
+interface Role {
+  label: string
+  actionType: RoleMoveAction
+  resolveTarget(accountId: number): RoleTarget | undefined | Promise<RoleTarget | undefined>
+  junkFlagMode?: JunkFlagMode
+}
+
+export const moveMessagesToTrashMailbox = roleMove({
+  label: 'moveMessagesToTrashMailbox',
+  actionType: 'move_to_trash',
+  resolveTarget: accountId => resolveTrashTarget(accountId),
+})
+
+export const moveMessagesToArchiveMailbox = roleMove({
+  label: 'moveMessagesToArchiveMailbox',
+  actionType: 'move_to_archive',
+  resolveTarget: accountId => resolveArchiveTarget(accountId),
+})
+
+export const moveMessagesToJunkMailbox = roleMove({
+  label: 'moveMessagesToJunkMailbox',
+  actionType: 'move_to_junk',
+  resolveTarget: accountId => findBySpecialUse(accountId, 'junk'),
+  junkFlagMode: 'mark',
+})
+
+/** Into Junk or Trash, as the user chose for blocked senders. Never rejects. */
+export const moveBlockedContactMessagesToConfiguredFolder: RoleMove = (...args) => {
+  const toTrash = readSetting(actionSettings.blockedSendersFolder) === 'trash'
+  const move = toTrash ? moveMessagesToTrashMailbox : moveMessagesToJunkMailbox
+  return guarded('moveBlockedContactMessagesToConfiguredFolder failed:', () => move(...args), false)
+}
+
+function roleMove(role: Role): RoleMove {
+  return async (pids, uids, _messageIds, accountId, paths, options = {}) => {
+    const { report = { queuedPids: [], failedPids: [] } } = options
+    const items = moveItemsOf(pids, uids, accountId, paths, options.uidValidities)
+    const target = await role.resolveTarget(accountId)
+    if (!target) {
+      console.error(`${role.label}: no such folder in account ${accountId}`)
+      report.failedPids = report.failedPids.concat(pids)
+      return false
+    }
+    const kept = target.gmailAllMail ? keptOutOfAllMail(uids, paths) : new Set<number>()
+    if (kept.size > 0) report.keptInPlacePids = Array.from(kept, index => pids[index]!)
+
+    const going = items.filter((_, index) => !kept.has(index))
+    const result = await runMove(role.label, going, options, move => {
+      const order = {
+        target: { accountId, path: target.path },
+        history: move.history,
+        junkFlagMode: role.junkFlagMode,
+        role: { actionType: role.actionType, markAsReadFirst: Boolean(options.markAsReadFirst) },
+      }
+      return carryOut(move, order, options)
+    })
+    report.failedPids = report.failedPids.concat(result.failedPids)
+    report.queuedPids = report.queuedPids.concat(result.queuedPids)
+    if (result.movedOnServerPids.length > 0) report.movedOnServerPids = result.movedOnServerPids
+    // Only now: while the mails count as moving, a change of their flags would wait in the queue.
+    const stayed = new Set(result.failedPids).difference(new Set(result.movedOnServerPids))
+    const stillRead = await unmarkSeenOfFailedMove(result.markedSeenPids, stayed, role.label)
+    if (stillRead.length > 0) report.markedSeenPids = stillRead
+    return result.ok
+  }
+}
+
+async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOptions) {
+  const { target } = order
+  const isGoing = (mail: MailPlace) => !isIn(mail, target)
+  const behind = move.behind.filter(isGoing)
+  const [synced, unsynced] = partition(move.settled.filter(isGoing), mail => mail.uid > 0)
+  move.announcement.announce([...behind, ...unsynced, ...synced], target, order.role?.markAsReadFirst)
+  const markedSeenPids = options.markAsReadFirst
+    ? await markSeenBeforeMove(synced, [...behind, ...unsynced])
+    : []
+
+  const [movedLocally, stuck] = moveRowsAhead(unsynced, target)
+  // The queue may have given them their new uids while the server marked the others.
+  const early = queueAhead(options.markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order, false)
+  await publishMoves([...movedLocally, ...early.moved].map(withoutNewUid), order, options)
+
+  const batch = await batchMoveMessagesWithSingleConnection(synced, order)
+  const late = queueAhead(batch.offline, order, true)
+  const refused = batch.failed.map(({ mail }) => mail)
+  if (refused.length > 0) {
+    enqueueMove(refused, order)
+    broadcastQueueStatus()
+    broadcast('refresh-all-mail-data-from-db')
+  }
+  await publishMoves([...batch.moved, ...late.moved.map(withoutNewUid)], order, options)
+  await pushJunkVerdict(batch.moved, order)
+
+  const failedPids = [...move.stalePids, ...pidsOf([...stuck, ...early.stayed, ...batch.dbFailed])]
+  const queuedPids = pidsOf([...refused, ...late.stayed])
+  const ok = failedPids.length === 0 && queuedPids.length === 0
+  return { ok, failedPids, queuedPids, markedSeenPids, movedOnServerPids: pidsOf(batch.dbFailed) }
+}
+
+/** Rows and queue change in one transaction. With `alsoStayed` a row that cannot go ahead is queued all the same. */
+function queueAhead(mails: MailPlace[], order: MoveOrder, alsoStayed: boolean) {
+  if (mails.length === 0) return { moved: [], stayed: [] }
+  const result = db.transaction(() => {
+    const [moved, stayed] = moveRowsAhead(mails, order.target)
+    const queued = alsoStayed ? mails : moved
+    if (queued.length > 0) enqueueMove(queued, order)
+    return { moved, stayed }
+  })()
+  broadcastQueueStatus()
+  return result
+}

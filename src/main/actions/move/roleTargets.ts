@@ -1,0 +1,63 @@
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { MailboxRow } from '#main/folders/channels.ts'
+import { createOrUpdateMailbox_New, findById, findBySpecialUse } from '#main/folders/MailboxDAO.ts'
+import { listMailboxesForAccount } from '#main/folders/MailboxListRoles.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { Mailbox } from '#main/foundation/Mailbox.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { resolveAllMailPath } from '#main/live/gmail/AllMailPath.ts'
+import { gmailArchivableIndexes } from '#main/live/gmail/gmailArchive.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+
+export interface RoleTarget {
+  path: string
+  /** Gmail has no archive folder: a mail is archived by leaving INBOX for All Mail. */
+  gmailAllMail?: boolean
+}
+
+/** An account without a Trash folder gets one; the first move into it creates it on the server. */
+export function resolveTrashTarget(accountId: number): RoleTarget | undefined {
+  const create = () => {
+    const stored = findById(formatMailboxId('Trash', accountId))
+    const folder = stored
+      ? Mailbox.fromDatabase(stored)
+      : { path: 'Trash', name: 'Trash', delimiter: '/', orderNumber: 999 }
+    createOrUpdateMailbox_New({ ...folder, specialUse: 'trash' }, accountId)
+    return findBySpecialUse(accountId, 'trash')
+  }
+  return findBySpecialUse(accountId, 'trash') ?? guarded('Could not create local Trash mailbox:', create)
+}
+
+/** The name of All Mail depends on the account's language, so it is never guessed. */
+export async function resolveArchiveTarget(accountId: number): Promise<RoleTarget | undefined> {
+  const archive = findBySpecialUse(accountId, 'archive')
+  if (archive || !isGmailAccount(accountId)) return archive
+  const listMailboxes = networkMonitor.isOnline ? () => listMailboxesForAccount(accountId) : undefined
+  const path = await resolveAllMailPath(accountId, { db, listMailboxes })
+  return path ? { path, gmailAllMail: true } : undefined
+}
+
+/** A move from any other folder than INBOX into All Mail would take that folder's label off. */
+export function keptOutOfAllMail(uids: readonly (number | null)[], paths: readonly string[]): Set<number> {
+  return new Set(uids.keys()).difference(new Set(gmailArchivableIndexes(uids, paths)))
+}
+
+/** The indexes that an archive leaves in place by rule, for callers that must tell them from failures. */
+export async function archiveKeepsInPlaceIndexes(
+  accountId: number,
+  uids: readonly (number | null)[],
+  paths: readonly string[],
+): Promise<Set<number>> {
+  return (await resolveArchiveTarget(accountId))?.gmailAllMail ? keptOutOfAllMail(uids, paths) : new Set()
+}
+
+export function findInboxMailboxRow(accountId: number): MailboxRow | undefined {
+  return db
+    .prepare<[number], MailboxRow>(`
+      SELECT * FROM mailboxes
+      WHERE mail_account_id = ? AND 'inbox' IN (lower(ltrim(special_use, '\\')), lower(path), lower(name))
+      ORDER BY lower(path) = 'inbox' DESC, lower(ltrim(special_use, '\\')) = 'inbox' DESC, rowid
+    `)
+    .get(accountId)
+}

@@ -1,0 +1,124 @@
+import { findById as findAccount } from '#main/accounts/MailAccountDAO.ts'
+import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { accountNameOf, isLocalMailAccount } from '../BatchSignInCheck.ts'
+import type { MoveOutcome, MoveRefusalReason } from '../channels.ts'
+import { leaseAppendTarget } from '../copy/checkedAppend.ts'
+import type { Folder, MailPlace, MoveItem } from '../mailPlaces.ts'
+import { isIn, mailboxIdOf, partition, pidsOf } from '../mailPlaces.ts'
+import { ensureTargetFolder, TargetGoneError } from '../serverFolders.ts'
+import { refusalFromLeaseCause } from '../shared/moveRefusal.ts'
+import { moveAcrossAccounts } from './crossAccountMove.ts'
+import type { Tally } from './folderMoves.ts'
+import { countFailed, moveAheadOfServer, moveWithinAccount, newTally } from './folderMoves.ts'
+import { gmailRowsKeptInPlace } from './gmailRows.ts'
+import { moveMailsToLocalFolder } from './localMove.ts'
+import type { MoveOptions, RunningMove } from './moveSteps.ts'
+import { runMove } from './moveSteps.ts'
+import type { MoveOrder } from './queuedHalves.ts'
+
+export interface SelectionMoveOptions extends MoveOptions {
+  /** Mails that have not started when it is aborted stay. */
+  signal?: AbortSignal
+  /** A target that was deleted on the server is not created again. */
+  keepGoneTarget?: boolean
+}
+
+const LABEL = 'moveMessagesToMailbox'
+
+/** Moves mails of any accounts into one folder: of their own account, of another one, or of Local Folders. */
+export async function moveMessagesToMailboxWithOutcome(
+  items: readonly MoveItem[],
+  toAccountId: number,
+  toPath: string,
+  options: SelectionMoveOptions = {},
+): Promise<MoveOutcome> {
+  const target = { accountId: Number(toAccountId) || 0, path: toPath }
+  const account = findAccount(target.accountId)
+  if (!account) {
+    console.error(`${LABEL}: target account ${toAccountId} does not exist; move refused`)
+    return refusal('target-missing', target)
+  }
+  if (account.isLocal) {
+    const pids = items.map(item => item.mailPid)
+    const { success, copiedCount, keptPids, skipped } = await moveMailsToLocalFolder(
+      pids,
+      mailboxIdOf(target),
+      options.history,
+    )
+    const hadNothingToDo = copiedCount === 0 && keptPids.length === 0
+    return {
+      ok: success || hadNothingToDo,
+      ...(keptPids.length > 0 && { partial: { movedCount: copiedCount, keptPids, skipped } }),
+    }
+  }
+  if ([...new Set(items.map(item => item.mail_account_id))].some(isLocalMailAccount)) {
+    console.error(`${LABEL}: Local Folders mails cannot be moved into a mail account; move refused`)
+    return refusal('source-local', target)
+  }
+  return runMove(LABEL, items, options, move => carryOut(move, target, options))
+}
+
+function refusal(reason: MoveRefusalReason, { accountId }: Folder): MoveOutcome {
+  return { ok: false, refusal: { reason, accountId, accountName: accountNameOf(accountId) } }
+}
+
+async function carryOut(
+  move: RunningMove,
+  target: Folder,
+  options: SelectionMoveOptions,
+): Promise<MoveOutcome> {
+  const kept = gmailRowsKeptInPlace([...move.behind, ...move.settled], target)
+  const isGoing = (mail: MailPlace) => !isIn(mail, target) && !kept.has(mail.pid)
+  const [behind, settled] = [move.behind.filter(isGoing), move.settled.filter(isGoing)]
+  move.announcement.announce([...behind, ...settled], target)
+
+  const order = { target, history: move.history }
+  const tally = newTally(move.stalePids)
+  const isOnline = networkMonitor.isOnline
+  await moveAheadOfServer(isOnline ? behind : [...behind, ...settled], order, options, tally)
+  const stop = isOnline && settled.length > 0 ? await moveOnline(settled, order, options, tally) : undefined
+  if (stop) countFailed(tally, settled)
+  if (tally.moved > 0) broadcast('refresh-all-mail-data-from-db')
+
+  const { moved, ...lists } = { ...tally, keptInPlacePids: [...kept] }
+  const hadNothingToDo = behind.length + settled.length + move.stalePids.length === 0
+  const named = Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0))
+  return { ok: moved > 0 || hadNothingToDo, ...named, ...stop }
+}
+
+/** Returns why none of the mails moved, when the target is at fault. */
+async function moveOnline(
+  mails: MailPlace[],
+  order: MoveOrder,
+  options: SelectionMoveOptions,
+  tally: Tally,
+): Promise<MoveOutcome | undefined> {
+  const { target } = order
+  const [own, foreign] = partition(mails, mail => mail.accountId === target.accountId)
+  const connection = await leaseAppendTarget(target)
+  if ('cause' in connection) {
+    if (foreign.length > 0 || isPermanentLeaseFailure(connection.cause))
+      return refusal(refusalFromLeaseCause(connection.cause), target)
+    await moveAheadOfServer(own, order, options, tally)
+    return
+  }
+  try {
+    // A move within the account creates its target by itself, when the server says that it is missing.
+    if (foreign.length > 0 || options.keepGoneTarget)
+      await ensureTargetFolder(connection.client(), target, options.keepGoneTarget)
+  } catch (error) {
+    connection.release()
+    if (error instanceof TargetGoneError) return { ok: false, targetGone: true }
+    console.error(`${LABEL}: the target folder could not be created:`, error)
+    return { ok: false }
+  }
+  try {
+    if (options.signal?.aborted) tally.notRunPids = pidsOf(own)
+    else await moveWithinAccount(own, order, options, tally)
+    await moveAcrossAccounts(foreign, connection, order, options, tally)
+  } finally {
+    connection.release()
+  }
+}

@@ -1,0 +1,57 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { MoveItem } from './mailPlaces.ts'
+import { isIn, moveItemsOf, placesOf } from './mailPlaces.ts'
+
+export interface OwnFolderSelection {
+  /** The indexes of the request's mails that may go on, ascending. */
+  keep: number[]
+  /** For each index the uid to use, which is the row's and never the window's. */
+  uids: number[]
+}
+
+/**
+ * A window may be behind the database, and a uid that it remembers may name another mail by now. Keeps the mails
+ * that are in the folder named for them and has the windows reload when there are others. Null when the check failed.
+ */
+export function ownFolderSelection(
+  label: string,
+  pids: readonly number[],
+  windowUids: readonly (number | null)[],
+  accounts: number | readonly number[],
+  paths: string | readonly string[],
+): OwnFolderSelection | null {
+  const check = () => checkOwnFolders(label, moveItemsOf(pids, windowUids, accounts, paths))
+  return guarded(`${label}: could not check the mails' folders, nothing done:`, check, null)
+}
+
+function checkOwnFolders(label: string, items: readonly MoveItem[]): OwnFolderSelection {
+  const places = new Map(placesOf(items).map(place => [place.pid, place]))
+  const uids = items.map(item => item.mailUid ?? 0)
+  const mismatched = new Set<number>()
+  let corrected = 0
+  for (const [
+    index,
+    { mailPid, mail_account_id: accountId, current_mailbox_path: path },
+  ] of items.entries()) {
+    const place = places.get(mailPid)
+    if (place && place.uid > 0 && isIn(place, { accountId, path })) {
+      if (place.uid !== uids[index]) corrected++
+      uids[index] = place.uid
+    } else if (place && uids[index]! > 0) {
+      mismatched.add(mailPid)
+    }
+  }
+  // A queued move has put its rows into the target already; the operations queue their work behind it.
+  const refused =
+    mismatched.size > 0 ? mismatched.difference(pidsWithUnfinishedMoves(db, [...mismatched])) : mismatched
+  if (corrected > 0)
+    console.warn(`${label}: ${corrected} mail(s) named with a uid their row no longer holds, using the row's`)
+  if (refused.size > 0) {
+    console.warn(`${label}: refused ${refused.size} mail(s) that are not in the folder named for them`)
+    broadcast('refresh-all-mail-data-from-db')
+  }
+  return { keep: [...items.keys()].filter(index => !refused.has(items[index]!.mailPid)), uids }
+}

@@ -1,0 +1,298 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, describe, test } from 'node:test'
+import { ImapFlow } from 'imapflow'
+import type { Mailbox } from '#main/foundation/Mailbox.ts'
+import type { ProcessCommands, ProcessRow } from '#test/mailWorldProcess.ts'
+import type { Dovecot } from '#test/servers/dovecot.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
+import { startLineProxy } from '#test/servers/lineProxy.ts'
+import { testMail } from '#test/syncedAccount.ts'
+import type { Folder } from './mailPlaces.ts'
+import { isIn, mailboxIdOf, moveItemsOf, partition, pidsOf, uidsOf } from './mailPlaces.ts'
+
+// Chains of actions on the same mails, over two accounts and Local Folders, while the line is cut, the app is killed,
+// another client works and folders are renumbered. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens.
+
+const [firstSeed, lastSeed = firstSeed] = (process.env.SEEDS ?? '1-4').split('-').map(Number) as [
+  number,
+  number?,
+]
+const SEEDS = Array.from({ length: lastSeed - firstSeed + 1 }, (_, index) => firstSeed + index)
+const STEPS = 30
+const FOLDERS = ['INBOX', 'Archive', 'Trash', 'Junk']
+const COMMANDS = [
+  / UID (MOVE|COPY) /,
+  / UID STORE /,
+  / APPEND /,
+  /EXPUNGE/,
+  / UID FETCH /,
+  / UID SEARCH /,
+  / SELECT /,
+]
+
+const users = Object.fromEntries(
+  SEEDS.flatMap(seed => ['a', 'b'].map(name => [`${name}${seed}@example.test`, 'secret'])),
+)
+const servers = await Promise.all(
+  [false, true].map(withoutExtensions => startDovecot({ users, withoutExtensions })),
+)
+after(() => Promise.all(servers.map(server => server.stop())))
+
+/** Starts with its first command, and again with the first after a kill. */
+class App {
+  readonly folder = mkdtempSync(join(tmpdir(), 'pendravell-'))
+  #process: ChildProcess | undefined
+
+  /** Undefined when the app was killed meanwhile. */
+  async run<Name extends keyof ProcessCommands>(name: Name, ...args: Parameters<ProcessCommands[Name]>) {
+    const output = process.env.SEED_LOG ? 'inherit' : 'ignore'
+    this.#process ??= fork(new URL(import.meta.resolve('#test/mailWorldProcess.ts')), [this.folder], {
+      execArgv: [],
+      stdio: ['ignore', output, output, 'ipc'],
+    })
+    const child = this.#process
+    const waiting = new AbortController()
+    child.send([name, args], () => {})
+    const [message] = await Promise.race(['message', 'exit'].map(event => once(child, event, waiting)))
+    waiting.abort()
+    assert.ok(message?.constructor === Object || child.killed, `The app ended by itself in ${name}`)
+    return message?.answer as Awaited<ReturnType<ProcessCommands[Name]>> | undefined
+  }
+
+  /** For commands that may be repeated. */
+  async insist<Name extends 'rows' | 'queue'>(name: Name): Promise<ReturnType<ProcessCommands[Name]>> {
+    return ((await this.run<'rows' | 'queue'>(name)) ?? (await this.insist(name))) as never
+  }
+
+  kill(): void {
+    this.#process?.kill('SIGKILL')
+    this.#process = undefined
+  }
+}
+
+async function addAccount(app: App, server: Dovecot, user: string) {
+  const proxy = await startLineProxy(server.port)
+  const id = (await app.run('saveImapAccount', { port: proxy.port, user, password: 'secret' }))!
+  async function asOther<T>(path: string, work: (client: ImapFlow) => Promise<T>): Promise<T> {
+    const auth = { user, pass: 'secret' }
+    const client = new ImapFlow({
+      host: server.host,
+      port: server.port,
+      secure: false,
+      doSTARTTLS: false,
+      auth,
+      logger: false,
+    })
+    await client.on('error', () => {}).connect()
+    await client.mailboxOpen(path)
+    return work(client).finally(() => client.close())
+  }
+  const mailsIn = (path: string) =>
+    asOther(path, async client => {
+      const messages = await client.fetchAll({ deleted: false }, { envelope: true }, { uid: true })
+      return messages.map(({ uid, envelope }) => ({ accountId: id, path, uid, subject: envelope!.subject! }))
+    })
+  return { id, user, server, proxy, asOther, mailsIn }
+}
+
+function randomOf(seed: number) {
+  let state = Math.imul(seed, 0x9e3779b1) | 1
+  const below = (limit: number) => {
+    state ^= state << 13
+    state ^= state >>> 17
+    state ^= state << 5
+    return (state >>> 0) % limit
+  }
+  return { below, pick: <T>(list: readonly T[]) => list[below(list.length)]! }
+}
+
+async function runSeed(
+  seed: number,
+  app: App,
+  accounts: Awaited<ReturnType<typeof addAccount>>[],
+): Promise<void> {
+  const { below, pick } = randomOf(seed)
+  const ids = accounts.map(account => account.id)
+  const local = (await app.run('createLocalMailbox', 'Kept')) as { mailbox: Mailbox }
+  const targets = [
+    ...ids.flatMap(accountId => FOLDERS.map(path => ({ accountId, path }))),
+    { accountId: local.mailbox.mail_account_id, path: 'Kept' },
+  ]
+  /** How many copies of each mail there may be in the end. */
+  const allowed = new Map<string, { least: number; most: number }>()
+  let lastMoved: ProcessRow[] = []
+  let renumberings = 0
+
+  const deliver = (account = pick(accounts)) => {
+    const subject = `m${allowed.size}`
+    allowed.set(subject, { least: 1, most: 1 })
+    return account.asOther('INBOX', client => client.append('INBOX', testMail({ subject })))
+  }
+  const listsOf = (rows: ProcessRow[]) =>
+    [pidsOf(rows), uidsOf(rows), rows.map(row => row.messageId)] as const
+  const pathsOf = (rows: ProcessRow[]) => rows.map(row => row.path)
+  const move = (rows: ProcessRow[], { accountId, path }: Folder, reason?: 'undo') =>
+    app.run(
+      'ask',
+      'move-messages-to-mailbox',
+      ...listsOf(rows),
+      rows.map(row => row.accountId),
+      pathsOf(rows),
+      accountId,
+      path,
+      { reason },
+    )
+
+  /** Each gets some mails of one folder. */
+  const steps: Record<string, (rows: ProcessRow[], from: Folder, all: ProcessRow[]) => unknown> = {
+    move(rows) {
+      lastMoved = rows
+      return move(rows, pick(targets))
+    },
+    moveToRole(rows, { accountId }) {
+      lastMoved = rows
+      const channel = `move-messages-to-${pick(['trash', 'archive', 'junk'] as const)}-mailbox` as const
+      return app.run('ask', channel, ...listsOf(rows), accountId, pathsOf(rows), below(2) === 0)
+    },
+    undo: (_rows, _from, all) =>
+      lastMoved[0] &&
+      move(
+        all.filter(row => pidsOf(lastMoved).includes(row.pid)),
+        lastMoved[0],
+        'undo',
+      ),
+    copy([row], { accountId, path }) {
+      if (!ids.includes(accountId)) return
+      allowed.get(row!.subject)!.most++
+      return app.run(
+        'copyMessagesToMailboxOnce',
+        moveItemsOf([row!.pid], [row!.uid], accountId, path),
+        pick(ids),
+        pick(FOLDERS),
+      )
+    },
+    delete([row], { accountId, path }) {
+      allowed.get(row!.subject)!.least = 0
+      return app.run('ask', 'delete-messages-from-mailbox', [row!.pid], [row!.uid], accountId, path)
+    },
+    read: (rows, { accountId, path }) =>
+      app.run(
+        'ask',
+        'set-mails-as-seen-or-unseen',
+        pick(['seen', 'unseen'] as const),
+        uidsOf(rows),
+        accountId,
+        path,
+        pidsOf(rows),
+      ),
+    flag: rows =>
+      app.run(
+        'ask',
+        'set-flag-color-for-mails',
+        pick(['blue', 'none']),
+        uidsOf(rows),
+        pidsOf(rows),
+        rows.map(row => row.accountId),
+        pathsOf(rows),
+        'add',
+      ),
+    network: () => app.run('setOnline', below(2) === 0),
+    queue: () => app.run('processQueue'),
+    sync: () => app.run('sync', ids),
+    async otherClient() {
+      const [account, path] = [pick(accounts), pick(FOLDERS)]
+      const mail = (await account.mailsIn(path))[0]
+      if (!mail) return deliver()
+      // It may take a source copy out of the reach of the delete that waits for it.
+      if ((await app.insist('queue')).length > 0) allowed.get(mail.subject)!.most++
+      await account.asOther(path, async client => {
+        await client.messageCopy(String(mail.uid), pick(FOLDERS.filter(other => other !== path)), {
+          uid: true,
+        })
+        await client.messageDelete(String(mail.uid), { uid: true })
+      })
+    },
+    renumber() {
+      const { server, user } = pick(accounts)
+      return seed % 3 === 0 && server.setUidValidity(user, pick(FOLDERS), 1000 + ++renumberings)
+    },
+  }
+  const names = [...Object.keys(steps), 'move', 'move', 'move', 'moveToRole', 'undo']
+
+  for (const account of [...accounts, ...accounts, ...accounts]) await deliver(account)
+  await app.run('sync', ids)
+  for (let step = 0; step < STEPS; step++) {
+    const all = await app.insist('rows')
+    if (all.length === 0) break
+    const one = pick(all)
+    const rows = [one, ...all.filter(row => row !== one && isIn(row, one) && below(2) === 0)]
+    const [name, command, fault] = [pick(names), pick(COMMANDS), below(10)]
+    const kill = (line: string) => {
+      app.kill()
+      return line
+    }
+    const action = (
+      [{ cut: 'before' }, { cut: 'after' }, { cut: 'before' }, { cut: 'after' }, { edit: kill }] as const
+    )[fault]
+    if (action) for (const { proxy } of accounts) proxy.onCommand(command, action, 1)
+    if (process.env.SEED_LOG)
+      console.log(`## ${name}`, JSON.stringify(rows), action ?? '', action ? command : '')
+    await steps[name]!(rows, one, all)
+    for (const { proxy } of accounts) proxy.clear()
+  }
+
+  await app.insist('rows')
+  await app.run('setOnline', true)
+  for (
+    let round = 0;
+    round < 2 || (await app.insist('queue')).some(({ status }) => status !== 'failed');
+    round++
+  ) {
+    assert.ok(round < 12, `The queue does not drain: ${JSON.stringify(await app.insist('queue'))}`)
+    await app.run('processQueue')
+    await app.run('sync', ids)
+  }
+
+  const onServers = (await Promise.all(accounts.flatMap(account => FOLDERS.map(account.mailsIn)))).flat()
+  const [synced, kept] = partition(await app.insist('rows'), row => ids.includes(row.accountId))
+  const shown = await app.insist('queue')
+  const describeAll = (mails: typeof onServers) =>
+    mails.map(mail => `${mailboxIdOf(mail)} ${mail.uid} ${mail.subject}`).sort()
+  for (const [subject, { least, most }] of allowed) {
+    const copies = [...onServers, ...kept].filter(mail => mail.subject === subject)
+    assert.ok(copies.length >= least, `${subject} is lost`)
+    // A renumbering may take a source copy out of reach, which the user is then shown.
+    assert.ok(
+      copies.length <= most + (renumberings > 0 ? shown.length : 0),
+      `${subject} is doubled: ${describeAll(copies)}`,
+    )
+  }
+  assert.deepEqual(
+    describeAll(synced),
+    describeAll(onServers),
+    `App and servers differ; failed: ${JSON.stringify(shown)}`,
+  )
+}
+
+describe('a random run loses and doubles no mail', { concurrency: 4 }, () => {
+  for (const seed of SEEDS) {
+    test(`seed ${seed}`, async t => {
+      const app = new App()
+      t.after(() => {
+        app.kill()
+        rmSync(app.folder, { recursive: true, force: true, maxRetries: 5 })
+      })
+      const accounts = [
+        await addAccount(app, servers[seed % 2]!, `a${seed}@example.test`),
+        await addAccount(app, servers[(seed >> 1) % 2]!, `b${seed}@example.test`),
+      ]
+      t.after(() => Promise.all(accounts.map(({ proxy }) => proxy.stop())))
+      await runSeed(seed, app, accounts)
+    })
+  }
+})

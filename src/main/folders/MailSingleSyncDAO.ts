@@ -1,0 +1,109 @@
+import type { ImapFlow } from 'imapflow'
+import { findById as findAccount } from '#main/accounts/MailAccountDAO.ts'
+import { specialUseOf } from '#main/actions/MailBroadcastDAO.ts'
+import { refreshMailboxCountersBackground } from '#main/actions/mailboxCounters.ts'
+import type { Folder } from '#main/actions/mailPlaces.ts'
+import { mailboxIdOf } from '#main/actions/mailPlaces.ts'
+import { inFolder } from '#main/actions/serverFolders.ts'
+import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
+import { withOwnClient } from '#main/connections/useImapflow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { applyFetchedMessage } from '#main/intake/pipeline/postWriteWork.ts'
+import { flaggedDeletionUids } from '#main/queue/FlaggedDeletions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
+import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'
+import { findBySpecialUse } from './MailboxDAO.ts'
+import { filterUidsByResentMessageId } from './ResentCopyVerify.ts'
+
+// Brings single messages into the database outside the batch and live syncs, over a connection of its own.
+
+interface SearchOptions {
+  /** Of a redirected mail: only the copies that carry it count. */
+  resentMessageId?: string | null
+}
+
+const WHOLE_MESSAGE = {
+  envelope: true,
+  flags: true,
+  labels: true,
+  threadId: true,
+  internalDate: true,
+  bodyStructure: true,
+  size: true,
+  source: true,
+}
+
+/** True when every copy of the Message-ID in the folder was written, and there was one. Never rejects. */
+export function syncMessageIdInMailbox(
+  accountId: number,
+  path: string,
+  messageId: string,
+  options: SearchOptions = {},
+): Promise<boolean> {
+  const folder = { accountId, path }
+  const sync = async (client: ImapFlow) => {
+    const uids = await inFolder(client, path, [], () => findCopies(client, folder, messageId, options))
+    let areAllWritten = uids.length > 0
+    for (const uid of uids) {
+      if (
+        !(await guarded(`error in syncSingleMail ${uid}, ${accountId}:`, () =>
+          syncSingleMail(client, folder, uid),
+        ))
+      )
+        areAllWritten = false
+    }
+    return areAllWritten
+  }
+  return guarded('syncMessageIdInMailbox error:', () => withOwnClient(accountId, sync, () => false), false)
+}
+
+async function findCopies(
+  client: ImapFlow,
+  { accountId, path }: Folder,
+  messageId: string,
+  { resentMessageId }: SearchOptions,
+): Promise<number[]> {
+  const found = await client.search({ header: { 'message-id': getFullMessageId(messageId) } }, { uid: true })
+  const deleted = flaggedDeletionUids(db, accountId, path, selectedValidityIfPath(client, path))
+  const uids = (found || []).filter(uid => !deleted.has(uid))
+  return resentMessageId ? filterUidsByResentMessageId(client, uids, resentMessageId) : uids
+}
+
+/** The message takes the same steps as in any sync: a row that waits for it keeps its pid, a new one is an arrival. */
+async function syncSingleMail(client: ImapFlow, folder: Folder, uid: number): Promise<boolean> {
+  const { path } = folder
+  const message = await inFolder(client, path, [{ uid, uidValidity: 0 }], () =>
+    client.fetchOne(String(uid), WHOLE_MESSAGE, { uid: true }),
+  )
+  const mailAccount = findAccount(folder.accountId)
+  if (!message || !mailAccount) return false
+  const mailboxId = mailboxIdOf(folder)
+  const mailbox = { path, specialUse: specialUseOf(mailboxId) }
+  const uidValidity = selectedValidityIfPath(client, path) || null
+  return (
+    (await applyFetchedMessage({ message, mailAccount, mailbox, mailboxId, uidValidity, client })) !== null
+  )
+}
+
+/** Fetches the server's copy of a sent mail, which fills in its local row, and puts it into its conversation. */
+export async function syncSentByMessageId(
+  accountId: number,
+  messageId: string,
+  options: SearchOptions = {},
+): Promise<boolean> {
+  const sent = findBySpecialUse(accountId, 'sent')
+  if (!sent) {
+    console.error('syncSentByMessageId: sent mailbox not found')
+    return false
+  }
+  if (!(await syncMessageIdInMailbox(accountId, sent.path, messageId, options))) return false
+  if (!assignMailToThreadByInReplyTo(accountId, getSanitizedMessageId(messageId))) {
+    await guarded('syncSentByMessageId rebuild threads failed:', () => buildThreadsForAccount(accountId))
+  }
+  broadcast('refresh-all-mail-data-from-db')
+  refreshMailboxCountersBackground(accountId, [sent.path])
+  return true
+}

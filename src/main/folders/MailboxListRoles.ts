@@ -1,0 +1,87 @@
+import type { ImapFlow, ListOptions, ListResponse } from 'imapflow'
+import { specialUse as detectRole, flags as ROLE_ATTRIBUTES } from 'imapflow/lib/special-use.js'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+
+type Entry = Pick<ListResponse, 'path' | 'name' | 'delimiter' | 'flags' | 'specialUse' | 'specialUseSource'>
+
+interface RoleMove {
+  role: string
+  from: string
+  to: string
+}
+
+/** The lower the surer. */
+const NAME_SOURCE_ORDER = { name: 0, 'name-guess': 1 }
+
+const loggedMoves = new Set<string>()
+
+/** The one way to list a server's folders, so that everybody sees the same roles. Selects no folder. */
+export async function listMailboxes(client: ImapFlow, options?: ListOptions): Promise<ListResponse[]> {
+  const entries = await client.list(options)
+  if (client.capabilities.has('X-GM-EXT-1')) return entries
+  for (const { role, from, to } of preferShallowestNamedRoles(entries)) {
+    const key = JSON.stringify([role, from, to])
+    if (!loggedMoves.has(key))
+      console.info(`[sync] folder role ${role} goes to ${maskName(to)} instead of ${maskName(from)}`)
+    loggedMoves.add(key)
+  }
+  return entries
+}
+
+/** A listing over the account's pooled connection; null when there is none or the server did not answer. */
+export async function listMailboxesForAccount(accountId: number): Promise<ListResponse[] | null> {
+  const { leaseImapClient, releaseImapClient } = useImapflow()
+  const client = await leaseImapClient(accountId)
+  try {
+    return client && (await listMailboxes(client))
+  } catch (error) {
+    console.warn(`listMailboxesForAccount: LIST failed for account ${accountId}:`, error)
+    return null
+  } finally {
+    releaseImapClient(accountId, client)
+  }
+}
+
+/**
+ * A role taken from a name is a guess, and the client may give it to "Projects/Archive" although there is an
+ * "Archive". Each such role goes to the shallowest folder that is named for it. Changes the entries in place.
+ */
+export function preferShallowestNamedRoles(entries: Entry[]): RoleMove[] {
+  const candidates = entries.flatMap(entry => {
+    const candidate = nameCandidate(entry)
+    return candidate
+      ? [{ entry, ...candidate, depth: entry.delimiter ? entry.path.split(entry.delimiter).length : 1 }]
+      : []
+  })
+  const moves: RoleMove[] = []
+  for (const [role, rivals] of Map.groupBy(candidates, ({ role }) => role)) {
+    const holder = entries.find(entry => entry.specialUse === role)
+    if (holder?.specialUseSource !== 'name') continue
+    const { entry: best } = rivals.toSorted(
+      (a, b) =>
+        a.depth - b.depth ||
+        NAME_SOURCE_ORDER[a.source] - NAME_SOURCE_ORDER[b.source] ||
+        a.entry.path.localeCompare(b.entry.path),
+    )[0]!
+    if (best === holder) continue
+    delete holder.specialUse
+    delete holder.specialUseSource
+    Object.assign(best, { specialUse: role, specialUseSource: 'name' })
+    moves.push({ role, from: holder.path, to: best.path })
+  }
+  return moves
+}
+
+/** The role that a folder's name gives it, unless the server says that it is something else. */
+function nameCandidate(entry: Entry): { role: string; source: keyof typeof NAME_SOURCE_ORDER } | null {
+  if (!entry.path || !entry.name || entry.path.toUpperCase() === 'INBOX') return null
+  const attributes = new Set([...(entry.flags ?? [])].map(flag => flag.toLowerCase()))
+  if (attributes.has('\\noselect') || attributes.has('\\nonexistent')) return null
+  const { flag: role, source } = detectRole(false, { flags: attributes, name: entry.name })
+  if (!role || (source !== 'name' && source !== 'name-guess')) return null
+  const isMarkedOtherwise = ROLE_ATTRIBUTES.some(
+    other => other !== role && attributes.has(other.toLowerCase()),
+  )
+  return isMarkedOtherwise || (entry.specialUse && entry.specialUse !== role) ? null : { role, source }
+}

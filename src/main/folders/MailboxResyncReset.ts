@@ -1,0 +1,29 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import type { RunResult } from '#main/database/workers/tasks.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+
+const RESET_CURSOR = `
+  UPDATE mailbox_state
+  SET last_uid = 0, sync_phase = 'metadata', last_metadata_uid = 0, last_body_uid = 0, pending_body_uids = '[]'
+  WHERE id = @mailboxId AND mail_account_id = @accountId`
+
+const RESET_BODIES = `
+  UPDATE mails
+  SET mail_body = @placeholder, body_search_text = '', is_bounce = 0, bounce_type = NULL, dsn_status = NULL,
+    dsn_code = NULL, original_recipient = NULL, bounce_reason = NULL, is_read_receipt = 0, bounce_checked = 0
+  WHERE mailbox_id = @mailboxId AND mail_account_id = @accountId AND uid > 0`
+
+/**
+ * Makes the next sync fetch the whole folder again. The rows stay, with their flags, tags and threads. A mail that the
+ * server does not have, such as a draft not yet uploaded, keeps its body: nothing could bring it back.
+ */
+export async function resetMailboxForResync(
+  accountId: number,
+  mailboxId: string,
+): Promise<{ stateReset: boolean; bodiesReset: number }> {
+  const [state, bodies] = await dbAsync.batch<[RunResult, RunResult]>([
+    { sql: RESET_CURSOR, params: [{ mailboxId, accountId }] },
+    { sql: RESET_BODIES, params: [{ mailboxId, accountId, placeholder: METADATA_BODY_PLACEHOLDER }] },
+  ])
+  return { stateReset: state.changes > 0, bodiesReset: bodies.changes }
+}

@@ -1,0 +1,184 @@
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import type { AccountSkipReason } from '#main/actions/channels.ts'
+import { partition, uidsOf } from '#main/actions/mailPlaces.ts'
+import { FOLDER_LOCK_LIMIT } from '#main/actions/serverFolders.ts'
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
+import type { DeleteOutcome } from '#main/connections/imapStoreOps.ts'
+import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
+import { identityMatches } from '#main/intake/envelopeIdentity.ts'
+import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
+import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
+import { bulkSkipReasonFromLeaseCause } from '#main/triage/shared/skipReasons.ts'
+import { isMailboxSwitchPending } from '../MailboxSwitchPending.ts'
+import { withCaptureClient } from './captureConnection.ts'
+import type { RawMessage, StoredMessage } from './LocalMailFiles.ts'
+import { discardUnreferencedRaw, storeRawMessage } from './LocalMailStore.ts'
+
+// Nothing is ever fetched again for a mail in Local Folders, so it takes its whole message along. Each download is
+// checked to be the mail that its row stands for: the caller deletes the server's copy on the strength of it.
+
+export interface CaptureRow {
+  pid: number
+  uid: number
+  /** 0 when unknown. */
+  uidValidity: number
+  identity: string
+  size: number | null
+}
+
+export interface CaptureResult {
+  captured: Map<number, StoredMessage>
+  failed: Map<number, 'download' | 'disk'>
+}
+
+export interface CaptureSession {
+  /** Each mail fails alone. */
+  capture(rows: readonly CaptureRow[]): Promise<CaptureResult>
+  /** Throws when the server refuses, and when the uids may name other mails by now. */
+  deleteUids(uids: readonly number[]): Promise<DeleteOutcome>
+}
+
+/** Larger messages are streamed to the disk, one by one. */
+const SMALL_MESSAGE_MAX = 8 * 1024 * 1024
+const BATCH_MAX_UIDS = 25
+const BATCH_MAX_BYTES = 16 * 1024 * 1024
+const DOWNLOAD_PIECE_BYTES = 4 * 1024 * 1024
+
+const DISK_ERROR_CODES = ['ENOSPC', 'EACCES', 'EPERM', 'EROFS', 'EDQUOT', 'EIO', 'EMFILE', 'ENFILE']
+
+type SessionOutcome<T> = { ok: true; value: T } | { ok: false; reason: AccountSkipReason | 'download' }
+
+/** Runs the body with the folder locked on the account's private connection. */
+export function withSourceSession<T>(
+  accountId: number,
+  path: string,
+  body: (session: CaptureSession) => Promise<T>,
+): Promise<SessionOutcome<T>> {
+  const run = async (client: ImapFlow): Promise<SessionOutcome<T>> => {
+    const lock = await guarded('[LocalMailCapture] could not open the source folder:', () =>
+      client.getMailboxLock(path, FOLDER_LOCK_LIMIT),
+    )
+    if (!lock) return { ok: false, reason: 'download' }
+    try {
+      return { ok: true, value: await body(sessionOf(client, accountId, path)) }
+    } finally {
+      lock.release()
+    }
+  }
+  return withCaptureClient(accountId, run, cause => ({
+    ok: false as const,
+    reason: bulkSkipReasonFromLeaseCause(cause),
+  }))
+}
+
+function sessionOf(client: ImapFlow, accountId: number, path: string): CaptureSession {
+  const uidValidity = selectedValidityIfPath(client, path)
+  const isAddressable = (row: CaptureRow) =>
+    Number.isInteger(row.uid) &&
+    row.uid > 0 &&
+    !isMailboxSwitchPending(accountId, path) &&
+    (row.uidValidity === 0 || uidValidity === 0 || row.uidValidity === uidValidity)
+  return {
+    async capture(rows) {
+      const result: CaptureResult = {
+        captured: new Map(),
+        failed: new Map(rows.map(row => [row.pid, 'download'])),
+      }
+      const usable = rows.filter(isAddressable)
+      await ensureUidsInView(client, uidsOf(usable))
+      const [small, large] = partition(
+        usable,
+        ({ size }) => size !== null && size > 0 && size <= SMALL_MESSAGE_MAX,
+      )
+      for (const batch of batchesOf(small)) await captureBatch(client, batch, result)
+      for (const row of large)
+        await guarded(`[LocalMailCapture] downloading pid ${row.pid} failed:`, () =>
+          captureLarge(client, row, result),
+        )
+      return result
+    },
+
+    async deleteUids(uids) {
+      if (uids.length === 0) return 'expunged'
+      if (!isMailboxSelected(client, path))
+        throw new Error('The selected folder changed before the server delete')
+      if (selectedValidityIfPath(client, path) !== uidValidity)
+        throw new Error('The folder was reset on the server before the delete')
+      return deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path))
+    },
+  }
+}
+
+function batchesOf(rows: readonly CaptureRow[]): CaptureRow[][] {
+  const batches: CaptureRow[][] = []
+  let bytes = 0
+  for (const row of rows) {
+    const batch = batches.at(-1)
+    bytes += row.size ?? 0
+    if (batch && batch.length < BATCH_MAX_UIDS && bytes <= BATCH_MAX_BYTES) {
+      batch.push(row)
+    } else {
+      batches.push([row])
+      bytes = row.size ?? 0
+    }
+  }
+  return batches
+}
+
+async function captureBatch(client: ImapFlow, rows: CaptureRow[], result: CaptureResult): Promise<void> {
+  const messages = new Map<number, FetchMessageObject>()
+  await guarded(`[LocalMailCapture] fetching ${rows.length} message(s) failed:`, async () => {
+    for await (const message of client.fetch(
+      buildSequenceString(uidsOf(rows)),
+      { envelope: true, source: true },
+      { uid: true },
+    )) {
+      if (message.source?.length) messages.set(message.uid, message)
+    }
+  })
+  for (const row of rows) {
+    const message = messages.get(row.uid)
+    if (message?.source && identityMatches(row.identity, message.envelope))
+      await store(row, message.source, result)
+  }
+}
+
+async function captureLarge(client: ImapFlow, row: CaptureRow, result: CaptureResult): Promise<void> {
+  const message = await client.fetchOne(String(row.uid), { envelope: true }, { uid: true })
+  if (!message || !identityMatches(row.identity, message.envelope)) return
+  const { content } = await client.download(String(row.uid), undefined, {
+    uid: true,
+    chunkSize: DOWNLOAD_PIECE_BYTES,
+  })
+  if (!content) return
+  // A download also ends, without an error, when its connection is lost or its mail is expunged half-way.
+  const isWhole = async () =>
+    !isImapConnectionGone(client) &&
+    Boolean(await client.fetchOne(String(row.uid), { uid: true }, { uid: true }))
+  await store(row, content, result, isWhole)
+}
+
+async function store(
+  { pid }: CaptureRow,
+  message: RawMessage,
+  result: CaptureResult,
+  isWhole?: () => Promise<boolean>,
+): Promise<void> {
+  try {
+    const stored = await storeRawMessage(message)
+    if (isWhole && !(await isWhole())) {
+      discardUnreferencedRaw(stored.file)
+      return console.warn(`[LocalMailCapture] the download of pid ${pid} may have ended early, not taken`)
+    }
+    result.captured.set(pid, stored)
+    result.failed.delete(pid)
+  } catch (error) {
+    const code = textOf(fieldsOf(error).code)
+    console.error(`[LocalMailCapture] storing the message of pid ${pid} failed:`, code || errorMessage(error))
+    if (DISK_ERROR_CODES.includes(code)) result.failed.set(pid, 'disk')
+  }
+}

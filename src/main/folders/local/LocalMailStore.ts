@@ -1,0 +1,113 @@
+import { join } from 'node:path'
+import type { Connection } from '#main/database/connection.ts'
+import { getDatabaseEncryptionKey } from '#main/database/encryption/databaseKey.ts'
+import { localDataResetAt } from '#main/database/encryption/localDataReset.ts'
+import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { LOCAL_MAIL_DIR_NAME } from '#main/database/storeFolders.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { hasTable } from '#main/tags/keywords/tagSnapshot.ts'
+import { app } from '#platform/app.ts'
+import type { RawMessage, StoredMessage } from './LocalMailFiles.ts'
+import { listStoreEntries, readRawFile, removeStoreFiles, tryUnlink, writeRawFile } from './LocalMailFiles.ts'
+
+// Ties the message files to their mails. Every writer stores the file first, then writes the mail's row and the link in
+// one transaction, and discards the file when that fails. Several mails may name one file.
+
+/** How long a file stays that no mail names. */
+const ORPHAN_GRACE_MS = 72 * 3_600_000
+const TMP_GRACE_MS = 3_600_000
+
+const NAMED_FILES = 'SELECT DISTINCT file FROM local_mail_sources ORDER BY file'
+
+export function localMailStoreDir(): string {
+  return join(app.getPath('userData'), LOCAL_MAIL_DIR_NAME)
+}
+
+/** A file is protected exactly as the rows beside it are, whatever the setting says. */
+function fileKey(): string | null {
+  return isDatabaseOpenedEncrypted() ? getDatabaseEncryptionKey() : null
+}
+
+/** Resolves once the file is durable. */
+export async function storeRawMessage(message: RawMessage): Promise<StoredMessage> {
+  const key = fileKey()
+  if (!key && isDatabaseOpenedEncrypted())
+    throw new Error('The database is encrypted but its key is not available')
+  return writeRawFile(localMailStoreDir(), key, message)
+}
+
+/** Call it in the transaction that writes the mail's row. */
+export function linkRawToPid(pid: number, { file, size, sha256 }: StoredMessage): void {
+  db.prepare(
+    'INSERT OR REPLACE INTO local_mail_sources (pid, file, size, sha256, created_at) VALUES (?, ?, ?, ?, ?)',
+  ).run(pid, file, size, sha256, Date.now())
+}
+
+export function rawSourceForPid(pid: number): StoredMessage | null {
+  const source = db.prepare<[number], StoredMessage>(
+    "SELECT file, size, ifnull(sha256, '') AS sha256 FROM local_mail_sources WHERE pid = ?",
+  )
+  return source.get(pid) ?? null
+}
+
+/** Null for a mail without a stored message; rejects when the file does not read. */
+export async function readRawForPid(pid: number): Promise<Buffer | null> {
+  const source = rawSourceForPid(pid)
+  return source && readRawFile(localMailStoreDir(), fileKey(), source.file, { expectedSize: source.size })
+}
+
+/** Removes a file unless a mail names it, or that cannot be told. True when it went. */
+export function discardUnreferencedRaw(file: string): boolean {
+  const discard = () =>
+    !db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(file) &&
+    removeStoreFiles(localMailStoreDir(), [file]) === 1
+  return guarded('[LocalMailStore] could not discard a file:', discard, false)
+}
+
+/** For a backup, which passes the connection of its snapshot. */
+export function listReferencedRawFiles(conn: Connection = db): { file: string; size: number }[] {
+  const named = hasTable(conn, 'local_mail_sources')
+    ? conn.prepare<[], string>(NAMED_FILES).pluck().all()
+    : []
+  const sizeOf = new Map(listStoreEntries(localMailStoreDir()).files.map(({ rel, size }) => [rel, size]))
+  const present = named.filter(file => sizeOf.has(file))
+  if (present.length < named.length) {
+    console.warn(
+      `[LocalMailStore] ${named.length - present.length} Local Folders files named by a mail are not on disk`,
+    )
+  }
+  return present.map(file => ({ file, size: sizeOf.get(file)! }))
+}
+
+/** Runs without a pause, so no write can come in between; the grace periods protect those that have begun. */
+export function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
+  const result = { removed: 0, tmpRemoved: 0, mappingsPurged: 0 }
+  // A store must never be wiped because its files only look unnamed.
+  const named = guarded('[LocalMailStore] cleanup skipped, mapping not readable:', () => {
+    result.mappingsPurged = db
+      .prepare('DELETE FROM local_mail_sources WHERE pid NOT IN (SELECT pid FROM mails)')
+      .run().changes
+    return new Set(db.prepare<[], string>(NAMED_FILES).pluck().all())
+  })
+  if (!named) return result
+
+  const forDevelopment = Number(process.env.ZV_LOCAL_MAIL_GC_GRACE_MS || Number.NaN)
+  const grace = (usual: number) => (forDevelopment >= 0 ? forDevelopment : usual)
+  // After a reset the new database names none of the files, which the lost one's recovery key still opens.
+  const resetAt = localDataResetAt() ?? 0
+  const { files, tmp } = listStoreEntries(localMailStoreDir())
+  const orphans = files.filter(
+    ({ rel, mtimeMs }) => !named.has(rel) && now - Math.max(mtimeMs, resetAt) >= grace(ORPHAN_GRACE_MS),
+  )
+  const debris = tmp.filter(({ mtimeMs }) => now - mtimeMs >= grace(TMP_GRACE_MS))
+  result.removed = orphans.filter(({ absPath }) => tryUnlink(absPath)).length
+  result.tmpRemoved = debris.filter(({ absPath }) => tryUnlink(absPath)).length
+
+  const { removed, tmpRemoved, mappingsPurged } = result
+  if (removed + tmpRemoved + mappingsPurged > 0) {
+    console.info(
+      `[LocalMailStore] cleanup: ${removed} orphaned files, ${tmpRemoved} temp files, ${mappingsPurged} stale rows`,
+    )
+  }
+  return result
+}

@@ -1,0 +1,49 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { settleThreads } from '#main/threads/ThreadSettle.ts'
+import { folderContext } from '../operations/folderContext.ts'
+
+const IN_FOLDERS = 'IN (SELECT value FROM json_each(?))'
+const OF_THEIR_MAILS = `mail_pid IN (SELECT pid FROM mails WHERE mailbox_id ${IN_FOLDERS})`
+
+const DELETE_FOLDERS = [
+  ...['attachments', 'thread_messages', 'thread_events', 'snoozed_mails'].map(
+    table => `DELETE FROM ${table} WHERE ${OF_THEIR_MAILS}`,
+  ),
+  `DELETE FROM mails WHERE mailbox_id ${IN_FOLDERS}`,
+  `DELETE FROM mailbox_state WHERE id ${IN_FOLDERS}`,
+  `DELETE FROM mailboxes WHERE id ${IN_FOLDERS}`,
+]
+
+/**
+ * Deletes a folder of Local Folders with the folders below it and all their mails; with the last folder the account
+ * goes. Returns the ids of the folders, or null when nothing was deleted. The store's cleanup removes the files.
+ */
+export function deleteLocalMailbox(
+  mailboxId: string,
+  accountId: number,
+  onThreadsSettled?: (counts: Record<string, number>) => void,
+): string[] | null {
+  const context = folderContext(mailboxId)
+  if (!context?.isLocal || context.accountId !== accountId) return null
+  const ids = context.subtree.map(folder => folder.id)
+  const remove = db.transaction(() => {
+    const threads = db
+      .prepare<[string], string>(`SELECT DISTINCT thread_id FROM mails WHERE mailbox_id ${IN_FOLDERS}`)
+      .pluck()
+      .all(JSON.stringify(ids))
+    for (const sql of DELETE_FOLDERS) db.prepare(sql).run(JSON.stringify(ids))
+    if (context.rows.length === ids.length) {
+      db.prepare('DELETE FROM mail_account_credentials WHERE mail_account_id = ?').run(accountId)
+      db.prepare('DELETE FROM mail_accounts WHERE id = ?').run(accountId)
+    }
+    return threads
+  })
+  const threads = guarded('deleteLocalMailbox tx error:', () => remove())
+  if (!threads) return null
+  guarded('deleteLocalMailbox: settling the thread counts failed:', () => {
+    const counts = db.transaction(() => settleThreads(db, threads))()
+    if (threads.length > 0) onThreadsSettled?.(counts)
+  })
+  return ids
+}

@@ -1,0 +1,106 @@
+import { previewFromHtml } from '#main/bodies/content/MailPreviewText.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { MailAddress } from '#main/foundation/Mail.ts'
+import { addMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
+import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
+import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'
+import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import { findBySpecialUse } from './MailboxDAO.ts'
+
+export interface SentMail {
+  mail_account_id: number
+  /** Without angle brackets, like the ids that it refers to. */
+  message_id: string
+  subject?: string | null
+  /** HTML. */
+  mail_body?: string | null
+  mail_from?: readonly MailAddress[]
+  mail_to?: readonly MailAddress[]
+  mail_cc?: readonly MailAddress[]
+  mail_bcc?: readonly MailAddress[]
+  in_reply_to?: string | null
+  mail_references?: readonly string[] | null
+  reaction?: { emoji: string; parentMessageId: string } | null
+  pgp_status?: string | null
+  smime_status?: string | null
+}
+
+/**
+ * Shows a mail in the Sent folder and in its conversation the moment it has left. The row has no uid yet; the sync of
+ * the server's copy finds it by its Message-ID and fills it in. Null when there is no row; never rejects.
+ */
+export async function saveSentMailLocally(
+  mail: SentMail,
+): Promise<{ pid: number; thread_id: string | null } | null> {
+  return guarded('saveSentMailLocally failed:', () => save(mail), null)
+}
+
+function save(mail: SentMail) {
+  const sent = findBySpecialUse(mail.mail_account_id, 'sent')
+  if (!sent) {
+    console.error('saveSentMailLocally: sent mailbox not found')
+    return null
+  }
+  const pid = Number(addMailInDB(rowOf(mail, sent.id)).lastInsertRowid)
+  if (!pid) throw new Error('failed to insert mail')
+  assignMailToThreadByInReplyTo(mail.mail_account_id, mail.message_id, pid)
+  const threadId =
+    db.prepare<[number], string | null>('SELECT thread_id FROM mails WHERE pid = ?').pluck().get(pid) ?? null
+  if (threadId)
+    guarded('[Reaction] failed to create thread event for outgoing reaction:', () =>
+      noteReaction(mail, pid, threadId),
+    )
+  return { pid, thread_id: threadId }
+}
+
+function rowOf(mail: SentMail, mailboxId: string): MailRow {
+  const { reaction, pgp_status, smime_status } = mail
+  return {
+    uid: 0,
+    message_id: mail.message_id,
+    subject: mail.subject ?? '',
+    mail_from: JSON.stringify(mail.mail_from ?? []),
+    mail_to: JSON.stringify(mail.mail_to ?? []),
+    mail_cc: JSON.stringify(mail.mail_cc ?? []),
+    mail_bcc: JSON.stringify(mail.mail_bcc ?? []),
+    mail_replyto: '[]',
+    date: Date.now(),
+    flags: '["seen"]',
+    mail_body: mail.mail_body ?? '',
+    mail_preview: previewFromHtml(mail.mail_body),
+    in_reply_to: mail.in_reply_to ?? null,
+    mail_references: mail.mail_references ? JSON.stringify(mail.mail_references) : null,
+    mailbox_id: mailboxId,
+    mail_account_id: mail.mail_account_id,
+    amount_attachments: 0,
+    ...(pgp_status && { pgp_status }),
+    ...(smime_status && { smime_status }),
+    ...(reaction && {
+      is_reaction: 1,
+      reaction_emoji: reaction.emoji,
+      reaction_parent_message_id: reaction.parentMessageId,
+      reaction_source: 'self',
+    }),
+  }
+}
+
+function noteReaction({ reaction, mail_from }: SentMail, pid: number, threadId: string): void {
+  if (
+    !reaction ||
+    db.prepare("SELECT 1 FROM thread_events WHERE mail_pid = ? AND event_type = 'reaction'").get(pid)
+  )
+    return
+  createEvent({
+    thread_id: threadId,
+    mail_pid: pid,
+    event_type: 'reaction',
+    actor: 'user',
+    data: {
+      emoji: reaction.emoji,
+      reactor_email: mail_from?.[0]?.address?.toLowerCase() ?? '',
+      source: 'self',
+      parent_message_id: reaction.parentMessageId,
+    },
+  })
+}

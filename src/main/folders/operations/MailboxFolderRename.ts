@@ -1,0 +1,113 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { FolderContext } from './folderContext.ts'
+import { rekeySettings } from './MailboxSettingsRefs.ts'
+import { foldersNamedBy, readRules, readSmartFolders, withMovedFolders } from './storedReferences.ts'
+
+// What follows a folder to its new path. The mails keep their rows; nothing is downloaded again.
+
+export interface FolderRekey {
+  fromId: string
+  toId: string
+  fromPath: string
+  toPath: string
+}
+
+const TABLES_BY_PATH = [
+  'imap_flagged_deletions',
+  'pending_mail_deletions',
+  'replay_uid_overrides',
+  'pending_appends',
+]
+
+const REKEY_FOLDER = [
+  'UPDATE mailboxes SET id = @toId, path = @toPath, name = @name, parent_path = @parentPath, parents = @parents WHERE id = @fromId',
+  'UPDATE mails SET mailbox_id = @toId WHERE mailbox_id = @fromId',
+  // A cursor that a folder of that name once left behind gives way.
+  'UPDATE OR REPLACE mailbox_state SET id = @toId, mailbox_path = @toPath WHERE id = @fromId',
+  'UPDATE automation_pending_rules SET mailbox_id = @toId WHERE mailbox_id = @fromId',
+  ...TABLES_BY_PATH.map(
+    table =>
+      `UPDATE OR REPLACE ${table} SET mailbox_path = @toPath WHERE mail_account_id = @accountId AND mailbox_path = @fromPath`,
+  ),
+  'UPDATE snoozed_mails SET original_mailbox_path = @toPath WHERE mail_account_id = @accountId AND original_mailbox_path = @fromPath',
+]
+
+/** One for the folder, which comes first, and one for each folder below it. */
+export function planFolderRekeys({ row, subtree, accountId }: FolderContext, newPath: string): FolderRekey[] {
+  return subtree.map(({ id, path }) => {
+    const toPath = newPath + path.slice(row.path.length)
+    return { fromId: id, toId: formatMailboxId(toPath, accountId), fromPath: path, toPath }
+  })
+}
+
+/** Rows and references change in one transaction, or not at all, which rejects. The settings follow after it. */
+export async function applyFolderRekeys(
+  context: FolderContext,
+  rekeys: readonly FolderRekey[],
+  newName: string,
+): Promise<void> {
+  const idMap = new Map(rekeys.map(rekey => [rekey.fromId, rekey.toId]))
+  await dbAsync.batch([
+    ...folderRekeyStatements(context, rekeys, newName),
+    ...folderReferenceStatements(idMap),
+  ])
+  guarded('[folder-ops] moving the folder ids in the settings failed:', () => rekeySettings(idMap))
+  const renamed = rekeys.map(({ fromId, toId }) => ({ from: fromId, to: toId }))
+  broadcast('mailbox-folders-changed', { accountId: context.accountId, renamed, removed: [] })
+  broadcast('refresh-all-mail-data-from-db')
+}
+
+function folderRekeyStatements(
+  { row: root, subtree, accountId }: FolderContext,
+  rekeys: readonly FolderRekey[],
+  newName: string,
+): Statement[] {
+  return rekeys.flatMap(rekey => {
+    const row = subtree.find(folder => folder.id === rekey.fromId)!
+    const isRoot = row === root
+    const parentPath = isRoot
+      ? (row.parent_path ?? '')
+      : rekey.toPath.slice(0, rekey.toPath.lastIndexOf(root.delimiter))
+    const parents = isRoot ? parseRowJsonArray(row.parents) : parentPath.split(root.delimiter)
+    const params = [
+      {
+        ...rekey,
+        accountId,
+        name: isRoot ? newName : row.name,
+        parentPath,
+        parents: JSON.stringify(parents),
+      },
+    ]
+    return REKEY_FOLDER.map(sql => ({ sql, params }))
+  })
+}
+
+function folderReferenceStatements(idMap: ReadonlyMap<string, string>): Statement[] {
+  const isMoved = (id: string) => idMap.has(id)
+  const rules = readRules()
+    .filter(({ conditions, actions }) => foldersNamedBy(conditions, actions).some(isMoved))
+    .map(({ id, conditions, actions }) => ({
+      sql: 'UPDATE automation_rules SET conditions_json = ?, actions_json = ?, updated_at = ? WHERE id = ?',
+      params: [
+        ...[conditions, actions].map(list => JSON.stringify(withMovedFolders(list, idMap))),
+        Date.now(),
+        id,
+      ],
+    }))
+  const smartFolders = readSmartFolders()
+    .filter(({ conditions }) => foldersNamedBy(conditions).some(isMoved))
+    .map(({ id, criteria, conditions }) => ({
+      sql: 'UPDATE saved_searches SET criteria_json = ?, updated_at = ? WHERE id = ?',
+      params: [
+        JSON.stringify({ ...criteria, conditions: withMovedFolders(conditions, idMap) }),
+        Date.now(),
+        id,
+      ],
+    }))
+  return [...rules, ...smartFolders]
+}

@@ -1,0 +1,83 @@
+import type { ImapFlow } from 'imapflow'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
+import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
+import { invalidateMailboxListCache } from '../MailboxListCache.ts'
+import type { FolderContext } from './folderContext.ts'
+import { depthOf, folderContext, isBelow, momentRefusal, refused, standingRefusal } from './folderContext.ts'
+import { announceRemovedMailboxReferences } from './MailboxReferenceReport.ts'
+import type { ServerAnswer } from './serverOperation.ts'
+import { answerOf, listedPaths, operateOnServer, serverText } from './serverOperation.ts'
+
+// There is no trash for folders: the caller asks the user first, and names what would be lost.
+
+/** Why the folder cannot be deleted now, so that the user is not asked for nothing. */
+export function folderDeletionBlocker(mailboxId: string): FolderOpRefusal | null {
+  const context = folderContext(mailboxId)
+  if (!context) return 'not-found'
+  return context.isLocal ? 'protected' : (standingRefusal(context) ?? momentRefusal(context))
+}
+
+export function describeFolderDeletion(
+  mailboxId: string,
+): { path: string; name: string; subfolders: number; mails: number } | null {
+  const context = folderContext(mailboxId)
+  if (!context) return null
+  const { row, subtree, isLocal } = context
+  const stored = db.prepare<[string], number>('SELECT count(*) FROM mails WHERE mailbox_id = ?').pluck()
+  // The server may hold more than has been fetched.
+  const mails = subtree.reduce(
+    (sum, folder) => sum + Math.max(stored.get(folder.id)!, isLocal ? 0 : (folder.amount_messages ?? 0)),
+    0,
+  )
+  return { path: row.path, name: row.name || row.path, subfolders: subtree.length - 1, mails }
+}
+
+/** Deletes a folder and all below it, on the server and then here. What a failure leaves is not tried again. */
+export async function deleteMailboxFolder(mailboxId: string): Promise<FolderOpResult> {
+  const blocker = folderDeletionBlocker(mailboxId)
+  return blocker ? refused(blocker) : operateOnServer(folderContext(mailboxId)!, deleteSubtree)
+}
+
+async function deleteSubtree(
+  client: ImapFlow,
+  { row, subtree, accountId }: FolderContext,
+): Promise<FolderOpResult> {
+  const listed = await listedPaths(client)
+  if (!listed) return refused('no-connection')
+  // The deepest first: a server may refuse to delete a folder that has others below it.
+  const below = [...new Set([...subtree.map(folder => folder.path), ...listed])].filter(path =>
+    isBelow(path, row),
+  )
+  const gone = new Set<string>()
+  let failure: ServerAnswer | undefined
+  for (const path of [...below.sort((a, b) => depthOf(b, row) - depthOf(a, row)), row.path]) {
+    const answer = listed.has(path) ? await answerOf(() => client.mailboxDelete(path)) : undefined
+    if (answer && answer.state !== 'done' && answer.state !== 'missing') {
+      failure = answer
+      break
+    }
+    gone.add(path)
+  }
+  invalidateMailboxListCache(accountId)
+  const removed = subtree.filter(folder => gone.has(folder.path))
+  if (removed.length > 0) await removeRows(accountId, removed)
+
+  if (!failure) return { ok: true, path: row.path }
+  if (failure.state === 'no-connection') return refused(removed.length > 0 ? 'partial' : 'no-connection')
+  return refused(removed.length > 0 ? 'partial' : 'server-refused', serverText(failure))
+}
+
+async function removeRows(accountId: number, folders: MailboxRow[]): Promise<void> {
+  const removed = folders.map(folder => folder.id)
+  await guarded('[folder-ops] removing the rows of the deleted folders failed:', () =>
+    removeLocalMailboxes(accountId, folders, 'deleted by the user'),
+  )
+  guarded('[folder-ops] reporting what used the deleted folders failed:', () =>
+    announceRemovedMailboxReferences(accountId, removed),
+  )
+  broadcast('mailbox-folders-changed', { accountId, renamed: [], removed })
+  broadcast('refresh-all-mail-data-from-db')
+}

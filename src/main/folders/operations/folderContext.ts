@@ -1,0 +1,77 @@
+import { findById as findAccount } from '#main/accounts/MailAccountDAO.ts'
+import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { mailboxIdsWithQueuedActions } from '#main/queue/MailboxPendingActions.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { isAccountDeleted } from '#main/sync/SyncState.ts'
+import { accountLabelsAreTags } from '#main/tags/GmailAccount.ts'
+import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
+import { findById, folderRoleOf } from '../MailboxDAO.ts'
+
+export interface FolderContext {
+  row: MailboxRow
+  accountId: number
+  isLocal: boolean
+  /** Every folder of the account. */
+  rows: MailboxRow[]
+  /** The folder, then the folders below it, level by level. */
+  subtree: MailboxRow[]
+}
+
+export function folderContext(mailboxId: string): FolderContext | null {
+  const row = findById(String(mailboxId))
+  const account = row && findAccount(row.mail_account_id)
+  if (!row || !account) return null
+  const rows = db
+    .prepare<[number], MailboxRow>('SELECT * FROM mailboxes WHERE mail_account_id = ?')
+    .all(account.id)
+  const below = rows
+    .filter(({ path }) => isBelow(path, row))
+    .sort((a, b) => depthOf(a.path, row) - depthOf(b.path, row) || (a.path < b.path ? -1 : 1))
+  return { row, accountId: account.id, isLocal: account.isLocal, rows, subtree: [row, ...below] }
+}
+
+/** A folder without a delimiter has no levels below it. */
+export function isBelow(path: string, root: Pick<MailboxRow, 'path' | 'delimiter'>): boolean {
+  return Boolean(root.delimiter) && path.startsWith(root.path + root.delimiter)
+}
+
+export function depthOf(path: string, { delimiter }: Pick<MailboxRow, 'delimiter'>): number {
+  return delimiter ? path.split(delimiter).length : 1
+}
+
+/** The app relies on it. */
+function isProtectedFolder({ path, name, special_use }: MailboxRow): boolean {
+  return (
+    path.toUpperCase() === 'INBOX' ||
+    folderRoleOf(special_use) !== '' ||
+    name?.trim().toLowerCase() === 'snoozed'
+  )
+}
+
+/** Why the folder can never be renamed or deleted here. */
+export function standingRefusal({ row, subtree, isLocal, accountId }: FolderContext): FolderOpRefusal | null {
+  if (isProtectedFolder(row)) return 'protected'
+  if (subtree.some(isProtectedFolder)) return 'contains-protected'
+  return !isLocal && accountLabelsAreTags(db, accountId) ? 'labels-are-tags' : null
+}
+
+/** Why the server cannot be asked now. A queued move would go to the old path, and create the folder there again. */
+export function momentRefusal({ accountId, subtree }: FolderContext): FolderOpRefusal | null {
+  if (isAccountDeleted(accountId)) return 'not-found'
+  if (!networkMonitor.isOnline) return 'offline'
+  if (isSignInPaused(accountId)) return 'sign-in-paused'
+  const queued = mailboxIdsWithQueuedActions(db, accountId)
+  return subtree.some(folder => queued.has(folder.id)) ? 'queued-actions' : null
+}
+
+/** Which entries of the folder's menu are enabled. A folder of Local Folders has `deleteLocalMailbox`. */
+export function folderMenuOptions(mailboxId: string): { rename: boolean; delete: boolean } {
+  const context = folderContext(mailboxId)
+  const isFree = context !== null && standingRefusal(context) === null
+  return { rename: isFree, delete: isFree && !context.isLocal }
+}
+
+export function refused(code: FolderOpRefusal, detail?: string): FolderOpResult {
+  return { ok: false, code, ...(detail && { detail }) }
+}

@@ -1,0 +1,83 @@
+import type { ImapFlow } from 'imapflow'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
+import { checkFolderName } from '../folderNames.ts'
+import { invalidateMailboxListCache } from '../MailboxListCache.ts'
+import type { FolderContext } from './folderContext.ts'
+import { folderContext, momentRefusal, refused, standingRefusal } from './folderContext.ts'
+import type { FolderRekey } from './MailboxFolderRename.ts'
+import { applyFolderRekeys, planFolderRekeys } from './MailboxFolderRename.ts'
+import { answerOf, listedPaths, operateOnServer, serverText } from './serverOperation.ts'
+
+const RENAME_REFUSALS = {
+  exists: 'already-exists',
+  missing: 'not-found',
+  'no-connection': 'no-connection',
+  refused: 'server-refused',
+} as const
+
+/** Gives a folder a new name under the same parent. Its mails stay, and everything that names it follows. */
+export async function renameMailboxFolder(mailboxId: string, rawName: unknown): Promise<FolderOpResult> {
+  const context = folderContext(mailboxId)
+  if (!context) return refused('not-found')
+  const standing = standingRefusal(context)
+  if (standing) return refused(standing)
+  const { row, accountId } = context
+  const checked = checkFolderName(rawName, row.delimiter ?? '')
+  if (!checked.ok) return checked
+  const { name } = checked
+  if (name === row.name) return refused('same-name')
+
+  const path = renamedFolderPath(row, name)
+  const rekeys = planFolderRekeys(context, path)
+  const others = new Set(context.rows.map(folder => folder.id)).difference(
+    new Set(rekeys.map(rekey => rekey.fromId)),
+  )
+  if (rekeys.some(rekey => others.has(rekey.toId))) return refused('already-exists')
+  if (context.isLocal) return follow(context, rekeys, name, 'failed')
+
+  const moment = momentRefusal(context)
+  if (moment) return refused(moment)
+  const result = await operateOnServer(context, (client, fresh) => renameOnServer(client, fresh, path, name))
+  if (result.ok) requestAccountSync(accountId, { folders: rekeys.map(rekey => rekey.toPath) })
+  else if (result.code === 'local-failed') requestAccountSync(accountId)
+  return result
+}
+
+function renamedFolderPath({ path, delimiter }: MailboxRow, name: string): string {
+  const cut = delimiter ? path.lastIndexOf(delimiter) : -1
+  return cut < 0 ? name : path.slice(0, cut + delimiter.length) + name
+}
+
+async function renameOnServer(
+  client: ImapFlow,
+  context: FolderContext,
+  path: string,
+  name: string,
+): Promise<FolderOpResult> {
+  const answer = await answerOf(() => client.mailboxRename(context.row.path, path))
+  // Also without an answer: the server may have renamed it.
+  invalidateMailboxListCache(context.accountId)
+  if (answer.state !== 'done')
+    return refused(RENAME_REFUSALS[answer.state], answer.state === 'refused' ? serverText(answer) : '')
+  const listed = await listedPaths(client)
+  // Some servers leave the folders below where they were.
+  const wentAlong = (rekey: FolderRekey, index: number) =>
+    index === 0 || !listed || listed.has(rekey.toPath) || !listed.has(rekey.fromPath)
+  return follow(context, planFolderRekeys(context, path).filter(wentAlong), name, 'local-failed')
+}
+
+async function follow(
+  context: FolderContext,
+  rekeys: FolderRekey[],
+  name: string,
+  failure: FolderOpRefusal,
+): Promise<FolderOpResult> {
+  try {
+    await applyFolderRekeys(context, rekeys, name)
+    return { ok: true, path: rekeys[0]!.toPath }
+  } catch (error) {
+    console.error('[folder-ops] the rows of a renamed folder did not follow:', error)
+    return refused(failure)
+  }
+}

@@ -1,0 +1,189 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
+import {
+  getStoredCredentialsForMailAccount,
+  createOrUpdate as saveCredentials,
+} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/deleteMails.ts'
+import { pidsOf } from '#main/actions/mailPlaces.ts'
+import { appendRawMailToSentFolderDetailed } from '#main/actions/sentCopy.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
+import type { StoredMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { getAllMailboxesForCredentials } from './credentialsListing.ts'
+import { deleteLocalMailbox } from './local/deleteLocalMailbox.ts'
+import { saveSentMailLocally } from './localSentCopy.ts'
+import { findAllForMailAccount, findById } from './MailboxDAO.ts'
+import { isMailboxSwitchPending } from './MailboxSwitchPending.ts'
+import { fetchRawHeadersForPid, fetchRawSourceForPid } from './MailRawSourceDAO.ts'
+import { syncSentByMessageId } from './MailSingleSyncDAO.ts'
+import { deleteMailboxFolder, describeFolderDeletion } from './operations/deleteFolder.ts'
+import { renameMailboxFolder } from './operations/renameFolder.ts'
+import { foldersNamedBy, readRules } from './operations/storedReferences.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+async function accountWith(...folders: string[]) {
+  const account = await world.addAccount()
+  for (const path of folders) {
+    await (await account.other()).mailboxCreate(path)
+    await account.append(path, testMail({ subject: path }))
+  }
+  await account.sync()
+  const ordinary = (paths: string[]) =>
+    paths.filter(path => !/^(INBOX|Sent|Drafts|Trash|Junk|Archive)$/.test(path)).sort()
+  return {
+    ...account,
+    here: () => ordinary(findAllForMailAccount(account.id).map(folder => folder.path)),
+    there: async () => ordinary((await (await account.other()).list()).map(entry => entry.path)),
+  }
+}
+
+function addRule(name: string, conditions: object[], actions: object[]) {
+  db.prepare(
+    'INSERT INTO automation_rules (id, name, enabled, conditions_json, actions_json, created_at, updated_at) VALUES (?, ?, 1, ?, ?, 0, 0)',
+  ).run(name, name, JSON.stringify(conditions), JSON.stringify(actions))
+}
+
+test('a rename takes along the folders below, their mails and all that names them', async () => {
+  const account = await accountWith('Büro', 'Büro/2026', 'Büro/2026/Mai', 'Bürostuhl')
+  const id = account.mailboxId
+  const [{ pid }] = account.rows('Büro/2026/Mai') as [StoredMail]
+  addRule(
+    'file',
+    [{ field: 'mailbox', value: [id('Bürostuhl'), id('Büro')] }],
+    [{ type: 'move_to_mailbox', value: id('Büro/2026') }],
+  )
+  world.database.settings.set('appSettings.startingMailboxId', id('Büro/2026'))
+
+  for (const [name, code] of [
+    ['Bürostuhl', 'already-exists'],
+    ['a/b', 'name-contains-delimiter'],
+    ['Büro', 'same-name'],
+    ['inbox', 'reserved-name'],
+  ]) {
+    assert.deepEqual(await renameMailboxFolder(id('Büro'), name), { ok: false, code })
+  }
+  assert.deepEqual(await renameMailboxFolder(id('Sent'), 'Out'), { ok: false, code: 'protected' })
+  assert.deepEqual(await renameMailboxFolder(id('Büro'), ' 仕事 '), { ok: true, path: '仕事' })
+  await account.sync()
+
+  const expected = ['Bürostuhl', '仕事', '仕事/2026', '仕事/2026/Mai']
+  assert.deepEqual([account.here(), await account.there()], [expected, expected])
+  assert.deepEqual(pidsOf(account.rows('仕事/2026/Mai')), [pid])
+  assert.deepEqual(
+    readRules().flatMap(rule => foldersNamedBy(rule.conditions, rule.actions)),
+    ['Bürostuhl', '仕事', '仕事/2026'].map(id),
+  )
+  assert.equal(world.database.settings.get('appSettings.startingMailboxId'), id('仕事/2026'))
+})
+
+test('nothing is renamed while the queue has work for the folder, or when the server refuses', async () => {
+  const account = await accountWith('Work')
+  account.proxy.onCommand(/ RENAME /, { refuse: 'NO Not today' })
+  assert.deepEqual(await renameMailboxFolder(account.mailboxId('Work'), 'Play'), {
+    ok: false,
+    code: 'server-refused',
+    detail: 'Not today',
+  })
+  enqueueAction('delete', account.id, { mailUids: [9], mailPids: [], mailbox_path: 'Work' })
+  assert.deepEqual(await renameMailboxFolder(account.mailboxId('Work'), 'Play'), {
+    ok: false,
+    code: 'queued-actions',
+  })
+  assert.deepEqual(account.here(), ['Work'])
+})
+
+test('a deletion goes from the deepest folder up, and what a refusal leaves stays on both sides', async () => {
+  const account = await accountWith('Old', 'Old/A', 'Old/A/B')
+  await (await account.other()).mailboxCreate('Old/Unknown')
+  const root = account.mailboxId('Old')
+  addRule('old', [], [{ type: 'copy_to_mailbox', value: account.mailboxId('Old/A') }])
+  assert.deepEqual(describeFolderDeletion(root), { path: 'Old', name: 'Old', subfolders: 2, mails: 3 })
+
+  account.proxy.onCommand(/ DELETE "?Old"?$/, { refuse: 'NO In use' }, 1)
+  assert.deepEqual(await deleteMailboxFolder(root), { ok: false, code: 'partial', detail: 'In use' })
+  assert.deepEqual([account.here(), await account.there(), account.rows('Old/A')], [['Old'], ['Old'], []])
+  assert.partialDeepStrictEqual(world.sent('mailbox-references-orphaned').at(-1), {
+    folders: ['Old/A'],
+    rules: ['old'],
+  })
+  assert.deepEqual(await deleteMailboxFolder(root), { ok: true, path: 'Old' })
+  assert.deepEqual([account.here(), await account.there()], [[], []])
+})
+
+test('Local Folders are renamed and deleted without a server; the account goes with the last one', async () => {
+  const made = ensureLocalMailboxPath(['A', 'B', 'C'])
+  assert.ok(made.ok)
+  const id = (path: string) => formatMailboxId(path, made.accountId)
+  assert.deepEqual(await renameMailboxFolder(id('A/B'), 'X'), { ok: true, path: 'A/X' })
+  assert.partialDeepStrictEqual(findById(id('A/X/C')), { name: 'C', parent_path: 'A/X', parents: ['A', 'X'] })
+  assert.deepEqual(deleteLocalMailbox(id('A'), made.accountId), ['A', 'A/X', 'A/X/C'].map(id))
+  assert.equal(isLocalMailAccount(made.accountId), false)
+})
+
+test('an account that is pointed at another user sends none of its old uids there', async () => {
+  const [account, other] = [await accountWith('Work'), await accountWith('Work')]
+  const [mail] = account.rows('Work') as [StoredMail]
+  await (await world.server()).setUidValidity(other.user, 'Work', mail.uid_validity)
+  const stored = getStoredCredentialsForMailAccount(account.id)!
+  assert.partialDeepStrictEqual(
+    (await getAllMailboxesForCredentials(stored)).find(({ path }) => path === 'Trash'),
+    { specialUse: 'trash' },
+  )
+
+  saveCredentials({ ...stored, incoming_username: other.user })
+  assert.equal(
+    await deleteMessagesFromMailboxWithOutcome([mail.pid], [mail.uid], account.id, 'Work'),
+    'renumbered',
+  )
+  assert.equal((await other.onServer('Work')).length, 1)
+  await account.sync()
+  assert.equal(isMailboxSwitchPending(account.id, 'Work'), false)
+})
+
+test('a sent mail shows at once in its conversation, and keeps its row when its copy is synced', async () => {
+  const account = await world.addAccount()
+  await account.append(
+    'INBOX',
+    testMail({ subject: 'Lunch', headers: { 'Message-ID': '<lunch@example.org>' } }),
+  )
+  await account.sync()
+  const reply = {
+    mail_account_id: account.id,
+    message_id: 'reply@example.test',
+    subject: 'Re: Lunch',
+    in_reply_to: 'lunch@example.org',
+  }
+  const saved = await saveSentMailLocally({ ...reply, mail_bcc: [{ address: 'boss@example.org' }] })
+  assert.equal(saved?.thread_id, account.rows('INBOX')[0]!.thread_id ?? 'a thread')
+
+  const raw = testMail({
+    subject: reply.subject,
+    headers: { 'Message-ID': '<reply@example.test>', 'In-Reply-To': '<lunch@example.org>' },
+  })
+  assert.deepEqual(await appendRawMailToSentFolderDetailed(raw, account.id), { outcome: 'appended' })
+  assert.equal(
+    await syncSentByMessageId(account.id, reply.message_id, { resentMessageId: 'other@example.test' }),
+    false,
+  )
+  assert.equal(await syncSentByMessageId(account.id, reply.message_id), true)
+  assert.deepEqual(
+    account.rows('Sent').map(({ pid, uid }) => [pid, uid]),
+    [[saved!.pid, 1]],
+  )
+  assert.equal(getMailForMailPid(saved!.pid)?.mail_bcc.length, 1)
+  assert.partialDeepStrictEqual(await fetchRawSourceForPid(saved!.pid), { source: Buffer.from(raw) })
+
+  account.proxy.onCommand(/ FETCH /, { delay: 20_000 }, 1)
+  assert.deepEqual(await fetchRawHeadersForPid(saved!.pid, { deadlineMs: 200 }), {
+    success: false,
+    error: 'timeout',
+  })
+})

@@ -1,0 +1,46 @@
+import { withStoredSecrets } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { onConnectionSettingsChanged } from '#main/connections/AccountConnectionRevision.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import type { FolderRequests } from './channels.ts'
+import { getAllMailboxesForCredentials } from './credentialsListing.ts'
+import { resetFolderRoleToDetection } from './FolderRoleReset.ts'
+import { dropCaptureConnection } from './local/captureConnection.ts'
+import {
+  createOrUpdateMailbox,
+  findAllForMailAccount,
+  findAllMailboxes,
+  findById,
+  findBySpecialUse,
+  setMailboxNotificationsEnabled,
+  updateSpecialUseMapping,
+} from './MailboxDAO.ts'
+import { reorderMailboxes, resetMailboxOrder } from './MailboxListOrder.ts'
+import { renameMailboxFolder } from './operations/renameFolder.ts'
+
+function reloadIf(rolesChanged: boolean): boolean {
+  if (rolesChanged) broadcast('refresh-all-mail-data-from-db')
+  return rolesChanged
+}
+
+export const foldersSubsystem: Subsystem<FolderRequests> = {
+  requests: {
+    'create-or-update-mailbox': (_event, mailbox, accountId) => createOrUpdateMailbox(mailbox, accountId),
+    'load-mailboxes-from-db': () => findAllMailboxes(),
+    'get-mailbox-by-id': (_event, mailboxId) => findById(mailboxId),
+    'get-mailbox-by-special-use': (_event, accountId, role) => findBySpecialUse(accountId, role),
+    'get-mailboxes-for-account': (_event, accountId) => findAllForMailAccount(accountId),
+    'get-all-mailboxes-for-credentials': (_event, credentials) =>
+      getAllMailboxesForCredentials(withStoredSecrets(credentials)),
+    'mailbox:set-notifications-enabled': (_event, mailboxId, enabled) =>
+      setMailboxNotificationsEnabled(mailboxId, enabled),
+    'update-special-use-mapping': (_event, accountId, role, mailboxId) =>
+      reloadIf(updateSpecialUseMapping(accountId, role, mailboxId)),
+    'reset-special-use-mapping': async (_event, accountId, role) =>
+      reloadIf(await resetFolderRoleToDetection(accountId, role)),
+    'reorder-mailboxes': (_event, mailboxIds) => reorderMailboxes(mailboxIds),
+    'reset-mailbox-order': (_event, accountId) => resetMailboxOrder(accountId),
+    'rename-mailbox': (_event, request) => renameMailboxFolder(request?.mailboxId, request?.name),
+  },
+  join: () => onConnectionSettingsChanged(({ accountId }) => dropCaptureConnection(accountId)),
+}
