@@ -91,9 +91,12 @@ export async function fetchOneWithTextParts(
   return (await client.fetchOne(String(uid), { ...items, bodyParts }, { uid: true })) || null
 }
 
-/** A server may report a flag change of any mail in the middle of an answer. */
-export function isStructureAnswer(message: FetchMessageObject): boolean {
-  return message.uid > 0 && message.bodyStructure !== undefined
+/**
+ * False for the flag change of any mail that a server may report in the middle of an answer. A structure that
+ * is nested too deeply for the client to read is missing from its answer, and the mail must be fetched all the same.
+ */
+function isStructureAnswer(message: FetchMessageObject): boolean {
+  return message.uid > 0 && (message.bodyStructure !== undefined || message.flags === undefined)
 }
 
 /**

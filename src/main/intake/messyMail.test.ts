@@ -49,7 +49,10 @@ const MESSY: Record<string, [message: string | Buffer, text: RegExp]> = {
     entity(['Content-Type: multipart/mixed; boundary=b'], `--b\r\n${textPart('open end')}`),
     /open end/,
   ],
-  'broken base64': [entity(['Content-Transfer-Encoding: base64'], 'aGVsbG8g*** d29ybGQ'), /hello/],
+  'broken base64': [
+    entity(['Content-Type: text/plain', 'Content-Transfer-Encoding: base64'], 'aGVsbG8g*** d29ybGQ'),
+    /hello/,
+  ],
   'nested 60 deep': [nested(60), /deep/],
   'nested 2,000 deep': [nested(2000), /^/],
   '10,000 parts': [

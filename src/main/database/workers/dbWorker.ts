@@ -4,6 +4,12 @@ import { createMessageReader, type Message } from './messages.ts'
 import { createTaskRunner } from './taskRunner.ts'
 import type { Reply, WorkerStart } from './tasks.ts'
 
+/**
+ * 64 MiB of log. One batch of a sync changes more than SQLite's default of 1,000 pages, mostly the same index
+ * pages as the batch before, and would write them all back and wait for the disk at every commit.
+ */
+const CHECKPOINT_PAGES = 16_384
+
 const port = parentPort!
 
 function answer(id: number, work: () => unknown): boolean {
@@ -23,6 +29,7 @@ const { path, key, cacheKiB } = workerData as WorkerStart
 answer(0, () => {
   const conn = openConnection(path, key, { fileMustExist: true })
   configureConnection(conn, cacheKiB)
+  conn.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
   const runTask = createTaskRunner(conn)
   const readMessage = createMessageReader()
 

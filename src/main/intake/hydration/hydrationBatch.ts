@@ -11,7 +11,11 @@ import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholder
 import { type FetchHandler, fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { applyFetchedMessage } from '../pipeline/postWriteWork.ts'
-import { MAX_EMAIL_SIZE_INITIAL_SYNC, type PrepareOptions } from '../pipeline/prepareMailWrite.ts'
+import {
+  isSourceWorthALook,
+  MAX_EMAIL_SIZE_INITIAL_SYNC,
+  type PrepareOptions,
+} from '../pipeline/prepareMailWrite.ts'
 import { createTimeBasedYielder } from '../pipeline/timeBasedYielder.ts'
 import { groupUidsByBodyParts, STRUCTURE_FETCH_OPTIONS } from '../TextPartsFetch.ts'
 import { type HydrationFolder, hydrationSkips, markBodiesTooLarge } from './hydrationTargets.ts'
@@ -106,7 +110,9 @@ export async function hydrateBatchSelective(params: HydrationBatchParams): Promi
           uid: message.uid,
           isBackgroundHydration: true,
         })
-        if (message.bodyParts && !shouldFallBackToSource(assembled)) await apply(message, assembled)
+        const needsSource =
+          shouldFallBackToSource(assembled) || (!assembled.html && isSourceWorthALook(message))
+        if (!needsSource) await apply(message, assembled)
       }),
     )
   }

@@ -15,6 +15,7 @@ import {
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { isEncryptedContainerMessage } from '#main/mime/crypto/cryptoStructure.ts'
 import { owedCryptoColumns } from '#main/mime/crypto/owedCryptoWork.ts'
 import {
   detectMailKinds,
@@ -37,6 +38,7 @@ import { noteReactionCandidate } from './reactions.ts'
 
 /** The sync leaves a larger source to the background hydration. */
 export const MAX_EMAIL_SIZE_INITIAL_SYNC = 10 * 1024 * 1024
+const MAX_TEXTLESS_SOURCE_BYTES = 256 * 1024
 const ALIAS_CACHE_MS = 30_000
 
 /** The folder that a message was fetched from. */
@@ -154,11 +156,13 @@ async function readBody(message: FetchMessageObject, options: PrepareOptions): P
   if (options.mode === 'metadata') return { state: 'not-asked' }
 
   if (!source) {
-    if (!message.bodyParts?.size || !message.bodyStructure) return { state: 'read' }
+    // What cannot be put together here, the hydration reads from the source.
+    if (!message.bodyParts?.size || !message.bodyStructure) return { state: 'deferred' }
     const { html, parsed, deferredForBackground } =
       options.assembled ?? assembleBodyFromBodyParts(message, { uid })
     profiler.record('selective', performance.now() - startedAt)
-    return { state: deferredForBackground ? 'deferred' : 'read', parsed, html, text: parsed?.text }
+    const isIncomplete = deferredForBackground || (!html && isSourceWorthALook(message))
+    return { state: isIncomplete ? 'deferred' : 'read', parsed, html, text: parsed?.text }
   }
 
   if (!inBackground && source.length > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
@@ -168,6 +172,14 @@ async function readBody(message: FetchMessageObject, options: PrepareOptions): P
   if (!parsed) return { state: inBackground ? 'parse-failed' : 'deferred' }
   const { html, text } = shownBodyOf(parsed)
   return { state: 'read', parsed, html, text }
+}
+
+/**
+ * For a mail whose text parts gave no text. Only its source tells whether it has none or the server could not
+ * find it, as with a broken boundary; a large one is not downloaded for that.
+ */
+export function isSourceWorthALook(message: FetchMessageObject): boolean {
+  return (message.size ?? 0) <= MAX_TEXTLESS_SOURCE_BYTES && !isEncryptedContainerMessage(message)
 }
 
 /** The pool logs why a parse gave nothing. */
