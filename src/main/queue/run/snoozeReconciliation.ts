@@ -60,7 +60,9 @@ export async function resolveSnoozeReconciliation(
 
   if (location.kind === 'confirmed') {
     const landed = { uid: location.targetUid, uidValidity: location.targetUidValidity ?? 0 }
-    const source = { accountId, mailboxPath: originPath, uid: 0 }
+    // After a crash during an online move the row still lies in the origin, and must follow the mail.
+    const row = prepared<{ uid: number }>(db, 'SELECT uid FROM mails WHERE pid = ?').get(mailPid)
+    const source = { accountId, mailboxPath: originPath, uid: row?.uid ?? 0 }
     const moved = mailPid
       ? [{ accountId, mailPid, mailboxPath: String(payload.target_mailbox_path), ...landed, source }]
       : []

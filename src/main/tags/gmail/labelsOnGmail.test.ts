@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { createOrUpdateMailbox } from '#main/folders/MailboxDAO.ts'
+import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
+import { deleteTag } from '../catalogue/tagDeletion.ts'
+import { editTag } from '../catalogue/tagEditing.ts'
+import { applyTagToMailItems } from '../changes/applyTagChanges.ts'
+import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
+import { setGmailTagLabelsEnabled } from '../GmailAccount.ts'
+import { labelsOf, tagIdForLabel, tagNameOf } from '../keywords/TagKeywordStore.ts'
+import { scheduleGmailLabelBackfill } from './GmailLabelBackfill.ts'
+
+const world = await startMailWorld()
+const gmail = await startGmail({ labelFolders: true })
+const account = await world.addAccount({ own: gmail.login })
+after(async () => {
+  await world.close()
+  await gmail.stop()
+})
+
+const setTag = (tagId: number, add: boolean, pid: number) =>
+  applyTagToMailItems(tagId, add, resolveTagTargetsForPids([pid]))
+
+/** A synced mail, and what Gmail holds of it: its labels of the user, then its keywords. */
+async function deliver(labels: string[] = []) {
+  const { setLabels } = gmail.deliver(testMail(), labels)
+  await account.sync()
+  const { pid, subject } = account.rows('INBOX').at(-1)!
+  const onGmail = async () => {
+    const all = await (await account.other(ALL_MAIL)).fetchAll('1:*', {
+      envelope: true,
+      flags: true,
+      labels: true,
+    })
+    const { labels, flags } = all.find(message => message.envelope?.subject === subject)!
+    return [labels!, flags!].map(names =>
+      [...names]
+        .filter(name => !name.startsWith('\\'))
+        .sort()
+        .join(),
+    )
+  }
+  return { pid, setLabels, onGmail }
+}
+
+test('a tag is written as label and keyword, and both go with it', async () => {
+  const { pid, onGmail } = await deliver()
+  const tagId = newTag('Büro Süd')
+  assert.equal((await setTag(tagId, true, pid)).serverState, 'synced')
+  assert.deepEqual(await onGmail(), ['Büro Süd', 'B=c3=bcro=20S=c3=bcd'])
+  assert.deepEqual(labelsOf(db, tagId), ['Büro Süd'])
+  assert.equal((await setTag(tagId, false, pid)).serverState, 'synced')
+  assert.deepEqual(await onGmail(), ['', ''])
+})
+
+test('a removal is judged by what Gmail shows afterwards', async () => {
+  const { pid, onGmail } = await deliver(['Sticky'])
+  const tagId = tagIdForLabel(db, 'Sticky')!
+  account.proxy.onCommand(/-X-GM-LABELS/, { refuse: 'OK Success' })
+  account.proxy.onCommand(/STORE.*\\Deleted/, { refuse: 'NO [CANNOT] No' })
+  assert.equal((await setTag(tagId, false, pid)).serverState, 'failed')
+
+  account.proxy.clear()
+  account.proxy.onCommand(/-X-GM-LABELS/, { refuse: 'OK Success' }, 1)
+  assert.equal((await setTag(tagId, false, pid)).serverState, 'synced', 'cleared in All Mail')
+  assert.deepEqual(await onGmail(), ['', ''])
+})
+
+test('the label follows a renamed or deleted tag, also from offline', async () => {
+  const { pid, onGmail } = await deliver(['First'])
+  const tagId = tagIdForLabel(db, 'First')!
+  await editTag(tagId, 'Zwölf', '000000')
+  assert.deepEqual([await onGmail(), labelsOf(db, tagId)], [['Zwölf', ''], ['Zwölf']])
+
+  await whileOffline(() => editTag(tagId, 'Third', '000000'))
+  assert.deepEqual(labelsOf(db, tagId), ['Third', 'Zwölf'])
+  await drainQueue()
+  assert.deepEqual(await onGmail(), ['Third', ''])
+
+  await editTag(tagId, 'Inbox', '000000')
+  assert.match(world.sent('show-toast').at(-1)!.message, /keeps the label “Third”/)
+
+  await whileOffline(() => deleteTag(tagId))
+  await drainQueue()
+  await account.sync()
+  const listed = (await (await account.other()).list()).map(folder => folder.path)
+  assert.deepEqual([await onGmail(), tagsOf(pid), listed.includes('Third')], [['', ''], [], false])
+})
+
+test('a rename onto a label that exists merges the two', async () => {
+  const { onGmail } = await deliver(['Draft name'])
+  await (await account.other()).mailboxCreate('Taken')
+  await editTag(tagIdForLabel(db, 'Draft name')!, 'Taken', '000000')
+  assert.deepEqual(await onGmail(), ['Taken', ''])
+})
+
+test('a label renamed or deleted in Gmail reaches its tag', async () => {
+  const { pid } = await deliver(['Old', 'Gone'])
+  const [renamed, deleted] = ['Old', 'Gone'].map(label => tagIdForLabel(db, label)!) as [number, number]
+  await (await account.other('INBOX')).mailboxRename('Old', 'New')
+  await account.sync()
+  assert.deepEqual(
+    [tagNameOf(db, renamed), labelsOf(db, renamed), tagsOf(pid)],
+    ['New', ['New'], ['Gone', 'New']],
+  )
+
+  await (await account.other()).mailboxDelete('Gone')
+  await account.sync()
+  assert.deepEqual([tagNameOf(db, deleted), tagsOf(pid)], [null, ['New']])
+})
+
+test('tags set while labels were off get their labels when they are switched on', async () => {
+  const { pid, onGmail } = await deliver()
+  setGmailTagLabelsEnabled(db, account.id, false)
+  for (const name of ['Late', 'Starred']) await setTag(newTag(name), true, pid)
+  assert.deepEqual(await onGmail(), ['', 'Late,Starred'])
+
+  setGmailTagLabelsEnabled(db, account.id, true)
+  scheduleGmailLabelBackfill('setting', account.id)
+  const { result } = await until(() => world.sent('gmail-label-backfill-finished')[0])
+  assert.deepEqual([result.total, result.done, await onGmail()], [1, 1, ['Late', 'Late,Starred']])
+})
+
+test('a label folder from before gives its mails the tag, and goes', async () => {
+  const { pid } = await deliver()
+  await (await account.other()).mailboxCreate('Projects')
+  createOrUpdateMailbox({ path: 'Projects', name: 'Projects', delimiter: '/' }, account.id, {
+    serverConfirmed: true,
+  })
+  db.prepare(`
+    INSERT INTO mails (id, uid, message_id, mail_account_id, mailbox_id)
+    SELECT 'filed', 1, message_id, mail_account_id, ? FROM mails WHERE pid = ?`).run(
+    account.mailboxId('Projects'),
+    pid,
+  )
+  await account.sync()
+  assert.equal(world.sent('gmail-label-folders-retired')[0]?.folders, 1)
+  assert.deepEqual([tagsOf(pid), account.rows('Projects')], [['Projects'], []])
+})

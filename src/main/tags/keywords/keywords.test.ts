@@ -1,0 +1,201 @@
+import assert from 'node:assert/strict'
+import { after, beforeEach, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { newTag } from '#test/tagging.ts'
+import { createTag, editTag } from '../catalogue/tagEditing.ts'
+import { hideTags, showHiddenTag } from '../catalogue/tagHiding.ts'
+import { getAllTags } from '../MailTagDAO.ts'
+import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '../MailTagSql.ts'
+import { mainTagNamer } from '../MainTagNamer.ts'
+import { assignImportedTagsToPid, exportTagKeywordsOf, importedTagsOf } from '../MboxTags.ts'
+import {
+  claimDueForMailbox,
+  forgetAllHeldBack,
+  hasDueForMailbox,
+  heldBackLost,
+  requestRefetch,
+} from './HeldBackTagChanges.ts'
+import { loadHeldBackTagChanges, saveHeldBackTagChanges } from './HeldBackTagPersistence.ts'
+import { listHiddenTags } from './hiddenTags.ts'
+import { beginTagWrites, RECENT_TAG_WRITE_MS } from './RecentTagWrites.ts'
+import { syncServerKeywords } from './ServerKeywordSync.ts'
+import { adoptTagsFromStoredFlags } from './storedFlagsAdoption.ts'
+import { keywordsOf, labelsOf, labelToWrite, mayWriteLabel, renameLabelsInStore } from './TagKeywordStore.ts'
+import { resolveOrAdoptKeyword, resolveOrAdoptLabel } from './tagAdoption.ts'
+import { invalidateTagKeywords } from './tagSnapshot.ts'
+
+const database = openTestDatabase()
+after(database.close)
+db.exec(`
+  INSERT INTO mail_accounts (id, name, email_address, account_type) VALUES (1, 'a', 'a@x', 'imap'), (2, 'b', '', 'local');
+  INSERT INTO mailboxes (id, mail_account_id, path, name, is_exists)
+  VALUES ('1-INBOX', 1, 'INBOX', 'INBOX', 1), ('1-Old', 1, 'Old', 'Old', 1), ('2-Kept', 2, 'Kept', 'Kept', 1)`)
+
+beforeEach(() => {
+  db.exec('DELETE FROM tags; DELETE FROM ignored_tag_keywords; DELETE FROM mails')
+  invalidateTagKeywords()
+  forgetAllHeldBack()
+})
+
+let stored = 0
+function storeMail(messageId: string | null, flags: string[] = [], mailboxId = '1-INBOX'): number {
+  const accountId = parseInt(mailboxId, 10)
+  const insert = db.prepare(
+    'INSERT INTO mails (id, message_id, flags, mailbox_id, mail_account_id, uid) VALUES (?, ?, ?, ?, ?, ?)',
+  )
+  stored++
+  return Number(
+    insert.run(
+      `m${stored}`,
+      messageId,
+      JSON.stringify(flags),
+      mailboxId,
+      accountId,
+      accountId === 1 ? stored : 0,
+    ).lastInsertRowid,
+  )
+}
+
+const adopt = (keyword: string) => resolveOrAdoptKeyword(db, keyword, mainTagNamer)
+const adoptLabel = (label: string) => resolveOrAdoptLabel(db, label, '2563eb')
+const pidsWhere = (condition: string, id: number) =>
+  db.prepare(`SELECT pid FROM mails m WHERE ${condition}`).pluck().all({ id })
+const carriers = (tagId: number) => pidsWhere(hasAnyOfTagIdsSql('@id'), tagId)
+
+test('names are cleaned, and refused when empty, reserved or taken', async () => {
+  const id = newTag('  Über \t all ')
+  const refusals = { ' ': 'empty', $SEEN: 'reserved', MailFlagBit1: 'reserved', 'über all': 'duplicate' }
+  for (const [name, error] of Object.entries(refusals))
+    assert.deepEqual(createTag(name, '000000'), { success: false, error })
+  assert.deepEqual(createTag('x', 'abc'), { success: false, error: 'invalid_color' })
+  assert.deepEqual(await editTag(id, 'ÜBER all', 'AABBCC'), { success: true })
+  assert.deepEqual(keywordsOf(db, id), ['=c3=9cber=20all'])
+})
+
+test('a keyword finds the tag of its name, or makes one', () => {
+  const work = newTag('Rück frage')
+  assert.deepEqual(adopt('R&APw-ck_frage'), { tagId: work, created: false })
+  assert.equal(keywordsOf(db, work).length, 2)
+  assert.equal(adopt('$label1')?.created, true)
+  for (const keyword of ['$Junk', '\\Seen', '=6aunk']) assert.equal(adopt(keyword), null)
+  assert.deepEqual(
+    getAllTags().map(tag => [tag.name, tag.color_hex, tag.origin]),
+    [
+      ['Important', 'ff0000', 'server'],
+      ['Rück frage', 'AABBCC', 'app'],
+    ],
+  )
+})
+
+test('labels: what becomes a tag, what a rename takes along, and what may be written', () => {
+  const [work, nested, workshop, year] = ['Work', 'Work/Snoozed', 'Workshop', '[2024]'].map(
+    label => adoptLabel(label)!.tagId,
+  )
+  assert.equal(adoptLabel('SNOOZED'), null)
+  assert.deepEqual(labelsOf(db, year!), ['[2024]'])
+  assert.deepEqual(renameLabelsInStore(db, 'work', 'Job'), ['Work', 'Work/Snoozed'])
+  assert.deepEqual(
+    [work, nested, workshop].map(id => labelToWrite(db, id!)),
+    ['Job', 'Job/Snoozed', 'Workshop'],
+  )
+  assert.deepEqual(renameLabelsInStore(db, 'Workshop', 'WORKSHOP'), [])
+  assert.deepEqual(labelsOf(db, workshop!), ['WORKSHOP'])
+  assert.deepEqual(
+    ['Job', 'Free', 'workshop', 'Inbox', 'a//b'].map(label => mayWriteLabel(db, work!, label)),
+    [true, true, false, false, false],
+  )
+})
+
+test('a keyword that leaves a copy drops its tag only when that can be trusted', () => {
+  const tagId = newTag('K')
+  const cases: [
+    string,
+    boolean,
+    { allows?: boolean; fallback?: boolean; now?: string[]; otherCopy?: string[] },
+  ][] = [
+    ['gone', true, {}],
+    ['the folder takes no keywords', false, { allows: false }],
+    ['found by Message-ID', false, { fallback: true }],
+    ['an alias is left', false, { now: ['$K'] }],
+    ['another copy has it', false, { otherCopy: ['k'] }],
+  ]
+  for (const [index, [why, isDropped, { allows = true, fallback, now = [], otherCopy }]] of cases.entries()) {
+    const pid = storeMail(`drop${index}@x`)
+    if (otherCopy) storeMail(`drop${index}@x`, otherCopy, '1-Old')
+    assert.deepEqual(syncServerKeywords(db, pid, { rawFlags: new Set(['K']) }, mainTagNamer).added, [tagId])
+    const removal = { oldFlags: '["k"]', allowsKeyword: () => allows, viaMessageIdFallback: fallback }
+    const { removed } = syncServerKeywords(db, pid, { rawFlags: now, removal }, mainTagNamer)
+    assert.deepEqual(removed, isDropped ? [tagId] : [], why)
+  }
+})
+
+test("a report that crosses the app's own write is held back, also over a restart, and judged later", () => {
+  const tagId = newTag('K')
+  const pid = storeMail('held@x')
+  const report = (oldFlags: string[], now: number) =>
+    syncServerKeywords(
+      db,
+      pid,
+      { rawFlags: [], removal: { oldFlags, allowsKeyword: () => true } },
+      mainTagNamer,
+      now,
+    )
+  syncServerKeywords(db, pid, { rawFlags: ['K'] }, mainTagNamer)
+  beginTagWrites([{ accountId: 1, identity: 'held@x', tagId }])()
+  assert.deepEqual(report(['k'], Date.now()).removed, [])
+
+  assert.equal(saveHeldBackTagChanges(db), 1)
+  forgetAllHeldBack()
+  assert.deepEqual([loadHeldBackTagChanges(db), loadHeldBackTagChanges(db)], [1, 0])
+  const later = Date.now() + RECENT_TAG_WRITE_MS + 1
+  assert.deepEqual([hasDueForMailbox('1-INBOX'), hasDueForMailbox('1-INBOX', later)], [false, true])
+  assert.deepEqual(report([], later).removed, [tagId])
+  assert.deepEqual(heldBackLost(pid), [])
+})
+
+test('a note is given up after ten looks', () => {
+  requestRefetch(5, { accountId: 1, mailboxId: '1-INBOX' }, 0, 0)
+  const looks = Array.from({ length: 12 }, (_, minute) => claimDueForMailbox('1-INBOX', minute * 60_000))
+  assert.equal(looks.flat().length, 10)
+})
+
+test('a hidden tag is not adopted again, and comes back with its mails', async () => {
+  const [onServer, local, withoutId] = [
+    storeMail('a@x', ['todo']),
+    storeMail('b@x', [], '2-Kept'),
+    storeMail(null, ['todo']),
+  ]
+  await adoptTagsFromStoredFlags()
+  assignImportedTagsToPid(local, await importedTagsOf(['TODO']))
+  const tagId = adopt('todo')!.tagId
+  assert.deepEqual(pidsWhere(notMatchingTagIdsSql('@id'), tagId), [withoutId])
+
+  assert.deepEqual(hideTags([tagId, 999]), { hidden: 1 })
+  assert.equal(adopt('todo'), null)
+  assert.deepEqual(keywordsOf(db, newTag('ToDo')), ['ToDo_1'])
+  assert.equal(await showHiddenTag(listHiddenTags(db)[0]!.group), true)
+  const shown = adopt('todo')!.tagId
+  assert.deepEqual(keywordsOf(db, shown), ['ToDo_1', 'todo'])
+  assert.deepEqual(carriers(shown).sort(), [onServer, local].sort())
+  assert.equal(await showHiddenTag('nothing'), false)
+})
+
+test('tags go into a mail file as keywords, and come out of one as the profile defines them', async () => {
+  const defined = new Map([['arbeit', { key: 'Arbeit', name: 'Die Arbeit', color: '#FF0000' }]])
+  const tags = await importedTagsOf(['arbeit', 'ARBEIT', '$Forwarded'], defined)
+  assert.deepEqual(
+    tags.map(tag => tag.keyword),
+    ['Arbeit'],
+  )
+  assert.deepEqual(
+    getAllTags().map(tag => [tag.name, tag.color_hex]),
+    [['Die Arbeit', 'ff0000']],
+  )
+  assignImportedTagsToPid(storeMail('m@x'), tags)
+  adopt('$Zoo')
+  assert.deepEqual(
+    exportTagKeywordsOf(1, { messageId: '<m@x>', serverFlags: ['$zoo', 'arbeit', 'unknown'] }),
+    ['$Zoo', 'Arbeit'],
+  )
+})

@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
+import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
+import { deleteTag, mergeTags } from './catalogue/tagDeletion.ts'
+import { applyTagChanges, applyTagToMailItems } from './changes/applyTagChanges.ts'
+import { resolveTagTargetsForPids } from './changes/tagTargets.ts'
+import { applyTagsToMails } from './changes/userTagChanges.ts'
+import { tagIdForKeyword, tagNameOf } from './keywords/TagKeywordStore.ts'
+import { markMdnSentKeywordOnServer, markRedirectedKeywordOnServer } from './marks/markKeywords.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+/** A synced account with one mail in INBOX and a copy of it in Archive. */
+async function accountWithMail(flags: string[] = []) {
+  const account = await world.addAccount()
+  const mail = testMail()
+  for (const path of ['INBOX', 'Archive']) await account.append(path, mail, flags)
+  return { account, synced: async () => ((await account.sync()) ? account.rows('INBOX')[0]!.pid : 0) }
+}
+
+const setTag = (tagId: number, add: boolean, ...pids: number[]) =>
+  applyTagToMailItems(tagId, add, resolveTagTargetsForPids(pids))
+const queued = (account: TestAccount) =>
+  db.prepare('SELECT action_type FROM pending_actions WHERE mail_account_id = ?').pluck().all(account.id)
+
+/** Of the first mail in INBOX and in Archive. */
+async function keywordsOnServer(account: TestAccount): Promise<string[]> {
+  const copies = [(await account.onServer('INBOX'))[0]!, (await account.onServer('Archive'))[0]!]
+  return copies.map(({ flags }) =>
+    [...flags]
+      .filter(flag => !flag.startsWith('\\'))
+      .sort()
+      .join(),
+  )
+}
+
+function permitOnly(account: TestAccount, flags: string): void {
+  account.proxy.onAnswer(/PERMANENTFLAGS/, {
+    edit: line => line.replace(/\(.*\)/, () => `(\\Seen ${flags})`),
+  })
+}
+
+test('a tag goes onto every copy on the server, and off again', async () => {
+  const { account, synced } = await accountWithMail()
+  const [pid, tagId] = [await synced(), newTag('Büro 1')]
+  const added = await setTag(tagId, true, pid)
+  assert.deepEqual([added.serverState, added.syncedPids, added.changedPids.length], ['synced', [pid], 2])
+  assert.deepEqual(await keywordsOnServer(account), ['B=c3=bcro=201', 'B=c3=bcro=201'])
+  assert.deepEqual(tagsOf(account.rows('Archive')[0]!.pid), ['Büro 1'])
+
+  await setTag(tagId, false, pid)
+  await account.sync()
+  assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], []])
+})
+
+test('a tag that another device sets and removes follows here', async () => {
+  const { account, synced } = await accountWithMail(['=e6=97=a5=e6=9c=ac'])
+  const pid = await synced()
+  assert.deepEqual(tagsOf(pid), ['日本'])
+  for (const path of ['INBOX', 'Archive'])
+    await (await account.other(path)).messageFlagsRemove('1', ['=e6=97=a5=e6=9c=ac'])
+  await account.sync()
+  assert.deepEqual(tagsOf(pid), [])
+})
+
+test('offline changes wait in the queue, where the later one withdraws the contrary', async () => {
+  const { account, synced } = await accountWithMail()
+  const [pid, kept, undone] = [await synced(), newTag('Kept'), newTag('Undone')]
+  await whileOffline(async () => {
+    assert.deepEqual((await setTag(kept, true, pid)).enqueuedPids, [pid])
+    await setTag(undone, true, pid)
+    await setTag(undone, false, pid)
+  })
+  assert.deepEqual(queued(account), ['add_tag', 'add_tag', 'remove_tag', 'remove_tag'])
+  await account.sync()
+  assert.deepEqual(tagsOf(pid), ['Kept'])
+  await drainQueue()
+  assert.deepEqual([await keywordsOnServer(account), queued(account)], [['Kept', 'Kept'], []])
+})
+
+test('a connection that breaks queues the change; a refusal is reported', async () => {
+  const { account, synced } = await accountWithMail()
+  const pid = await synced()
+  account.proxy.onCommand(/STORE.*Refused/, { refuse: 'NO [CANNOT] Not here' })
+  assert.deepEqual((await setTag(newTag('Refused'), true, pid)).failedPids, [pid])
+  assert.equal(world.sent('show-toast').at(-1)?.type, 'error')
+
+  account.proxy.onCommand(/STORE.*Cut/, { cut: 'before' }, 1)
+  assert.equal((await setTag(newTag('Cut'), true, pid)).serverState, 'queued')
+  await drainQueue()
+  assert.deepEqual(await keywordsOnServer(account), ['Cut', 'Cut'])
+})
+
+test('where the server takes no keywords the tag stays on this device, and the user is told', async () => {
+  const { account, synced } = await accountWithMail()
+  permitOnly(account, '\\Flagged')
+  const pid = await synced()
+  await setTag(newTag('Here'), true, pid)
+  assert.match(world.sent('show-toast').at(-1)!.message, /only on this device/)
+  assert.equal(await markRedirectedKeywordOnServer(pid), 'not-permitted')
+  await account.sync()
+  assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], ['Here']])
+})
+
+test('nothing is written under the UIDs of a folder that was renumbered', async () => {
+  const { account, synced } = await accountWithMail()
+  const pid = await synced()
+  db.prepare('UPDATE mails SET uid_validity = 5 WHERE pid = ?').run(pid)
+  assert.deepEqual((await setTag(newTag('Stale'), true, pid)).failedPids, [pid])
+  assert.deepEqual(await keywordsOnServer(account), ['', 'Stale'])
+})
+
+test('a conversation is tagged as a whole, except the mail that is named the other way', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail({ subject: 'Plan', headers: { 'Message-ID': '<plan@x>' } }))
+  for (const path of ['Sent', 'INBOX']) {
+    await account.append(path, testMail({ subject: 'Re: Plan', headers: { 'In-Reply-To': '<plan@x>' } }))
+  }
+  await account.sync()
+  const [first, excepted, sent] = [...account.rows('INBOX'), ...account.rows('Sent')].map(row => row.pid) as [
+    number,
+    number,
+    number,
+  ]
+  const tagId = newTag('Whole')
+  assert.equal(await applyTagsToMails(tagId, [], [excepted], { addThreadsOf: [first] }), true)
+  assert.deepEqual([first, excepted, sent].map(tagsOf), [['Whole'], [], ['Whole']])
+  assert.deepEqual(db.prepare('SELECT mail_pid FROM thread_events WHERE tag_id = ?').pluck().all(tagId), [
+    null,
+  ])
+
+  const items = resolveTagTargetsForPids([excepted])
+  assert.equal((await applyTagChanges(tagId, { addItems: items, removeItems: items })).localApplied, false)
+})
+
+test('a deleted tag leaves the server with all its keywords, also when deleted offline', async () => {
+  const { account, synced } = await accountWithMail(['$Doomed', 'doomed', 'Later'])
+  const pid = await synced()
+  assert.equal(await deleteTag(tagIdForKeyword(db, 'doomed')!), true)
+  assert.deepEqual(await keywordsOnServer(account), ['Later', 'Later'])
+
+  await whileOffline(() => deleteTag(tagIdForKeyword(db, 'later')!))
+  await drainQueue()
+  await account.sync()
+  assert.deepEqual(
+    [await keywordsOnServer(account), tagsOf(pid), tagIdForKeyword(db, 'later')],
+    [['', ''], [], null],
+  )
+})
+
+test('a merge spares the mails whose server refuses the target', async () => {
+  const [open, strict] = [await accountWithMail(['Source']), await accountWithMail(['Source'])]
+  permitOnly(strict.account, 'Source')
+  const [moved, kept] = [await open.synced(), await strict.synced()]
+  const [source, target] = [tagIdForKeyword(db, 'source')!, newTag('Target')]
+  const first = await mergeTags([source, target], target)
+  assert.deepEqual([first.keptCount, first.deletedSourceCount], [1, 0])
+  assert.deepEqual([tagsOf(moved), tagsOf(kept)], [['Target'], ['Source', 'Target']])
+  assert.deepEqual(await keywordsOnServer(open.account), ['Target', 'Target'])
+  assert.deepEqual(await keywordsOnServer(strict.account), ['Source', 'Source'])
+
+  await whileOffline(() => mergeTags([source], target))
+  assert.deepEqual([tagNameOf(db, source), tagIdForKeyword(db, 'source')], [null, target])
+})
+
+test('leaves the marks of a read receipt and a redirect for other programs', async () => {
+  const { account, synced } = await accountWithMail()
+  const pid = await synced()
+  assert.deepEqual(
+    [await markMdnSentKeywordOnServer(pid), await markRedirectedKeywordOnServer(pid)],
+    [true, 'stored'],
+  )
+  assert.equal(await markRedirectedKeywordOnServer(999_999), 'no-target')
+  await account.sync()
+  assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['$MDNSent,$Redirected', ''], []])
+})

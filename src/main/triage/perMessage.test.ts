@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { newTag, tagsOf } from '#test/tagging.ts'
+import {
+  cancelFollowUp,
+  dismissFollowUp,
+  followUpStatesForPids,
+  listFollowUps,
+  scheduleFollowUp,
+} from './followUps/FollowUpDAO.ts'
+import { checkForReplies, cleanupResolvedFollowUps, processDueFollowUps } from './followUps/followUpJobs.ts'
+import { getNoteForPid, setNoteForMail } from './NoteDAO.ts'
+import { bulkSetPin, isPinned, togglePin } from './PinDAO.ts'
+import { getReactionsForMessageIds } from './reactions.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const DAY_MS = 24 * 60 * 60_000
+
+async function move(from: TestAccount, fromPath: string, to: TestAccount, toPath: string): Promise<void> {
+  const { pid, uid, message_id } = from.rows(fromPath)[0]!
+  const item = {
+    mailPid: pid,
+    mailUid: uid,
+    message_id,
+    mail_account_id: from.id,
+    current_mailbox_path: fromPath,
+  }
+  assert.ok((await moveMessagesToMailboxWithOutcome([item], to.id, toPath)).ok)
+}
+
+test('tag, note and pin stay with a mail through moves and a renumbering; the pin stays in its account', async () => {
+  const [account, second] = [await world.addAccount(), await world.addAccount()]
+  await account.append('INBOX', testMail())
+  await account.sync()
+  await second.sync()
+  const { pid } = account.rows('INBOX')[0]!
+  await setTagOnMail(pid, newTag('Stays'), true)
+  setNoteForMail(pid, '<p>Call back</p>')
+  togglePin(pid)
+  const marksIn = (owner: TestAccount, path: string) =>
+    owner.rows(path).map(row => [...tagsOf(row.pid), getNoteForPid(row.pid)?.note, isPinned(row.pid)])
+  const all = [['Stays', '<p>Call back</p>', true]]
+
+  await move(account, 'INBOX', account, 'Archive')
+  assert.deepEqual(marksIn(account, 'Archive'), all)
+  await (await account.other('Archive')).messageMove('1', 'INBOX')
+  await account.sync()
+  assert.deepEqual(marksIn(account, 'INBOX'), all)
+  await (await world.server()).setUidValidity(account.user, 'INBOX', 77)
+  await until(async () => (await account.sync()) && account.rows('INBOX')[0]?.uid_validity === 77)
+  assert.deepEqual(marksIn(account, 'INBOX'), all)
+  await move(account, 'INBOX', second, 'INBOX')
+  assert.deepEqual(marksIn(second, 'INBOX'), [['Stays', '<p>Call back</p>', false]])
+})
+
+test('pins and notes cover every copy, and refuse a mail without Message-ID', async () => {
+  const account = await world.addAccount()
+  const mail = testMail()
+  await account.append('INBOX', mail)
+  await account.append('Archive', mail)
+  await account.append('INBOX', testMail({ headers: { 'Message-ID': null } }))
+  await account.sync()
+  const [pid, nameless, copy] = [...account.rows('INBOX'), ...account.rows('Archive')].map(
+    row => row.pid,
+  ) as [number, number, number]
+
+  const { ok, skipped, affectedPids } = bulkSetPin([pid, nameless], true)
+  assert.deepEqual([ok, skipped, new Set(affectedPids)], [false, 1, new Set([pid, copy])])
+  assert.equal(togglePin(nameless).reason, 'no-identity')
+  assert.deepEqual([togglePin(copy).isPinned, isPinned(pid)], [false, false])
+
+  const [first, edited] = [setNoteForMail(pid, 'a'), setNoteForMail(copy, '[1]')]
+  assert.deepEqual([first.wasCreated, edited.wasCreated, edited.created_at], [true, false, first.created_at])
+  assert.equal(getNoteForPid(pid)?.note, '[1]')
+  assert.deepEqual([setNoteForMail(pid, '<p><br></p>').hadNote, getNoteForPid(copy)], [true, null])
+  assert.equal(setNoteForMail(nameless, 'a').ok, false)
+
+  db.prepare(
+    `UPDATE mails SET is_reaction = 1, reaction_emoji = '👍', reaction_parent_message_id = 'p@x' WHERE pid IN (?, ?)`,
+  ).run(pid, copy)
+  assert.deepEqual(
+    [undefined, account.mailboxId('INBOX')].map(folder => getReactionsForMessageIds(['p@x'], folder).length),
+    [2, 1],
+  )
+})
+
+test('a follow-up set before the sent copy is stored ends with the answer of an awaited address', async () => {
+  const account = await world.addAccount()
+  const request = {
+    tracked_message_id: '<asked@x>',
+    mail_account_id: account.id,
+    tracked_recipients: ['carol@example.org'],
+  }
+  assert.throws(() => scheduleFollowUp({ ...request, remind_at: Date.now() + 4_000 }))
+  for (const days of [1, 2]) scheduleFollowUp({ ...request, remind_at: Date.now() + days * DAY_MS })
+  const reply = (From: string) =>
+    testMail({ subject: 'Re: Offer', headers: { From, 'In-Reply-To': '<asked@x>' } })
+  await account.append('Sent', testMail({ subject: 'Offer', headers: { 'Message-ID': '<asked@x>' } }))
+  await account.append('INBOX', reply('mallory@example.org'))
+  await account.sync()
+  assert.equal(checkForReplies(), 0)
+  const [sent, other] = [account.rows('Sent')[0]!.pid, account.rows('INBOX')[0]!.pid]
+  assert.deepEqual(
+    followUpStatesForPids([sent, other]).map(state => [state.followUpStatus, state.hasActiveFollowUpForPid]),
+    [
+      ['pending', 1],
+      ['pending', 0],
+    ],
+  )
+
+  await account.append('INBOX', reply('Carol <CAROL@example.org>'))
+  await account.sync()
+  assert.equal(checkForReplies(), 1)
+  assert.deepEqual(
+    listFollowUps()
+      .map(reminder => reminder.status)
+      .sort(),
+    ['canceled', 'replied'],
+  )
+  assert.equal(cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), 2)
+})
+
+test('an unanswered follow-up fires once, and is then dismissed, not canceled', async () => {
+  const account = await world.addAccount()
+  await account.append('Sent', testMail({ subject: 'Well?' }))
+  await account.sync()
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({
+    mailPid,
+    remind_at: Date.now() + DAY_MS,
+    tracked_recipients: '["a@x","b@x","c@x"]',
+    notify: false,
+  })
+  const { id } = listFollowUps(mailPid)[0]!
+  assert.deepEqual([processDueFollowUps(), dismissFollowUp(id)], [0, false])
+  db.prepare('UPDATE follow_up_reminders SET remind_at = 1 WHERE id = ?').run(id)
+  assert.deepEqual([processDueFollowUps(), processDueFollowUps()], [1, 0])
+  assert.deepEqual(
+    world.sent('followup-reminder-fired').map(fired => [fired.subject, fired.recipients]),
+    [['Well?', 'a@x +2']],
+  )
+  assert.deepEqual(
+    [cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), cancelFollowUp(id), dismissFollowUp(id)],
+    [0, false, true],
+  )
+})

@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict'
+import { after, mock, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { notifications } from '#platform/notifications.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { drainQueue, whileOffline } from '#test/tagging.ts'
+import { listSnoozeOrphansByThread, listSnoozes } from './SnoozeDAO.ts'
+import { scheduleSnooze } from './scheduleSnooze.ts'
+import { ensureSnoozedMailbox } from './snoozedFolder.ts'
+import { decideReconciliation } from './snoozeLocation.ts'
+import { repairInterruptedSnoozes } from './snoozeRepair.ts'
+import { processDueSnoozes, wakeOrphanedSnoozedMail } from './wakeUp.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const notified: string[] = []
+mock.method(notifications, 'isSupported', () => true)
+mock.method(notifications, 'create', ({ title }: { title: string }) => ({
+  show: () => notified.push(title),
+  on() {},
+}))
+
+const HOUR_MS = 60 * 60_000
+
+/** A read mail in Archive. */
+async function accountWithMail(subject?: string) {
+  const account = await world.addAccount()
+  await account.append('Archive', testMail({ subject }), ['\\Seen'])
+  await account.sync()
+  return { account, mail: account.rows('Archive')[0]! }
+}
+
+const snooze = (mailPid: number, hours = 1) =>
+  scheduleSnooze({ mailPid, wake_at: Date.now() + hours * HOUR_MS })
+const snoozesOf = (account: TestAccount) => listSnoozes().filter(row => row.mail_account_id === account.id)
+
+function wakeWhatIsSnoozed(account: TestAccount): Promise<number> {
+  db.prepare('UPDATE snoozed_mails SET wake_at = 1 WHERE mail_account_id = ?').run(account.id)
+  return processDueSnoozes()
+}
+
+/** The folders that hold a mail on the server, with its read state. */
+async function whereabouts(account: TestAccount): Promise<string> {
+  const found: string[] = []
+  for (const { path } of await (await account.other()).list()) {
+    for (const { flags } of await account.onServer(path))
+      found.push(`${path} ${flags.has('\\Seen') ? 'read' : 'unread'}`)
+  }
+  return found.join()
+}
+
+test('a snoozed mail waits in Snoozed and comes back unread, once', async () => {
+  const { account, mail } = await accountWithMail('Later')
+  assert.deepEqual(await snooze(mail.pid, 0), { ok: false, reason: 'invalid-wake-time' })
+  assert.deepEqual([await snooze(mail.pid), await snooze(mail.pid, 2)], [{ ok: true }, { ok: true }])
+  assert.deepEqual(
+    snoozesOf(account).map(row => [row.original_mailbox_path, row.move_state]),
+    [['Archive', 'confirmed']],
+  )
+  assert.deepEqual([await processDueSnoozes(), await whereabouts(account)], [0, 'Snoozed read'])
+
+  assert.deepEqual(await Promise.all([wakeWhatIsSnoozed(account), processDueSnoozes()]), [1, 0])
+  assert.deepEqual(
+    [await whereabouts(account), snoozesOf(account), notified],
+    ['Archive unread', [], ['Later']],
+  )
+  const events = db
+    .prepare('SELECT event_type FROM thread_events WHERE mail_pid = ? ORDER BY id')
+    .pluck()
+    .all(mail.pid)
+  assert.deepEqual(
+    events.filter(type => String(type).endsWith('snoozed')),
+    ['snoozed', 'snoozed', 'unsnoozed'],
+  )
+})
+
+test('offline both moves wait in the queue, and no mail wakes before it has moved in', async () => {
+  const { account, mail } = await accountWithMail()
+  await whileOffline(async () => {
+    assert.deepEqual(await snooze(mail.pid), { ok: true, queuedForSync: true })
+    assert.deepEqual([await wakeWhatIsSnoozed(account), snoozesOf(account)[0]?.syncState], [0, 'queued'])
+  })
+  await drainQueue()
+  assert.equal(await whereabouts(account), 'Snoozed read')
+  assert.equal(await whileOffline(processDueSnoozes), 1)
+  await drainQueue()
+  assert.equal(await whereabouts(account), 'Archive unread')
+})
+
+for (const hasLanded of [false, true]) {
+  test(`a snooze cut off ${hasLanded ? 'after' : 'before'} the server moved the mail is looked up and goes on`, async () => {
+    const { account, mail } = await accountWithMail()
+    await ensureSnoozedMailbox(account.id)
+    db.prepare(`
+      INSERT INTO snoozed_mails (mail_pid, mail_account_id, original_mailbox_path, wake_at, created_at, identity, move_state)
+      VALUES (?, ?, 'Archive', 1, 1, ?, 'initializing')`).run(mail.pid, account.id, mail.message_id)
+    if (hasLanded) await (await account.other('Archive')).messageMove('1', 'Snoozed')
+
+    assert.deepEqual(repairInterruptedSnoozes(), { repaired: 1, quarantined: 0 })
+    assert.deepEqual([await processDueSnoozes(), snoozesOf(account)[0]?.syncState], [0, 'failed'])
+    db.prepare(`UPDATE pending_actions SET status = 'pending' WHERE mail_account_id = ?`).run(account.id)
+    await drainQueue()
+    assert.deepEqual([await whereabouts(account), await processDueSnoozes()], ['Snoozed read', 1])
+    assert.equal(await whereabouts(account), 'Archive unread')
+  })
+}
+
+for (const [who, startedAt, expected] of [
+  ['a wake-up that was cut off', 1, 'Archive unread'],
+  ['another device', null, 'Archive read'],
+] as const) {
+  test(`a mail that ${who} took out of Snoozed ends its snooze`, async () => {
+    const { account, mail } = await accountWithMail()
+    await snooze(mail.pid)
+    db.prepare('UPDATE snoozed_mails SET wake_started_at = ? WHERE mail_pid = ?').run(startedAt, mail.pid)
+    await (await account.other('Snoozed')).messageMove('1', 'Archive')
+    await until(async () => (await account.sync()) && account.rows('Snoozed').length === 0)
+    assert.deepEqual(
+      [await wakeWhatIsSnoozed(account), snoozesOf(account), await whereabouts(account)],
+      [1, [], expected],
+    )
+  })
+}
+
+test('a refused move leaves no snooze; a refused wake-up backs off, gives up and leaves an orphan', async () => {
+  const { account, mail } = await accountWithMail('Stuck')
+  const refuseMoves = (times?: number) =>
+    account.proxy.onCommand(/ MOVE /, { refuse: 'NO [NOPERM] Denied' }, times)
+  refuseMoves(1)
+  assert.deepEqual([await snooze(mail.pid), snoozesOf(account)], [{ ok: false, reason: 'move-failed' }, []])
+
+  await snooze(mail.pid)
+  refuseMoves()
+  assert.equal(await wakeWhatIsSnoozed(account), 0)
+  const { wake_at, syncState } = snoozesOf(account)[0]!
+  assert.deepEqual([Math.round((wake_at - Date.now()) / 60_000), syncState], [5, 'failed'])
+  assert.equal(await wakeOrphanedSnoozedMail(mail.pid), false)
+  await wakeWhatIsSnoozed(account)
+  await wakeWhatIsSnoozed(account)
+  assert.deepEqual([snoozesOf(account), notified.at(-1)], [[], 'Stuck'])
+
+  account.proxy.clear()
+  assert.equal(listSnoozeOrphansByThread(mail.thread_id!).length, 1)
+  assert.deepEqual(
+    [await wakeOrphanedSnoozedMail(mail.pid), await whereabouts(account)],
+    [true, 'INBOX read'],
+  )
+})
+
+test('only a single hit in one folder proves where a mail is', () => {
+  const look = (...uids: number[]) => ({ uids })
+  for (const [target, origin] of [
+    [look(1), null],
+    [look(), look()],
+    [look(1), look(2)],
+    [look(1, 2), look()],
+  ] as const) {
+    assert.equal(decideReconciliation(target, origin).kind, 'unresolved')
+  }
+})

@@ -1,0 +1,83 @@
+import { once } from 'node:events'
+import { createRequire } from 'node:module'
+import type { AddressInfo, Server, Socket } from 'node:net'
+import { actOnLabels, type LabelServer } from './gmailLabelFolders.ts'
+
+export const ALL_MAIL = '[Gmail]/All Mail'
+
+interface Message {
+  raw: string
+  flags: string[]
+  'X-GM-MSGID': string
+  'X-GM-LABELS': string[]
+}
+
+/** What is used of the library, which has no types. */
+interface StandIn extends LabelServer {
+  server: Server
+  fetchHandlers: Record<string, (connection: unknown, message: Message) => unknown>
+  registerCapability(name: string): void
+  appendMessage(path: string, flags: string[], date: Date, raw: string): { message: Message }
+}
+
+export interface Gmail {
+  /** For `addAccount({ own })`. */
+  login: { port: number; user: string; password: string; provider: 'gmail' }
+  /** Lists one message in All Mail and in `path`; answers how to change its labels as the web site would. */
+  deliver(raw: string, labels?: string[], path?: string): { setLabels(labels: string[]): void }
+  stop(): Promise<void>
+}
+
+/** An IMAP server with Gmail's folders, ids and labels. Without `labelFolders` a label moves no mail by itself. */
+export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> {
+  const [user, password] = ['alice@gmail.com', 'secret']
+  const roles = { 'All Mail': 'All', Drafts: 'Drafts', 'Sent Mail': 'Sent', Spam: 'Junk', Trash: 'Trash' }
+  const system = Object.fromEntries(
+    Object.entries(roles).map(([name, role]) => [name, { 'special-use': `\\${role}` }]),
+  )
+  const standIn: StandIn = createRequire(import.meta.url)('hoodiecrow-imap')({
+    plugins: [
+      'ID',
+      'NAMESPACE',
+      'IDLE',
+      'LITERALPLUS',
+      'UNSELECT',
+      'SPECIAL-USE',
+      'UIDPLUS',
+      'MOVE',
+      'X-GM-EXT-1',
+    ],
+    users: { [user]: { password } },
+    storage: {
+      INBOX: {},
+      '': { separator: '/', folders: { Work: {}, '[Gmail]': { flags: ['\\Noselect'], folders: system } } },
+    },
+  })
+  standIn.registerCapability('X-GM-EXT-1')
+  standIn.fetchHandlers['X-GM-THRID'] = (_, message) => ({ type: 'ATOM', value: message['X-GM-MSGID'] })
+  if (labelFolders) actOnLabels(standIn, ALL_MAIL)
+  const sockets = new Set<Socket>()
+  standIn.server.on('connection', socket => sockets.add(socket))
+  await once(standIn.server.listen(0, '127.0.0.1'), 'listening')
+
+  return {
+    login: { port: (standIn.server.address() as AddressInfo).port, user, password, provider: 'gmail' },
+    deliver(raw, labels = [], path = 'INBOX') {
+      const copies = [ALL_MAIL, path].map(
+        folder => standIn.appendMessage(folder, [], new Date(), raw).message,
+      )
+      const setLabels = (names: string[]) => {
+        for (const copy of copies) {
+          copy['X-GM-MSGID'] = copies[0]!['X-GM-MSGID']
+          copy['X-GM-LABELS'] = [...(path === 'INBOX' ? ['\\Inbox'] : []), ...names]
+        }
+      }
+      setLabels(labels)
+      return { setLabels }
+    },
+    async stop() {
+      for (const socket of sockets) socket.destroy()
+      await once(standIn.server.close(), 'close')
+    },
+  }
+}

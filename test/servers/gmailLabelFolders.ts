@@ -1,0 +1,105 @@
+/** Makes the stand-in for Gmail treat labels as Gmail does: each is a folder, and a message is one wherever it shows. */
+
+interface Message {
+  uid?: number
+  flags: string[]
+  'X-GM-MSGID': string
+  'X-GM-LABELS': string[]
+}
+
+interface Folder {
+  path: string
+  uidnext: number
+  messages: Message[]
+  flags: string[]
+}
+
+interface Command {
+  tag: string
+  attributes: { value: string }[]
+}
+
+interface Session {
+  selectedMailbox: Folder
+  send(response: object, description: string, command: Command): void
+}
+
+type Handler = (session: Session, command: Command, data: unknown, done: () => void) => void
+
+export interface LabelServer {
+  folderCache: Record<string, Folder>
+  createMailbox(path: string): void
+  deleteMailbox(path: string): void
+  getCommandHandler(name: string): Handler
+  setCommandHandler(name: string, handler: Handler): void
+}
+
+export function actOnLabels(server: LabelServer, allMail: string): void {
+  const folders = () => Object.values(server.folderCache)
+  const messages = () => folders().flatMap(folder => folder.messages)
+  const isLabel = (folder: Folder) => folder.path !== 'INBOX' && !folder.path.startsWith('[Gmail]')
+  const labelFolder = (name: string) =>
+    folders().find(folder => isLabel(folder) && folder.path.toLowerCase() === name.toLowerCase())
+  const answer = (session: Session, command: Command, status: string, value: string) =>
+    session.send(
+      { tag: command.tag, command: status, attributes: [{ type: 'TEXT', value }] },
+      status,
+      command,
+    )
+
+  function fillLabelFolders(): void {
+    const all = server.folderCache[allMail]!.messages
+    for (const label of all.flatMap(message => message['X-GM-LABELS'])) {
+      if (!label.startsWith('\\') && !labelFolder(label)) server.createMailbox(label)
+    }
+    for (const folder of folders().filter(isLabel)) {
+      const carriers = all.filter(message => message['X-GM-LABELS'].includes(folder.path))
+      folder.messages = carriers.map(message => ({ ...message, uid: folder.uidnext++ }))
+    }
+  }
+
+  function wrap(name: string, around: (run: () => void, session: Session, command: Command) => void): void {
+    const handler = server.getCommandHandler(name)
+    server.setCommandHandler(name, (session, command, data, done) => {
+      around(() => handler(session, command, data, () => {}), session, command)
+      done()
+    })
+  }
+
+  for (const name of ['LIST', 'SELECT']) {
+    wrap(name, run => {
+      fillLabelFolders()
+      run()
+    })
+  }
+
+  for (const name of ['STORE', 'UID STORE']) {
+    wrap(name, (run, session) => {
+      run()
+      for (const stored of session.selectedMailbox.messages) {
+        for (const copy of messages().filter(message => message['X-GM-MSGID'] === stored['X-GM-MSGID'])) {
+          Object.assign(copy, { flags: stored.flags, 'X-GM-LABELS': stored['X-GM-LABELS'] })
+        }
+      }
+    })
+  }
+
+  for (const name of ['RENAME', 'DELETE']) {
+    wrap(name, (_run, session, command) => {
+      fillLabelFolders()
+      const [from = '', to] = command.attributes.map(attribute => attribute.value)
+      const source = labelFolder(from)
+      if (!source) return answer(session, command, 'NO', 'Unknown source folder (Failure)')
+      if (to && (labelFolder(to) ?? source) !== source)
+        return answer(session, command, 'NO', 'Folder already exists')
+      for (const message of messages()) {
+        message['X-GM-LABELS'] = message['X-GM-LABELS'].flatMap(label =>
+          label === source.path ? (to ?? []) : label,
+        )
+      }
+      server.deleteMailbox(source.path)
+      if (to) server.createMailbox(to)
+      answer(session, command, 'OK', 'Success')
+    })
+  }
+}
