@@ -13,6 +13,7 @@ import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgr
 import { stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
 import { keyTransferOption, transferKeysOnRemoval } from '#main/openpgp/AccountKeyTransfer.ts'
+import { settleQueuedMovesForAccountRemoval } from '#main/queue/endings/sweeps.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
@@ -55,6 +56,7 @@ const STOP_ACCOUNT_WORK: readonly { what: string; run: (accountId: number) => un
     what: 'clean the folder settings',
     run: accountId => forgetMailboxIdsInSettings(findAllForMailAccount(accountId).map(({ id }) => id)),
   },
+  { what: 'settle the queued moves', run: accountId => settleQueuedMovesForAccountRemoval(accountId) },
 ]
 
 const OF_ACCOUNT_OR_ITS_MAILS = `

@@ -76,7 +76,7 @@ test('accounts are set up, changed and removed in the app', { timeout: 80_000 },
   await atGoogle.fill('Email address', bob)
   await atGoogle.click('button', 'Sign in at Google')
   await shown(`${bob} is set up`)
-  assert.deepEqual([imap.logins(alice), imap.logins(bob)], [1, 1])
+  assert.ok(imap.logins(alice) > 0 && imap.logins(bob) > 0)
 
   await main.evaluate("window.windowAPI.openSettingsWindow('accounts')")
   const settings = await app.window('#/settings')

@@ -1,6 +1,7 @@
 import { signInPauseCause, signInPauseCauses } from '#main/connections/AccountSignInGate.ts'
 import { getBridgeCertStatus, trustCurrentBridgeCertificate } from '#main/connections/BridgeCertPin.ts'
 import { CREDENTIAL_SECRET_KEYS } from '#main/foundation/MailAccountCredentials.ts'
+import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { CredentialsWithoutSecrets } from './channels.ts'
 import { getCredentialsSummaryForMailAccount } from './credentialsSummary.ts'
@@ -19,8 +20,11 @@ export const credentialsRequests = {
   'mail-account:sign-in-pause': (_event, accountId) => signInPauseCause(Number(accountId)),
   'mail-account:sign-in-pauses': () => signInPauseCauses(),
   'proton-bridge:get-certificate-status': (_event, accountId) => getBridgeCertStatus(Number(accountId)),
-  'proton-bridge:trust-certificate': (_event, accountId, expectedSha256) =>
-    trustCurrentBridgeCertificate(Number(accountId), expectedSha256),
+  'proton-bridge:trust-certificate': async (_event, accountId, expectedSha256) => {
+    const result = await trustCurrentBridgeCertificate(Number(accountId), expectedSha256)
+    if (result.ok) addAccountMonitor(Number(accountId))
+    return result
+  },
 } satisfies Handlers
 
 function toRendererSafeCredentials(credentials: object): CredentialsWithoutSecrets {

@@ -1,3 +1,4 @@
+import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { runOneTimeBodyRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
@@ -49,6 +50,7 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     run: runStartupThreadMaintenanceWithSplash,
     ifItFails: '[Main] Startup thread maintenance failed:',
   },
+  { afterMs: 60_000, run: runDraftRetryPass, ifItFails: '[startup] uploading the owed drafts failed:' },
 ]
 
 export function armStepsAfterFirstLoad(): void {

@@ -1,4 +1,7 @@
-import { DEFAULT_COMPOSE_FONT_FAMILY, DEFAULT_COMPOSE_FONT_SIZE } from '#main/compose/composeDefaultFont.ts'
+import {
+  DEFAULT_COMPOSE_FONT_FAMILY,
+  DEFAULT_COMPOSE_FONT_SIZE,
+} from '#main/compose/shared/composeDefaultFont.ts'
 import { SOUND_SWITCH_DEFAULTS } from '#main/foundation/SoundDefaults.ts'
 import { store } from '#main/runtime/Store.ts'
 

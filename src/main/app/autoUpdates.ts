@@ -1,3 +1,4 @@
+import { destroyComposeWindowsForExit } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
 import path from 'node:path'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
@@ -37,6 +38,8 @@ export function setupAutoUpdates(): void {
     console.warn('[updates] No feed is set: this build does not look for updates')
   }
 }
+
+export const hasUpdates = (): boolean => updates !== null
 
 export function stopUpdateTimers(): void {
   updates?.stopTimers()
@@ -222,6 +225,7 @@ class AutoUpdates {
       return false
     }
     finishTeardown()
+    destroyComposeWindowsForExit()
     setImmediate(() => void handOverToInstaller(installer))
     return true
   }

@@ -1,6 +1,10 @@
 import type { UpdateMessage } from './updates/updateState.ts'
 
+/** What needs an address or a registration that a release supplies. */
+export type BuildOffers = Record<'google' | 'microsoft' | 'zoom' | 'updates', boolean>
+
 export interface AppRequests {
+  'app:get-build-offers': () => BuildOffers
   'import-export:take-request': () => 'import' | 'export' | null
   'app:restart': () => boolean
   'app:set-launch-at-startup': (enabled: boolean) => boolean

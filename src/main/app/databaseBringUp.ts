@@ -1,3 +1,4 @@
+import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import {
@@ -60,6 +61,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: initDB },
   { run: () => loadHeldBackTagChanges(db) },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
+  { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },
   {
     run: () => rebaseStorePaths(db, app.getPath('userData')),
     ifItFails: '[startup] rebaseStorePaths failed:',

@@ -22,12 +22,16 @@ closeDebugSurface()
 provideSettings(store)
 
 if (await app.requestSingleInstanceLock()) {
+  // A link can be handed over while the rest still loads.
+  const links = [...process.argv]
+  const listeners = [app.on('second-instance', argv => links.push(...argv)), app.on('open-url', url => links.push(url))]
   overrideConsole()
   startLog({ logsPath: path.join(app.getPath('userData'), 'logs'), isPackaged: app.isPackaged })
   setupLinuxDevModeIcon()
   app.startBrowser({ background: resolveStartupBackgroundColor() })
   const { startUp } = await import('./startup.ts')
-  await startUp()
+  for (const stopListening of listeners) stopListening()
+  await startUp(links)
 } else {
   // The running instance has got this one's arguments.
   app.exit(0)

@@ -1,16 +1,24 @@
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
+import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { installSystemWake, onSystemWake } from '#main/runtime/SystemWake.ts'
+import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
 import { createConnectivityCatchUp } from '#main/sync/ConnectivityCatchUp.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { createWakeRecovery } from '#main/sync/WakeRecovery.ts'
 import { power } from '#platform/power.ts'
-import { installSystemWake, onSystemWake } from './SystemWake.ts'
 
 /** A network that has just come back is often not through with it. */
 const SETTLE_MS = 5_000
+/** After a wake, the sync comes behind the live connections that are rebuilt. */
+const WAIT_CONNECTED_MS = 10_000
 
 const catchUp = createConnectivityCatchUp({
+  replayPendingWork: () => processQueue(),
+  recoverLiveSync: () => recoverLiveSyncConnections(),
+  syncAll: () => syncWhenFree('all', {}, { immediate: true }),
   refreshWindows: () => broadcast('refresh-all-mail-data-from-db'),
 })
 
@@ -31,6 +39,7 @@ export function startWakeHandling(): void {
       retirePool: retirePoolAfterWake,
       waitForNetwork: graceMs => networkMonitor.checkWithGrace(graceMs),
       announceNetworkStatus: isOnline => broadcast('network:status-changed', { isOnline }),
+      recoverLiveSync: () => recoverLiveSyncConnections({ waitConnectedMs: WAIT_CONNECTED_MS }),
       catchUp: () => catchUp({ liveSyncDone: true }),
     }),
   )

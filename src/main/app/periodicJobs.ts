@@ -1,9 +1,16 @@
+import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
+import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
+import { cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'
+import { cleanupOrphanedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
+import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { cleanupOrphanedCacheDirectories, evictIfNeeded } from '#main/attachments/stores/AttachmentCache.ts'
 import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { cleanupOrphanedLocalMailFiles } from '#main/folders/local/LocalMailStore.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { runEvery, trackCron } from '#main/runtime/runEvery.ts'
 import { runSafetySync } from '#main/sync/AccountCatchUp.ts'
@@ -29,6 +36,7 @@ const EARLY_JOBS: readonly PeriodicJob[] = [
 
 /** Armed once the database is up and the main window created. */
 const JOBS: readonly PeriodicJob[] = [
+  { label: 'offline queue', everyMs: 30_000, run: processQueue },
   { label: 'safety sync', everyMs: 10 * MINUTE, run: runSafetySync },
   {
     label: 'snooze',
@@ -41,9 +49,13 @@ const JOBS: readonly PeriodicJob[] = [
     run: () => readSetting(triageSettings.followUpEnabled) && processDueFollowUps(),
   },
   { label: 'follow-up reply check', everyMs: 2 * MINUTE, run: runFollowUpReplyCheck },
+  { label: 'outbox', everyMs: MINUTE / 2, run: processOutbox },
+  { label: 'sent copies', everyMs: MINUTE / 2, run: processSentCopies },
+  { label: 'draft uploads', everyMs: 5 * MINUTE, run: runDraftRetryPass },
   { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },
   { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },
   { label: 'local mail cleanup', everyMs: HOUR, run: () => cleanupOrphanedLocalMailFiles() },
+  { label: 'outgoing file cleanup', everyMs: HOUR, run: tidyOutgoingStores },
   { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
 ]
 
@@ -63,6 +75,12 @@ function arm(jobs: readonly PeriodicJob[]): void {
 function tidyAttachmentCache(): void {
   evictIfNeeded()
   cleanupOrphanedCacheDirectories()
+}
+
+function tidyOutgoingStores(): void {
+  cleanupOrphanedOutboxAttachments()
+  cleanupOrphanedDraftAttachments()
+  cleanupOrphanedSentCopies()
 }
 
 async function fetchQuota(failure: string): Promise<void> {

@@ -5,9 +5,11 @@ import type { Handlers, MessageListener } from '#main/runtime/requests.ts'
 import { app } from '#platform/app.ts'
 import { opener } from '#platform/opener.ts'
 import { windows } from '#platform/windows.ts'
+import { buildOffers } from './buildOffers.ts'
 
 /** What pages ask of the app as a program: its place in the system, its log, its other windows. */
 export const shellRequests = {
+  'app:get-build-offers': buildOffers,
   'app:set-launch-at-startup': (_event, enabled) =>
     guarded(
       'app:set-launch-at-startup handler failed:',

@@ -1,3 +1,7 @@
+import { isMailtoLink } from './MailtoLink.ts'
+import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
+import { flushDelayedSendsForShutdown } from '#main/sending/outbox/delayedSends.ts'
 import {
   discardPlainCopies,
   discardSealedForwardExports,
@@ -19,6 +23,7 @@ import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { drainSyncAndHydrationForShutdown } from '#main/sync/shutdownDrain.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
+import { shutdownThreadBuilder } from '#main/threads/build/threadBuilderPool.ts'
 import { app } from '#platform/app.ts'
 import { channels } from '#platform/channels.ts'
 import type { Preventable } from '#platform/types.ts'
@@ -34,7 +39,11 @@ import { flushComposeWindowsForExit } from './windowSaves.ts'
 const HARD_EXIT_MS = 24_000
 const SETTINGS_SAVE_MS = 1_500
 const DRAIN_MS = 4_500
+const OUTBOX_FLUSH_MS = 6_000
 const STOP_MS = 3_000
+
+/** Until then a draft may still name the temporary files of a compose window. */
+let composeSavesConfirmed = false
 
 export type ExitReason = 'on before-quit' | 'before restart' | 'before install'
 
@@ -51,6 +60,7 @@ export function handleBeforeQuit(event: Preventable): void {
     app.exit()
   }, HARD_EXIT_MS)
   saveWindowsForExit()
+    .then(() => within(OUTBOX_FLUSH_MS, 'outbox flush', flushDelayedSendsForShutdown()))
     .then(() => closeForExit('on before-quit'))
     .then(() => installUpdateOnQuit())
     .finally(() => {
@@ -70,7 +80,8 @@ export async function restartApp(): Promise<boolean> {
   }
   finishTeardown()
   try {
-    app.relaunch()
+    // The link that this start opened must not open again.
+    app.relaunch({ args: process.argv.slice(2).filter(argument => !isMailtoLink(argument)) })
   } catch (error) {
     console.error('app:restart handler failed:', error)
     return false
@@ -85,8 +96,14 @@ export const restartRequests = {
 
 /** Gives the open windows a moment to save what they hold. */
 export async function saveWindowsForExit(): Promise<void> {
+  suspendDraftUploadsForExit()
   const settingsWindow = currentSettingsWindow()
-  if (settingsWindow) await flushComposeWindowsForExit([settingsWindow], SETTINGS_SAVE_MS)
+  const composeWindows = openComposeWindows()
+  const [answers] = await Promise.all([
+    flushComposeWindowsForExit(composeWindows),
+    settingsWindow && flushComposeWindowsForExit([settingsWindow], SETTINGS_SAVE_MS),
+  ])
+  composeSavesConfirmed = answers >= composeWindows.length
 }
 
 /** The only place that closes the database. */
@@ -99,7 +116,7 @@ export async function closeForExit(reason: ExitReason): Promise<void> {
   } catch (error) {
     console.error(`stopBackgroundActivities ${reason} failed:`, error)
   }
-  discardPlainCopies(reason, { withForward: true })
+  discardPlainCopies(reason, { withForward: true, withCompose: composeSavesConfirmed })
   discardSealedForwardExports(reason)
   saveHeldBackTagChanges(db)
   closeDB()
@@ -120,6 +137,7 @@ async function stopBackgroundActivities(): Promise<void> {
   await Promise.all([
     within(STOP_MS, 'DBWorkerPool', shutdownDBWorker()),
     within(STOP_MS, 'nativeParserPool', shutdownPool()),
+    within(STOP_MS, 'ThreadBuilder', shutdownThreadBuilder()),
     integrityCheck,
   ])
 }

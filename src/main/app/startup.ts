@@ -1,3 +1,12 @@
+import { isMailtoLink } from './MailtoLink.ts'
+import { mailtoInbox, releaseMailtoLinks } from './mailtoLinks.ts'
+import { followEndOfSession } from './endOfSession.ts'
+import { cleanupOrphanedSentCopies, reactivateFailedSentCopies, resetInterruptedSentCopies, resolveStrandedRawSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { rearmDelayedSendTimers } from '#main/sending/outbox/delayedSends.ts'
+import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
+import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
+import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
+import { ensureDomainIntelTable } from '#main/compose/insights/domainDns.ts'
 import { handleZoomCallback, ZOOM_CALLBACK_URL_PREFIX } from '#main/accounts/conferencing/OAuthZoom.ts'
 import {
   mirrorStarttlsFlagsFromStore,
@@ -18,6 +27,12 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { setLocale, t } from '#main/i18n/mainI18n.ts'
 import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
 import { replayPendingMailDeletions } from '#main/live/reconcile/guardedDeletion.ts'
+import {
+  pruneOrphanedReplayUidOverrides,
+  quarantineUnsafeLegacyBulkActions,
+  settleUnreplayableCrossAccountMoves,
+} from '#main/queue/endings/sweeps.ts'
+import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import {
@@ -35,9 +50,9 @@ import { installFileRequestGuard } from '#main/security/FileRequestGuard.ts'
 import { installPermissionGuard } from '#main/security/PermissionGuard.ts'
 import { installWebContentsGuard } from '#main/security/WebContentsGuard.ts'
 import { startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
+import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
 import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { app } from '#platform/app.ts'
-import { power } from '#platform/power.ts'
 import { armStepsAfterFirstLoad } from './afterFirstLoad.ts'
 import { fillAppSettingsDefaults } from './appSettingsDefaults.ts'
 import { setupAutoUpdates } from './autoUpdates.ts'
@@ -53,6 +68,7 @@ import { handleBeforeQuit } from './shutdown.ts'
 import { showStartupErrorDialog } from './startupDialogs.ts'
 import { runSteps, type Step } from './steps.ts'
 import { joinSubsystems } from './subsystems.ts'
+import { keepWindowIcons } from './windowIcons.ts'
 
 const URL_SCHEME = 'pendravell'
 
@@ -74,8 +90,10 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: seedMicrosoftClientId, ifItFails: 'Seeding MICROSOFT_OAUTH_CLIENT_ID failed:', level: 'warn' },
   { run: seedZoomClient, ifItFails: 'Seeding ZOOM_OAUTH_* failed:', level: 'warn' },
   { run: loadMailboxSwitchState, ifItFails: 'loadMailboxSwitchState failed:' },
+  { run: ensureDomainIntelTable, ifItFails: '[RecipientIntel] Failed to create domain_intel_cache table:' },
   // The lock must not hide the splashes and the key prompt of the start.
   { run: installAppLockGuards },
+  { run: keepWindowIcons },
   { run: createWindow },
   { run: armStepsAfterFirstLoad },
   { run: startDatabaseWorkers, inBackground: true, ifItFails: 'initDBWorker failed:' },
@@ -85,17 +103,36 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: sendSetupNotification, ifItFails: 'check setup status/notify failed:' },
   { run: sweepOrphanedStoredCredentials },
   { run: mirrorStarttlsFlagsFromStore },
+  {
+    run: keepThreadRebuildMarks,
+    ifItFails: '[ThreadBuilder] Could not restore the accounts due a thread build:',
+  },
   { run: startImapLiveSyncForAccounts, ifItFails: 'startImapLiveSyncForAccounts failed:' },
   { run: startNetworkMonitor, ifItFails: 'NetworkMonitor start failed:' },
   { run: startWakeHandling, ifItFails: 'Wake handling start failed:' },
+  { run: releaseMailtoLinks },
+  // Before the jobs of the Sent copies are touched: they tell which mails the server took.
+  { run: () => resetInterruptedSends({ includeEditing: true }), ifItFails: 'resetInterruptedSends failed:' },
+  { run: resetInterruptedSentCopies, ifItFails: 'resetInterruptedSentCopies failed:' },
+  { run: resolveStrandedRawSentCopies, ifItFails: 'resolveStrandedRawSentCopies failed:' },
+  { run: reactivateFailedSentCopies, ifItFails: 'reactivateFailedSentCopies failed:' },
+  { run: cleanupOrphanedSentCopies, ifItFails: 'cleanupOrphanedSentCopies failed:' },
+  { run: migrateDraftAttachmentsToStore, ifItFails: 'migrateDraftAttachmentsToStore failed:' },
   // Before the first run of the queue.
+  { run: resetInterruptedActions, ifItFails: 'resetInterruptedActions failed:' },
+  { run: quarantineUnsafeLegacyBulkActions, ifItFails: 'quarantineUnsafeLegacyBulkActions failed:' },
+  { run: pruneOrphanedReplayUidOverrides, ifItFails: 'pruneOrphanedReplayUidOverrides failed:' },
+  { run: settleUnreplayableCrossAccountMoves, ifItFails: 'settleUnreplayableCrossAccountMoves failed:' },
   { run: repairInterruptedSnoozes, ifItFails: 'repairInterruptedSnoozes failed:' },
   {
     run: replayPendingMailDeletions,
     inBackground: true,
     ifItFails: '[sync] pending-deletion replay failed:',
   },
+  { run: processQueue, inBackground: true, ifItFails: 'startup offline queue drain failed:' },
   { run: cleanupOrphanedLocalMailFiles, ifItFails: 'cleanupOrphanedLocalMailFiles failed:' },
+  { run: processOutbox, inBackground: true, ifItFails: 'Outbox processing at start failed:' },
+  { run: rearmDelayedSendTimers, ifItFails: '[Outbox] rearmDelayedSendTimers failed:' },
   { run: () => trackCron(startWallClockWatch()) },
   { run: armPeriodicJobs },
   {
@@ -106,14 +143,15 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: setupAutoUpdates },
 ]
 
-/** Brings the app from a loading browser to its main window. Never rejects. */
-export async function startUp(): Promise<void> {
+/** Brings the app from a loading browser to its main window. `links` are the arguments and addresses it was given so far. Never rejects. */
+export async function startUp(links: readonly string[]): Promise<void> {
   process.title = app.name
   installProcessErrorHandlers()
   joinModules()
   joinSubsystems()
   followAppEvents()
   followEndOfSession()
+  for (const link of links) mailtoInbox.receive(link)
   registerUrlScheme()
   armEarlyJobs()
 
@@ -143,9 +181,13 @@ function followAppEvents(): void {
   app.on('second-instance', argv => {
     const zoomCallback = argv.find(isZoomCallback)
     if (zoomCallback) void handleZoomCallback(zoomCallback)
-    revealMainWindow()
+    // The compose window of a link comes forward by itself.
+    const link = argv.find(isMailtoLink)
+    if (link) mailtoInbox.receive(link)
+    if (zoomCallback || !link) revealMainWindow()
   })
   app.on('open-url', url => {
+    mailtoInbox.receive(url)
     if (!isZoomCallback(url)) return
     void handleZoomCallback(url)
     revealMainWindow()
@@ -158,12 +200,6 @@ function followAppEvents(): void {
     // The dialogs and splashes of the start come and go before there is a main window.
     if (mainWindowReveal.everCreated && process.platform !== 'darwin') app.quit()
   })
-}
-
-/** The system ends its programs by a signal or tells them before; both count as a quit by the user. */
-function followEndOfSession(): void {
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.quit())
-  power.on('shutdown', () => app.quit())
 }
 
 /**

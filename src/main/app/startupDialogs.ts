@@ -1,8 +1,13 @@
 import path from 'node:path'
+import { getDatabaseEncryptionKey, storeDatabaseKey } from '#main/database/encryption/databaseKey.ts'
 import { resetOrphanedDatabase, tryRestoreDatabaseKey } from '#main/database/encryption/lostKey.ts'
+import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
+import { createSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { logger } from '#main/foundation/Logger.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
+import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { promptForDatabaseKey } from '#main/security/DatabaseKeyPrompt.ts'
+import { wantsNewMasterPassword } from '#main/security/masterPassword/masterPassword.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { opener } from '#platform/opener.ts'
 
@@ -34,7 +39,10 @@ export async function handleOrphanedDatabase(): Promise<boolean> {
 async function restoreKey(): Promise<boolean> {
   const key = await promptForDatabaseKey()
   if (!key) return false
-  if (tryRestoreDatabaseKey(key)) return true
+  if (tryRestoreDatabaseKey(key)) {
+    if (!isSecureStorageAvailable()) await offerToStoreReadableKey()
+    return true
+  }
   await dialogs.showMessage(null, {
     type: 'error',
     title: t('dialog.orphanedDb.invalidKey.title'),
@@ -43,6 +51,35 @@ async function restoreKey(): Promise<boolean> {
     buttons: [t('dialog.orphanedDb.invalidKey.ok')],
   })
   return false
+}
+
+async function offerToStoreReadableKey(): Promise<void> {
+  const { response } = await dialogs.showMessage(null, {
+    type: 'warning',
+    title: t('dialog.orphanedDb.keepKey.title'),
+    message: t('dialog.orphanedDb.keepKey.message'),
+    detail: t('dialog.orphanedDb.keepKey.detail'),
+    buttons: [t('dialog.orphanedDb.keepKey.thisRun'), t('dialog.orphanedDb.keepKey.store')],
+    defaultId: 0,
+    cancelId: 0,
+  })
+  if (response === 1) storeDatabaseKey(getDatabaseEncryptionKey()!)
+}
+
+/** After a recovery that cost the old master password. */
+export async function askForNewMasterPassword(): Promise<void> {
+  const window = getMainWindow()
+  if (!window || !wantsNewMasterPassword()) return
+  const { response } = await dialogs.showMessage(window, {
+    type: 'warning',
+    title: t('dialog.orphanedDb.newPassword.title'),
+    message: t('dialog.orphanedDb.newPassword.title'),
+    detail: t('dialog.orphanedDb.newPassword.detail'),
+    buttons: [t('dialog.orphanedDb.newPassword.choose'), t('dialog.orphanedDb.newPassword.later')],
+    defaultId: 0,
+    cancelId: 1,
+  })
+  if (response === 0) createSettingsWindow(window, 'security')
 }
 
 async function resetData(): Promise<boolean> {

@@ -1,3 +1,4 @@
+import { composeSubsystem } from '#main/compose/subsystem.ts'
 import type { MessageName } from '#bridge/channels.ts'
 import { accountsSubsystem } from '#main/accounts/subsystem.ts'
 import { actionsSubsystem } from '#main/actions/subsystem.ts'
@@ -10,6 +11,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { intakeSubsystem } from '#main/intake/subsystem.ts'
 import { liveSubsystem } from '#main/live/subsystem.ts'
 import { mimeSubsystem } from '#main/mime/subsystem.ts'
+import { queueSubsystem } from '#main/queue/subsystem.ts'
 import { handleRequests, type MessageListener, onMessage, type Subsystem } from '#main/runtime/requests.ts'
 import { runtimeSubsystem } from '#main/runtime/subsystem.ts'
 import { searchSubsystem } from '#main/search/subsystem.ts'
@@ -18,6 +20,7 @@ import { sendingSubsystem } from '#main/sending/subsystem.ts'
 import { syncSubsystem } from '#main/sync/subsystem.ts'
 import { onWallClockStepBack } from '#main/sync/WallClockStepBack.ts'
 import { tagsSubsystem } from '#main/tags/subsystem.ts'
+import { threadsSubsystem } from '#main/threads/subsystem.ts'
 import { triageSubsystem } from '#main/triage/subsystem.ts'
 import { appSubsystem } from './subsystem.ts'
 
@@ -29,9 +32,12 @@ const allSubsystems = (): Subsystem<object>[] => [
   mimeSubsystem,
   intakeSubsystem,
   syncSubsystem,
+  queueSubsystem,
+  threadsSubsystem,
   liveSubsystem,
   searchSubsystem,
   sendingSubsystem,
+  composeSubsystem,
   bodiesSubsystem,
   attachmentsSubsystem,
   foldersSubsystem,

@@ -17,3 +17,9 @@ export function mailboxSwitchFailure(path: string): string {
 export function isUidGenerationFailure(lastError: string | null | undefined): boolean {
   return (lastError ?? '').startsWith(UID_GENERATION_FAILURE_PREFIX)
 }
+
+/** The last error of the actions that waited behind a refused one. */
+export const UID_GENERATION_DEPENDENCY =
+  'dependency: predecessor refused, its folder was renumbered on the server'
+export const MAILBOX_SWITCH_DEPENDENCY =
+  'dependency: predecessor refused, its account was pointed at another mailbox'

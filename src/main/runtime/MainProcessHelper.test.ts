@@ -90,7 +90,7 @@ test('progress of single mails is thinned out, the end of a stage is not', () =>
     'mailbox-metadata-progress',
     'mailbox-start',
     'mailbox-body-progress',
-  ]
+  ] as const
   for (const stage of stages) {
     broadcast('imap-sync-progress', { stage })
     now += 150

@@ -8,11 +8,6 @@ export interface Toast {
   key?: string
 }
 
-export interface SyncProgress {
-  stage: string
-  [detail: string]: unknown
-}
-
 export interface RuntimeRequests {
   'store-get': (key: string) => unknown
   'store-set': (key: string, value: unknown) => boolean
@@ -22,6 +17,5 @@ export interface RuntimeRequests {
 export interface RuntimeEvents {
   'app-settings-updated': (appSettings: Record<string, unknown>) => void
   'refresh-all-mail-data-from-db': (payload?: { reloadMailList?: boolean }) => void
-  'imap-sync-progress': (progress: SyncProgress) => void
   'show-toast': (toast: Toast) => void
 }

@@ -1,4 +1,88 @@
+import type { BridgeTrustProblem } from '#main/connections/leaseErrors.ts'
+import type { CertificateProblem } from '#main/connections/TlsVerificationError.ts'
 import type { BackoffState } from './BackoffManager.ts'
+import type { ProfilerReport } from './SyncProfiler.ts'
+
+export type SyncStage =
+  | 'account-start'
+  | 'account-complete'
+  | 'account-error'
+  | 'account-backoff'
+  | 'account-retry'
+  | 'account-failed'
+  | 'mailbox-metadata-start'
+  | 'mailbox-metadata-progress'
+  | 'mailbox-body-progress'
+  | 'mailbox-metadata-complete'
+  | 'mailbox-cleanup'
+  | 'building-threads'
+  | 'sync-finalizing'
+  | 'mailbox-start'
+  | 'mailbox-hydration-progress'
+  | 'hydration-skipped'
+  | 'mailbox-hydration-complete'
+  | 'on-demand-fetch-start'
+  | 'on-demand-fetch-complete'
+
+/** How far the batch sync, the fetching of missing bodies or the fetch of one body has come. */
+export interface SyncProgress {
+  stage: SyncStage
+  accountId?: number
+  accountName?: string
+  accountEmail?: string
+  mailboxPath?: string
+  mailboxName?: string
+  /** From 1 to `mailboxCount`. */
+  mailboxIndex?: number
+  mailboxCount?: number
+  processed?: number
+  total?: number
+  totalMessages?: number
+  skippedCount?: number
+  accountCount?: number
+  isFlagSync?: boolean
+  isBackgroundHydration?: boolean
+  isOnDemand?: boolean
+  phase?: string
+  /** Only opened folders are synced: lists refresh, but no indicator shows. */
+  quiet?: boolean
+  error?: string
+  /** 0 for a failure that is not tried again by itself. */
+  nextRetryMs?: number
+  remainingMs?: number
+  consecutiveFailures?: number
+  attempt?: number
+  maxAttempts?: number
+  retryDelayMs?: number
+  isAuthFailure?: boolean
+  credentialsMissing?: boolean
+  reauthRequired?: boolean
+  bridgeTrustProblem?: BridgeTrustProblem
+  certificateProblem?: CertificateProblem
+}
+
+/** Frames a sync cycle, or with `isBackgroundHydration` the fetching of one account's missing bodies. */
+export interface SyncFrame {
+  quiet?: boolean
+  accountId?: number
+  isBackgroundHydration?: boolean
+}
+
+/** One folder, or the folder of a role in every account. */
+export type OpenedFolder = { mailboxId: string } | { role: string }
+
+export interface ThreadRebuildStatus {
+  isRunning: boolean
+  phase: 'references' | 'threads'
+  processedAccounts: number
+  totalAccounts: number
+  referencesProcessed: number
+  referencesTotal: number
+  errors: string[]
+}
+
+export type ThreadRebuildStart =
+  { started: true } | { started: false; reason: 'already-running' | 'sync-running' | 'error' }
 
 export interface SyncRequests {
   'backoff:get-state': (accountId: number) => BackoffState | null
@@ -9,8 +93,22 @@ export interface SyncRequests {
   'backoff:get-remaining-ms': (accountId: number) => number
   'network:status': () => { isOnline: boolean; lastCheck: number }
   'network:check-now': () => { isOnline: boolean }
+  /** Without accounts all of them; true when every one synced. */
+  'sync-all-mails-from-imap': (accountIds?: number[]) => boolean
+  /** The number of folders that are synced for it. */
+  'mail:folder-opened': (opened: OpenedFolder) => number
+  /** Answers at once; a notification tells of the end. */
+  'trigger-new-account-sync': (accountName: string, accountId: number) => boolean
+  'threads:rebuild-all': () => ThreadRebuildStart
+  'threads:rebuild-status': () => ThreadRebuildStatus
 }
 
 export interface SyncEvents {
   'network:status-changed': (status: { isOnline: boolean }) => void
+  'imap-sync-start': (frame?: SyncFrame) => void
+  'imap-sync-progress': (progress: SyncProgress) => void
+  'imap-sync-done': (frame?: SyncFrame) => void
+  'mail:folders-synced': (changed: { mailboxIds: string[] }) => void
+  'thread-rebuild-progress': (status: ThreadRebuildStatus) => void
+  'sync-profiler-report': (report: ProfilerReport) => void
 }

@@ -55,20 +55,20 @@ function otherGuesses(domain: string): Pick<ServerPair, 'incoming' | 'outgoing'>
   }))
 }
 
-/** The servers that the user entered, with the provider that they most likely belong to. */
+/** The servers that the user entered, with the providers that they may belong to, the likeliest first. */
 export function enteredServers(
   address: string,
   incoming: ServerEndpoint,
   outgoing: ServerEndpoint,
-): ServerPair {
+): ServerPair[] {
   const [here, there] = [incoming, outgoing].map(withLocalAddress) as [ServerEndpoint, ServerEndpoint]
-  // A bridge also serves addresses of the user's own domain.
-  if (isLoopbackHost(here.host) && isLoopbackHost(there.host)) {
-    return { provider: BRIDGE.id, incoming: here, outgoing: there }
-  }
   const known = providerOf(address)
   const isKnown = known !== undefined && known !== BRIDGE && known.incoming.host === incoming.host
-  return { provider: isKnown ? known.id : 'custom', incoming, outgoing }
+  const asEntered = { provider: isKnown ? known.id : 'custom', incoming, outgoing }
+  if (!isLoopbackHost(here.host) || !isLoopbackHost(there.host)) return [asEntered]
+  // A bridge also serves addresses of the user's own domain, but it never has a trusted certificate.
+  const asBridge = { provider: BRIDGE.id, incoming: here, outgoing: there }
+  return known === BRIDGE ? [asBridge] : [asEntered, asBridge]
 }
 
 /** A name is not sure to lead to this computer, so a bridge is only known by its address. */

@@ -1,5 +1,6 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import type { ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
+import { useBuildOffers } from '#pages/composables/useBuildOffers.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { t } from '#pages/i18n.ts'
@@ -61,9 +62,14 @@ export function useAccountSetup(finished: (address: string) => void) {
   const errors = reactive<SetupErrors>({ incoming: {}, outgoing: {} })
 
   const provider = computed(() => providerOf(form.email))
+  const offers = useBuildOffers()
+  /** Where the address's provider lets the user sign in, if this build can. */
+  const signIn = computed(() =>
+    provider.value?.signIn && offers.value[provider.value.signIn] ? provider.value.signIn : undefined,
+  )
   /** The user's own choice holds until they are back at the address. */
   const way = computed<SignInWay>({
-    get: () => form.way ?? provider.value?.signIn ?? 'password',
+    get: () => form.way ?? signIn.value ?? 'password',
     set: chosen => {
       form.way = chosen
     },
@@ -73,6 +79,19 @@ export function useAccountSetup(finished: (address: string) => void) {
   let running = new AbortController()
   /** The address whose servers the form was filled with; later changes of the user's own stay. */
   let proposedFor = ''
+
+  watch(
+    () => form.email,
+    () => {
+      errors.email = ''
+    },
+  )
+  watch(
+    () => form.password,
+    () => {
+      errors.password = ''
+    },
+  )
 
   function clearErrors(): void {
     Object.assign(errors, { email: '', password: '', general: '', incoming: {}, outgoing: {} })
@@ -140,7 +159,7 @@ export function useAccountSetup(finished: (address: string) => void) {
       const { incoming, outgoing } = form
       pairs =
         step.value === 'servers'
-          ? [enteredServers(address(), endpointOf(incoming), endpointOf(outgoing))]
+          ? enteredServers(address(), endpointOf(incoming), endpointOf(outgoing))
           : await stage('finding', signal, () => search(signal))
     } else {
       const chosen = way.value
@@ -183,9 +202,10 @@ export function useAccountSetup(finished: (address: string) => void) {
       // The mailbox is there, and another server would only get the same wrong password.
       if (result.reason === 'auth-failed') break
     }
-    const telling = ({ failure }: { failure: ConnectionFailure }) =>
-      failure.reason === 'auth-failed' || isCertificateProblem(failure)
-    const worst = failures.find(telling) ?? failures[0]
+    const worst =
+      failures.find(({ failure }) => failure.reason === 'auth-failed') ??
+      failures.find(({ failure }) => isCertificateProblem(failure)) ??
+      failures[0]
     if (worst) tell(side, worst.endpoint, worst.failure)
     else errors.email = notFound()
     return null
@@ -228,15 +248,22 @@ export function useAccountSetup(finished: (address: string) => void) {
     const account = { name: form.name.trim(), email_address: address() }
     const { saveAccountFromSetup } = window.emailAPI
     const answer = await stage('saving', signal, () => saveAccountFromSetup(account, credentials))
-    if (answer.status !== 'needs-confirmation') return true
+    if (answer.status !== 'needs-confirmation') return fetchMail(answer.accountId)
     const isAgreed = await confirm({
       title: t('accountWizard.existsTitle'),
       message: t('accountWizard.existsMessage', { address: address() }),
       confirmLabel: t('accountWizard.existsUpdate'),
     })
     const { id } = answer.match
-    if (isAgreed) await stage('saving', signal, () => saveAccountFromSetup(account, credentials, id))
-    return isAgreed
+    if (!isAgreed) return false
+    await stage('saving', signal, () => saveAccountFromSetup(account, credentials, id))
+    return fetchMail(id)
+  }
+
+  /** The mail comes in the background; the account is set up whatever becomes of that. */
+  async function fetchMail(accountId: number): Promise<true> {
+    await window.emailAPI.triggerNewAccountSync(address(), accountId).catch(console.error)
+    return true
   }
 
   function search(signal: AbortSignal): Promise<ServerPair[]> {
@@ -292,6 +319,7 @@ export function useAccountSetup(finished: (address: string) => void) {
     step,
     way,
     provider,
+    offers,
     work,
     certificate,
     errors,

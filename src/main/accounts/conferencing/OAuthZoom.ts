@@ -1,10 +1,11 @@
 import { decryptFromBase64, encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { appEnv } from '#main/security/AppEnvironment.ts'
 import { opener } from '#platform/opener.ts'
 import type { OAuthTokens } from '../channels.ts'
 import { generateOAuthState, isExpectedOAuthState } from '../oauth/OAuthState.ts'
 import { expiryOf, fetchProfile, requestTokens, TokenRefusal } from '../oauth/providerRequests.ts'
-import { signInUrl, ZOOM_REDIRECT_URI } from '../oauth/signInServers.ts'
+import { signInUrl } from '../oauth/signInServers.ts'
 import type { RefreshedMeetingTokens } from './OAuthTeams.ts'
 
 /**
@@ -40,9 +41,9 @@ export type ZoomSignInResult =
 
 export async function startZoomOAuth(): Promise<ZoomSignInResult> {
   const credentials = getZoomCredentials()
-  if (!credentials) {
+  if (!credentials || !redirectUri()) {
     console.error(
-      'Zoom OAuth credentials not configured. Set ZOOM_OAUTH_CLIENT_ID and ZOOM_OAUTH_CLIENT_SECRET, then restart Pendravell.',
+      'Zoom OAuth credentials not configured. Set ZOOM_OAUTH_CLIENT_ID, ZOOM_OAUTH_CLIENT_SECRET and ZOOM_OAUTH_REDIRECT_URI, then restart Pendravell.',
     )
     return { ok: false, errorCode: 'credentials_missing' }
   }
@@ -72,7 +73,7 @@ function authorizeUrl({ clientId, state }: PendingSignIn): URL {
   url.search = new URLSearchParams({
     response_type: 'code',
     client_id: clientId,
-    redirect_uri: ZOOM_REDIRECT_URI,
+    redirect_uri: redirectUri(),
     state,
   }).toString()
   return url
@@ -90,7 +91,7 @@ export async function handleZoomCallback(url: string): Promise<void> {
   const code = fields.get('code')
   if (!code) return flow.fail(new Error('Missing code'))
   try {
-    const form = { grant_type: 'authorization_code', code, redirect_uri: ZOOM_REDIRECT_URI }
+    const form = { grant_type: 'authorization_code', code, redirect_uri: redirectUri() }
     flow.succeed(await postToZoomToken(form, flow))
   } catch (error) {
     flow.fail(error as Error)
@@ -132,6 +133,13 @@ export async function refreshZoomToken(refreshToken: string): Promise<RefreshedM
 
 export function fetchZoomProfile(accessToken: string): Promise<Record<string, unknown> | null> {
   return fetchProfile(signInUrl('zoomApi', '/v2/users/me'), accessToken)
+}
+
+/** The page that forwards the browser, with the query it came with, to `pendravell://oauth/zoom`. */
+const redirectUri = () => appEnv('ZOOM_OAUTH_REDIRECT_URI').trim()
+
+export function hasZoomRegistration(): boolean {
+  return redirectUri() !== '' && getZoomCredentials() !== null
 }
 
 /** The app's registration at Zoom; null unless both parts are there. */

@@ -39,7 +39,7 @@ export async function refreshGoogleAccessTokenResult(
   }
   if (typeof access_token !== 'string' || access_token === '') {
     console.error(`[OAuth] Google token refresh returned no access_token (${describeTokenResponse(answer)})`)
-    return { ok: false, kind: 'transport', error: answer.json ?? answer.text }
+    return { ok: false, kind: 'transport', error: describeTokenResponse(answer) }
   }
   return { ok: true, access_token, expires_at: expiryOf({ expires_in: Number(expires_in) }) }
 }

@@ -69,22 +69,16 @@ function parsed(text: string): unknown {
   }
 }
 
-/** A refusal of the token endpoint. Its message may show on a page; none of it goes to the log. */
+/** A refusal of the token endpoint. An answer that is no JSON may hold tokens, so none of it enters the message. */
 export class TokenRefusal extends Error {
   override readonly name = 'Error'
   readonly statusCode: number
   /** The OAuth error code, such as "invalid_grant". */
   readonly oauthError: string
 
-  constructor({ status, json, text }: ProviderAnswer) {
+  constructor({ status, json }: ProviderAnswer) {
     const { reason, error, error_description } = fieldsOf(json)
-    super(
-      textOf(reason) ||
-        textOf(error_description) ||
-        textOf(error) ||
-        text.slice(0, 300) ||
-        `HTTP status ${status}`,
-    )
+    super(textOf(reason) || textOf(error_description) || textOf(error) || `HTTP status ${status}`)
     this.statusCode = status
     this.oauthError = textOf(error)
   }

@@ -22,6 +22,3 @@ export const GOOGLE_MAIL_SCOPE = 'https://mail.google.com/'
 /** Microsoft's permissions are named below the service that they are for. */
 export const OUTLOOK_RESOURCE = 'https://outlook.office.com'
 export const GRAPH_RESOURCE = 'https://graph.microsoft.com'
-
-/** Forwards the browser, with the query it came with, to `pendravell://oauth/zoom`. */
-export const ZOOM_REDIRECT_URI = 'https://pendravell.example/oauth/zoom-redirect.html'

@@ -21,6 +21,7 @@ const provider = await startSignInServer()
 process.env.ZV_SIGN_IN_SERVER = provider.url
 database.settings.set('ms_oauth_client_id', 'app')
 database.settings.set('zoom_oauth_client_id', 'app')
+process.env.ZOOM_OAUTH_REDIRECT_URI = 'https://pendravell.example/oauth/zoom-redirect.html'
 seedZoomClientSecret('app secret')
 handleRequests(googleSignInRequests)
 handleRequests(microsoftSignInRequests)

@@ -14,10 +14,6 @@ export const INSERT_ATTACHMENT_SQL = `
   INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition)
   VALUES (@mailPid, @filename, '', @size, @mimeType, @partId, @cid, @disposition)`
 
-/** A row is known by its part number, and by its name only when it has none. */
-const IS_STORED_SQL = `SELECT 1 FROM attachments
-  WHERE mail_pid = @mailPid AND iif(@partId IS NULL, filename = @filename, part_id = @partId)`
-
 const ADOPT_LEGACY_UNNAMED_SQL = `UPDATE attachments SET part_id = @partId WHERE id = (
   SELECT min(id) FROM attachments WHERE mail_pid = @mailPid AND part_id IS NULL AND filename = 'attachment'
     AND draft_local = 0 AND ifnull(cid, '') = '' AND lower(ifnull(mime_type, '')) = @type)`
@@ -45,6 +41,20 @@ function rowsOf(message: Message, parsed: Parsed): DecidedRow[] {
     : decideAttachmentRows(message.bodyStructure, parsed?.attachments)
 }
 
+type RowName = Pick<NewAttachmentRow, 'partId' | 'filename'>
+
+/** A row is known by its part number, and by its name only when it has none. A mail can have thousands. */
+function withoutKnown(rows: DecidedRow[], known: RowName[]): DecidedRow[] {
+  const partIds = new Set(known.map(({ partId }) => partId))
+  const filenames = new Set(known.map(({ filename }) => filename))
+  return rows.filter(({ partId, filename }) => {
+    if (partId ? partIds.has(partId) : filenames.has(filename)) return false
+    partIds.add(partId)
+    filenames.add(filename)
+    return true
+  })
+}
+
 /** Adds the rows that a mail still lacks, so a second pass changes nothing. Answers the number of its files. */
 export function saveAttachments(
   message: Message,
@@ -57,12 +67,19 @@ export function saveAttachments(
   if (rows.some(({ partId }) => isTNEFChildPartId(partId)))
     db.prepare(DROP_TNEF_CONTAINERS_SQL).run({ mailPid })
 
-  for (const row of rows) {
-    const params = { ...row, mailPid }
-    if (db.prepare(IS_STORED_SQL).get(params) || adoptExistingRow(mailPid, row)) continue
-    const id = Number(db.prepare(INSERT_ATTACHMENT_SQL).run(params).lastInsertRowid)
-    if (row.content && cacheTnefChildren) cacheAttachment(id, row.content)
-  }
+  const stored = db
+    .prepare<[number], RowName>('SELECT part_id AS partId, filename FROM attachments WHERE mail_pid = ?')
+    .all(mailPid)
+  const insert = db.prepare(INSERT_ATTACHMENT_SQL)
+  const missing = withoutKnown(rows, stored)
+  const insertMissing = db.transaction(() => {
+    for (const row of missing) {
+      if (stored.length > 0 && adoptExistingRow(mailPid, row)) continue
+      const id = Number(insert.run({ ...row, mailPid }).lastInsertRowid)
+      if (row.content && cacheTnefChildren) cacheAttachment(id, row.content)
+    }
+  })
+  if (missing.length > 0) insertMissing()
   return (db.prepare(`SELECT ${fileCountSql('@mailPid')} AS n`).get({ mailPid }) as { n: number }).n
 }
 
@@ -87,13 +104,7 @@ export function newMailAttachmentStatements(
   parsed?: Parsed,
   { cacheTnefChildren = true }: Options = {},
 ): Statement[] | null {
-  const rows: NewAttachmentRow[] = []
-  for (const { content, isUnnamed: _, ...row } of rowsOf(message, parsed)) {
-    if (content && cacheTnefChildren) return null
-    const isKnown = rows.some(known =>
-      row.partId ? known.partId === row.partId : known.filename === row.filename,
-    )
-    if (!isKnown) rows.push(row)
-  }
-  return rows.map(row => ({ sql: INSERT_ATTACHMENT_SQL, params: [{ ...row, mailPid }], method: 'run' }))
+  const rows = withoutKnown(rowsOf(message, parsed), [])
+  if (cacheTnefChildren && rows.some(({ content }) => content)) return null
+  return rows.map(({ content: _, ...row }) => ({ sql: INSERT_ATTACHMENT_SQL, params: [{ ...row, mailPid }] }))
 }

@@ -1,0 +1,16 @@
+import { hasZoomRegistration } from '#main/accounts/conferencing/OAuthZoom.ts'
+import { store } from '#main/runtime/Store.ts'
+import { appEnv } from '#main/security/AppEnvironment.ts'
+import { hasUpdates } from './autoUpdates.ts'
+import type { BuildOffers } from './channels.ts'
+
+const isGiven = (value: unknown) => String(value ?? '').trim() !== ''
+
+export function buildOffers(): BuildOffers {
+  return {
+    google: isGiven(store.get('google_oauth_client_id')) || isGiven(appEnv('GOOGLE_OAUTH_CLIENT_ID')),
+    microsoft: isGiven(store.get('ms_oauth_client_id')),
+    zoom: hasZoomRegistration(),
+    updates: hasUpdates(),
+  }
+}

@@ -1,0 +1,23 @@
+import { discardPlainCopies, discardSealedForwardExports, discardSealedPreviews } from '#main/attachments/PreviewFiles.ts'
+import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
+import { requestSessionEndSnapshots, saveSessionEndDrafts } from '#main/compose/windows/SessionEndDrafts.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { app } from '#platform/app.ts'
+import { power } from '#platform/power.ts'
+
+/** The system ends its programs by a signal or tells them before; both count as a quit by the user. Windows does neither. */
+export function followEndOfSession(): void {
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.quit())
+  power.on('shutdown', () => app.quit())
+  app.on('query-session-end', requestSessionEndSnapshots)
+  app.once('session-end', endOfWindowsSession)
+}
+
+/** The process ends as soon as this returns: nothing can be waited for, and the database stays open. */
+function endOfWindowsSession(): void {
+  saveSessionEndDrafts()
+  if (db.open) saveHeldBackTagChanges(db)
+  discardSealedPreviews('session-end')
+  discardSealedForwardExports('session-end')
+  discardPlainCopies('session-end', { withForward: true })
+}

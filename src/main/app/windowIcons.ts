@@ -1,0 +1,19 @@
+import { resolveAssetPath } from '#main/runtime/MainProcessHelper.ts'
+import { app } from '#platform/app.ts'
+import { brandX11Windows, isX11 } from '#platform/x11Windows.ts'
+
+/** The browser sets its own small icon a moment after a page has loaded. */
+const AFTER_LOAD_MS = 700
+
+/** On other systems the window's icon is the browser's business, or comes from the desktop entry. */
+export function keepWindowIcons(): void {
+  if (!isX11()) return
+  const brand = () =>
+    brandX11Windows(
+      app.commandLine.get('class') || 'pendravell',
+      resolveAssetPath('pages', 'icon.svg'),
+    ).catch(error => console.debug('[icon] The windows keep the icon that the browser gave them:', error))
+  app.on('window-created', ({ page }) => {
+    page.on('did-finish-load', () => setTimeout(brand, AFTER_LOAD_MS).unref())
+  })
+}

@@ -1,0 +1,145 @@
+import type { FetchMessageObject, FlagsEvent } from 'imapflow'
+import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
+import { isMailboxSelected, permittedKeywordSpelling } from '#main/connections/imapMailbox.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { isFlaggedDeletion } from '#main/queue/FlaggedDeletions.ts'
+import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { collectMailboxUids } from '#main/sync/folder/uidCollection.ts'
+import { applyFlagsAndSyncTagsForPid } from '#main/tags/ServerTagAdoption.ts'
+import { reconcileTagsForPidFromLabels } from '../gmail/labelReconcile.ts'
+import { folderKey, withMailboxLock } from '../LiveMailboxLock.ts'
+import type { Watch } from '../monitors/Monitor.ts'
+import { type FolderRow, readFolderRowsAsync } from '../reconcile/FolderRowSnapshot.ts'
+import { deleteMissingMessagesAsync } from '../reconcile/guardedDeletion.ts'
+import { selectedGenerationOf } from '../UidGenerationGuard.ts'
+import { mayTrustUids } from './folderGeneration.ts'
+
+/** The quiet time after a deletion that was reported without its UID. */
+const EXPUNGE_RECONCILE_DEBOUNCE_MS = 500
+
+/** Follows what other programs delete and flag in the watched folder. */
+export function listenForChanges(watch: Watch): void {
+  const { client, accountId, path, signal } = watch
+  const vanishedUids = new Set<number>()
+  let reconcileTimer: NodeJS.Timeout | undefined
+  // In the folder's lock, so that no mail is deleted before it is written.
+  const deleteInTurn = (findGone: () => FolderRow[] | Promise<FolderRow[]>) =>
+    guarded('[live] expunge reconcile error:', () =>
+      withMailboxLock(folderKey(accountId, path), async () => {
+        if (!signal.aborted) await deleteRows(watch, await findGone())
+      }),
+    )
+  const takeVanished = () => {
+    const uids = JSON.stringify([...vanishedUids])
+    vanishedUids.clear()
+    return db
+      .prepare<[string, string], FolderRow>(
+        'SELECT pid, uid FROM mails WHERE mailbox_id = ? AND uid IN (SELECT value FROM json_each(?))',
+      )
+      .all(formatMailboxId(path, accountId), uids)
+  }
+
+  client.on('expunge', ({ uid }) => {
+    if (signal.aborted) return
+    if (uid) {
+      // Those of one burst go together.
+      if (vanishedUids.size === 0) void deleteInTurn(takeVanished)
+      vanishedUids.add(uid)
+      return
+    }
+    // A sequence number names no row.
+    clearTimeout(reconcileTimer)
+    reconcileTimer = setTimeout(deleteInTurn, EXPUNGE_RECONCILE_DEBOUNCE_MS, () => findRowsOfGoneMails(watch))
+  })
+  client.on('flags', event => void guarded('[live] handleFlags error:', () => handleFlags(watch, event)))
+  signal.addEventListener('abort', () => clearTimeout(reconcileTimer))
+}
+
+async function findRowsOfGoneMails({ client, accountId, path }: Watch): Promise<FolderRow[]> {
+  // The rows first, and then the server's news: a mail that is written in between must not count as gone.
+  const rows = await readFolderRowsAsync(formatMailboxId(path, accountId))
+  await client.noop()
+  const enumeration = await collectMailboxUids(client)
+  if (!enumeration.uids) {
+    console.warn('[live] expunge reconcile skipped, nothing deleted', maskName(path), enumeration.reason)
+    return []
+  }
+  const onServer = new Set(enumeration.uids)
+  return rows.filter(({ uid }) => uid > 0 && !onServer.has(uid))
+}
+
+async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
+  if (targets.length === 0 || !mayTrustUids(watch)) return
+  const { accountId: mailAccountId, path: mailboxPath } = watch
+  const mailboxId = formatMailboxId(mailboxPath, mailAccountId)
+  const { deleted } = await deleteMissingMessagesAsync({ mailAccountId, mailboxId, mailboxPath, targets })
+  if (deleted.length === 0) return
+  void emitMailboxCounterUpdatesForMailbox(mailboxId)
+  broadcast('refresh-all-mail-data-from-db')
+  broadcast('clear-selected-mail')
+}
+
+async function handleFlags(watch: Watch, event: FlagsEvent): Promise<void> {
+  const { client, accountId, path } = watch
+  if (watch.signal.aborted) return
+  const isGmail = isGmailAccount(accountId)
+  const mailboxId = formatMailboxId(path, accountId)
+  const ownRow = (uid: number | undefined) => (uid ? rowForServerUid(mailboxId, uid) : undefined)
+  // The report carries neither labels nor the Message-ID, and not always the UID.
+  const message = !isGmail && ownRow(event.uid) ? null : await fetchReported(watch, event)
+  const uid = event.uid || message?.uid
+  if (!uid || !mayTrustUids(watch)) return
+  if (isFlaggedDeletion(db, accountId, path, selectedGenerationOf(client, path), uid)) return
+
+  const pidOnUid = ownRow(uid)
+  const pid = pidOnUid ?? rowForMessageId(accountId, message?.envelope?.messageId)
+  if (!pid) return
+  const rawFlags = message?.flags ?? event.flags
+  // Only a folder that can hold a keyword proves by its absence that it was taken off.
+  const allowsKeyword =
+    isGmail || !isMailboxSelected(client, path)
+      ? undefined
+      : (keyword: string) => permittedKeywordSpelling(client, keyword) !== undefined
+  await applyFlagsAndSyncTagsForPid(pid, normalizeFlagList(rawFlags), {
+    rawFlags,
+    allowsKeyword,
+    viaMessageIdFallback: !pidOnUid,
+  })
+  if (isGmail && message?.labels) reconcileTagsForPidFromLabels(pid, message.labels, rawFlags)
+}
+
+async function fetchReported(
+  { client }: Watch,
+  { uid, seq }: FlagsEvent,
+): Promise<FetchMessageObject | null> {
+  const items = { uid: true, flags: true, labels: true, envelope: true }
+  return (await client.fetchOne(uid || seq, items, { uid: Boolean(uid) }).catch(() => null)) || null
+}
+
+/** Not the row of a queued move: that still has the UID of the folder it comes from. */
+export function rowForServerUid(mailboxId: string, uid: number): number | undefined {
+  const moving = queuedMovePidsForSync(db)
+  return db
+    .prepare<[string, number], number>('SELECT pid FROM mails WHERE mailbox_id = ? AND uid = ?')
+    .pluck()
+    .all(mailboxId, uid)
+    .find(pid => !moving.has(pid))
+}
+
+/** A row of the message in any folder of the account. */
+export function rowForMessageId(accountId: number, messageId: string | undefined): number | undefined {
+  if (!messageId) return undefined
+  const find = db
+    .prepare<[string, number], number>('SELECT pid FROM mails WHERE message_id = ? AND +mail_account_id = ?')
+    .pluck()
+  return (
+    find.get(getSanitizedMessageId(messageId), accountId) ?? find.get(getFullMessageId(messageId), accountId)
+  )
+}

@@ -1,0 +1,62 @@
+import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findById } from '#main/folders/MailboxDAO.ts'
+import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { clearFlaggedDeletionsForMailbox } from '#main/queue/FlaggedDeletions.ts'
+import { readMailboxState, resetMailboxState, seedMailboxState } from '#main/sync/folder/MailboxState.ts'
+import { isAccountDeleted } from '#main/sync/SyncState.ts'
+import type { Watch } from '../monitors/Monitor.ts'
+import { isUidRemapPending } from '../reconcile/UidRemapPending.ts'
+import { requestUidRemapSync } from '../reconcile/UidRemapSync.ts'
+import { selectedGenerationOf } from '../UidGenerationGuard.ts'
+
+/**
+ * Whether a UID that the connection reports names the same mail as in the folder's rows. Where it
+ * does not, the report is dropped: the batch sync matches the folder with the server first.
+ */
+export function mayTrustUids({ client, accountId, path, signal }: Watch): boolean {
+  if (signal.aborted || !isClientCurrent(client) || isAccountDeleted(accountId)) return false
+  const mailboxId = formatMailboxId(path, accountId)
+  if (isMailboxSwitchPending(accountId, path) || isUidRemapPending(mailboxId)) return false
+  const stored = readMailboxState(mailboxId)?.uid_validity
+  const selected = selectedGenerationOf(client, path)
+  return !stored || !selected || stored === selected
+}
+
+/**
+ * The UID after which the folder's new mail begins. A folder that is seen for the first time begins
+ * at its newest mail; all before is the batch sync's. Null for a renumbered folder, which is left to
+ * a sync: only its remap keeps every row with its mail.
+ */
+export function ensureState(
+  { accountId, path }: Watch,
+  uidValidity: number,
+  newestUid: number,
+): number | null {
+  const mailboxId = formatMailboxId(path, accountId)
+  const folder = findById(mailboxId)
+  const cursor = { mailboxId, accountId, path, lastUid: newestUid, uidValidity }
+  // A first sync that was cut off left rows, but no cursor.
+  const stored = readMailboxState(mailboxId)?.uid_validity || folder?.uid_validity
+  if (!stored || !uidValidity || stored === uidValidity) {
+    seedMailboxState(cursor)
+    return readMailboxState(mailboxId)?.last_uid ?? newestUid
+  }
+  console.warn(
+    `[live] UIDVALIDITY changed for mailbox ${maskName(path)} of account ${accountId}: ${stored} -> ${uidValidity}`,
+  )
+  if (folder) {
+    requestUidRemapSync(accountId, path, { notify: false })
+    return null
+  }
+  // No sync visits All Mail; the few rows that an archive put there just lose their UIDs.
+  db.prepare('UPDATE mails SET uid = 0, seq = 0 WHERE mailbox_id = ? AND uid_validity = ?').run(
+    mailboxId,
+    stored,
+  )
+  clearFlaggedDeletionsForMailbox(db, accountId, path, uidValidity)
+  resetMailboxState(cursor)
+  return newestUid
+}

@@ -1,0 +1,179 @@
+import type { FetchMessageObject } from 'imapflow'
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
+import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import {
+  enqueueBackgroundHydration,
+  triggerBackgroundHydrationIfIdle,
+} from '#main/intake/hydration/backgroundHydration.ts'
+import { runPostWriteWorkSingle } from '#main/intake/pipeline/postWriteWork.ts'
+import {
+  type FolderContext,
+  type PreparedMailItem,
+  type PrepareOptions,
+  prepareMailWrite,
+} from '#main/intake/pipeline/prepareMailWrite.ts'
+import { folderCarriesFlagColors, writePreparedMail } from '#main/intake/pipeline/writePreparedMail.ts'
+import { fetchedMailKey, findRowsOfFetchedMails } from '#main/intake/rows/rowLookups.ts'
+import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
+import { uidsKnownForFetch } from '#main/queue/PendingMoveActions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import {
+  DEFAULT_FETCH_BATCH_SIZE,
+  type FetchHandler,
+  fetchMessagesInBatches,
+  GMAIL_FETCH_BATCH_SIZE,
+} from '#main/sync/folder/fetchInBatches.ts'
+import { buildMetadataFetchOptions } from '#main/sync/folder/fetchItems.ts'
+import { fetchMessageContents } from '#main/sync/folder/messageContent.ts'
+import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
+import { flushDeferredMailEvents } from '#main/threads/ThreadEventDAO.ts'
+import { checkForReplies } from '#main/triage/followUps/followUpJobs.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import { reconcileTagsForPidFromLabels } from '../gmail/labelReconcile.ts'
+import type { Watch } from '../monitors/Monitor.ts'
+import { readFolderRowsAbove } from '../reconcile/FolderRowSnapshot.ts'
+import { mayTrustUids } from './folderGeneration.ts'
+
+interface Insert {
+  watch: Watch
+  folder: FolderContext
+  uidValidity: number
+  written: number
+  /** The database lock kept a mail out. */
+  lockedOut: boolean
+  /** The UIDs of the rows that wait for their body. */
+  bodyless: number[]
+}
+
+/**
+ * Fetches and stores the mails of a UID range, newest first. False when it is worth another try: a
+ * FETCH failed or the database was locked. A mail that cannot be stored for another reason is left to
+ * the batch sync. Never rejects.
+ */
+export async function insertNewRange(
+  watch: Watch,
+  firstUid: number,
+  lastUid: number,
+  uidValidity: number,
+): Promise<boolean> {
+  const { client, accountId, path } = watch
+  const mailAccount = findById(accountId)
+  if (!mailAccount) return false
+  const mailboxId = formatMailboxId(path, accountId)
+  const folder = { mailAccount, mailbox: { path }, mailboxId }
+  const insert: Insert = { watch, folder, uidValidity, written: 0, lockedOut: false, bodyless: [] }
+  const fetched = await guarded(
+    '[live] insertNewRange failed:',
+    () => fetchRange(insert, firstUid, lastUid),
+    false,
+  )
+
+  if (insert.written > 0) {
+    broadcast('refresh-all-mail-data-from-db')
+    void emitMailboxCounterUpdatesForMailbox(mailboxId)
+    enqueueBackgroundHydration(accountId, mailboxId, path, insert.bodyless)
+    triggerBackgroundHydrationIfIdle(accountId)
+    if (readSetting(triageSettings.followUpEnabled)) await checkForReplies()
+  }
+  // On a lost connection a FETCH may answer with nothing instead of failing.
+  return fetched && !insert.lockedOut && !isImapConnectionGone(client) && mayTrustUids(watch)
+}
+
+async function fetchRange(insert: Insert, firstUid: number, lastUid: number): Promise<boolean> {
+  const { watch, folder, uidValidity } = insert
+  const { client, accountId, path } = watch
+  const isGmail = isGmailAccount(accountId)
+  const batchSize = isGmail ? GMAIL_FETCH_BATCH_SIZE : DEFAULT_FETCH_BATCH_SIZE
+  // UIDs may jump by millions, so a long range is searched and not counted through.
+  const uids =
+    lastUid - firstUid < batchSize
+      ? Array.from({ length: lastUid - firstUid + 1 }, (_, index) => firstUid + index)
+      : await client.search({ uid: `${firstUid}:${lastUid}` }, { uid: true })
+  if (!uids) return false
+  // Also known: the mails that the user has just moved here, and those moved or deleted since they came.
+  const rows = await readFolderRowsAbove(folder.mailboxId, firstUid - 1)
+  const known = uidsKnownForFetch(db, accountId, path, rows, uidValidity)
+  const fetch = (wanted: number[], items: object, handler: FetchHandler, rethrowErrors = false) =>
+    fetchMessagesInBatches(client, wanted, items, handler, batchSize, 'desc', null, {
+      isGmail,
+      parallelBatchSize: 1,
+      rethrowErrors,
+    })
+
+  for (const batch of chunkArray(uids.filter(uid => !known.has(uid)).reverse(), batchSize)) {
+    const described: FetchMessageObject[] = []
+    await fetch(
+      batch,
+      buildMetadataFetchOptions(),
+      message => message.envelope && described.push(message),
+      true,
+    )
+    await fetchMessageContents(described, fetch, (message, options) =>
+      processLiveSyncMessage(insert, message, options),
+    )
+  }
+  return true
+}
+
+/** The same three steps as on the batch road, and the mail joins its conversation at once. */
+async function processLiveSyncMessage(
+  insert: Insert,
+  message: FetchMessageObject,
+  options: PrepareOptions,
+): Promise<void> {
+  const { watch, folder, uidValidity } = insert
+  try {
+    const item = await prepareMailWrite({ ...folder, message, uidValidity }, options)
+    const result = item && (await withTransactionLock(() => mayTrustUids(watch) && writeRow(insert, item)))
+    if (!item || !result) return
+    if (result.action === 'ignored') return
+    insert.written++
+    if (bodyStateOf(item.tempMessage.mail_body) === 'pending') insert.bodyless.push(item.uid)
+    flushDeferredMailEvents([result.pid])
+    await runPostWriteWorkSingle(result, item, folder)
+    if (result.action === 'inserted') announceReadReceipt(item, watch.accountId)
+    if (result.action === 'updated' && message.labels)
+      reconcileTagsForPidFromLabels(result.pid, message.labels, message.flags)
+  } catch (error) {
+    const where = { uid: message.uid, path: maskName(watch.path) }
+    insert.lockedOut ||= isSqliteBusyError(error)
+    if (isSqliteBusyError(error))
+      console.warn('[live] the database lock kept a mail out, its range is fetched again', where)
+    else console.error('[live] storing a mail failed:', where, error)
+  }
+}
+
+function writeRow({ watch: { client, accountId, path }, folder }: Insert, item: PreparedMailItem) {
+  return db.transaction(() => {
+    const existing = findRowsOfFetchedMails(accountId, folder.mailboxId, [fetchedMailKey(item)]).get(
+      item.messageId,
+    )
+    if (existing) {
+      existing.folderTakesColorBits = folderCarriesFlagColors(client, false, path)
+      existing.flagsPending = pidsWithPendingFlagActions(db, accountId).has(existing.pid)
+    }
+    const result = writePreparedMail(item, folder, existing)
+    guarded('[live] thread upsert failed:', () => threadArrivingRow(db, accountId, { pid: result.pid }))
+    return result
+  })()
+}
+
+function announceReadReceipt({ tempMessage: row }: PreparedMailItem, mailAccountId: number): void {
+  if (row.is_read_receipt !== 1 || !row.original_message_id) return
+  broadcast('read-receipt-received', {
+    originalMessageId: String(row.original_message_id),
+    mailAccountId,
+    readAt: Number(row.date),
+    readBy: row.original_recipient ? String(row.original_recipient) : null,
+  })
+}

@@ -1,0 +1,31 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+
+/** Every change in All Mail with a higher MODSEQ is still to be applied. */
+export interface AllMailPollCursor {
+  uidValidity: number
+  modseq: bigint
+}
+
+function allMailPollCursorKey(accountId: number): string {
+  return `all_mail_poll_cursor:${accountId}`
+}
+
+/** Null without a readable one. */
+export function loadAllMailPollCursor(accountId: number): AllMailPollCursor | null {
+  const stored = db
+    .prepare('SELECT value FROM tag_keyword_meta WHERE key = ?')
+    .pluck()
+    .get(allMailPollCursorKey(accountId))
+  const [, uidValidity = '0', modseq = '0'] = /^(\d{1,15}):(\d{1,40})$/.exec(String(stored)) ?? []
+  const cursor = { uidValidity: Number(uidValidity), modseq: BigInt(modseq) }
+  return cursor.uidValidity > 0 && cursor.modseq > 0n ? cursor : null
+}
+
+/** Only ever forward: the pass of a replaced connection may end after that of the new one. */
+export function saveAllMailPollCursor(accountId: number, { uidValidity, modseq }: AllMailPollCursor): void {
+  const stored = loadAllMailPollCursor(accountId)
+  if (stored?.uidValidity === uidValidity && stored.modseq >= modseq) return
+  db.prepare(
+    'INSERT OR REPLACE INTO tag_keyword_meta (key, value) SELECT ?, ? FROM mail_accounts WHERE id = ?',
+  ).run(allMailPollCursorKey(accountId), `${uidValidity}:${modseq}`, accountId)
+}

@@ -1,0 +1,65 @@
+import type { ImapFlow, SearchObject } from 'imapflow'
+import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import {
+  claimDueForAccount,
+  forgetHeldBack,
+  HELD_BACK_RETRY_MS,
+  requestRefetch,
+} from '#main/tags/keywords/HeldBackTagChanges.ts'
+import { applyAllMailMessage } from './labelReconcile.ts'
+
+const MAX_NOTES = 50
+
+/**
+ * Looks again at the mails whose labels were left alone because the app's own change was under way.
+ * All Mail is selected, where one search finds any message. A failure ends none of the notes.
+ */
+export async function recheckHeldBackInAllMail(client: ImapFlow, accountId: number): Promise<void> {
+  const notes = claimDueForAccount(accountId, Date.now(), MAX_NOTES)
+  const pidByUid = new Map<number, number>()
+  const gone: number[] = []
+  try {
+    for (const { pid } of notes) {
+      const uid = await findInAllMail(client, pid)
+      if (uid) pidByUid.set(uid, pid)
+      else gone.push(pid)
+    }
+    if (pidByUid.size > 0) {
+      const messages = await client.fetchAll(
+        [...pidByUid.keys()],
+        { uid: true, flags: true, labels: true },
+        { uid: true },
+      )
+      if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+      for (const message of messages) {
+        const pid = pidByUid.get(message.uid)
+        if (pid) await applyAllMailMessage(pid, message)
+      }
+    }
+  } catch (error) {
+    for (const note of notes.filter(({ pid }) => !gone.includes(pid))) {
+      requestRefetch(note.pid, note, Date.now() + HELD_BACK_RETRY_MS)
+    }
+    throw error
+  }
+  forgetHeldBack(gone)
+}
+
+/** Nothing for a row that is gone, and for a message in Trash or Spam. */
+async function findInAllMail(client: ImapFlow, pid: number): Promise<number | undefined> {
+  const row = db
+    .prepare<[number], { server_id: string | null; message_id: string | null }>(
+      'SELECT server_id, message_id FROM mails WHERE pid = ?',
+    )
+    .get(pid)
+  const searches: SearchObject[] = []
+  if (row?.server_id) searches.push({ emailId: row.server_id })
+  if (row?.message_id) searches.push({ header: { 'Message-ID': row.message_id } })
+  for (const search of searches) {
+    const uids = await client.search(search, { uid: true })
+    if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+    if (uids && uids.length > 0) return Math.max(...uids)
+  }
+  return undefined
+}

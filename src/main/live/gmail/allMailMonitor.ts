@@ -1,0 +1,77 @@
+import type { ListResponse } from 'imapflow'
+import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { debugSync } from '#main/sync/debugSync.ts'
+import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
+import { listenForChanges } from '../events/changeEvents.ts'
+import { ensureState } from '../events/folderGeneration.ts'
+import { Monitor, type MonitorRole, pause, type Watch } from '../monitors/Monitor.ts'
+import { uidValidityOf } from '../UidGenerationGuard.ts'
+import { forgetAllMailPath, resolveAllMailPath } from './AllMailPath.ts'
+import { runAllMailPollPass } from './AllMailPoll.ts'
+
+const POLL_MS = 15_000
+const RECONNECT_MS = 10_000
+
+/** Follows the flags and labels that are changed elsewhere, on all of a Gmail account's mail. */
+export function startAllMailMonitor(
+  accountId: number,
+  onSignInRefused: MonitorRole['onSignInRefused'],
+): Monitor {
+  return new Monitor(accountId, {
+    label: 'All Mail',
+    reconnectDelayMs: () => RECONNECT_MS,
+    onSignInRefused,
+
+    async findPath() {
+      let wasListed = true
+      const list = async () => {
+        const folders = await listMailboxesViaProbe(accountId)
+        wasListed = folders !== null
+        return folders
+      }
+      const path = await resolveAllMailPath(accountId, { db, listMailboxes: list })
+      // Only the server can say that there is no such folder.
+      if (path === null && !wasListed) throw new Error('The folders could not be listed')
+      return path
+    },
+
+    async begin(watch, selected) {
+      const { highestModseq } = selected
+      const { newestUid } = await resolveNewestUid(watch.client, selected, { mailboxPath: watch.path })
+      // The cursor is what tells the folder's path while the app is offline.
+      ensureState(watch, uidValidityOf(selected.uidValidity), newestUid)
+      listenForChanges(watch)
+      void pollUntilClosed(watch, highestModseq)
+    },
+
+    onFailure(error) {
+      if (error === undefined)
+        console.error('[live] Failed to create allmail IMAP client for account', accountId)
+      else console.error('allmail monitor open failed:', error)
+      // Gmail renames the folder with the account's language.
+      forgetAllMailPath(accountId)
+    },
+  })
+}
+
+/** Gmail does not push changes of labels. */
+async function pollUntilClosed(watch: Watch, selectModseq: bigint | undefined): Promise<void> {
+  while (!watch.signal.aborted) {
+    await runAllMailPollPass(watch, selectModseq).catch(error =>
+      debugSync('[allmail] poll failed:', errorMessage(error)),
+    )
+    await pause(POLL_MS, watch.signal)
+  }
+}
+
+async function listMailboxesViaProbe(accountId: number): Promise<ListResponse[] | null> {
+  const { client } = await useImapflow().createDedicatedClientResult(accountId)
+  if (!client) return null
+  const folders = await listMailboxes(client).catch(() => null)
+  await closeWithGrace(client)
+  return folders
+}

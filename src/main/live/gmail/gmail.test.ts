@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
+import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
+import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { forgetAllMailPath, knownAllMailPath, movesOutOfAllMailByCopy } from './AllMailPath.ts'
+import { runAllMailPollPass } from './AllMailPoll.ts'
+import { loadAllMailPollCursor } from './AllMailPollCursor.ts'
+
+const [world, gmail] = await Promise.all([startMailWorld(), startGmail()])
+after(async () => {
+  await world.close()
+  await gmail.stop()
+})
+
+const tagsOf = (messageId: string) =>
+  db
+    .prepare('SELECT name FROM mail_tag_metadata JOIN tags ON id = tag_id WHERE identity = ? ORDER BY name')
+    .pluck()
+    .all(messageId)
+    .join()
+
+test('labels arrive as tags, and follow what is changed on the web', async () => {
+  const labelled = gmail.deliver(testMail({ subject: 'Labelled' }), ['Work', '\\Important'])
+  gmail.deliver(testMail({ subject: 'Answer' }), [], '[Gmail]/Sent Mail')
+  const account = await world.addAccount({ own: gmail.login })
+  assert.equal(await account.sync(), true)
+  assert.deepEqual(
+    findAllForMailAccount(account.id).map(({ path }) => path),
+    ['INBOX', ...['Sent Mail', 'Drafts', 'Spam', 'Trash'].map(name => `[Gmail]/${name}`)],
+  )
+  await assertSameAsServer(account, '[Gmail]/Sent Mail')
+  const { message_id: messageId } = account.rows('INBOX')[0]!
+  assert.equal(tagsOf(messageId), 'Work')
+
+  labelled.setLabels(['Family'])
+  await account.goLive()
+  await until(() => tagsOf(messageId) === 'Family')
+  gmail.deliver(testMail({ subject: 'New' }), ['Work'])
+  const arrived = await until(() => account.rows('INBOX')[1])
+  await until(() => tagsOf(arrived.message_id) === 'Work')
+  await assertSameAsServer(account, 'INBOX')
+  assert.deepEqual(account.rows(ALL_MAIL), [])
+
+  // As after a restart without a network.
+  forgetAllMailPath(account.id)
+  assert.equal(knownAllMailPath(db, account.id), ALL_MAIL)
+  const byCopy = (target: string) => movesOutOfAllMailByCopy(db, account.id, ALL_MAIL, target, true)
+  assert.deepEqual([byCopy('INBOX'), byCopy('[Gmail]/Trash')], [true, false])
+})
+
+test('with CONDSTORE the poll asks only for what changed since its cursor', async () => {
+  const account = await world.addAccount()
+  const mail = testMail()
+  await account.append('INBOX', mail)
+  await account.sync()
+  // Archive stands for All Mail.
+  await account.append('Archive', mail)
+  const client = await account.other('Archive')
+  const watch = { client, accountId: account.id, path: 'Archive', signal: new AbortController().signal }
+  const selectModseq = client.mailbox ? client.mailbox.highestModseq : undefined
+  await runAllMailPollPass(watch, selectModseq)
+  assert.equal(loadAllMailPollCursor(account.id)?.modseq, selectModseq)
+
+  await client.messageFlagsAdd('1', ['\\Seen'])
+  await runAllMailPollPass(watch, selectModseq)
+  assert.ok(account.rows('INBOX')[0]!.flags.has('seen'))
+  const moved = loadAllMailPollCursor(account.id)!.modseq
+  assert.ok(moved > selectModseq!)
+  await runAllMailPollPass(watch, selectModseq)
+  assert.equal(loadAllMailPollCursor(account.id)!.modseq, moved)
+})

@@ -1,0 +1,146 @@
+import assert from 'node:assert/strict'
+import { after, describe, test } from 'node:test'
+import {
+  createOrUpdate,
+  getStoredCredentialsForMailAccount,
+} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { setMailboxNotificationsEnabled } from '#main/folders/MailboxDAO.ts'
+import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { getAccountConnectionStatuses } from './monitors/connectionStatus.ts'
+import { executeFlagOperationViaLiveSync } from './monitors/flagOperation.ts'
+import { createFolderPoll } from './monitors/folderPoll.ts'
+import {
+  followAccountChanges,
+  liveInboxClient,
+  recoverLiveSyncConnections,
+  startImapLiveSyncForAccounts,
+} from './monitors/ImapLiveSync.ts'
+
+const world = await startMailWorld()
+after(world.close)
+followAccountChanges()
+
+const subjects = (account: TestAccount) =>
+  account
+    .rows('INBOX')
+    .map(({ subject }) => subject)
+    .join()
+const statusOf = ({ id }: TestAccount) =>
+  getAccountConnectionStatuses().find(({ accountId }) => accountId === id)
+
+async function liveAccount(mails: string[], withoutExtensions = false): Promise<TestAccount> {
+  const account = await world.addAccount({ withoutExtensions })
+  for (const subject of mails) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  await account.goLive()
+  return account
+}
+
+for (const withoutExtensions of [false, true]) {
+  describe(withoutExtensions ? 'a server without extensions' : 'a server with extensions', {
+    concurrency: true,
+  }, () => {
+    test('new mail, flags and deletions arrive by themselves', async () => {
+      const account = await liveAccount(['One', 'Two', 'Three'], withoutExtensions)
+      const [first] = account.rows('INBOX')
+      const reply = testMail({ subject: 'Re: One', headers: { 'In-Reply-To': `<${first!.message_id}>` } })
+      await (await world.server({ withoutExtensions })).deliver(account.user, reply)
+      const arrived = await until(() => account.rows('INBOX')[3])
+      assert.match(arrived.mail_body, /The text of Re: One/)
+      assert.equal(arrived.thread_id, first!.thread_id)
+
+      const other = await account.other('INBOX')
+      await other.messageFlagsAdd('3', ['\\Seen', '\\Flagged'], { uid: true })
+      await until(() => account.rows('INBOX')[2]!.flags.has('flagged'))
+      await other.messageDelete('1:2', { uid: true })
+      await until(() => subjects(account) === 'Three,Re: One')
+      await assertSameAsServer(account, 'INBOX')
+    })
+
+    test('a renumbered INBOX is met on the reconnect and keeps its rows', async () => {
+      const account = await liveAccount(['One', 'Two'], withoutExtensions)
+      const pids = account.rows('INBOX').map(({ pid }) => pid)
+      await (await world.server({ withoutExtensions })).setUidValidity(account.user, 'INBOX', 77)
+      account.proxy.cut()
+      await until(() => account.rows('INBOX').every(row => row.uid_validity === 77 && row.uid > 0))
+      await account.append('INBOX', testMail({ subject: 'Three' }))
+      await until(() => subjects(account) === 'One,Two,Three')
+      assert.deepEqual(
+        account
+          .rows('INBOX')
+          .slice(0, 2)
+          .map(({ pid }) => pid),
+        pids,
+      )
+    })
+  })
+}
+
+test('a flood of new mail is handed to the batch sync', async () => {
+  const account = await liveAccount([])
+  for (let number = 0; number < 60; number++) await account.append('Archive', testMail())
+  await (await account.other('Archive')).messageMove('1:*', 'INBOX')
+  await until(() => account.rows('INBOX').length === 60)
+  await assertSameAsServer(account, 'INBOX')
+})
+
+test('a fetch of new mail that fails is tried again', async () => {
+  const account = await liveAccount([])
+  account.proxy.onCommand(/UID FETCH .*ENVELOPE/, { refuse: 'NO [UNAVAILABLE] Later' }, 1)
+  await account.append('INBOX', testMail({ subject: 'Late' }))
+  await until(() => subjects(account) === 'Late')
+})
+
+test('a deletion without its UID removes nothing while the server lists no mail', async t => {
+  const warn = t.mock.method(console, 'warn', () => {})
+  const account = await liveAccount(['One', 'Two'], true)
+  account.proxy.onAnswer(/^\* SEARCH/, { edit: () => '* SEARCH' })
+  await (await account.other('INBOX')).messageDelete('1', { uid: true })
+  await until(() => warn.mock.calls.some(call => String(call.arguments).includes('empty-enumeration')))
+  assert.equal(subjects(account), 'One,Two')
+})
+
+test('a recovery replaces a dead connection at once, and the mail of the outage comes', async () => {
+  const account = await liveAccount([])
+  account.proxy.cut()
+  await account.append('INBOX', testMail({ subject: 'Meanwhile' }))
+  const { restarted, kept } = await recoverLiveSyncConnections({ waitConnectedMs: 10_000 })
+  assert.ok(restarted.includes(account.id) && kept.length > 0)
+  await until(() => subjects(account) === 'Meanwhile')
+})
+
+test('a refused password pauses the account until it is corrected', async () => {
+  const { port } = await world.server()
+  const account = await world.addAccount({ own: { port, user: 'user60@example.test', password: 'wrong' } })
+  startImapLiveSyncForAccounts([account.id])
+  await until(() => statusOf(account)?.signInCause === 'auth-rejected')
+  assert.ok((await recoverLiveSyncConnections()).skipped.includes(account.id))
+  createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), incoming_password: 'secret' })
+  await until(() => statusOf(account)?.status === 'connected')
+})
+
+test('the poll fetches the new mail of a folder whose notifications are on', async () => {
+  const account = await liveAccount([])
+  setMailboxNotificationsEnabled(account.mailboxId('Archive'), true)
+  const poll = createFolderPoll(account.id, new AbortController().signal)
+  await poll(liveInboxClient(account.id))
+  for (const path of ['Archive', 'Junk']) await account.append(path, testMail())
+  await poll(liveInboxClient(account.id))
+  assert.deepEqual([account.rows('Archive').length, account.rows('Junk').length], [1, 0])
+})
+
+test('a flag colour goes over the live connection only where that is safe', async () => {
+  const account = await liveAccount(['One'])
+  const { uid_validity: generation } = account.rows('INBOX')[0]!
+  const setColor = (path: string, uid: number, uidValidity: number) =>
+    executeFlagOperationViaLiveSync(account.id, path, 'add', [uid], 'orange', [uidValidity])
+  for (const refused of [
+    setColor('Sent', 1, generation),
+    setColor('INBOX', 2, generation),
+    setColor('INBOX', 1, 5),
+  ]) {
+    assert.deepEqual(await refused, { success: false, usedLiveSync: false })
+  }
+  assert.equal((await setColor('Inbox', 1, generation)).success, true)
+  assert.ok((await account.onServer('INBOX'))[0]!.flags.isSupersetOf(new Set(['\\Flagged', '$MailFlagBit0'])))
+})

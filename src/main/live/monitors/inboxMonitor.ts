@@ -1,0 +1,56 @@
+import { certificateProblemOf } from '#main/connections/TlsVerificationError.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
+import { listenForChanges } from '../events/changeEvents.ts'
+import { ensureState } from '../events/folderGeneration.ts'
+import { LIVE_RANGE_MAX_UIDS, listenForNewMail } from '../events/newMail.ts'
+import { observeMailboxHead } from '../NewMailArrivals.ts'
+import { uidValidityOf } from '../UidGenerationGuard.ts'
+import { updateConnectionStatus } from './connectionStatus.ts'
+import { Monitor, type MonitorRole } from './Monitor.ts'
+
+const RECONNECT_MS = 5_000
+const RECONNECT_LIMIT_MS = 60_000
+
+export function startInboxMonitor(
+  accountId: number,
+  onSignInRefused: MonitorRole['onSignInRefused'],
+): Monitor {
+  let hasStoodBefore = false
+  return new Monitor(accountId, {
+    label: 'INBOX',
+    findPath: async () => 'INBOX',
+    reconnectDelayMs: failures => Math.min(RECONNECT_MS * 2 ** failures, RECONNECT_LIMIT_MS),
+    onSignInRefused,
+
+    async begin(watch, selected) {
+      const { client, path } = watch
+      updateConnectionStatus({ accountId, status: 'connected' })
+      const noteNewMail = listenForNewMail(watch)
+      listenForChanges(watch)
+      const { newestUid, source } = await resolveNewestUid(client, selected, { mailboxPath: path })
+      if (source === 'error') return
+      const uidValidity = uidValidityOf(selected.uidValidity)
+      observeMailboxHead(accountId, path, uidValidity, newestUid)
+      const lastUid = ensureState(watch, uidValidity, newestUid)
+      const gap = lastUid === null ? 0 : newestUid - lastUid
+      if (gap > 0 && gap <= LIVE_RANGE_MAX_UIDS) noteNewMail()
+      // Nobody reports what was deleted or flagged while the line was down. The first connect is followed by a sync anyway.
+      if (hasStoodBefore) requestAccountSync(accountId)
+      hasStoodBefore = true
+    },
+
+    onFailure(error) {
+      if (error === undefined) console.error('[live] Failed to create IMAP client for account', accountId)
+      else console.error('Live sync connect/open failed:', error)
+      updateConnectionStatus({
+        accountId,
+        status: 'error',
+        error:
+          error === undefined ? 'Failed to create IMAP client' : errorMessage(error, 'Connection failed'),
+        certificateProblem: certificateProblemOf(error),
+      })
+    },
+  })
+}

@@ -1,0 +1,43 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+
+export interface FolderRow {
+  pid: number
+  /** 0 for a row without a UID. */
+  uid: number
+  message_id?: string | null
+}
+
+/** What a pass compares with the server. It comes as one text, which crosses from the worker far quicker than rows do. */
+export async function readFolderRowsAsync(mailboxId: string, withMessageIds = false): Promise<FolderRow[]> {
+  const messageId = withMessageIds ? ", 'message_id', message_id" : ''
+  const snapshot = await dbAsync.get<{ rows: string }>(
+    `SELECT json_group_array(json_object('pid', pid, 'uid', ifnull(uid, 0) ${messageId})) AS rows
+     FROM mails WHERE mailbox_id = ?`,
+    [mailboxId],
+  )
+  return JSON.parse(snapshot!.rows)
+}
+
+/** Of the folder's rows only those above a UID. */
+export function readFolderRowsAbove(mailboxId: string, uid: number): Promise<FolderRow[]> {
+  return dbAsync.all<FolderRow>('SELECT pid, uid FROM mails WHERE mailbox_id = ? AND uid > ?', [
+    mailboxId,
+    uid,
+  ])
+}
+
+/**
+ * The number to compare with the server's count. While a row has no UID it is -1, which equals no
+ * count: such a row must not stand in for a missing mail.
+ */
+export async function countFolderRows(mailboxId: string): Promise<number> {
+  const row = await dbAsync.get<{ count: number }>(
+    `SELECT CASE
+       WHEN EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @mailboxId AND uid IS NULL)
+         OR EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @mailboxId AND uid <= 0) THEN -1
+       ELSE (SELECT count(*) FROM mails WHERE mailbox_id = @mailboxId)
+     END AS count`,
+    [{ mailboxId }],
+  )
+  return row!.count
+}

@@ -1,0 +1,56 @@
+/**
+ * Time passes between the decision that a row's mail is gone and its deletion, and the user may move
+ * the mail meanwhile. A deletion therefore names the place, and only touches a row that is still there.
+ */
+
+export interface DeletionTarget {
+  pid: number
+  /** The UID that the row must still have: 0 for none, left out for any. */
+  uid?: number
+}
+
+export interface Place {
+  mailAccountId: number
+  mailboxId: string
+}
+
+export interface PlacedRow {
+  mail_account_id: number
+  mailbox_id: string
+  uid: number | null
+}
+
+function normalizeTargetUid(uid: unknown): number {
+  return Number(uid) > 0 ? Math.trunc(Number(uid)) : 0
+}
+
+/** Drops what is no pid; of several targets of one row the first counts. */
+export function normalizeReconcileTargets(
+  targets: Iterable<{ pid: number; uid?: number | null }>,
+): DeletionTarget[] {
+  const byPid = new Map<number, DeletionTarget>()
+  for (const { pid, uid } of targets) {
+    if (!Number.isSafeInteger(pid) || pid <= 0 || byPid.has(pid)) continue
+    byPid.set(pid, uid === undefined ? { pid } : { pid, uid: normalizeTargetUid(uid) })
+  }
+  return [...byPid.values()]
+}
+
+export function rowStillAt(row: PlacedRow, place: Place, target: DeletionTarget): boolean {
+  if (Number(row.mail_account_id) !== place.mailAccountId || row.mailbox_id !== place.mailboxId) return false
+  return target.uid === undefined || normalizeTargetUid(row.uid) === target.uid
+}
+
+/**
+ * `rowStillAt` as a query of pids, for the transaction that deletes. The cross join and the plus
+ * signs make it find each row by its key: the planner would walk the folder's index instead.
+ */
+export function eligibleRowsSql(place: Place, targets: readonly DeletionTarget[]) {
+  return {
+    sql: `
+      SELECT m.pid FROM json_each(@targets) AS target CROSS JOIN mails AS m ON m.pid = target.value ->> 'pid'
+      WHERE +m.mail_account_id = @mailAccountId AND +m.mailbox_id = @mailboxId
+        AND ifnull(max(ifnull(m.uid, 0), 0) = target.value ->> 'uid', 1)`,
+    params: { targets: JSON.stringify(targets), ...place },
+  }
+}

@@ -1,0 +1,193 @@
+import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { replayPendingMailDeletionsCore } from '#main/queue/PendingMailDeletions.ts'
+import { withoutQueuedMoveRows } from '#main/queue/PendingMoveActions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { isShuttingDown } from '#main/sync/SyncState.ts'
+import { announceThreadCounts, settleThreadsAsync } from '#main/threads/ThreadSettle.ts'
+import {
+  type DeletionTarget,
+  eligibleRowsSql,
+  normalizeReconcileTargets,
+  type Place,
+} from './ReconcileDeleteGuard.ts'
+
+/**
+ * The one way in which the sync deletes rows. Tags, notes and pins hang off a mail's identity and
+ * need nothing here; its snooze and its history hang off the row and go to a surviving copy.
+ */
+
+const DELETE_BATCH_SIZE = 200
+
+export interface DeletionOrder extends Place {
+  mailboxPath: string
+  targets: readonly DeletionTarget[]
+}
+
+/** Pids; one that exists nowhere any more is in no list. */
+export interface DeletionResult {
+  deleted: number[]
+  /** No longer at the place that the target names. */
+  keptElsewhere: number[]
+  keptMoving: number[]
+  keptQueued: number[]
+}
+
+interface MigrationPair {
+  doomedPid: number
+  survivorPid: number
+}
+
+/** Writes on the worker: the caller must hold neither `transactionLock` nor a transaction. */
+export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<DeletionResult> {
+  const { mailAccountId, mailboxId } = order
+  const targets = normalizeReconcileTargets(order.targets)
+  const result: DeletionResult = { deleted: [], keptElsewhere: [], keptMoving: [], keptQueued: [] }
+  if (targets.length === 0) return result
+  const doomed = new Set(targets.map(({ pid }) => pid))
+  const threadIds = new Set<string>()
+
+  for (const chunk of chunkArray(targets, DELETE_BATCH_SIZE)) {
+    const pairs = await guarded(
+      '[sync] Child migration before reconcile delete failed:',
+      () => findSurvivors({ mailAccountId, mailboxId }, chunk, doomed),
+      [],
+    )
+    // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
+    const free = withoutMovingRows(chunk, result)
+    if (free.length === 0) continue
+    const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs)
+    for (const { pid, thread_id } of removed) {
+      result.deleted.push(pid)
+      if (thread_id) threadIds.add(thread_id)
+    }
+    result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
+  }
+
+  await guarded('[sync] Settling the thread counts after the reconcile delete failed:', async () =>
+    announceThreadCounts(await settleThreadsAsync(dbAsync, threadIds)),
+  )
+  logKeptReconcileRows(order.mailboxPath, result)
+  console.info(`Removed ${result.deleted.length} messages from ${maskName(order.mailboxPath)}`)
+  return result
+}
+
+function withoutMovingRows(targets: DeletionTarget[], result: DeletionResult): DeletionTarget[] {
+  // A queue that cannot be asked may need every row.
+  const unqueued = new Set(
+    withoutQueuedMoveRows(
+      db,
+      targets.map(({ pid }) => pid),
+    ) ?? [],
+  )
+  return targets.filter(({ pid }) => {
+    if (!unqueued.has(pid)) result.keptQueued.push(pid)
+    else if (activeMovePids.has(pid)) result.keptMoving.push(pid)
+    else return true
+    return false
+  })
+}
+
+/** For each row another copy of its message in the account: one with a body first, then the oldest. */
+async function findSurvivors(
+  place: Place,
+  targets: DeletionTarget[],
+  doomed: ReadonlySet<number>,
+): Promise<MigrationPair[]> {
+  const eligible = eligibleRowsSql(place, targets)
+  // Mails under a made-up id have no identity: different mails share such an id.
+  const copies = await dbAsync.all<MigrationPair>(
+    `SELECT gone.pid AS doomedPid, copy.pid AS survivorPid
+     FROM mails AS gone CROSS JOIN mails AS copy
+       ON copy.mail_identity = gone.mail_identity AND copy.mail_account_id = gone.mail_account_id
+     WHERE gone.pid IN (${eligible.sql}) AND instr(gone.mail_identity, '@') > 0 AND copy.pid <> gone.pid
+     ORDER BY ${bodyStateSql('copy.mail_body')} <> 'present', copy.pid`,
+    [eligible.params],
+  )
+  const usable = copies.filter(copy => !doomed.has(copy.survivorPid))
+  return [...Map.groupBy(usable, ({ doomedPid }) => doomedPid).values()].map(([best]) => best!)
+}
+
+async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: MigrationPair[]) {
+  const { sql, params } = eligibleRowsSql(place, targets)
+  const eligible = `${sql}
+    AND NOT EXISTS (SELECT 1 FROM mail_accounts WHERE id = @mailAccountId AND account_type = 'local')`
+  const statement = (text: string, more?: object): Statement => ({
+    sql: text,
+    params: [{ ...params, ...more }],
+  })
+  const mayMigrate = `mail_pid = @doomedPid AND mail_pid IN (${eligible})
+    AND EXISTS (SELECT 1 FROM mails WHERE pid = @survivorPid)`
+  const migrations = targets.flatMap(target => {
+    const pair = pairs.find(({ doomedPid }) => doomedPid === target.pid)
+    if (!pair) return []
+    const own = { ...pair, targets: JSON.stringify([target]) }
+    return [
+      `UPDATE snoozed_mails SET mail_pid = @survivorPid WHERE ${mayMigrate}
+       AND NOT EXISTS (SELECT 1 FROM snoozed_mails WHERE mail_pid = @survivorPid)`,
+      `UPDATE thread_events SET mail_pid = @survivorPid WHERE ${mayMigrate} AND (event_type <> 'reaction'
+       OR NOT EXISTS (SELECT 1 FROM thread_events WHERE mail_pid = @survivorPid AND event_type = 'reaction'))`,
+    ].map(text => statement(text, own))
+  })
+  const reads = [
+    `SELECT pid FROM mails WHERE pid IN (SELECT value ->> 'pid' FROM json_each(@targets))`,
+    `SELECT pid, thread_id FROM mails WHERE pid IN (${eligible})`,
+  ].map((text): Statement => ({ ...statement(text), method: 'all' }))
+  const deletes = [
+    `DELETE FROM attachments WHERE mail_pid IN (${eligible})`,
+    `DELETE FROM thread_messages WHERE mail_pid IN (${eligible})`,
+    `DELETE FROM thread_events WHERE mail_pid IN (${eligible})`,
+    `DELETE FROM snoozed_mails WHERE identity IS NULL AND mail_pid IN (${eligible})`,
+    `UPDATE snoozed_mails SET mail_pid = NULL WHERE mail_pid IN (${eligible})`,
+    `DELETE FROM mails WHERE pid IN (${eligible})`,
+  ].map(text => statement(text))
+
+  type Results = [{ pid: number }[], { pid: number; thread_id: string | null }[]]
+  const [existing, removed] = await dbAsync
+    .batch<Results>([...reads, ...migrations, ...deletes])
+    .catch(error => {
+      if (migrations.length === 0) throw error
+      console.error('[sync] Child migration before reconcile delete failed, deleting without it:', error)
+      return dbAsync.batch<Results>([...reads, ...deletes])
+    })
+  return { existing: existing.map(({ pid }) => pid), removed }
+}
+
+function logKeptReconcileRows(mailboxPath: string, result: DeletionResult): void {
+  const moved = result.keptElsewhere.length
+  const moving = result.keptMoving.length
+  const queued = result.keptQueued.length
+  if (moved + moving + queued === 0) return
+  console.info(
+    `[sync] reconcile kept ${moved + moving + queued} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, queued ${queued}`,
+  )
+}
+
+/** Carries out the deletions that an interrupted sync recorded; without an account, those of all. */
+export async function replayPendingMailDeletions(accountId?: number): Promise<number> {
+  const completed = await replayPendingMailDeletionsCore(
+    {
+      deleteMissing: ({ mailAccountId, mailboxPath, targets }) =>
+        deleteMissingMessagesAsync({
+          mailAccountId,
+          mailboxId: formatMailboxId(mailboxPath, mailAccountId),
+          mailboxPath,
+          targets,
+        }),
+      shouldAbort: isShuttingDown,
+    },
+    accountId,
+  )
+  if (completed > 0) {
+    console.info(`[sync] Replayed ${completed} pending mail deletion(s) from a previous run`)
+    broadcast('refresh-all-mail-data-from-db')
+  }
+  return completed
+}

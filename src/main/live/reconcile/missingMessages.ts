@@ -1,0 +1,88 @@
+import type { ImapFlow } from 'imapflow'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
+import { updateMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
+import type { FolderRow } from './FolderRowSnapshot.ts'
+import type { DeletionTarget } from './ReconcileDeleteGuard.ts'
+
+/** Searches by Message-ID in one call. */
+const MAX_RECONCILE_SEARCHES = 20
+
+export interface MissingMessagesQuery {
+  /** With the folder selected. */
+  client: ImapFlow
+  mailboxId: string
+  uidValidity: number
+  locals: readonly FolderRow[]
+  /** Every UID of the folder. */
+  serverUids: readonly number[]
+  /** Within one UIDVALIDITY a vanished UID is gone, and nothing needs to be searched for. */
+  uidValidityStable: boolean
+}
+
+interface StoredRow {
+  uid: number | null
+  uid_validity: number | null
+  message_id: string | null
+}
+
+/**
+ * The rows whose mails the server no longer has; deletes nothing. A row that never had a UID, such
+ * as a fresh sent copy, is never among them: it takes its UID here once the server knows its mail.
+ */
+export async function collectMissingMessageTargets(query: MissingMessagesQuery): Promise<DeletionTarget[]> {
+  const onServer = new Set(query.serverUids)
+  const candidates = query.locals.filter(({ uid }) => !onServer.has(uid))
+  const gone = candidates.filter(({ uid }) => uid > 0)
+  const unsynced: FolderRow[] = []
+  for (const row of candidates) {
+    const stored = row.uid > 0 ? undefined : readRow(row.pid)
+    // The pass itself may have put the row on a UID since the snapshot.
+    if (!stored || Number(stored.uid) > 0) continue
+    const lostItsUid = Number(stored.uid_validity) > 0
+    ;(lostItsUid ? gone : unsynced).push(row)
+  }
+
+  const searched = unsynced.slice(0, MAX_RECONCILE_SEARCHES)
+  for (const row of searched) await adoptUidByMessageId(query, row)
+  const budget = query.uidValidityStable ? 0 : MAX_RECONCILE_SEARCHES - searched.length
+  const targets: DeletionTarget[] = []
+  for (const [index, row] of gone.entries()) {
+    if (index < budget && (await adoptUidByMessageId(query, row))) continue
+    targets.push({ pid: row.pid, uid: row.uid })
+  }
+  return targets
+}
+
+function readRow(pid: number): StoredRow | undefined {
+  return db
+    .prepare<[number], StoredRow>('SELECT uid, uid_validity, message_id FROM mails WHERE pid = ?')
+    .get(pid)
+}
+
+/** True when the server has the row's mail under a UID that no other row holds. */
+async function adoptUidByMessageId(
+  { client, mailboxId, uidValidity }: MissingMessagesQuery,
+  { pid }: FolderRow,
+): Promise<boolean> {
+  const messageId = readRow(pid)?.message_id
+  const uid = messageId ? await searchMessageId(client, String(messageId)) : undefined
+  if (!uid) return false
+  const holder = db.prepare('SELECT 1 FROM mails WHERE mailbox_id = ? AND uid = ? AND pid <> ?')
+  if (holder.get(mailboxId, uid, pid)) return false
+  updateMailInDB({ uid, uid_validity: uidValidity }, { pid, mailbox_id: mailboxId })
+  return true
+}
+
+async function searchMessageId(client: ImapFlow, messageId: string): Promise<number | undefined> {
+  try {
+    const found = await client.search(
+      { header: { 'Message-ID': getFullMessageId(messageId) } },
+      { uid: true },
+    )
+    return found ? found[0] : undefined
+  } catch (error) {
+    console.warn('collectMissingMessageTargets search header failed:', error)
+    return undefined
+  }
+}

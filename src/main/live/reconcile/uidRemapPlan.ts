@@ -1,0 +1,53 @@
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import type { FolderRow } from './FolderRowSnapshot.ts'
+
+export interface RemapPlan {
+  /** The new UID of each pid. */
+  assigned: Map<number, number>
+  /** Rows for which the folder has no UID. */
+  unplaced: number[]
+  /** Rows under a made-up id that cannot be tied to one mail; their mails are fetched anew. */
+  dropped: number[]
+}
+
+/**
+ * Matches rows with the UIDs of a renumbered folder by Message-ID. Different mails can share a
+ * made-up id, so it only counts between one row and one UID, and only when every mail of the folder
+ * is accounted for (`fallbackProvable`).
+ */
+export function planUidRemap(
+  locals: readonly FolderRow[],
+  serverUidsByIdentity: ReadonlyMap<string, readonly number[]>,
+  { fallbackProvable = false } = {},
+): RemapPlan {
+  const plan: RemapPlan = { assigned: new Map(), unplaced: [], dropped: [] }
+  const rows = locals.map(({ pid, message_id }) => {
+    const stored = (message_id ?? '').replace(/[<>]/g, '')
+    const identity = stripDupUidSuffix(stored)
+    return { pid, identity, isSecondCopy: identity !== stored }
+  })
+  const madeUp: { pid: number; uid: number }[] = []
+
+  for (const [identity, copies] of Map.groupBy(rows, row => row.identity)) {
+    const uids = (serverUidsByIdentity.get(identity) ?? []).toSorted((a, b) => b - a)
+    if (isFallbackMessageId(identity)) {
+      const isProven = fallbackProvable && copies.length === 1 && uids.length === 1
+      if (isProven) madeUp.push({ pid: copies[0]!.pid, uid: uids[0]! })
+      else plan.dropped.push(...copies.map(({ pid }) => pid))
+      continue
+    }
+    copies.sort((a, b) => Number(a.isSecondCopy) - Number(b.isSecondCopy) || a.pid - b.pid)
+    for (const [index, { pid }] of copies.entries()) {
+      const uid = uids[index]
+      if (uid) plan.assigned.set(pid, uid)
+      else plan.unplaced.push(pid)
+    }
+  }
+
+  // A mail without Message-ID has two made-up ids, and a row under each may claim it.
+  for (const [uid, claims] of Map.groupBy(madeUp, claim => claim.uid)) {
+    if (claims.length === 1) plan.assigned.set(claims[0]!.pid, uid)
+    else plan.dropped.push(...claims.map(({ pid }) => pid))
+  }
+  return plan
+}

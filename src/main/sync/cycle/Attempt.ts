@@ -1,0 +1,34 @@
+import type { ImapFlow } from 'imapflow'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import type { DeletionOrder } from '#main/live/reconcile/guardedDeletion.ts'
+import type { SyncProgress } from '../channels.ts'
+import type { ProfilerScope } from '../SyncProfiler.ts'
+import type { BatchToken } from '../SyncState.ts'
+import type { SyncAsk } from './syncOptions.ts'
+
+/** What the steps of one attempt at an account share. */
+export interface Attempt {
+  mailAccount: MailAccount
+  ask: SyncAsk
+  token: BatchToken
+  /** Leased, and shared with whoever else works on the account. */
+  client: ImapFlow
+  isGmail: boolean
+  /** Of the connection settings, when the attempt began. */
+  revision: number
+  /** The app is quitting, the account is being removed, its settings changed, or the run was given up. */
+  shouldStop(): boolean
+  emitProgress(progress: SyncProgress): void
+  profiler: ProfilerScope
+  /** Starts the names of the profiler's steps. */
+  accountTag: string
+  /** The rows whose flags the offline queue still owes to the server. */
+  pendingFlagPids(): Set<number>
+  /** Bodies that were fetched right away, over all folders. */
+  bodyCount: number
+  /**
+   * Carried out after the last folder: by then a mail that was moved has its row in the other
+   * folder, which takes over its snooze and its history.
+   */
+  deferredDeletions: DeletionOrder[]
+}

@@ -1,0 +1,145 @@
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
+import { connectionRevision } from '#main/connections/AccountConnectionRevision.ts'
+import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { makePendingFlagPidsGetter } from '#main/intake/flags/flagSync.ts'
+import { processReactionCandidatesForAccount } from '#main/intake/pipeline/reactions.ts'
+import {
+  deleteMissingMessagesAsync,
+  replayPendingMailDeletions,
+} from '#main/live/reconcile/guardedDeletion.ts'
+import { clearPendingMailDeletions } from '#main/queue/PendingMailDeletions.ts'
+import { requestAccountSync } from '../AccountSyncSoon.ts'
+import { BackoffManager } from '../BackoffManager.ts'
+import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
+import { type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
+import { isAccountDeleted, isShuttingDown, setAccountBatchSyncFolder } from '../SyncState.ts'
+import type { WatchedRun } from './AccountSyncWatchdog.ts'
+import type { Attempt } from './Attempt.ts'
+import { noteFolderChanged } from './CycleFolderChanges.ts'
+import { listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
+import { SwallowedSyncFailureError } from './syncFailures.ts'
+
+export interface AttemptOrder
+  extends Pick<Attempt, 'mailAccount' | 'ask' | 'token' | 'emitProgress' | 'profiler'> {
+  watch: WatchedRun
+}
+
+/**
+ * One try at an account's folders. True when all of them synced, false when it was stopped, which is
+ * no failure of the server's; rejects with every other end.
+ */
+export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<boolean> {
+  const { mailAccount, watch, emitProgress } = order
+  const accountId = mailAccount.id
+  const accountTag = `account-${accountId}`
+  const profiler = order.profiler.scope(accountTag)
+  profiler.start(`${accountTag}:total`, { email: maskName(mailAccount.email_address) })
+  await guarded('[sync] pending-deletion replay failed:', () => replayPendingMailDeletions(accountId))
+
+  const revision = connectionRevision(accountId)
+  const hasNewSettings = () => connectionRevision(accountId) !== revision
+  const shouldStop = () =>
+    isShuttingDown() || isAccountDeleted(accountId) || watch.abandoned || hasNewSettings()
+  const pool = useImapflow()
+  let attempt: Attempt | undefined
+  try {
+    mailAccount.credentials = getStoredCredentialsForMailAccount(accountId)
+    const lease = await profiler.time(`${accountTag}:lease-imap-client`, () =>
+      pool.leaseImapClientResult(accountId),
+    )
+    if (!lease.client) {
+      console.error(`sync: No IMAP client for account ${accountId}`)
+      throw leaseFailureToError(accountId, lease.cause, lease.original)
+    }
+    attempt = {
+      ...order,
+      client: lease.client,
+      isGmail: isGmailAccount(accountId),
+      revision,
+      shouldStop,
+      profiler,
+      accountTag,
+      pendingFlagPids: makePendingFlagPidsGetter(accountId),
+      bodyCount: 0,
+      deferredDeletions: [],
+    }
+    emitProgress({ stage: 'account-start' })
+    if (!shouldStop()) await syncFolders(attempt)
+  } catch (error) {
+    if (!shouldStop()) {
+      if (attempt) emitProgress({ stage: 'account-error', error: 'sync failed' })
+      throw error
+    }
+    console.info(`[syncSingleAccount] Account ${accountId}: the stopped run ended with:`, errorMessage(error))
+  } finally {
+    pool.releaseImapClient(accountId, attempt?.client)
+    profiler.close()
+  }
+
+  if (attempt && !watch.abandoned) emitProgress({ stage: 'account-complete' })
+  if (hasNewSettings() && !isAccountDeleted(accountId)) endForNewSettings(accountId)
+  return !shouldStop()
+}
+
+function endForNewSettings(accountId: number): void {
+  console.info(
+    `[syncSingleAccount] Account ${accountId}: server settings changed, the run ends without a failure and syncs again`,
+  )
+  BackoffManager.clearBackoff(accountId)
+  requestAccountSync(accountId)
+}
+
+async function syncFolders(attempt: Attempt): Promise<void> {
+  const { mailAccount, client, token, ask, shouldStop } = attempt
+  const listing = await listAccountFolders(attempt)
+  const outcomes = new Set<VisitOutcome>()
+
+  for (const [index, folder] of listing.synced.entries()) {
+    if (shouldStop() || isImapConnectionClosed(client)) break
+    const mailboxId = formatMailboxId(folder.path, mailAccount.id)
+    if (ask.folders?.length && (!ask.folders.includes(folder.path) || folderSyncedRecently(mailboxId)))
+      continue
+    setAccountBatchSyncFolder(mailAccount.id, token, folder.path)
+    const position = { mailboxIndex: index + 1, mailboxCount: listing.synced.length }
+    const outcome = await guarded(
+      `[sync] Folder ${maskName(folder.path)} of account ${mailAccount.id} failed:`,
+      () => visitFolder(attempt, mailboxId, position),
+      'failed' as const,
+    )
+    setAccountBatchSyncFolder(mailAccount.id, token, null)
+    if (outcome === 'synced') noteFolderSynced(mailboxId)
+    outcomes.add(outcome)
+  }
+  if (shouldStop()) return
+
+  await runDeferredDeletions(attempt)
+  if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
+  await processReactionCandidatesForAccount(mailAccount.id, client)
+  if (outcomes.has('failed')) throw new SwallowedSyncFailureError(mailAccount.id, 'failed-mailboxes')
+  // A remembered list may name a folder that was deleted or renamed since.
+  if (outcomes.has('refused') && !listing.isFresh) {
+    return syncFolders({ ...attempt, ask: { ...ask, forceFreshList: true }, deferredDeletions: [] })
+  }
+  await pruneVanishedFolders(attempt, listing)
+}
+
+/** What fails here stays recorded, and the next attempt starts with it. */
+async function runDeferredDeletions({ deferredDeletions, shouldStop }: Attempt): Promise<void> {
+  for (const order of deferredDeletions) {
+    if (shouldStop()) return
+    await guarded('[sync] deleting the mails that left the server failed:', async () => {
+      const { deleted } = await deleteMissingMessagesAsync(order)
+      clearPendingMailDeletions(order.targets.map(({ pid }) => pid))
+      if (deleted.length === 0) return
+      noteFolderChanged(order.mailboxId)
+      await emitMailboxCounterUpdatesForMailbox(order.mailboxId)
+    })
+  }
+}

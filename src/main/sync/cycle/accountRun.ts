@@ -1,0 +1,168 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { processDeferredBounceCleanupQueue } from '#main/actions/BounceCleanupDAO.ts'
+import {
+  bridgeTrustProblemOf,
+  isMissingCredentialsFailure,
+  isReauthRequiredFailure,
+} from '#main/connections/leaseErrors.ts'
+import { certificateProblemOf } from '#main/connections/TlsVerificationError.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { awakeMsSince } from '#main/runtime/SystemWake.ts'
+import { BackoffManager } from '../BackoffManager.ts'
+import type { SyncProgress } from '../channels.ts'
+import type { ProfilerScope } from '../SyncProfiler.ts'
+import {
+  abandonAccountBatchSync,
+  beginAccountBatchSync,
+  endAccountBatchSync,
+  isAccountDeleted,
+  isShuttingDown,
+} from '../SyncState.ts'
+import {
+  ACCOUNT_SYNC_DEADLINE_MS,
+  AccountSyncTimeoutError,
+  type WatchedRun,
+  withAccountSyncDeadline,
+} from './AccountSyncWatchdog.ts'
+import { type AttemptOrder, syncSingleAccountAttempt } from './accountAttempt.ts'
+import {
+  getErrorDescription,
+  isAuthRejection,
+  isSyncRetryableError,
+  syncAttemptWorthRepeating,
+} from './syncFailures.ts'
+import { quietSyncPayload, type SyncAsk } from './syncOptions.ts'
+
+const SYNC_MAX_RETRIES = 3
+/** Doubles with each attempt. */
+const SYNC_BASE_RETRY_DELAY_MS = 2_000
+
+type AccountRun = Omit<AttemptOrder, 'token'>
+
+/**
+ * One account within a cycle: its back-off, up to three attempts and a deadline. True when it synced.
+ * Rejects with a failure that trying again will not mend, such as a refused password.
+ */
+export async function syncSingleAccountGuarded(
+  mailAccount: MailAccount,
+  ask: SyncAsk,
+  profiler: ProfilerScope,
+): Promise<boolean> {
+  const { id: accountId, name: accountName, email_address: accountEmail } = mailAccount
+  const emitProgress = (progress: SyncProgress) =>
+    broadcast('imap-sync-progress', {
+      accountId,
+      accountName,
+      accountEmail,
+      ...progress,
+      ...quietSyncPayload(ask),
+    })
+  const start = (watch: WatchedRun) =>
+    syncSingleAccountWithRetry({ mailAccount, ask, profiler, emitProgress, watch })
+  try {
+    return await withAccountSyncDeadline(accountId, start, ACCOUNT_SYNC_DEADLINE_MS, awakeMsSince)
+  } catch (error) {
+    if (!(error instanceof AccountSyncTimeoutError)) throw error
+    abandonAccountBatchSync(accountId)
+    const nextRetryMs = BackoffManager.recordStall(accountId, error.message)
+    console.error(
+      `[syncSingleAccount] ${error.message}. Next sync will wait ${seconds(nextRetryMs)}s before attempting.`,
+    )
+    emitProgress({ stage: 'account-failed', error: error.message, nextRetryMs })
+    await useImapflow().cleanupImapConnectionForAccount(accountId)
+    return false
+  }
+}
+
+async function syncSingleAccountWithRetry(run: AccountRun): Promise<boolean> {
+  const accountId = run.mailAccount.id
+  if (waitsOutBackoff(run)) return false
+  for (
+    let attempt = 1;
+    !isAccountDeleted(accountId) && !isShuttingDown() && !run.watch.abandoned;
+    attempt++
+  ) {
+    try {
+      const synced = await syncSingleAccount(run)
+      if (synced) BackoffManager.recordSuccess(accountId)
+      return synced
+    } catch (error) {
+      const retryDelayMs = reportFailure(run, error, attempt)
+      if (retryDelayMs === null) return false
+      await useImapflow().cleanupImapConnectionForAccount(accountId)
+      await sleep(retryDelayMs)
+    }
+  }
+  return false
+}
+
+/** A cycle never sleeps through a back-off: it leaves the account to a later one. */
+function waitsOutBackoff({ mailAccount: { id }, ask, emitProgress }: AccountRun): boolean {
+  if (!BackoffManager.isInBackoff(id)) return false
+  if (ask.userRequested) {
+    console.info(`[syncSingleAccount] Account ${id} in backoff, trying now: the user asked for this sync`)
+    BackoffManager.clearBackoff(id)
+    return false
+  }
+  const remainingMs = BackoffManager.getRemainingBackoffMs(id)
+  const consecutiveFailures = BackoffManager.getState(id)?.consecutiveFailures ?? 0
+  console.info(
+    `[syncSingleAccount] Account ${id} in backoff (${consecutiveFailures} failures), skipped in this cycle, next attempt possible in ${seconds(remainingMs)}s`,
+  )
+  emitProgress({ stage: 'account-backoff', remainingMs, consecutiveFailures })
+  return true
+}
+
+/** The wait before the next attempt, or null when there is none. Throws a permanent failure on. */
+function reportFailure(
+  { mailAccount: { id }, emitProgress }: AccountRun,
+  failure: unknown,
+  attempt: number,
+): number | null {
+  const error = getErrorDescription(failure)
+  if (!isSyncRetryableError(failure)) {
+    console.error(`[syncSingleAccount] Non-retryable error for account ${id}:`, error)
+    emitProgress({
+      stage: 'account-failed',
+      error,
+      nextRetryMs: 0,
+      isAuthFailure: isAuthRejection(failure),
+      bridgeTrustProblem: bridgeTrustProblemOf(failure),
+      certificateProblem: certificateProblemOf(failure),
+      credentialsMissing: isMissingCredentialsFailure(failure),
+      reauthRequired: isReauthRequiredFailure(failure),
+    })
+    throw failure
+  }
+  const nextRetryMs = BackoffManager.recordFailure(id, error)
+  if (attempt === SYNC_MAX_RETRIES || !syncAttemptWorthRepeating(failure)) {
+    console.error(
+      `[syncSingleAccount] Gave up account ${id} for this cycle after ${attempt} attempt(s). Next sync will wait ${seconds(nextRetryMs)}s before attempting. Error: ${error}`,
+    )
+    emitProgress({ stage: 'account-failed', error, nextRetryMs })
+    return null
+  }
+  const retryDelayMs = SYNC_BASE_RETRY_DELAY_MS * 2 ** (attempt - 1)
+  console.warn(
+    `[syncSingleAccount] Attempt ${attempt}/${SYNC_MAX_RETRIES} failed for account ${id}, retrying in ${seconds(retryDelayMs)}s... (${error})`,
+  )
+  emitProgress({ stage: 'account-retry', attempt, maxAttempts: SYNC_MAX_RETRIES, retryDelayMs, error })
+  return retryDelayMs
+}
+
+async function syncSingleAccount(run: AccountRun): Promise<boolean> {
+  const token = beginAccountBatchSync(run.mailAccount.id)
+  try {
+    return await syncSingleAccountAttempt({ ...run, token })
+  } finally {
+    endAccountBatchSync(run.mailAccount.id, token)
+    void guarded('[sync] deferred work after an account run failed:', processDeferredBounceCleanupQueue)
+  }
+}
+
+function seconds(ms: number): number {
+  return Math.round(ms / 1000)
+}

@@ -1,0 +1,151 @@
+import type { ListResponse } from 'imapflow'
+import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { FolderRecord } from '#main/folders/MailboxDAO.ts'
+import { createOrUpdateMailbox_New, findAllForMailAccount, folderRoleOf } from '#main/folders/MailboxDAO.ts'
+import { getCachedMailboxList, setCachedMailboxList } from '#main/folders/MailboxListCache.ts'
+import { sortListedMailboxes } from '#main/folders/MailboxListOrder.ts'
+import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
+import { computeMailboxPrunePlan } from '#main/folders/MailboxPrunePlan.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import type { Mailbox } from '#main/foundation/Mailbox.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { applyLabelsAsTags } from '#main/intake/pipeline/gmailLabels.ts'
+import { isAllSpecialUse, rememberAllMailPathFromList } from '#main/live/gmail/AllMailPath.ts'
+import { mailboxIdsWithQueuedActions } from '#main/queue/MailboxPendingActions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { labelsAreTags } from '#main/tags/GmailAccount.ts'
+import { retireGmailLabelFolders } from '#main/tags/gmail/GmailLabelFolderRetire.ts'
+import { reconcileGmailLabelList } from '#main/tags/gmail/GmailLabelList.ts'
+import { removeLocalMailboxes } from '../localMailboxRemoval.ts'
+import { getPendingMassRemoval, setPendingMassRemoval } from '../PendingMassRemoval.ts'
+import type { Attempt } from './Attempt.ts'
+
+export interface FolderListing {
+  all: ListResponse[]
+  /** Those whose mails are kept, in the order in which they are synced. */
+  synced: ListResponse[]
+  /** Not a remembered one. */
+  isFresh: boolean
+}
+
+/** Learns the account's folders and gives each that is synced its row. */
+export async function listAccountFolders(attempt: Attempt): Promise<FolderListing> {
+  const { mailAccount, client, ask } = attempt
+  const remembered = ask.forceFreshList ? undefined : getCachedMailboxList(mailAccount.id)
+  const all =
+    remembered ??
+    (await attempt.profiler.time(`${attempt.accountTag}:list-mailboxes`, () => listMailboxes(client)))
+  if (isImapConnectionClosed(client)) throw imapConnectionGoneError()
+  if (attempt.shouldStop()) return { all, synced: [], isFresh: false }
+
+  const hasLabels = labelsAreTags(mailAccount.credentials)
+  const synced = sortListedMailboxes(all.filter(folder => !shouldSkipMailbox(folder, hasLabels)))
+  storeFolderRows(mailAccount.id, synced)
+  if (!remembered) {
+    setCachedMailboxList(mailAccount.id, all)
+    rememberAllMailPathFromList(mailAccount.id, all)
+    if (hasLabels) await followGmailLabels(attempt, all)
+  }
+  return { all, synced, isFresh: !remembered }
+}
+
+/** All Mail only repeats other folders, and Gmail's labels reach the app as tags. */
+function shouldSkipMailbox({ path, name, flags, specialUse }: ListResponse, hasLabels: boolean): boolean {
+  if (isAllSpecialUse(specialUse) || flags.has('\\Noselect') || flags.has('\\NoSelect')) return true
+  return hasLabels && !specialUse?.trim() && !['INBOX', 'SNOOZED'].includes((name || path).toUpperCase())
+}
+
+/** Writes only what differs: most listings are the same as the last. */
+function storeFolderRows(accountId: number, folders: ListResponse[]): void {
+  const stored = new Map(findAllForMailAccount(accountId).map(mailbox => [mailbox.path, mailbox]))
+  const changed = folders
+    .map(
+      (folder, orderNumber): FolderRecord => ({
+        path: folder.path,
+        name: folder.name,
+        delimiter: folder.delimiter,
+        flags: folder.flags,
+        specialUse: folder.specialUse,
+        parent_path: folder.parentPath,
+        parents: folder.parent,
+        orderNumber,
+      }),
+    )
+    .filter(folder => !isStoredAs(folder, stored.get(folder.path)))
+  for (const folder of changed) {
+    createOrUpdateMailbox_New(folder, accountId, { serverConfirmed: true, deferInvalidMailCleanup: true })
+  }
+  if (changed.length > 0) broadcast('refresh-all-mail-data-from-db')
+}
+
+function isStoredAs(folder: FolderRecord, stored: Mailbox | undefined): boolean {
+  if (stored?.server_confirmed !== 1) return false
+  // Whether a folder is marked as having news says nothing about the folder itself.
+  const flagsOf = ({ flags = [] }: FolderRecord) =>
+    [...flags]
+      .map(folderRoleOf)
+      .filter(flag => !flag.endsWith('marked'))
+      .sort()
+      .join()
+  return (
+    stored.name === folder.name &&
+    stored.delimiter === folder.delimiter &&
+    stored.orderNumber === folder.orderNumber &&
+    flagsOf(stored) === flagsOf(folder) &&
+    (stored.special_use_override === 1 || folderRoleOf(stored.specialUse) === folderRoleOf(folder.specialUse))
+  )
+}
+
+async function followGmailLabels(
+  { mailAccount: { id }, client }: Attempt,
+  all: ListResponse[],
+): Promise<void> {
+  await guarded('[gmail-labels] comparing the label list failed:', () =>
+    reconcileGmailLabelList(client, id, all),
+  )
+  await guarded('[gmail-labels] retiring the label folders failed:', () =>
+    retireGmailLabelFolders(id, all, {
+      labelMail: (pid, label) => applyLabelsAsTags(pid, new Set([label])),
+      removeMailboxes: removeLocalMailboxes,
+    }),
+  )
+}
+
+/** Removes the folders that the server no longer has. Only after an attempt in which nothing failed. */
+export async function pruneVanishedFolders(attempt: Attempt, { all, isFresh }: FolderListing): Promise<void> {
+  const {
+    mailAccount: { id: accountId },
+    client,
+    revision,
+  } = attempt
+  if (!isFresh) return
+  const mailboxIdOf = (path: string) => formatMailboxId(path, accountId)
+  const plan = computeMailboxPrunePlan({
+    localRows: findAllForMailAccount(accountId),
+    serverMailboxIds: new Set(all.map(({ path }) => mailboxIdOf(path))),
+    blockedByQueue: mailboxIdsWithQueuedActions(db, accountId),
+    listWasFresh: isFresh,
+    hadFailedMailboxes: false,
+    connectionLost: isImapConnectionClosed(client),
+    mailboxIdOf,
+    namespacePrefix: client.namespace?.prefix,
+    pendingMassRemoval: getPendingMassRemoval(accountId, revision),
+  })
+  if (plan.pendingMassRemoval) setPendingMassRemoval(accountId, revision, plan.pendingMassRemoval)
+  if (plan.reason) console.warn(`[sync] No folder of account ${accountId} is removed: ${plan.reason}`)
+
+  const gone: Mailbox[] = []
+  for (const folder of plan.toRemove) {
+    // A list that was cut short looks like a deleted folder; the folder itself tells them apart.
+    const stillAnswers =
+      !plan.namespaceTwins.includes(folder) &&
+      (await client.status(folder.path, { messages: true }).catch(() => false))
+    if (isImapConnectionClosed(client) || attempt.shouldStop()) return
+    if (stillAnswers)
+      console.warn(`[sync] ${maskName(folder.path)} is not listed but still there, so it stays`)
+    else gone.push(folder)
+  }
+  await removeLocalMailboxes(accountId, gone, 'that the server no longer lists')
+}

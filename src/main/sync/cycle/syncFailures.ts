@@ -1,0 +1,53 @@
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { isCredentialRejection, isTemporaryLoginRefusal } from '#main/connections/imapErrors.ts'
+import { ImapAuthRejectedError, ImapConnectUnavailableError } from '#main/connections/leaseErrors.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+
+const RETRYABLE_CODES = [
+  'ETIMEOUT',
+  'ECONNRESET',
+  'ECONNREFUSED',
+  'ETIMEDOUT',
+  'EAI_AGAIN',
+  'EPIPE',
+  'ENOTFOUND',
+]
+const RETRYABLE_TEXT =
+  /socket timeout|connection reset|connection closed|timed out|network|econnreset|socket hang up/i
+const DESCRIPTION_LENGTH = 100
+
+/** An attempt that did not get through all its folders, for a reason that may pass. */
+export class SwallowedSyncFailureError extends Error {
+  override readonly name = 'SwallowedSyncFailureError'
+
+  constructor(accountId: number, reason: 'connection-lost' | 'failed-mailboxes') {
+    super(`sync failed for account ${accountId} (${reason})`)
+  }
+}
+
+/** Only for these may the user be told to check the credentials. */
+export function isAuthRejection(error: unknown): boolean {
+  const isPaused = Boolean(fieldsOf(error).signInGateCause)
+  return isPaused || isCredentialRejection(error) || error instanceof ImapAuthRejectedError
+}
+
+export function isSyncRetryableError(error: unknown): boolean {
+  if (isAuthRejection(error)) return false
+  if (error instanceof SwallowedSyncFailureError || isTemporaryLoginRefusal(error) || isNetworkError(error)) {
+    return true
+  }
+  const { code, message } = fieldsOf(error)
+  return RETRYABLE_CODES.includes(textOf(code).toUpperCase()) || RETRYABLE_TEXT.test(textOf(message))
+}
+
+/** A lease has dialled several times already, while every other account waits. */
+export function syncAttemptWorthRepeating(error: unknown): boolean {
+  return !(error instanceof ImapConnectUnavailableError)
+}
+
+export function getErrorDescription(error: unknown): string {
+  const code = textOf(fieldsOf(error).code)
+  const text = errorMessage(error).slice(0, DESCRIPTION_LENGTH)
+  return code ? `${code}: ${text}` : text
+}

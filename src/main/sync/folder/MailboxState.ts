@@ -1,0 +1,155 @@
+import type { ImapFlow } from 'imapflow'
+import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
+import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+
+/**
+ * A folder's cursor: up to which UID it is fetched, under which UIDVALIDITY, and up to which MODSEQ
+ * its flags are current. The batch sync and the live sync both write it, so an advance only ever
+ * raises it and is refused for another UIDVALIDITY. No function here throws.
+ */
+
+export interface MailboxState {
+  last_uid: number | null
+  uid_validity: number | null
+  highest_modseq: string | null
+}
+
+export interface CursorWrite {
+  mailboxId: string
+  accountId: number
+  path: string
+  lastUid?: number
+  uidValidity: number
+  /** Left out, the stored one stays. */
+  highestModseq?: string | null
+}
+
+export type CursorOutcome = 'written' | 'stale' | 'connection-gone' | 'settings-changed'
+
+/** A folder that outlived its account would never be removed. */
+const INSERT = `
+  INSERT INTO mailbox_state (id, mail_account_id, mailbox_path, last_uid, uid_validity, highest_modseq)
+  SELECT @mailboxId, id, @path, @lastUid, @uidValidity, @highestModseq FROM mail_accounts WHERE id = @accountId`
+
+const ADVANCE = `${INSERT}
+  ON CONFLICT (id) DO UPDATE SET
+    last_uid = max(ifnull(last_uid, 0), @lastUid),
+    uid_validity = iif(@uidValidity > 0, @uidValidity, uid_validity),
+    highest_modseq = iif(@keepsModseq, highest_modseq, @highestModseq)
+  WHERE @uidValidity = 0 OR ifnull(uid_validity, 0) IN (0, @uidValidity)`
+
+const RESET = `${INSERT}
+  ON CONFLICT (id) DO UPDATE SET
+    last_uid = @lastUid, uid_validity = @uidValidity, highest_modseq = @highestModseq`
+
+export function readMailboxState(mailboxId: string): MailboxState | undefined {
+  try {
+    // As text: a MODSEQ has 63 bits.
+    return db
+      .prepare<[string], MailboxState>(`
+        SELECT last_uid, uid_validity, CAST(highest_modseq AS TEXT) AS highest_modseq
+        FROM mailbox_state WHERE id = ?`)
+      .get(mailboxId)
+  } catch (error) {
+    console.error('readMailboxState failed:', error)
+    return undefined
+  }
+}
+
+/** False when the stored cursor belongs to another UIDVALIDITY. */
+export function advanceMailboxState(write: CursorWrite): boolean {
+  return run('advanceMailboxState', ADVANCE, write)
+}
+
+/**
+ * The advance at the end of a pass over `client`. On a lost connection searches and fetches come back
+ * empty without an error, so such a pass proves nothing and moves nothing.
+ */
+export function advanceMailboxStateAfterPass(
+  client: ImapFlow,
+  write: CursorWrite,
+  { flagChangesComplete = true } = {},
+): CursorOutcome {
+  if (isImapConnectionGone(client)) return 'connection-gone'
+  if (!isClientCurrent(client)) return 'settings-changed'
+  const highestModseq = flagChangesComplete ? write.highestModseq : undefined
+  return advanceMailboxState({ ...write, highestModseq }) ? 'written' : 'stale'
+}
+
+/** Only where the old cursor means nothing: after a new UIDVALIDITY, and for an empty folder. */
+export function resetMailboxState(write: CursorWrite): void {
+  run('resetMailboxState', RESET, write)
+}
+
+/** Gives a folder its first cursor. Reads first, so that new mail does not wait for the write lock. */
+export function seedMailboxState(write: CursorWrite): void {
+  if (!readMailboxState(write.mailboxId)) run('seedMailboxState', `${INSERT} ON CONFLICT DO NOTHING`, write)
+}
+
+function run(name: string, sql: string, write: CursorWrite): boolean {
+  const clamped = (value: number | undefined) => Math.max(0, Number(value) || 0)
+  try {
+    const { changes } = db.prepare(sql).run({
+      ...write,
+      lastUid: clamped(write.lastUid),
+      uidValidity: clamped(write.uidValidity),
+      highestModseq: write.highestModseq ?? null,
+      keepsModseq: write.highestModseq === undefined ? 1 : 0,
+    })
+    return changes > 0
+  } catch (error) {
+    console.error(`${name} failed:`, error)
+    return false
+  }
+}
+
+export function toModseqString(value: unknown): string | null {
+  if (typeof value === 'number') return Number.isFinite(value) && value > 0 ? String(Math.trunc(value)) : null
+  const text = String(value ?? '').trim()
+  return /^\d+$/.test(text) ? text : null
+}
+
+export interface MailboxStatus {
+  messages?: number
+  uidNext?: number
+  uidValidity?: bigint | number
+  highestModseq?: bigint
+}
+
+export type StatusVerdict =
+  | { skip: true; reason: 'empty-stable' | 'unchanged' }
+  | {
+      skip: false
+      reason:
+        | 'status-failed'
+        | 'no-state'
+        | 'uidvalidity-mismatch'
+        | 'no-condstore'
+        | 'uidnext-changed'
+        | 'modseq-changed'
+        | 'count-mismatch'
+    }
+
+/** Whether a STATUS proves the folder unchanged. Only an equal MODSEQ rules out changed flags. */
+export function evaluateMailboxStatusSkip(
+  status: MailboxStatus | null | undefined,
+  state: MailboxState | undefined,
+  localCount: number,
+  hiddenFlaggedCount = 0,
+): StatusVerdict {
+  if (!status) return { skip: false, reason: 'status-failed' }
+  if (!state) return { skip: false, reason: 'no-state' }
+  if (!state.uid_validity || String(state.uid_validity) !== String(status.uidValidity)) {
+    return { skip: false, reason: 'uidvalidity-mismatch' }
+  }
+  const visible = status.messages === undefined ? -1 : status.messages - Math.max(0, hiddenFlaggedCount)
+  if (visible === 0 && localCount === 0) return { skip: true, reason: 'empty-stable' }
+  if (status.highestModseq === undefined || (state.highest_modseq ?? '0') === '0') {
+    return { skip: false, reason: 'no-condstore' }
+  }
+  if ((status.uidNext ?? 0) - 1 !== (state.last_uid ?? -1)) return { skip: false, reason: 'uidnext-changed' }
+  if (String(status.highestModseq) !== state.highest_modseq) return { skip: false, reason: 'modseq-changed' }
+  if (visible !== localCount) return { skip: false, reason: 'count-mismatch' }
+  return { skip: true, reason: 'unchanged' }
+}

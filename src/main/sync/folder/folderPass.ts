@@ -1,0 +1,258 @@
+import type { ImapFlow, MailboxObject } from 'imapflow'
+import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
+import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import type { Mailbox } from '#main/foundation/Mailbox.ts'
+import { createMailBatchWriter, type MailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
+import { notifyPipelineBatchWritten } from '#main/intake/pipeline/postWriteWork.ts'
+import {
+  countFolderRows,
+  type FolderRow,
+  readFolderRowsAbove,
+  readFolderRowsAsync,
+} from '#main/live/reconcile/FolderRowSnapshot.ts'
+import { collectMissingMessageTargets } from '#main/live/reconcile/missingMessages.ts'
+import type { DeletionTarget } from '#main/live/reconcile/ReconcileDeleteGuard.ts'
+import { remapLocalUidsAfterUidValidityChange } from '#main/live/reconcile/UidRemap.ts'
+import { isUidRemapPending, markUidRemapPending } from '#main/live/reconcile/UidRemapPending.ts'
+import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { hiddenFlaggedDeletionCount, verifyFlaggedDeletions } from '#main/queue/FlaggedDeletions.ts'
+import { persistPendingMailDeletions } from '#main/queue/PendingMailDeletions.ts'
+import { uidsKnownForFetch } from '#main/queue/PendingMoveActions.ts'
+import type { SyncProgress } from '../channels.ts'
+import type { Attempt } from '../cycle/Attempt.ts'
+import { syncFolderFlags } from './folderFlags.ts'
+import {
+  advanceMailboxStateAfterPass,
+  type MailboxState,
+  readMailboxState,
+  resetMailboxState,
+  toModseqString,
+} from './MailboxState.ts'
+import { fetchMissingMails } from './missingMails.ts'
+import { resolveNewestUid } from './NewestUid.ts'
+import { collectMailboxUids, collectNewUidsOnly } from './uidCollection.ts'
+
+/**
+ * One pass over a selected folder: fetch what is missing, find what is gone, refresh the flags, and
+ * only then move the cursor. What is missing is always told by the rows, never by the cursor alone,
+ * so a pass may be cut off anywhere.
+ */
+
+export type FolderPosition = Pick<SyncProgress, 'mailboxIndex' | 'mailboxCount'>
+
+export interface FolderPass {
+  attempt: Attempt
+  /** Has the folder selected and locked. */
+  client: ImapFlow
+  mailbox: Mailbox
+  /** The folder as the SELECT reported it; the client's own record follows what the server pushes. */
+  selected: Pick<MailboxObject, 'exists' | 'uidNext'>
+  uidValidity: number
+  serverModseq: string | null
+  /** The cursor before the pass. */
+  state: MailboxState | undefined
+  /** The rows may sit on UIDs of another UIDVALIDITY. */
+  needsRemap: boolean
+  writer: MailBatchWriter
+  emitProgress(progress: SyncProgress): void
+  changedRows: boolean
+}
+
+/** What the comparison with the server came to. */
+interface Comparison {
+  highestUid: number
+  /** No mail is left to fetch but those that the server refuses. */
+  isComplete: boolean
+  gone: DeletionTarget[]
+  /** The UIDs that had their rows before the pass; null when the folder was not enumerated. */
+  earlierUids: number[] | null
+}
+
+/** The folders whose rows were seen to match the server's UIDs since the start. */
+const comparedFolders = new Set<string>()
+
+export function createFolderPass(
+  attempt: Attempt,
+  client: ImapFlow,
+  mailbox: Mailbox,
+  selected: MailboxObject,
+  position: FolderPosition,
+): FolderPass {
+  const state = readMailboxState(mailbox.id)
+  const uidValidity = uidValidityOf(selected.uidValidity)
+  // A first pass that was cut off left rows but no cursor.
+  const storedValidity = state?.uid_validity || mailbox.uid_validity || uidValidity
+  if (uidValidity > 0 && storedValidity !== uidValidity) {
+    console.warn(`[UIDVALIDITY changed] ${storedValidity} -> ${uidValidity} on`, maskName(mailbox.path))
+    markUidRemapPending([mailbox.id])
+  }
+  const folder = { mailboxPath: mailbox.path, mailboxName: mailbox.name || mailbox.path, ...position }
+  return {
+    attempt,
+    client,
+    mailbox,
+    selected: { exists: selected.exists, uidNext: selected.uidNext },
+    uidValidity,
+    serverModseq: toModseqString(selected.highestModseq),
+    state,
+    needsRemap: isUidRemapPending(mailbox.id),
+    writer: createMailBatchWriter({
+      mailAccount: attempt.mailAccount,
+      mailbox,
+      mailboxId: mailbox.id,
+      shouldAbort: attempt.shouldStop,
+      onBatchWritten: notifyPipelineBatchWritten,
+      folderTakesColorBits: () => mailboxTakesFlagColorBits(client),
+      workerWrites: true,
+      draftsMailbox: isDraftsSpecialUse(mailbox.specialUse),
+      profiler: attempt.profiler,
+    }),
+    emitProgress: progress => attempt.emitProgress({ ...folder, ...progress }),
+    changedRows: false,
+  }
+}
+
+/** False when the folder is not up to date afterwards. */
+export async function runFolderPass(pass: FolderPass): Promise<boolean> {
+  const { attempt, client, mailbox, uidValidity } = pass
+  let comparison: Comparison | null
+  try {
+    await verifyFlaggedDeletions(db, client, mailbox.mail_account_id, mailbox.path, uidValidity)
+    comparison = (await takeNewMailsOnly(pass)) ?? (await compareAllUids(pass))
+  } finally {
+    await pass.writer.close()
+  }
+  if (!comparison || attempt.shouldStop()) return false
+
+  const flagsComplete = await syncFolderFlags(pass, comparison.earlierUids)
+  const { newestUid } = await resolveNewestUid(client, pass.selected, { mailboxPath: mailbox.path })
+  const lastUid = Math.max(newestUid, comparison.highestUid)
+  // With its old MODSEQ the folder is not skipped next time.
+  if (!(await commitPass(pass, comparison.gone, lastUid, flagsComplete && comparison.isComplete)))
+    return false
+  if (comparison.isComplete) comparedFolders.add(mailbox.id)
+  else comparedFolders.delete(mailbox.id)
+  return true
+}
+
+/**
+ * The usual case: fetches the UIDs above the cursor, and when the counts then agree nothing is gone.
+ * Null when the whole folder must be compared.
+ */
+async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
+  const { client, mailbox, state, selected, uidValidity } = pass
+  const lastUid = state?.last_uid ?? 0
+  // In a folder with a gap, one deletion would make the counts agree for good.
+  const isGapless = comparedFolders.has(mailbox.id) || (state?.highest_modseq ?? null) !== null
+  if (pass.needsRemap || !state || !isGapless || pass.attempt.ask.userRequested) return null
+
+  const newUids = selected.uidNext - 1 <= lastUid ? [] : await collectNewUidsOnly(client, lastUid)
+  if (newUids.length > 0) {
+    const rows = await readFolderRowsAbove(mailbox.id, lastUid)
+    if (!(await fetchMissingMails(pass, withoutKnown(pass, newUids, rows)))) return null
+  }
+  const hidden = hiddenFlaggedDeletionCount(
+    db,
+    mailbox.mail_account_id,
+    mailbox.path,
+    uidValidity,
+    mailbox.id,
+  )
+  if ((await countFolderRows(mailbox.id)) !== selected.exists - hidden) return null
+  return { highestUid: newUids.at(-1) ?? 0, isComplete: true, gone: [], earlierUids: null }
+}
+
+/** Null when the pass cannot go on. */
+async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
+  const { attempt, client, mailbox, uidValidity } = pass
+  if (attempt.shouldStop()) return null
+  // Before the enumeration: a row that the live sync adds in between would count as gone.
+  let locals = await readFolderRowsAsync(mailbox.id)
+  const enumeration = await attempt.profiler.time(`${attempt.accountTag}:imap-uid-search`, () =>
+    collectMailboxUids(client),
+  )
+  if (!enumeration.uids) {
+    if (isImapConnectionGone(client)) return null
+    console.error(
+      `[sync] Skipping ${maskName(mailbox.path)}: server reports ${pass.selected.exists} message(s) but the UID enumeration is unusable (${enumeration.reason})`,
+    )
+    return null
+  }
+  const serverUids = enumeration.uids
+  const folder = { client, mailboxId: mailbox.id, uidValidity, serverUids }
+
+  let mayDelete = true
+  if (pass.needsRemap) {
+    const outcome = await remapLocalUidsAfterUidValidityChange({
+      ...folder,
+      accountId: mailbox.mail_account_id,
+      mailboxPath: mailbox.path,
+      isGmail: attempt.isGmail,
+      shouldStop: attempt.shouldStop,
+    })
+    if (outcome === 'run-stopped' || outcome === 'remap-rows-kept') return null
+    pass.changedRows = true
+    mayDelete = outcome === 'complete'
+    if (isClientCurrent(client)) resetMailboxState({ ...cursorOf(pass), lastUid: 0 })
+    const before = new Set(locals.map(({ pid }) => pid))
+    locals = (await readFolderRowsAsync(mailbox.id)).filter(({ pid }) => before.has(pid))
+  }
+
+  const missing = withoutKnown(pass, serverUids, locals)
+  const isComplete = await fetchMissingMails(pass, missing)
+  if (attempt.shouldStop() || isImapConnectionGone(client)) return null
+  const gone = mayDelete
+    ? await collectMissingMessageTargets({ ...folder, locals, uidValidityStable: !pass.needsRemap })
+    : []
+  const fetched = new Set(missing)
+  return {
+    highestUid: serverUids.at(-1) ?? 0,
+    isComplete,
+    // A row without a UID may belong to one of the mails that did not come.
+    gone: isComplete ? gone : gone.filter(({ uid }) => uid !== 0),
+    earlierUids: serverUids.filter(uid => !fetched.has(uid)),
+  }
+}
+
+/** Also leaves out the mails that the user has moved or deleted and that the server still has. */
+function withoutKnown({ mailbox, uidValidity }: FolderPass, uids: number[], rows: FolderRow[]): number[] {
+  const known = uidsKnownForFetch(db, mailbox.mail_account_id, mailbox.path, rows, uidValidity)
+  return uids.filter(uid => !known.has(uid))
+}
+
+function cursorOf({ mailbox, uidValidity }: FolderPass) {
+  return { mailboxId: mailbox.id, accountId: mailbox.mail_account_id, path: mailbox.path, uidValidity }
+}
+
+/** The deletions are recorded with the cursor, so that a quit before they are carried out loses none. */
+async function commitPass(
+  pass: FolderPass,
+  targets: DeletionTarget[],
+  lastUid: number,
+  flagChangesComplete: boolean,
+): Promise<boolean> {
+  const { attempt, client, mailbox } = pass
+  const commit = db.transaction(() => {
+    const cursor = { ...cursorOf(pass), lastUid, highestModseq: pass.serverModseq }
+    const outcome = advanceMailboxStateAfterPass(client, cursor, { flagChangesComplete })
+    if (outcome === 'written') persistPendingMailDeletions(mailbox.mail_account_id, mailbox.path, targets)
+    return outcome
+  })
+  const outcome = await withTransactionLock(commit)
+
+  const name = maskName(mailbox.path)
+  if (outcome === 'stale') {
+    console.warn(`[Sync] Mailbox state write dropped as stale for ${name} (UIDVALIDITY changed mid-sync)`)
+  } else if (outcome === 'connection-gone') {
+    console.warn(`[Sync] Connection gone during the pass over ${name}, cursor kept for the next sync`)
+  } else if (outcome === 'written' && targets.length > 0) {
+    const { mail_account_id: mailAccountId, id: mailboxId, path: mailboxPath } = mailbox
+    attempt.deferredDeletions.push({ mailAccountId, mailboxId, mailboxPath, targets })
+  }
+  return outcome === 'written'
+}

@@ -1,0 +1,136 @@
+import type { ImapFlow, MailboxObject } from 'imapflow'
+import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
+import { describeImapError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
+import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findById, updateMailboxUidValidity } from '#main/folders/MailboxDAO.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { Mailbox } from '#main/foundation/Mailbox.ts'
+import { enqueueBackgroundHydration } from '#main/intake/hydration/backgroundHydration.ts'
+import { sizesOfWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
+import { countFolderRows } from '#main/live/reconcile/FolderRowSnapshot.ts'
+import { isUidRemapPending } from '#main/live/reconcile/UidRemapPending.ts'
+import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { hiddenFlaggedDeletionCount } from '#main/queue/FlaggedDeletions.ts'
+import { hasDueForMailbox } from '#main/tags/keywords/HeldBackTagChanges.ts'
+import type { Attempt } from '../cycle/Attempt.ts'
+import { noteFolderChanged } from '../cycle/CycleFolderChanges.ts'
+import { debugSync } from '../debugSync.ts'
+import { createFolderPass, type FolderPosition, runFolderPass } from './folderPass.ts'
+import { evaluateMailboxStatusSkip, readMailboxState } from './MailboxState.ts'
+
+/** From this many missing mails on, a pass takes too long to keep the shared connection from the user. */
+const OWN_CONNECTION_FROM_MAILS = 500
+const STATUS_ITEMS = { messages: true, uidNext: true, uidValidity: true, highestModseq: true }
+
+/** "refused": the server lists the folder but will not open it, which says nothing about the account. */
+export type VisitOutcome = 'synced' | 'refused' | 'failed'
+
+/** The folders whose waiting bodies were queued since the start; the queue does not outlive a quit. */
+const handedToHydration = new Set<string>()
+
+/** Brings one folder up to date, unless its STATUS proves that it is. */
+export async function visitFolder(
+  attempt: Attempt,
+  mailboxId: string,
+  position: FolderPosition,
+): Promise<VisitOutcome> {
+  const row = findById(mailboxId)
+  if (!row) return 'refused'
+  const mailbox = Mailbox.fromDatabase(row)
+  const { isUnchanged, missing } = await lookAtFolder(attempt, mailbox)
+  if (isUnchanged) {
+    if (!handedToHydration.has(mailboxId)) await handWaitingBodiesToHydration(mailbox)
+    return 'synced'
+  }
+
+  const own =
+    missing < OWN_CONNECTION_FROM_MAILS
+      ? null
+      : await useImapflow().createDedicatedClientResult(mailbox.mail_account_id)
+  try {
+    return await passOverFolder(attempt, own?.client ?? attempt.client, mailbox, position)
+  } finally {
+    if (own?.client) void closeWithGrace(own.client)
+  }
+}
+
+async function lookAtFolder({ client }: Attempt, { id, path, mail_account_id: accountId }: Mailbox) {
+  const [status, localCount] = await Promise.all([statusOf(client, path), countFolderRows(id)])
+  const hidden = hiddenFlaggedDeletionCount(db, accountId, path, uidValidityOf(status?.uidValidity), id)
+  const verdict = evaluateMailboxStatusSkip(status, readMailboxState(id), localCount, hidden)
+  debugSync(`[sync] STATUS of ${maskName(path)}: ${verdict.reason}`)
+  return {
+    isUnchanged: verdict.skip && !isUidRemapPending(id) && !hasDueForMailbox(id),
+    missing: localCount < 0 ? 0 : (status?.messages ?? 0) - localCount,
+  }
+}
+
+/** Of the selected folder a server may report an old state, so that one is selected again instead. */
+async function statusOf(client: ImapFlow, path: string) {
+  try {
+    if (!isMailboxSelected(client, path)) return (await client.status(path, STATUS_ITEMS)) || null
+    const { lock, selected } = await selectAfresh(client, path)
+    lock.release()
+    return { ...selected, messages: selected.exists }
+  } catch {
+    return null
+  }
+}
+
+/** The client's lock does not select a folder again that is selected already. */
+async function selectAfresh(client: ImapFlow, path: string) {
+  const before = client.mailbox
+  const lock = await client.getMailboxLock(path)
+  try {
+    const isFresh = client.mailbox && client.mailbox !== before
+    return { lock, selected: isFresh ? (client.mailbox as MailboxObject) : await client.mailboxOpen(path) }
+  } catch (error) {
+    lock.release()
+    throw error
+  }
+}
+
+async function passOverFolder(
+  attempt: Attempt,
+  client: ImapFlow,
+  mailbox: Mailbox,
+  position: FolderPosition,
+): Promise<VisitOutcome> {
+  const opened = await selectAfresh(client, mailbox.path).catch(error => {
+    if (isImapConnectionClosed(client) || isNetworkError(error)) throw error
+    console.warn(`[sync] The server will not open ${maskName(mailbox.path)}:`, describeImapError(error))
+  })
+  if (!opened) return 'refused'
+  const pass = createFolderPass(attempt, client, mailbox, opened.selected, position)
+  try {
+    updateMailboxUidValidity(mailbox.id, opened.selected.uidValidity)
+    return (await runFolderPass(pass)) ? 'synced' : 'failed'
+  } finally {
+    opened.lock.release()
+    // Also after a failure: what was written stays.
+    if (!attempt.shouldStop()) {
+      await handWaitingBodiesToHydration(mailbox)
+      if (pass.changedRows) {
+        noteFolderChanged(mailbox.id)
+        await emitMailboxCounterUpdatesForMailbox(mailbox.id)
+      }
+    }
+  }
+}
+
+/** They are fetched once the cycle is over. */
+async function handWaitingBodiesToHydration({
+  id,
+  path,
+  mail_account_id: accountId,
+}: Mailbox): Promise<void> {
+  const uids = [...((await sizesOfWaitingMails(id))?.keys() ?? [])]
+  handedToHydration.add(id)
+  if (uids.length === 0) return
+  enqueueBackgroundHydration(accountId, id, path, uids)
+  console.info(`[sync] Deferred ${uids.length} bodies for mailbox ${maskName(path)}`)
+}

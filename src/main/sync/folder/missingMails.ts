@@ -1,0 +1,155 @@
+import type { FetchMessageObject, FetchQueryObject } from 'imapflow'
+import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/logRedaction.ts'
+import {
+  MAX_EMAIL_SIZE_INITIAL_SYNC,
+  type PrepareOptions,
+  prepareMailWrite,
+} from '#main/intake/pipeline/prepareMailWrite.ts'
+import { isKnownUnfetchableMissingUid, refetchMissingUids } from '#main/live/reconcile/refetchMissing.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { type FetchHandler, fetchMessagesInBatches } from './fetchInBatches.ts'
+import { buildMetadataFetchOptions } from './fetchItems.ts'
+import type { FolderPass } from './folderPass.ts'
+import { fetchMessageContents } from './messageContent.ts'
+
+/** The newest missing mails come first and with their text; the others get their rows, and their bodies later. */
+const FRESH_SYNC_FAST_LIMIT = 200
+/** Of those, an older mail gets its text at once only until the attempt has fetched so many. */
+const INITIAL_BODY_SYNC_DAYS = 60
+const INITIAL_BODY_SYNC_MIN_COUNT = 800
+
+const BODY_FETCH_BATCH_SIZE = 50
+const DEFAULT_METADATA_FETCH_BATCH_SIZE = 1_000
+const GMAIL_METADATA_FETCH_BATCH_SIZE = 500
+const PIPELINE_PARSE_CONCURRENCY = 8
+const PROGRESS_EVERY_MAILS = 25
+const METADATA: PrepareOptions = { mode: 'metadata' }
+const DAY_MS = 24 * 60 * 60_000
+
+/** The state of one call. */
+interface Fetching {
+  pass: FolderPass
+  total: number
+  /** The UIDs that the writer has not been given yet. */
+  open: Set<number>
+}
+
+/**
+ * Fetches the mails, newest first, and waits until they are written. True when none is left but those
+ * that the server refuses to hand out.
+ */
+export async function fetchMissingMails(
+  pass: FolderPass,
+  ascendingUids: readonly number[],
+): Promise<boolean> {
+  const { attempt, client, mailbox, uidValidity, writer } = pass
+  const folder = { client, mailboxId: mailbox.id, mailboxPath: mailbox.path, uidValidity }
+  const isFetchable = (uid: number) => !isKnownUnfetchableMissingUid(folder, uid)
+  const uids = ascendingUids.filter(isFetchable)
+  if (uids.length === 0) return true
+  const fetching: Fetching = { pass, total: uids.length, open: new Set(uids) }
+  const failedBefore = writer.stats.failed
+  const timed = (step: string, work: () => Promise<void>) =>
+    attempt.profiler.time(`${attempt.accountTag}:${step}`, work)
+  pass.changedRows = true
+  pass.emitProgress({ stage: 'mailbox-metadata-start', total: uids.length })
+
+  try {
+    await timed('fetch-priority-prefetch', () => fetchNewest(fetching, uids.slice(-FRESH_SYNC_FAST_LIMIT)))
+    await writer.flush()
+    await timed('fetch-backlog', () =>
+      fetchMetadata(fetching, uids.slice(0, -FRESH_SYNC_FAST_LIMIT), message =>
+        write(fetching, message, METADATA),
+      ),
+    )
+    if (fetching.open.size > 0 && !isImapConnectionGone(client)) {
+      await refetchMissingUids(folder, [...fetching.open].reverse(), message =>
+        write(fetching, message, { mode: 'full' }),
+      )
+    }
+  } catch (error) {
+    console.error('[sync] fetching the missing mails failed for', maskName(mailbox.path), errorMessage(error))
+  }
+
+  await writer.flush()
+  pass.emitProgress({
+    stage: 'mailbox-metadata-complete',
+    processed: uids.length - fetching.open.size,
+    total: uids.length,
+  })
+  pass.emitProgress({ stage: 'mailbox-cleanup' })
+  broadcast('refresh-all-mail-data-from-db')
+  return writer.stats.failed === failedBefore && ![...fetching.open].some(isFetchable)
+}
+
+async function fetchNewest(fetching: Fetching, uids: number[]): Promise<void> {
+  const { pass } = fetching
+  const described: FetchMessageObject[] = []
+  await fetchMetadata(fetching, uids, message => message.envelope && described.push(message))
+  const withText: FetchMessageObject[] = []
+  for (const message of described.sort((a, b) => b.uid - a.uid)) {
+    if (takeBodyBudget(pass, message)) withText.push(message)
+    else await write(fetching, message, METADATA)
+  }
+
+  let processed = 0
+  await fetchMessageContents(
+    withText,
+    (group, items, handler) => fetchChunks(pass, group, items, BODY_FETCH_BATCH_SIZE, handler),
+    async (message, options) => {
+      await write(fetching, message, options)
+      pass.emitProgress({ stage: 'mailbox-body-progress', processed: ++processed, total: withText.length })
+    },
+  )
+}
+
+function takeBodyBudget({ attempt }: FolderPass, { size = 0, internalDate }: FetchMessageObject): boolean {
+  const isRecent = new Date(internalDate ?? 0).getTime() >= Date.now() - INITIAL_BODY_SYNC_DAYS * DAY_MS
+  if (size > MAX_EMAIL_SIZE_INITIAL_SYNC || !(isRecent || attempt.bodyCount < INITIAL_BODY_SYNC_MIN_COUNT))
+    return false
+  attempt.bodyCount++
+  return true
+}
+
+function fetchMetadata({ pass }: Fetching, uids: number[], handler: FetchHandler): Promise<void> {
+  const batchSize = pass.attempt.isGmail ? GMAIL_METADATA_FETCH_BATCH_SIZE : DEFAULT_METADATA_FETCH_BATCH_SIZE
+  return fetchChunks(pass, uids, buildMetadataFetchOptions(), batchSize, handler)
+}
+
+/** Throws only when the attempt is told to stop. */
+function fetchChunks(
+  { client, attempt }: FolderPass,
+  uids: number[],
+  items: FetchQueryObject,
+  batchSize: number,
+  handler: FetchHandler,
+): Promise<void> {
+  const stopIfTold = () => {
+    if (attempt.shouldStop()) throw new Error('the run stopped')
+  }
+  return fetchMessagesInBatches(client, uids, items, handler, batchSize, 'desc', stopIfTold, {
+    isGmail: attempt.isGmail,
+    parallelBatchSize: PIPELINE_PARSE_CONCURRENCY,
+    profiler: attempt.profiler,
+  })
+}
+
+async function write(
+  { pass, open, total }: Fetching,
+  message: FetchMessageObject,
+  options: PrepareOptions,
+): Promise<void> {
+  const { attempt, mailbox, uidValidity } = pass
+  if (!open.has(message.uid) || attempt.shouldStop()) return
+  const item = await prepareMailWrite(
+    { message, mailAccount: attempt.mailAccount, mailbox, mailboxId: mailbox.id, uidValidity },
+    options,
+  )
+  if (!item || !open.delete(message.uid)) return
+  const processed = total - open.size
+  await pass.writer.push(item)
+  if (processed % PROGRESS_EVERY_MAILS === 0)
+    pass.emitProgress({ stage: 'mailbox-metadata-progress', processed, total })
+}

@@ -1,0 +1,44 @@
+import type { ImapFlow } from 'imapflow'
+import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { cleanUids } from './fetchInBatches.ts'
+
+/** Both work on the selected folder. */
+
+export type UidEnumeration =
+  { uids: number[] } | { uids: null; reason: 'search-incomplete' | 'empty-enumeration' }
+
+/** The UIDs above `lastUid`, ascending; none when the search fails. */
+export async function collectNewUidsOnly(client: ImapFlow, lastUid: number): Promise<number[]> {
+  const found = await guarded('collectNewUidsOnly failed:', () =>
+    client.search({ uid: `${lastUid + 1}:*` }, { uid: true }),
+  )
+  // A range that ends in * always takes in the highest UID there is.
+  return cleanUids(found || []).filter(uid => uid > lastUid)
+}
+
+/**
+ * Every UID of the folder, ascending. Rows are deleted for not being in this list, so one that falls
+ * short of the folder's message count is only believed when a second kind of question agrees.
+ */
+export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumeration> {
+  const incomplete = { uids: null, reason: 'search-incomplete' } as const
+  const messageCount = () => (client.mailbox ? client.mailbox.exists : 0)
+  const found = await guarded('UID SEARCH ALL failed:', () => client.search({ all: true }, { uid: true }))
+  if (!found || isImapConnectionGone(client)) return incomplete
+  const searched = cleanUids(found)
+  if (searched.length >= messageCount()) return { uids: searched }
+  if (searched.length === 0) return { uids: null, reason: 'empty-enumeration' }
+
+  const fetched = await guarded('UID FETCH of all UIDs failed:', () => fetchAllUids(client))
+  if (!fetched || isImapConnectionGone(client)) return incomplete
+  const uids = cleanUids([...searched, ...fetched])
+  const agree = uids.length === searched.length && uids.length === fetched.size
+  return agree || uids.length >= messageCount() ? { uids } : incomplete
+}
+
+async function fetchAllUids(client: ImapFlow): Promise<Set<number>> {
+  const uids = new Set<number>()
+  for await (const { uid } of client.fetch('1:*', { uid: true }, { uid: true })) if (uid) uids.add(uid)
+  return uids
+}

@@ -1,0 +1,49 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { readFolderRowsAsync } from '#main/live/reconcile/FolderRowSnapshot.ts'
+import { deleteMissingMessagesAsync } from '#main/live/reconcile/guardedDeletion.ts'
+import { clearFlaggedDeletionsForMailbox } from '#main/queue/FlaggedDeletions.ts'
+import { clearPendingMailDeletions, persistPendingMailDeletions } from '#main/queue/PendingMailDeletions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { isShuttingDown } from './SyncState.ts'
+
+/**
+ * Takes folders out of the database with their mails, except those that a move still needs. `why`
+ * completes the log line. Answers how many went; a quit leaves the rest to the next sync.
+ */
+export async function removeLocalMailboxes(
+  accountId: number,
+  mailboxes: readonly { id: string; path: string }[],
+  why: string,
+): Promise<number> {
+  let removed = 0
+  for (const { id: mailboxId, path } of mailboxes) {
+    if (isShuttingDown()) break
+    const pids = (await readFolderRowsAsync(mailboxId)).map(({ pid }) => pid)
+    const targets = pids.map(pid => ({ pid }))
+    persistPendingMailDeletions(accountId, path, targets)
+    await deleteMissingMessagesAsync({ mailAccountId: accountId, mailboxId, mailboxPath: path, targets })
+    clearPendingMailDeletions(pids)
+    db.transaction(() => {
+      db.prepare('DELETE FROM mailbox_state WHERE id = ?').run(mailboxId)
+      db.prepare('DELETE FROM mailboxes WHERE id = ?').run(mailboxId)
+    })()
+    clearFlaggedDeletionsForMailbox(db, accountId, path)
+    removed++
+  }
+  if (removed === 0) return 0
+  guarded('[sync] Failed to clean up snoozes of removed mailboxes:', () => removeOrphanedSnoozes(accountId))
+  console.info(`Removed ${removed} local mailbox(es) ${why} for account ${accountId}`)
+  broadcast('refresh-all-mail-data-from-db')
+  return removed
+}
+
+function removeOrphanedSnoozes(accountId: number): void {
+  const { changes } = db
+    .prepare(`
+      DELETE FROM snoozed_mails WHERE mail_account_id = @accountId AND mail_pid IS NULL AND NOT EXISTS (
+        SELECT 1 FROM mails WHERE mail_account_id = @accountId AND mail_identity = snoozed_mails.identity)`)
+    .run({ accountId })
+  if (changes > 0)
+    console.info(`[sync] Removed ${changes} snooze(s) whose mailbox no longer exists on the server`)
+}

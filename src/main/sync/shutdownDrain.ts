@@ -1,0 +1,24 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { guarded } from '#main/foundation/failures.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { waitForHydrationToYield } from '#main/intake/hydration/backgroundHydration.ts'
+import { hydratingAccounts, isEmailSyncActive, setApplicationShuttingDown } from './SyncState.ts'
+
+const DRAIN_MS = 4_000
+const LOOK_EVERY_MS = 100
+
+/** Lets the running cycle and the fetching of bodies wind down; neither ever starts again. */
+export async function drainSyncAndHydrationForShutdown(limitMs = DRAIN_MS): Promise<void> {
+  setApplicationShuttingDown()
+  const deadline = performance.now() + limitMs
+  await guarded('[shutdown] drain: waiting for hydration to yield failed:', () =>
+    withTimeout(
+      Promise.all([...hydratingAccounts].map(id => waitForHydrationToYield(id))),
+      limitMs,
+      () => {},
+    ),
+  )
+  while (isEmailSyncActive() && performance.now() < deadline) await sleep(LOOK_EVERY_MS)
+  if (isEmailSyncActive())
+    console.warn('[shutdown] drain: sync still active at deadline, continuing teardown')
+}

@@ -1,0 +1,53 @@
+import { findById } from '#main/folders/MailboxDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import {
+  enqueueBackgroundHydration,
+  triggerBackgroundHydrationIfIdle,
+} from '#main/intake/hydration/backgroundHydration.ts'
+import { healOrphanedDupRows } from '#main/live/reconcile/OrphanedDupRows.ts'
+import { scanForOlderUidGenerations } from '#main/live/reconcile/UidRemapPending.ts'
+import { syncWhenFree } from './AccountSyncSoon.ts'
+import { markFolderOpenSyncReady } from './FolderOpenSync.ts'
+import { isShuttingDown } from './SyncState.ts'
+import { markAccountsForThreadBuildRefresh, shouldRunStartupThreadRebuild } from './threadRebuild.ts'
+
+/** What runs once after each start, a few seconds after the main window has loaded. */
+
+export async function runFirstSync(): Promise<void> {
+  // Settles it for a database that has no mails yet, so that no rebuild follows the first ones.
+  shouldRunStartupThreadRebuild()
+  const recordRefresh = guarded(
+    '[ThreadBuilder] Could not mark the accounts for the thread build refresh:',
+    markAccountsForThreadBuildRefresh,
+  )
+  await syncWhenFree('all', {}, { immediate: true })
+  markFolderOpenSyncReady()
+  if (!isShuttingDown()) await recordRefresh?.()
+}
+
+export async function scanUidGenerationsInBackground(): Promise<void> {
+  const marked = await scanForOlderUidGenerations(isShuttingDown)
+  if (!marked?.length) return
+  console.info(
+    `[uid-remap] ${marked.length} folder(s) hold rows of an older UIDVALIDITY and get a remap pass on their next sync`,
+  )
+}
+
+export async function healOrphanedDupRowsInBackground(): Promise<void> {
+  const { renamed, textless } = await healOrphanedDupRows()
+  for (const [mailboxId, copies] of Map.groupBy(textless, copy => copy.mailbox_id)) {
+    const folder = findById(mailboxId)
+    if (!folder) continue
+    enqueueBackgroundHydration(
+      folder.mail_account_id,
+      mailboxId,
+      folder.path,
+      copies.map(({ uid }) => uid),
+    )
+    triggerBackgroundHydrationIfIdle(folder.mail_account_id)
+  }
+  if (renamed + textless.length === 0) return
+  console.info(
+    `[dup-rows] ${renamed} second copy(ies) whose first copy has gone took the plain Message-ID back, ${textless.length} without text went back to the hydration`,
+  )
+}

@@ -1,0 +1,191 @@
+import assert from 'node:assert/strict'
+import { after, describe, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
+import { assertSameAsServer, startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
+
+const world = await startMailWorld({ encrypted: true })
+after(world.close)
+
+const folderPaths = ({ id }: TestAccount) =>
+  findAllForMailAccount(id)
+    .map(({ path }) => path)
+    .sort()
+const subjects = (account: TestAccount, path: string) => account.rows(path).map(({ subject }) => subject)
+
+async function fill(account: TestAccount, path: string, names: string[]) {
+  for (const subject of names) await account.append(path, testMail({ subject }))
+}
+
+for (const withoutExtensions of [false, true]) {
+  describe(withoutExtensions ? 'a server without extensions' : 'a server with extensions', () => {
+    test('a first sync stores the newest mails first, and in the end all that the server has', async () => {
+      const account = await world.addAccount({ withoutExtensions })
+      for (let number = 1; number <= 230; number++) {
+        await account.append(
+          'INBOX',
+          testMail({ subject: `No. ${number}` }),
+          number % 3 ? ['\\Seen'] : ['\\Flagged'],
+        )
+      }
+      await (await account.other()).mailboxCreate('Projects/Übung')
+      await fill(account, 'Projects/Übung', ['Nested'])
+
+      assert.equal(await account.sync(), true)
+      assert.deepEqual(
+        folderPaths(account).filter(path => path !== 'Projects'),
+        ['Archive', 'Drafts', 'INBOX', 'Junk', 'Projects/Übung', 'Sent', 'Trash'],
+      )
+      const inOrderOfWriting = account.rows('INBOX').sort((a, b) => a.pid - b.pid)
+      assert.ok(
+        inOrderOfWriting
+          .slice(0, 200)
+          .every(({ uid, mail_body }) => uid > 30 && mail_body.includes('The text of')),
+      )
+      await assertSameAsServer(account, 'INBOX')
+      await assertSameAsServer(account, 'Projects/Übung')
+      assert.ok(
+        account
+          .rows('INBOX')
+          .every(row => row.mail_body.includes(`The text of ${row.subject}.`) && row.thread_id),
+      )
+      const inbox = findAllForMailAccount(account.id).find(({ path }) => path === 'INBOX')!
+      assert.deepEqual([inbox.amountMessages, inbox.amountUnseen], [230, 76])
+    })
+
+    test('what another program does arrives with the next sync', async () => {
+      const account = await world.addAccount({ withoutExtensions })
+      await (await account.other()).mailboxCreate('Old')
+      await fill(account, 'INBOX', ['Read', 'Moved', 'Deleted', 'Untouched'])
+      await fill(account, 'Old', ['Goes with its folder'])
+      await account.sync()
+      const moved = account.rows('INBOX')[1]!
+      db.prepare(`
+        INSERT INTO snoozed_mails (mail_pid, mail_account_id, original_mailbox_path, wake_at, created_at)
+        VALUES (?, ?, 'INBOX', 1, 1)`).run(moved.pid, account.id)
+
+      const other = await account.other('INBOX')
+      await other.messageFlagsAdd('1', ['\\Seen'], { uid: true })
+      await other.messageMove('2', 'Archive', { uid: true })
+      await other.messageDelete('3', { uid: true })
+      // As many new as gone: the count alone shows nothing.
+      await fill(account, 'INBOX', ['New', 'Newer'])
+      await other.mailboxDelete('Old')
+      await other.mailboxCreate('Fresh')
+      await fill(account, 'Fresh', ['In a new folder'])
+
+      // The remembered folder list is out of date.
+      assert.equal(await account.sync({}), true)
+      for (const path of ['INBOX', 'Archive', 'Fresh']) await assertSameAsServer(account, path)
+      assert.deepEqual(subjects(account, 'INBOX'), ['Read', 'Untouched', 'New', 'Newer'])
+      assert.ok(!folderPaths(account).includes('Old'))
+      assert.deepEqual(account.rows('Old'), [])
+      const snoozed = db.prepare('SELECT mail_pid FROM snoozed_mails WHERE mail_account_id = ?').pluck()
+      assert.equal(snoozed.get(account.id), account.rows('Archive')[0]!.pid)
+      assert.ok(world.sent('mail:folders-synced').at(-1)!.mailboxIds.includes(account.mailboxId('Archive')))
+    })
+
+    test('a renumbered folder keeps its rows, with their tags, notes and pins', async () => {
+      const account = await world.addAccount({ withoutExtensions })
+      const other = await account.other()
+      const twice = testMail({ subject: 'Twice' })
+      const withoutId = testMail({ subject: 'No id', headers: { 'Message-ID': null } })
+      const kept = testMail({ subject: 'Kept' })
+      await other.mailboxCreate('Work')
+      for (const mail of [kept, testMail({ subject: 'Lost' }), twice, twice, withoutId])
+        await account.append('Work', mail)
+      await account.sync()
+      const before = account.rows('Work').filter(({ subject }) => subject !== 'Lost')
+      const mail = { account: account.id, identity: before[0]!.message_id }
+      db.prepare("INSERT OR IGNORE INTO tags (id, name) VALUES (900, 'Mine')").run()
+      db.prepare(
+        'INSERT INTO mail_tag_metadata (tag_id, mail_account_id, identity) VALUES (900, @account, @identity)',
+      ).run(mail)
+      db.prepare(
+        "INSERT INTO mail_note_metadata (mail_account_id, identity, note, created_at, updated_at) VALUES (@account, @identity, 'Call', 1, 1)",
+      ).run(mail)
+      db.prepare(
+        'INSERT INTO mail_pin_metadata (mail_account_id, identity, pinned_at) VALUES (@account, @identity, 1)',
+      ).run(mail)
+
+      await other.mailboxDelete('Work')
+      await other.mailboxCreate('Work')
+      await (await world.server({ withoutExtensions })).setUidValidity(account.user, 'Work', 77)
+      for (const mail of [withoutId, twice, testMail({ subject: 'New' }), twice, kept])
+        await account.append('Work', mail, ['\\Seen'])
+
+      assert.equal(await account.sync(), true)
+      await assertSameAsServer(account, 'Work')
+      const names = (rows: typeof before) => rows.map(({ pid, subject }) => `${pid} ${subject}`).sort()
+      assert.deepEqual(names(account.rows('Work').filter(({ subject }) => subject !== 'New')), names(before))
+      assert.ok(account.rows('Work').every(row => row.uid_validity === 77))
+      for (const table of ['mail_tag_metadata', 'mail_note_metadata', 'mail_pin_metadata']) {
+        assert.ok(
+          db
+            .prepare(`SELECT 1 FROM ${table} WHERE mail_account_id = @account AND identity = @identity`)
+            .get(mail),
+          table,
+        )
+      }
+    })
+
+    test('a list that comes back empty or cut costs no mail', async () => {
+      const account = await world.addAccount({ withoutExtensions })
+      await (await account.other()).mailboxCreate('Work')
+      await fill(account, 'Work', ['One', 'Two', 'Three', 'Four'])
+      await account.sync()
+      await (await account.other('Work')).messageDelete('4', { uid: true })
+      const pids = account.rows('Work').map(({ pid }) => pid)
+
+      account.proxy.onAnswer(/^\* E?SEARCH/, { edit: () => '* SEARCH' }, 1)
+      account.proxy.onAnswer(/^\* E?SEARCH/, { edit: () => '* SEARCH 1' })
+      assert.equal(await account.sync(), true)
+      account.proxy.onAnswer(/^\* (LIST|LSUB) .*Work/, { edit: () => '* OK' })
+      await account.sync()
+      assert.deepEqual(
+        account.rows('Work').map(({ pid }) => pid),
+        pids.slice(0, 3),
+      )
+    })
+  })
+}
+
+test('a sync with nothing to do fetches and searches nothing', async () => {
+  const account = await world.addAccount()
+  await fill(account, 'INBOX', ['One'])
+  await fill(account, 'Sent', ['Two'])
+  await account.sync()
+  account.proxy.commands.length = 0
+  assert.equal(await account.sync(), true)
+  assert.deepEqual(
+    account.proxy.commands.filter(line => /FETCH|SEARCH/.test(line)),
+    [],
+  )
+})
+
+test('a mail that the server will not hand out keeps no other from being stored', async () => {
+  const account = await world.addAccount()
+  await fill(account, 'INBOX', ['One', 'Broken', 'Three'])
+  account.proxy.onCommand(/UID FETCH (1:3|2) /, { refuse: 'NO Some messages could not be FETCHed' })
+  assert.equal(await account.sync(), true)
+  assert.deepEqual(subjects(account, 'INBOX'), ['One', 'Three'])
+})
+
+test('a folder that the server will not open does not fail the account', async () => {
+  const account = await world.addAccount()
+  await fill(account, 'Trash', ['Behind it'])
+  account.proxy.onCommand(/SELECT "?Sent/, { refuse: 'NO [NOPERM] Permission denied' })
+  assert.equal(await account.sync(), true)
+  assert.deepEqual(subjects(account, 'Trash'), ['Behind it'])
+})
+
+test('a refused password is reported as such and not tried again', async () => {
+  const { port } = await world.server()
+  const account = await world.addAccount({ own: { port, user: 'user60@example.test', password: 'wrong' } })
+  assert.equal(await account.sync(), false)
+  const failures = world.sent('imap-sync-progress').filter(({ accountId }) => accountId === account.id)
+  assert.deepEqual(
+    failures.map(({ stage, isAuthFailure, nextRetryMs }) => [stage, isAuthFailure, nextRetryMs]),
+    [['account-failed', true, 0]],
+  )
+})

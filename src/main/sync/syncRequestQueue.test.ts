@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { AccountSyncTimeoutError, withAccountSyncDeadline } from './cycle/AccountSyncWatchdog.ts'
+import type { SyncOptions } from './cycle/syncOptions.ts'
+import { SyncRequestQueue } from './syncRequestQueue.ts'
+
+function setUp(t: TestContext) {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1 })
+  t.mock.method(performance, 'now', () => Date.now())
+  const cycles: { accountIds: number[] | null; options: SyncOptions; evenOffline: boolean }[] = []
+  const state = { isBusy: false }
+  const queue = new SyncRequestQueue({
+    syncBusy: () => state.isBusy,
+    async syncAccounts(accountIds, options, evenOffline) {
+      cycles.push({ accountIds, options, evenOffline })
+      return {
+        status: 'ran',
+        ok: false,
+        accounts: new Map([
+          [1, true],
+          [2, false],
+        ]),
+      }
+    },
+  })
+  const pass = async (ms: number) => {
+    t.mock.timers.tick(ms)
+    await nextTurn()
+  }
+  return { queue, cycles, state, pass }
+}
+
+test('the requests of a moment become one cycle, at the earliest time that any asked for', async t => {
+  const { queue, cycles, pass } = setUp(t)
+  queue.request(1, { folders: ['A'] })
+  queue.request(2, { folders: ['A'] })
+  queue.request(2)
+  queue.request(1, { folders: ['B'], settleMs: 200 })
+  await pass(200)
+  await pass(2_000)
+  assert.deepEqual(
+    cycles.map(({ options, evenOffline }) => [
+      evenOffline,
+      ...[...options.accounts!.values()].map(ask => ask.folders),
+    ]),
+    [[false, ['A', 'B'], undefined]],
+  )
+})
+
+test('each caller hears of its own accounts', async t => {
+  const { queue, cycles, pass } = setUp(t)
+  const answers = Promise.all([[1], [1, 2], [3], [0], 'all' as const].map(target => queue.whenFree(target)))
+  await pass(1_500)
+  assert.deepEqual(await answers, [true, false, false, false, false])
+  assert.deepEqual(
+    cycles.map(({ accountIds }) => accountIds),
+    [null],
+  )
+})
+
+test('a request waits for its barrier and for a running sync, but not for ever', async t => {
+  t.mock.method(console, 'warn', () => {})
+  const { queue, cycles, state, pass } = setUp(t)
+  const barrier = Promise.withResolvers()
+  state.isBusy = true
+  queue.request(1, { after: barrier.promise })
+  await pass(1_500)
+  state.isBusy = false
+  queue.noteCycleEnded()
+  await pass(0)
+  assert.equal(cycles.length, 0)
+  barrier.reject(new Error('The queue run failed'))
+  await pass(0)
+  assert.equal(cycles.length, 1)
+
+  state.isBusy = true
+  const answer = queue.whenFree([1], {}, { immediate: true })
+  await pass(0)
+  await pass(20 * 60_000)
+  assert.equal(await answer, false)
+})
+
+test('the deadline of an account counts only time awake', async t => {
+  const { pass } = setUp(t)
+  let watched = { abandoned: false }
+  const sleptMs = 600
+  const hang = (run: typeof watched) => {
+    watched = run
+    return new Promise(() => {})
+  }
+  const given = assert.rejects(
+    withAccountSyncDeadline(1, hang, 1_000, at => Date.now() - at - sleptMs),
+    AccountSyncTimeoutError,
+  )
+  await pass(1_000)
+  assert.equal(watched.abandoned, false)
+  await pass(sleptMs)
+  await given
+  assert.equal(watched.abandoned, true)
+})

@@ -1,0 +1,22 @@
+import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { syncWhenFree } from './AccountSyncSoon.ts'
+import { requestFolderOpenSync } from './FolderOpenSync.ts'
+import { syncNewAccount } from './NewAccountSync.ts'
+import { getThreadRebuildStatus, startFullThreadRebuild } from './threadRebuild.ts'
+
+export const syncRequests = {
+  'sync-all-mails-from-imap': (_event, accountIds) => {
+    const named = Array.isArray(accountIds) && accountIds.length > 0 ? accountIds.map(Number) : undefined
+    allowSignInRetry(named)
+    return syncWhenFree(named ?? 'all', { forceFreshList: true, userRequested: true }, { immediate: true })
+  },
+  'mail:folder-opened': (_event, opened) => requestFolderOpenSync(opened),
+  'trigger-new-account-sync': (_event, accountName, accountId) => {
+    void guarded('[new-account] first sync failed:', () => syncNewAccount(Number(accountId), accountName))
+    return true
+  },
+  'threads:rebuild-all': () => startFullThreadRebuild(),
+  'threads:rebuild-status': () => getThreadRebuildStatus(),
+} satisfies Handlers

@@ -1,0 +1,139 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { findAll } from '#main/accounts/MailAccountDAO.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { settings } from '#main/foundation/settings.ts'
+import { repairMissingReferences } from '#main/intake/repairs/referencesRepair.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
+import type { ThreadRebuildStart, ThreadRebuildStatus } from './channels.ts'
+import { isEmailSyncActive, isShuttingDown, markAccountHasNewMails } from './SyncState.ts'
+
+/** When the threads of every account are built anew, and not only of those that got mail. */
+
+/** Raise it when the threading changes: every account is built once with its next sync. */
+const REFRESH = { key: 'threadBuildRefreshVersion', version: 8 }
+/** Raise it when the stored References need a repair as well. */
+const REBUILD = { key: 'threadRebuildSchemaVersion', version: 2 }
+
+const SYNC_WAIT_LIMIT_MS = 300_000
+const SYNC_LOOK_EVERY_MS = 1_000
+
+const CLEANUP = [
+  'DELETE FROM threads WHERE NOT EXISTS (SELECT 1 FROM mails WHERE mails.thread_id = threads.thread_id)',
+  'DELETE FROM thread_messages WHERE thread_id NOT IN (SELECT thread_id FROM threads)',
+  'DELETE FROM thread_events WHERE thread_id NOT IN (SELECT thread_id FROM threads)',
+]
+
+type ProgressHook = (status: ThreadRebuildStatus) => void
+
+let status = idleStatus()
+
+function idleStatus(): ThreadRebuildStatus {
+  const counts = { processedAccounts: 0, totalAccounts: 0, referencesProcessed: 0, referencesTotal: 0 }
+  return { isRunning: false, phase: 'threads', ...counts, errors: [] }
+}
+
+function isDone({ key, version }: typeof REFRESH): boolean {
+  return Number(settings().get(key)) >= version
+}
+
+function markDone({ key, version }: typeof REFRESH): void {
+  settings().set(key, version)
+}
+
+/** Call it before the first sync, and what it answers after that sync. */
+export function markAccountsForThreadBuildRefresh(): (() => Promise<void>) | null {
+  if (isDone(REFRESH)) return null
+  const label = `[ThreadBuilder] Thread build refresh v${REFRESH.version}`
+  const { local = [], synced = [] } = Object.groupBy(findAll(), ({ isLocal }) =>
+    isLocal ? 'local' : 'synced',
+  )
+  for (const { id } of synced) markAccountHasNewMails(id)
+  if (synced.length > 0)
+    console.info(`${label}: ${synced.length} account(s) get one build after the next sync`)
+  // No sync ever builds the Local Folders.
+  return async () => {
+    let allBuilt = true
+    for (const { id } of local) {
+      await buildThreadsForAccount(id).catch(error => {
+        console.error(`${label} failed for local account ${id}, retried on the next launch:`, error)
+        allBuilt = false
+      })
+    }
+    if (allBuilt) markDone(REFRESH)
+  }
+}
+
+/** A database without mails gets correct threads from its first sync, and counts as rebuilt. */
+export function shouldRunStartupThreadRebuild(): boolean {
+  if (isDone(REBUILD)) return false
+  if (db.prepare('SELECT 1 FROM mails LIMIT 1').get()) return true
+  markDone(REBUILD)
+  return false
+}
+
+/** Does nothing during a sync or another rebuild; it is then due again at the next start. */
+export async function runStartupThreadMaintenance(onProgress: ProgressHook): Promise<void> {
+  if (!status.isRunning && !isEmailSyncActive()) await rebuildAllThreads(onProgress)
+}
+
+export function startFullThreadRebuild(): ThreadRebuildStart {
+  if (status.isRunning) return { started: false, reason: 'already-running' }
+  if (isEmailSyncActive()) return { started: false, reason: 'sync-running' }
+  void rebuildAllThreads()
+  return { started: true }
+}
+
+export function getThreadRebuildStatus(): ThreadRebuildStatus {
+  return structuredClone(status)
+}
+
+/** Never rejects: what fails is listed in the status, and the rest goes on. */
+async function rebuildAllThreads(onProgress?: ProgressHook): Promise<void> {
+  const report = (change: Partial<ThreadRebuildStatus>) => {
+    Object.assign(status, change)
+    broadcast('thread-rebuild-progress', getThreadRebuildStatus())
+    guarded('[ThreadRebuild] Showing the progress failed:', () => onProgress?.(getThreadRebuildStatus()))
+  }
+  const step = async (name: string, work: () => unknown) => {
+    try {
+      await work()
+    } catch (error) {
+      console.error(`[ThreadRebuild] ${name} failed:`, error)
+      status.errors.push(`${name}: ${errorMessage(error)}`)
+    }
+  }
+
+  status = idleStatus()
+  report({ isRunning: true, phase: 'references' })
+  await step('References repair', () =>
+    repairMissingReferences((referencesProcessed, referencesTotal) =>
+      report({ referencesProcessed, referencesTotal }),
+    ),
+  )
+  await step('Rebuild', async () => {
+    const accounts = findAll()
+    report({ phase: 'threads', totalAccounts: accounts.length })
+    for (const { id } of accounts) {
+      await waitForSyncToEnd()
+      if (isShuttingDown()) throw new Error('The app is closing')
+      await step(`Account ${id}`, () => buildThreadsForAccount(id))
+      report({ processedAccounts: status.processedAccounts + 1 })
+    }
+    await step('Cleanup', () => dbAsync.batch(CLEANUP.map(sql => ({ sql }))))
+    if (status.errors.length === 0) markDone(REBUILD)
+  })
+  broadcast('refresh-all-mail-data-from-db')
+  const { processedAccounts, totalAccounts, errors } = status
+  console.info(
+    `[ThreadRebuild] Completed: ${processedAccounts}/${totalAccounts} accounts, ${errors.length} error(s)`,
+  )
+  report({ isRunning: false, phase: 'threads' })
+}
+
+async function waitForSyncToEnd(): Promise<void> {
+  const deadline = performance.now() + SYNC_WAIT_LIMIT_MS
+  while (isEmailSyncActive() && performance.now() < deadline) await sleep(SYNC_LOOK_EVERY_MS)
+}
