@@ -18,8 +18,9 @@ after(() => Promise.all([app.close(), imap.stop(), smtp.stop(), stranger.stop()]
 
 test('somebody new comes from the first start to a working account', async () => {
   const main = await app.window()
-  await main.click('button', 'Accept and continue')
-  for (let step = 1; step < 7; step++) await main.click('button', 'Continue')
+  await main.sees('button', 'Continue')
+  await main.press('Enter')
+  for (let step = 2; step < 7; step++) await main.click('button', 'Continue')
   await main.click('button', 'Finish')
 
   const setup = await app.window('#/setup-mailaccount')

@@ -7,6 +7,17 @@ declare module 'x11' {
   interface Client {
     on(event: 'error', listener: (error: Error) => void): void
     require(extension: 'screen-saver', done: (error: Error | null, extension: ScreenSaver) => void): void
+    InternAtom(onlyIfExists: boolean, name: string, done: (error: Error | null, atom: number) => void): void
+    GetProperty(
+      remove: 0,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      words: number,
+      done: (error: Error | null, property: { data: Buffer }) => void,
+    ): void
+    ChangeProperty(mode: number, window: number, name: number, type: number, bits: 8 | 32, data: Buffer): void
     terminate(): void
   }
   interface Display {

@@ -1,10 +1,11 @@
+import { isX11 } from './x11Windows.ts'
+
 /**
  * Seconds since the last input anywhere on the display; 0 without an X server, and under
  * Wayland, where a program sees no input but its own.
  */
 export async function readIdleSeconds(): Promise<number> {
-  const isX11 = process.platform === 'linux' && process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
-  if (!isX11) return 0
+  if (!isX11()) return 0
   try {
     return Math.floor((await askScreenSaver()) / 1000)
   } catch (error) {

@@ -2,6 +2,7 @@ import type { Calls } from '../calls.ts'
 
 export function appBridge(calls: Calls, pathOfFile: (file: File) => Promise<string>) {
   calls.allow(
+    'app:get-build-offers',
     'app:get-launch-at-startup',
     'app:is-default-mail-client',
     'app:set-default-mail-client',

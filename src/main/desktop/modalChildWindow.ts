@@ -36,7 +36,6 @@ export function openModalChild({ parent, route, options, label, onClosed }: Moda
   }, LATEST_SHOW_MS)
 
   window.once('ready-to-show', () => {
-    window.setTitle('Pendravell')
     show()
     coverParent(parent, true)
     if (shouldOpenDevTools()) window.page.openDevTools()
@@ -51,7 +50,7 @@ export function openModalChild({ parent, route, options, label, onClosed }: Moda
 }
 
 /** A window without its page is of no use: it goes, and a toast tells why. */
-function loadOrClose(window: AppWindow, url: string, label: string): void {
+export function loadOrClose(window: AppWindow, url: string, label: string): void {
   const fail = (reason: string) => {
     if (window.isDestroyed()) return
     console.error(`[${label}] window load failed (${reason}): ${url}`)

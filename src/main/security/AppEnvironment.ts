@@ -19,6 +19,7 @@ const APP_ENV_KEYS = [
   'NOTION_CLIENT_SECRET',
   'ZOOM_OAUTH_CLIENT_ID',
   'ZOOM_OAUTH_CLIENT_SECRET',
+  'ZOOM_OAUTH_REDIRECT_URI',
 ] as const
 
 export type AppEnvKey = (typeof APP_ENV_KEYS)[number]

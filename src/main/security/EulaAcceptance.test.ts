@@ -21,7 +21,7 @@ test('an acceptance that cannot be stored opens the app for this run', () => {
   const fail = () => {
     throw new Error('disk full')
   }
-  const gate = createEulaGate({ read: fail, write: fail })
+  const gate = createEulaGate({ hasAgreement: () => true, read: fail, write: fail })
   const done: string[] = []
   gate.runWhenAccepted(fail)
   gate.runWhenAccepted(() => done.push('waited'))

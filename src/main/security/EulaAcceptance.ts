@@ -33,14 +33,19 @@ export function readEulaRecord(stored: unknown): EulaRecord | null {
 }
 
 /** Reads the store once: everything that opens a window asks for the state. */
-export function createEulaGate(storage: { read(): unknown; write(record: EulaRecord): void }): EulaGate {
+export function createEulaGate(storage: {
+  /** False for a build without an agreement: its gate stands open. */
+  hasAgreement(): boolean
+  read(): unknown
+  write(record: EulaRecord): void
+}): EulaGate {
   let known: EulaState | null = null
   let waiting: (() => void)[] = []
 
   function state(): EulaState {
     if (known) return known
     try {
-      known = eulaStateFor(storage.read())
+      known = storage.hasAgreement() ? eulaStateFor(storage.read()) : { needed: false, updated: false }
     } catch (error) {
       console.error('[eula] reading the acceptance failed:', error)
       known = { needed: true, updated: false }

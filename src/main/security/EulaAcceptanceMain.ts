@@ -9,6 +9,7 @@ import { createEulaGate } from './EulaAcceptance.ts'
 const STORE_KEY = 'eulaAcceptance'
 
 const gate = createEulaGate({
+  hasAgreement: () => Boolean(eulaAddress()),
   read: () => store.get(STORE_KEY),
   write: record => store.set(STORE_KEY, record),
 })
@@ -23,10 +24,13 @@ export function runWhenEulaAccepted(task: () => void): void {
   gate.runWhenAccepted(task)
 }
 
-/** Opens the published agreement; its address stands under "eula" in the build's package.json. */
+/** Where the agreement is published: "eula" in the build's package.json. */
+export function eulaAddress(): string | undefined {
+  return (JSON.parse(readFileSync(join(app.appPath, 'package.json'), 'utf8')) as { eula?: string }).eula
+}
+
 export function openEula(): boolean {
-  const { eula } = JSON.parse(readFileSync(join(app.appPath, 'package.json'), 'utf8')) as { eula?: string }
-  return safeOpenExternal(eula)
+  return safeOpenExternal(eulaAddress())
 }
 
 export const eulaRequests = {

@@ -26,7 +26,6 @@ after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 
 test('no file of the user holds a secret that can be read', { timeout: 80_000 }, async () => {
   const main = await app.window()
-  await main.click('button', 'Accept and continue')
   for (let step = 1; step < 7; step++) await main.click('button', 'Continue')
   await main.sees('button', 'Save as PDF')
   const { key } = await main.evaluate<{ key: string }>('setupAPI.getEncryptionKeyForDisplay()')

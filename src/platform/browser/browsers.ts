@@ -18,9 +18,9 @@ export function setFirstBackground(color: string): void {
 /** Draws the app's windows. */
 export const windowBrowser = createHost(() => ({
   ...describeLaunch('browser'),
-  // The browser keeps the window's last place under this address, which may hold no dots.
+  // The browser keeps the window's last place under what stands before the question mark, whatever the theme.
   startPage:
-    'data:text/html,<title>Pendravell</title>' +
+    'data:text/html;Pendravell?,<title>Pendravell</title>' +
     `<style>html{color-scheme:light dark;background:${encodeURIComponent(background)}}</style>`,
 }))
 

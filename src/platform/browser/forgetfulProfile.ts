@@ -11,6 +11,8 @@ const NO_MEMORY: Members = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   credentials_enable_service: false,
   history: { saving_disabled: true },
+  // Holds the zoom levels.
+  partition: undefined,
 }
 
 /** Only while no browser uses the profile, for it writes the file itself. */

@@ -201,6 +201,12 @@ export class BrowserHost extends Emitter<HostEvents> {
           connection.tell('Target.closeTarget', { targetId: targetInfo.targetId })
       }
     })
+    // Developer tools that some key opened all the same.
+    connection.tell('Target.setDiscoverTargets', { discover: true })
+    connection.on('Target.targetInfoChanged', ({ targetInfo: { url, targetId } }) => {
+      const isUnwanted = url.startsWith('devtools:') && !this.targets.some(({ hasTools }) => hasTools)
+      if (isUnwanted) connection.tell('Target.closeTarget', { targetId })
+    })
     connection.on('Target.detachedFromTarget', ({ sessionId }) => {
       const target = this.#sessions.get(sessionId)
       this.#sessions.delete(sessionId)

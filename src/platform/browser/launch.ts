@@ -44,6 +44,8 @@ const NOTHING_OF_ITS_OWN = [
   '--disable-extensions',
   '--disable-breakpad',
   '--hide-crash-restore-bubble',
+  '--disable-pinch',
+  '--overscroll-history-navigation=0',
   // Or else every window begins with a bar that warns of the switches above.
   '--test-type',
   // The browser has no secrets to keep, so it must not ask for the user's keyring.

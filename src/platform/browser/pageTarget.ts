@@ -66,6 +66,8 @@ export class PageTarget extends Emitter<TargetEvents> {
   readonly writtenDocuments = new Map<string, string>()
   /** Set before a page is closed for good, so that it can't ask to stay. */
   isClosing = false
+  /** Set once the app itself has opened the developer tools for it. */
+  hasTools = false
   readonly #frames = new Map<string, Frame>()
   readonly #contexts = new Map<string, Context>()
   readonly #scripts: PageScripts
@@ -242,7 +244,11 @@ export class PageTarget extends Emitter<TargetEvents> {
     },
     'Page.lifecycleEvent': ({ frameId, name }) => {
       if (frameId !== this.targetId) return
-      if (name === 'load') this.emit('loaded')
+      if (name === 'load') {
+        // Nothing can go back to the document that the window began with.
+        this.tell('Page.resetNavigationHistory')
+        this.emit('loaded')
+      }
       if (name === 'firstPaint') this.emit('painted')
     },
     'Page.javascriptDialogOpening': ({ type }) => {

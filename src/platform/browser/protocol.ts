@@ -51,6 +51,7 @@ export interface ExceptionDetails {
 
 type Params = {
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo }
+  'Target.targetInfoChanged': { targetInfo: TargetInfo }
   'Target.detachedFromTarget': { sessionId: string }
   'Fetch.requestPaused': PausedRequest
   'Inspector.targetCrashed': object

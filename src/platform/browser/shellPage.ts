@@ -154,7 +154,10 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 
   openDevTools(): void {
-    this.#use(({ connection, targetId }) => connection.call('Target.openDevTools', { targetId }))
+    this.#use(target => {
+      target.hasTools = true
+      return target.connection.call('Target.openDevTools', { targetId: target.targetId })
+    })
   }
 
   setWindowOpenHandler(handler: (url: string) => void): void {

@@ -36,14 +36,17 @@ function watchKeys(): void {
   window.addEventListener(
     'keydown',
     event => {
+      if (!event.isTrusted) return
+      // Not left for later: a listener of the page may end the event's way.
+      if (opensTools(event)) event.preventDefault()
       if (isCommandKey(event)) report({ kind: 'key', input: describeKey(event) })
     },
     true,
   )
   afterPage('keydown', event => {
-    if (!isCommandKey(event)) return
+    if (!event.isTrusted) return
     if (isBrowserCommand(event)) event.preventDefault()
-    report({ kind: 'unused-key', input: describeKey(event) })
+    if (isCommandKey(event)) report({ kind: 'unused-key', input: describeKey(event) })
   })
 
   // Alt pressed and released with nothing between opens the application menu, as F10 does.
@@ -80,21 +83,37 @@ function describeKey(event: KeyboardEvent): KeyInput {
   return { type: 'keyDown', key, code, control: ctrlKey, meta: metaKey, shift: shiftKey, alt: altKey }
 }
 
+/** The developer tools would read what the lock screen hides. */
+function opensTools({ key, code, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
+  if (key === 'F12' || (key === 'Escape' && shiftKey)) return true
+  const isChord = (ctrlKey && shiftKey && !altKey) || (metaKey && altKey)
+  return isChord && (/^Key[IJC]$/.test(code) || /^[ijc]$/i.test(key))
+}
+
 /** What the browser would do with the key has no place in a window of the app, except editing text. */
 function isBrowserCommand(event: KeyboardEvent): boolean {
-  const key = event.key.toLowerCase()
-  if (/^f\d+$/.test(key)) return key !== 'f12'
-  if (event.altKey && !event.ctrlKey && !event.metaKey)
-    return ['arrowleft', 'arrowright', 'home'].includes(key)
-  if (!event.ctrlKey && !event.metaKey) return false
-  if (event.shiftKey && 'ijc'.includes(key)) return false
+  // On a keyboard without Latin letters the browser goes by the key's place.
+  const key = (/^[^\0-\u024f]$/.test(event.key) ? event.code.replace(/^Key/, '') : event.key).toLowerCase()
+  if (/^f\d+$|^browser/.test(key)) return true
+  if (!isCommandKey(event)) return false
+  if (!event.ctrlKey && !event.metaKey) {
+    // On a Mac, Option types characters and moves by words.
+    return !navigator.platform.startsWith('Mac') && /^(.|arrowleft|arrowright|home)$/.test(key)
+  }
+  if (event.shiftKey) return (key.length === 1 && !'vz'.includes(key)) || /^(tab|page|delete)/.test(key)
   if ('acvxyz'.includes(key)) return false
-  const target = event.composedPath()[0]
-  if ('biu'.includes(key)) return !(target instanceof HTMLElement && target.isContentEditable)
-  return key.length === 1 || ['tab', 'f4', 'pageup', 'pagedown'].includes(key)
+  if ('biu'.includes(key)) return !isContentEditable(event.composedPath()[0])
+  return key.length === 1 || /^(tab|page)/.test(key)
 }
 
 function watchPointer(): void {
+  // The browser would go back and forward with the mouse's side buttons, and zoom with Ctrl and the wheel.
+  window.addEventListener('mouseup', event => event.button > 2 && event.preventDefault(), true)
+  window.addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), {
+    capture: true,
+    passive: false,
+  })
+
   window.addEventListener(
     'contextmenu',
     ({ screenX, screenY }) => report({ kind: 'pointer', screenX, screenY }),

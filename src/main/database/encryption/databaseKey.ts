@@ -59,6 +59,11 @@ export function storeDatabaseKey(key: string): void {
   heldKey = key
 }
 
+/** Opens the database with this key for one run, and leaves what is stored as it is. */
+export function holdDatabaseKey(key: string): void {
+  heldKey = key
+}
+
 /** Forgets the key: the database file is plain. */
 export function storePlainMode(): void {
   settings().delete(KEY)

@@ -5,6 +5,7 @@ import { wipeFileStores } from '../storeFolders.ts'
 import { isConvertedFile } from './conversionToPlain.ts'
 import {
   forgetDatabaseKey,
+  holdDatabaseKey,
   normalizeCandidateKey,
   opensWithSqlCipherKey,
   probeDatabaseFile,
@@ -12,7 +13,7 @@ import {
   storedDatabaseKey,
 } from './databaseKey.ts'
 import { noteLocalDataReset } from './localDataReset.ts'
-import { decryptFromBase64 } from './SecureStorage.ts'
+import { decryptFromBase64, isSecureStorageAvailable } from './SecureStorage.ts'
 
 /**
  * Whether the database file is encrypted and no stored key opens it, so that
@@ -45,11 +46,15 @@ function openedOrNull(sealed: string): string | null {
   }
 }
 
-/** Takes a recovery key that opens the database file; false leaves everything as it was. */
+/**
+ * Takes a recovery key that opens the database file; false leaves everything as it was. Without
+ * secure storage the key serves this run only, and the sealed one stays for the keyring's return.
+ */
 export function tryRestoreDatabaseKey(text: string): boolean {
   const key = normalizeCandidateKey(text)
   if (!key || !opensWithSqlCipherKey(getDatabasePath(), key)) return false
-  storeDatabaseKey(key)
+  if (isSecureStorageAvailable()) storeDatabaseKey(key)
+  else holdDatabaseKey(key)
   return true
 }
 

@@ -1,3 +1,5 @@
+import { createHmac } from 'node:crypto'
+import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
 import { store } from '#main/runtime/Store.ts'
 import {
@@ -16,13 +18,42 @@ export type EntryTest = { valid: boolean; error?: undefined } | { valid: false; 
 export async function persistMasterPassword(password: string): Promise<void> {
   const salt = generateSalt()
   const hash = await hashMasterPassword(password, salt)
+  const record = { masterPasswordHash: encryptToBase64(hash), masterPasswordSalt: encryptToBase64(salt) }
   store.replace({
     ...store.snapshot(),
-    masterPasswordHash: encryptToBase64(hash),
-    masterPasswordSalt: encryptToBase64(salt),
+    ...record,
+    masterPasswordProof: proofOf(record),
     masterPasswordKdfIterations: MASTER_PASSWORD_KDF_ITERATIONS,
   })
 }
+
+/** Only who holds the database key can make it; none for a plain database. */
+function proofOf({ masterPasswordHash, masterPasswordSalt }: Record<string, unknown>): string | undefined {
+  const key = keyOfDatabaseFile()
+  return key
+    ? createHmac('sha256', key)
+        .update(`master password ${masterPasswordHash} ${masterPasswordSalt}`)
+        .digest('hex')
+    : undefined
+}
+
+/** Whether this app wrote the stored record, sealed or not, and nobody put another in its place. */
+export function isRecordVouchedFor(): boolean {
+  const content = store.snapshot()
+  return content.masterPasswordProof !== undefined && content.masterPasswordProof === proofOf(content)
+}
+
+let isNewPasswordWanted = false
+
+/** For whoever has just entered the recovery key: a record that went with the keyring can never be checked again. */
+export function forgetUncheckableMasterPassword(): void {
+  const hash = store.get('masterPasswordHash')
+  if (!hash || openMasterPasswordRecord(hash, store.get('masterPasswordSalt'))) return
+  forgetMasterPassword()
+  isNewPasswordWanted = true
+}
+
+export const wantsNewMasterPassword = (): boolean => isNewPasswordWanted
 
 export function forgetMasterPassword(): void {
   const {
@@ -30,6 +61,7 @@ export function forgetMasterPassword(): void {
     masterPasswordSalt,
     masterPasswordKdfIterations,
     masterPasswordHint,
+    masterPasswordProof,
     ...others
   } = store.snapshot()
   store.replace(others)

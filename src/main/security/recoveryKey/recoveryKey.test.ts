@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { chmodSync, copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -49,10 +49,13 @@ test('the saved key opens the mail on a computer that has never seen it', async 
   await settings.click('button', 'Save as PDF')
   await settings.until(`document.body.innerText.includes('Saved')`, 30_000)
 
+  assert.equal(statSync(pdf).mode & 0o777, 0o600)
   const key = await scan()
   assert.match(key ?? '', /^[0-9a-f]{64}$/)
   assert.ok(execFileSync('pdftotext', [pdf, '-'], { encoding: 'utf8' }).includes(`0x${key}`))
 
+  await main.evaluate(`securityAPI.setMasterPassword({ password: 'the old master password' })`)
+  await main.evaluate(`emailAPI.createOrUpdateMailaccount({ name: 'Mara', email_address: 'mara@example.test' })`)
   await app.kill()
   assert.deepEqual(findSecrets(app.env.HOME!, { key: Buffer.from(key!, 'hex') }), [])
   for (const name of ['mails', 'config.json']) copyFileSync(join(app.profile, name), join(folder, name))
@@ -70,7 +73,26 @@ test('the saved key opens the mail on a computer that has never seen it', async 
   await prompt.fill('Recovery key', key!.toUpperCase().replace(/(.{4})/g, '$1 '))
   // Not awaited: the window may be gone before the key is let go.
   prompt.press('Enter').catch(() => {})
-  await app.window()
+  // The old master password went with the keyring.
+  await (await app.window()).click('button', 'Open security settings')
+  await (await app.window('#/settings')).sees('button', 'Set password')
   assert.doesNotMatch(app.log(), new RegExp(key!, 'i'))
   assert.match(app.log(), /finish called, value present: true/)
+  await app.close()
+
+  app = await startApp({
+    secretService: false,
+    prepare: profile => {
+      for (const name of ['mails', 'config.json']) copyFileSync(join(folder, name), join(profile, name))
+    },
+  })
+  await (await app.window('data:')).click('button', 'Enter recovery key…')
+  const again = await app.window('prompt.html')
+  await again.fill('Recovery key', key!)
+  again.press('Enter').catch(() => {})
+  await (await app.window('data:')).click('button', 'This session only')
+  await app.window()
+  const storedKey = (place: string) =>
+    JSON.parse(readFileSync(join(place, 'config.json'), 'utf8')).encryptedDbKey
+  assert.equal(storedKey(app.profile), storedKey(folder))
 })

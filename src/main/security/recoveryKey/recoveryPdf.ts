@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { chmod, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isSqlCipherHexKey } from '#main/database/connection.ts'
 import { staticWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
@@ -30,7 +30,9 @@ export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise
     filters: [{ name: 'PDF', extensions: ['pdf'] }],
   })
   if (!filePath) return { success: false, cancelled: true }
-  await writeFile(filePath, pdf)
+  // A file that is replaced would keep its mode.
+  await chmod(filePath, 0o600).catch(() => {})
+  await writeFile(filePath, pdf, { mode: 0o600 })
   return { success: true, filePath }
 }
 

@@ -47,7 +47,7 @@ export const unsubscribeNotice: NoticeSource = ({ mail }) => {
   const isDone = ref(false)
 
   async function unsubscribe(): Promise<void> {
-    const outcome = await window.newsletterAPI.unsubscribeFromMail({ mailPid: mail.value.pid })
+    const outcome = await window.newsletterAPI.unsubscribeFromMail(mail.value.pid)
     isDone.value = outcome.success
     if (outcome.success) useToast().success(t(`reading.unsubscribe.done.${outcome.method}`))
     else useToast().error(t(`reading.unsubscribe.failed.${outcome.reason}`))
