@@ -11,18 +11,6 @@ function allPinned<Row>(buildSql: (hint: string) => string, params: unknown[]): 
   return dbAsync.all<Row>(buildSql(indexHint('idx_mails_mailbox_body')), params)
 }
 
-/** The folder's waiting rows by ascending uid; `needs_placeholder` when one has neither body nor preview. */
-export function findPlaceholderCandidates(
-  mailboxId: string,
-): Promise<{ uid: number; needs_placeholder: 0 | 1 }[]> {
-  return allPinned(
-    hint => `
-      SELECT uid, (ifnull(mail_body, '') = '' AND ifnull(mail_preview, '') = '' AND ifnull(size, 0) > 0) AS needs_placeholder
-      FROM mails ${hint} WHERE mailbox_id = ? AND ${BODYLESS} AND CAST(uid AS INTEGER) > 0 ORDER BY uid`,
-    [mailboxId],
-  )
-}
-
 /** The newest waiting uids of mails that are not larger than `maxSizeBytes`. */
 export async function getNextHydrationBatchFromDB(
   accountId: number,
