@@ -1,9 +1,13 @@
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { installSystemWake, onSystemWake } from '#main/runtime/SystemWake.ts'
+import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
+import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
+import { reactivateFailedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
 import { createConnectivityCatchUp } from '#main/sync/ConnectivityCatchUp.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -16,11 +20,18 @@ const SETTLE_MS = 5_000
 const WAIT_CONNECTED_MS = 10_000
 
 const catchUp = createConnectivityCatchUp({
-  replayPendingWork: () => processQueue(),
+  replayPendingWork,
   recoverLiveSync: () => recoverLiveSyncConnections(),
   syncAll: () => syncWhenFree('all', {}, { immediate: true }),
   refreshWindows: () => broadcast('refresh-all-mail-data-from-db'),
 })
+
+async function replayPendingWork(): Promise<void> {
+  await guarded('Queue processing on reconnect failed:', processQueue)
+  await guarded('Outbox processing on reconnect failed:', processOutbox)
+  reactivateFailedSentCopies()
+  await processSentCopies()
+}
 
 export function startNetworkMonitor(): void {
   networkMonitor.start()

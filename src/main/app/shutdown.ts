@@ -1,12 +1,10 @@
-import { isMailtoLink } from './MailtoLink.ts'
-import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
-import { suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
-import { flushDelayedSendsForShutdown } from '#main/sending/outbox/delayedSends.ts'
 import {
   discardPlainCopies,
   discardSealedForwardExports,
   discardSealedPreviews,
 } from '#main/attachments/PreviewFiles.ts'
+import { suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
+import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB, db } from '#main/database/sqliteDatabase.ts'
@@ -20,6 +18,7 @@ import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitS
 import { cancelWindowStateSave, saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
+import { flushDelayedSendsForShutdown } from '#main/sending/outbox/delayedSends.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { drainSyncAndHydrationForShutdown } from '#main/sync/shutdownDrain.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
@@ -28,6 +27,7 @@ import { app } from '#platform/app.ts'
 import { channels } from '#platform/channels.ts'
 import type { Preventable } from '#platform/types.ts'
 import { installUpdateOnQuit, stopUpdateTimers } from './autoUpdates.ts'
+import { isMailtoLink } from './MailtoLink.ts'
 import { flushComposeWindowsForExit } from './windowSaves.ts'
 
 /**

@@ -1,12 +1,3 @@
-import { isMailtoLink } from './MailtoLink.ts'
-import { mailtoInbox, releaseMailtoLinks } from './mailtoLinks.ts'
-import { followEndOfSession } from './endOfSession.ts'
-import { cleanupOrphanedSentCopies, reactivateFailedSentCopies, resetInterruptedSentCopies, resolveStrandedRawSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
-import { rearmDelayedSendTimers } from '#main/sending/outbox/delayedSends.ts'
-import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
-import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
-import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
-import { ensureDomainIntelTable } from '#main/compose/insights/domainDns.ts'
 import { handleZoomCallback, ZOOM_CALLBACK_URL_PREFIX } from '#main/accounts/conferencing/OAuthZoom.ts'
 import {
   mirrorStarttlsFlagsFromStore,
@@ -15,6 +6,8 @@ import {
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { createMissingCredentialsStore } from '#main/accounts/sealedCredentials.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
+import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
+import { ensureDomainIntelTable } from '#main/compose/insights/domainDns.ts'
 import { warmMailTrustAnchors } from '#main/connections/MailTrustAnchors.ts'
 import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
@@ -49,6 +42,15 @@ import { installAppLockGuards } from '#main/security/AppLockMain.ts'
 import { installFileRequestGuard } from '#main/security/FileRequestGuard.ts'
 import { installPermissionGuard } from '#main/security/PermissionGuard.ts'
 import { installWebContentsGuard } from '#main/security/WebContentsGuard.ts'
+import { rearmDelayedSendTimers } from '#main/sending/outbox/delayedSends.ts'
+import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
+import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
+import {
+  cleanupOrphanedSentCopies,
+  reactivateFailedSentCopies,
+  resetInterruptedSentCopies,
+  resolveStrandedRawSentCopies,
+} from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
 import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
 import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
@@ -58,7 +60,10 @@ import { fillAppSettingsDefaults } from './appSettingsDefaults.ts'
 import { setupAutoUpdates } from './autoUpdates.ts'
 import { seedMicrosoftClientId, seedZoomClient } from './clientIds.ts'
 import { BRING_UP_DATABASE } from './databaseBringUp.ts'
+import { followEndOfSession } from './endOfSession.ts'
 import { sendSetupNotification } from './firstRunNotice.ts'
+import { isMailtoLink } from './MailtoLink.ts'
+import { mailtoInbox, releaseMailtoLinks } from './mailtoLinks.ts'
 import { createWindow } from './mainWindow.ts'
 import { startNetworkMonitor, startWakeHandling } from './networkWatch.ts'
 import { servePages } from './pageServer.ts'

@@ -9,7 +9,7 @@ import { actionMailPids } from './PendingFlagActions.ts'
 import { usablePids } from './payloads.ts'
 import { readActions } from './queueRows.ts'
 import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
-import { extractUidReplayTargets, handoversOf, placeOf } from './uidHandover.ts'
+import { extractUidReplayTargets, handoversOf, placeOf, type UidTransition } from './uidHandover.ts'
 
 // The row of a queued move lies in the target folder already, but still under its uid in the source folder.
 
@@ -69,24 +69,28 @@ export function invalidateQueuedMovePidsForSync(): void {
   syncSnapshot = null
 }
 
+/** By pid, where the server has each mail of a queued move: in the source of its earliest one. */
+export function startsOfQueuedMoves(db: Connection): Map<number, UidTransition> {
+  const starts = new Map<number, UidTransition>()
+  for (const move of readActions(db, `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`)) {
+    if (isNonRetryableError(move.last_error)) continue
+    const handedOver = new Map(handoversOf(db, move.id).map(handover => [placeOf(handover), handover]))
+    for (const mail of extractUidReplayTargets(move))
+      if (mail.mailPid > 0 && !starts.has(mail.mailPid))
+        starts.set(mail.mailPid, handedOver.get(placeOf(mail)) ?? mail)
+  }
+  return starts
+}
+
 /** The uids that a queued move is still to take out of a folder; fetched, they would show twice. Never throws. */
 export function queuedAwayUids(db: Connection, accountId: number, mailboxPath: string): Set<number> {
-  const uids = new Set<number>()
-  guarded('[sync] could not ask the queue which mails it is moving out of a folder:', () => {
-    // A later move of a mail starts where the earlier one ends, and has no uid of that folder yet.
-    const met = new Set<number>()
-    for (const move of readActions(db, `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`)) {
-      if (isNonRetryableError(move.last_error)) continue
-      const handedOver = new Map(handoversOf(db, move.id).map(handover => [placeOf(handover), handover.uid]))
-      for (const target of extractUidReplayTargets(move)) {
-        if (target.mailPid === 0 || met.has(target.mailPid)) continue
-        met.add(target.mailPid)
-        const uid = handedOver.get(placeOf(target)) ?? target.uid
-        if (uid > 0 && target.accountId === accountId && target.mailboxPath === mailboxPath) uids.add(uid)
-      }
-    }
-  })
-  return uids
+  const read = () => [...startsOfQueuedMoves(db).values()]
+  const leaving = guarded(
+    '[sync] could not ask the queue which mails it is moving out of a folder:',
+    read,
+    [],
+  ).filter(mail => mail.uid > 0 && mail.accountId === accountId && mail.mailboxPath === mailboxPath)
+  return new Set(leaving.map(mail => mail.uid))
 }
 
 /** The uids of a folder that its sync need not fetch as new mails. */

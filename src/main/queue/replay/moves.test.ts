@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { drainQueue, queueDelete, queueFlags, queueMove, rowOf, useQueueAccounts } from '#test/queuedMail.ts'
 import { discardAction } from '../endings/retryAndDiscard.ts'
 import { flaggedDeletionUids } from '../FlaggedDeletions.ts'
+import { clientMailId } from '../MovedRowPlacement.ts'
 import { readActions } from '../queueRows.ts'
 import { processQueue } from '../run/processQueue.ts'
 
@@ -245,4 +246,13 @@ test('nothing is copied out of a folder that permits no deleting', async () => {
   from.proxy.onAnswer(/PERMANENTFLAGS/, { edit: () => '* OK [PERMANENTFLAGS (\\Seen)] Limited' })
   assert.equal((await drainQueue()).length, 1)
   assert.deepEqual([await from.onServer(), await to.onServer()], [['INBOX/a'], []])
+})
+
+test('a second copy gets the id under which a sync would fetch it', async () => {
+  const { other } = await newAccount()
+  await other.mailboxCreate('Größe & Co')
+  await other.append('Größe & Co', 'Subject: a\r\n\r\nHello')
+  const { uidValidity } = await other.mailboxOpen('Größe & Co')
+  const [mail] = await other.fetchAll('1', { uid: true })
+  assert.equal(clientMailId(null, 'Größe & Co', uidValidity, 1), mail?.id)
 })

@@ -19,10 +19,10 @@ import {
 } from '../actionTypes.ts'
 import { deleteSource } from '../FlaggedDeletionLedger.ts'
 import { overtakenPidsOf } from '../overtaking.ts'
-import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
+import { allPidsWithUnfinishedMoves, startsOfQueuedMoves } from '../PendingMoveActions.ts'
 import { idOf } from '../payloads.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
-import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
+import { placeOf, type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
 import { withReplayClient, withReplayUids } from './replayConnection.ts'
 import { replayMoveMessages } from './replayMove.ts'
 import { emptyReplayResult, type ReplayResult } from './replayResult.ts'
@@ -90,28 +90,30 @@ async function replayFlagWrites(action: QueuedAction): Promise<void> {
 }
 
 /**
- * The mails of an action where they are now. A move made online hands no uid to queued actions, so they follow
- * its row; not into another account, whose server this action does not reach.
+ * The mails of an action where the server has them now. A move made online hands no uid to queued actions, so they
+ * follow its row; not into another account, whose server this action does not reach.
  */
 function followMovedRows(action: QueuedAction): ReplayTarget[] {
   const moving = allPidsWithUnfinishedMoves(db)
-  const placeOf = prepared<{
-    accountId: number
-    path: string | null
-    uid: number | null
-    uidValidity: number
-  }>(
+  const mails = resolveReplayUids(db, action, moving)
+  const starts = mails.some(mail => moving.has(mail.mailPid)) ? startsOfQueuedMoves(db) : undefined
+  const placeOfRow = prepared<{ accountId: number; path: string; uid: number; uidValidity: number }>(
     db,
     `
     SELECT m.mail_account_id AS accountId, path, uid, ifnull(m.uid_validity, 0) AS uidValidity
-    FROM mails AS m LEFT JOIN mailboxes ON mailboxes.id = m.mailbox_id WHERE pid = ?
+    FROM mails AS m JOIN mailboxes ON mailboxes.id = m.mailbox_id WHERE pid = ?
   `,
   )
-  return resolveReplayUids(db, action, moving).flatMap(mail => {
-    const row = moving.has(mail.mailPid) ? undefined : placeOf.get(mail.mailPid)
-    if (row && row.accountId !== mail.accountId) return []
-    if (!row?.path || !row.uid || row.path === mail.mailboxPath) return mail
-    return { ...mail, mailboxPath: row.path, uid: row.uid, uidValidity: row.uidValidity }
+  return mails.flatMap(mail => {
+    // The row of a queued move runs ahead of its mail, which still lies where that move starts.
+    const start = starts?.get(mail.mailPid)
+    if (start && placeOf(start) === placeOf(mail)) return mail
+    const row = moving.has(mail.mailPid) ? undefined : placeOfRow.get(mail.mailPid)
+    const place = start ?? (row && { ...row, mailboxPath: row.path })
+    if (place && place.accountId !== mail.accountId) return []
+    return place?.uid
+      ? { ...mail, mailboxPath: place.mailboxPath, uid: place.uid, uidValidity: place.uidValidity }
+      : mail
   })
 }
 

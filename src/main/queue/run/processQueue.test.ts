@@ -188,10 +188,11 @@ test('newer changes narrow and withdraw queued ones; the rest follows a mail tha
     uidValidity: answer.uidValidity,
   })
   move.end()
+  queueMove([pids[2]!], 'Trash')
 
   assert.deepEqual(await drainQueue(), [])
   assert.deepEqual(await account.flagsOnServer('INBOX'), { a: [], b: ['\\Seen'] })
-  assert.deepEqual(await account.flagsOnServer('Archive'), { c: ['\\Seen'] })
+  assert.deepEqual(await account.flagsOnServer('Trash'), { c: ['\\Seen'] })
 })
 
 test('a move waits for the flag writes of its mails, but not for ever', async () => {
