@@ -26,6 +26,7 @@ const ROWS_PER_TRANSACTION = 400
 
 const [port, user] = process.argv.slice(2) as [string, string]
 const world = await startMailWorld({ encrypted: true })
+world.database.settings.set('appSettings.logging.enableDebugLogs', false)
 const accountId = saveImapAccount({ port: Number(port), user, password: 'secret' })
 const sync = () => syncWhenFree([accountId], { forceFreshList: true }, { immediate: true })
 // The app has its IMAP library loaded by the live sync before.

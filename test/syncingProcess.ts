@@ -8,6 +8,7 @@ import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.t
 import { createFileStore } from '#main/runtime/settingsFile.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
 import { createTestProfile } from './profile.ts'
 import { saveImapAccount, until } from './syncedAccount.ts'
 
@@ -29,6 +30,7 @@ if (findAll().length === 0)
 const tell = (message: unknown) => new Promise(resolve => process.send!(message, resolve))
 const count = db.prepare<[], number>('SELECT count(*) FROM mails').pluck()
 await tell({ stored: count.get() })
+keepThreadRebuildMarks()
 startImapLiveSyncForAccounts()
 const synced = await syncWhenFree('all', {}, { immediate: true })
 await until(() => !isBackgroundHydrationRunning(), 600_000)

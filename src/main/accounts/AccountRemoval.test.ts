@@ -42,7 +42,7 @@ function fillAccount(accountId: number, mails: number): void {
   }
   const account = { mail_account_id: accountId }
   insert('mailboxes', { ...account, id: `${accountId}-INBOX`, path: 'INBOX' })
-  insert('mailbox_state', { ...account, mailbox_path: 'INBOX' })
+  insert('mailbox_state', { ...account, id: `${accountId}-INBOX`, mailbox_path: 'INBOX' })
   insert('threads', { ...account, thread_id: threadId, created_at: 1 })
   for (let uid = 1; uid <= mails; uid++) {
     const mail_pid = insert('mails', { ...account, mailbox_id: `${accountId}-INBOX`, uid })

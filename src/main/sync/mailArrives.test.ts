@@ -19,7 +19,7 @@ after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 
 async function shown(text: string, isShown = true): Promise<void> {
   const main = await app.window()
-  await main.until(`document.body.innerText.includes(${JSON.stringify(text)}) === ${isShown}`, 30_000)
+  await main.until(`document.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`, 30_000)
 }
 
 test('mail arrives in the running app: after the set-up, live, and after a restart', {

@@ -41,6 +41,8 @@ const rowsOf = (pid = 1) =>
     .pluck()
     .all(pid)
 
+const NEW_MAIL = { accountId: 1, mailboxId: '1-INBOX', messageId: 'new@example.org', uid: 2 }
+
 test('structure and parser give the same rows, and a second pass adds none', async () => {
   const forwarded = node('6', 'message/rfc822', {
     envelope: { subject: 'Re: Q3?' },
@@ -78,7 +80,10 @@ test('structure and parser give the same rows, and a second pass adds none', asy
   assert.deepEqual(rowsOf(), expected)
   saveAttachments(message, 1, { attachments })
   assert.deepEqual(rowsOf(), expected)
-  await dbAsync.batch(newMailAttachmentStatements(message, 2, { attachments })!)
+  db.prepare(
+    'UPDATE mails SET mail_account_id = @accountId, mailbox_id = @mailboxId, message_id = @messageId, uid = @uid WHERE pid = 2',
+  ).run(NEW_MAIL)
+  await dbAsync.batch(newMailAttachmentStatements(message, NEW_MAIL, { attachments })!)
   assert.deepEqual(rowsOf(2), expected)
 })
 
@@ -90,7 +95,7 @@ test('the files of a winmail.dat replace it and are cached; one that gave none s
   const attachments = ['a', 'b'].map(name =>
     entry(name, 'text/plain', { isTNEFChild: true, containerPartId: '2', content: Buffer.from(name) }),
   )
-  assert.equal(newMailAttachmentStatements(message, 1, { attachments }), null)
+  assert.equal(newMailAttachmentStatements(message, NEW_MAIL, { attachments }), null)
   assert.equal(saveAttachments(message, 1, { attachments }), 2)
   assert.deepEqual(rowsOf(), ['TNEF:2:0 a', 'TNEF:2:1 b'])
   assert.deepEqual(

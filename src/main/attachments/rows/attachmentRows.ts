@@ -94,17 +94,30 @@ function adoptExistingRow(
   return adoptServerPartForDraftLocalRow(mailPid, partId, filename)
 }
 
+/** Names a mail's row before it has a pid. */
+interface MailKey {
+  accountId: number
+  mailboxId: string
+  messageId: string
+  uid: number
+}
+
+const INSERT_FOR_NEW_MAIL_SQL = `
+  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition)
+  SELECT pid, @filename, '', @size, @mimeType, @partId, @cid, @disposition FROM mails
+  WHERE message_id = @messageId AND mail_account_id = @accountId AND mailbox_id = @mailboxId AND +uid = @uid
+    AND NOT EXISTS (SELECT 1 FROM attachments WHERE mail_pid = mails.pid AND part_id = @partId)`
+
 /**
- * What `saveAttachments` would write for a mail that has no rows yet, as statements for the write worker.
+ * What `saveAttachments` would write for a new mail, as statements that follow its insert in one transaction.
  * Null when files must go into the cache, which needs their row ids: call `saveAttachments` then.
  */
 export function newMailAttachmentStatements(
   message: Message,
-  mailPid: number,
+  mail: MailKey,
   parsed?: Parsed,
-  { cacheTnefChildren = true }: Options = {},
 ): Statement[] | null {
   const rows = withoutKnown(rowsOf(message, parsed), [])
-  if (cacheTnefChildren && rows.some(({ content }) => content)) return null
-  return rows.map(({ content: _, ...row }) => ({ sql: INSERT_ATTACHMENT_SQL, params: [{ ...row, mailPid }] }))
+  if (rows.some(({ content }) => content)) return null
+  return rows.map(row => ({ sql: INSERT_FOR_NEW_MAIL_SQL, params: [{ ...row, ...mail }] }))
 }

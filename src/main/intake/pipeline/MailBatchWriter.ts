@@ -1,7 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { applyDerivedMailColumns } from '../rows/MailWriteDAO.ts'
 import { type BatchTarget, type WrittenMail, writeBatchRows } from './batchWrite.ts'
-import { storeNewMailAttachments } from './newMailAttachments.ts'
 import { makeBlockedMailsBatchMover, runPostWriteWorkSingle } from './postWriteWork.ts'
 import type { PreparedMailItem } from './prepareMailWrite.ts'
 import { createTimeBasedYielder } from './timeBasedYielder.ts'
@@ -194,8 +193,6 @@ export class MailBatchWriter {
     const newMails = written
       .filter(({ result }) => result.action === 'inserted')
       .map(({ item, result }) => ({ ...item, pid: result.pid }))
-    // Even after an abort: no later pass stores the attachments of a row that is there.
-    const stored = await storeNewMailAttachments(newMails)
     const context = {
       mailAccount,
       mailbox,
@@ -206,7 +203,7 @@ export class MailBatchWriter {
     for (const { item, result } of written) {
       if (this.#aborted) return
       await guarded(`[MailBatchWriter] post-write work failed for pid=${result.pid} in ${mailboxId}:`, () =>
-        runPostWriteWorkSingle(result, item, { ...context, attachmentsStored: stored.has(result.pid) }),
+        runPostWriteWorkSingle(result, item, context),
       )
     }
     const blocked = newMails.filter(mail => mail.blockedSender)

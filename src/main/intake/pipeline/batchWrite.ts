@@ -1,13 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { newMailAttachmentStatements } from '#main/attachments/rows/attachmentRows.ts'
 import { protectedDraftPids } from '#main/compose/drafts/draftProtection.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
-import type { RunResult } from '#main/database/workers/tasks.ts'
+import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
+import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
 import {
@@ -71,6 +74,8 @@ interface Update {
 
 interface Plan {
   inserts: PreparedMailItem[]
+  /** The attachment rows of the inserts. */
+  attachments: Statement[]
   updates: Update[]
   singles: (Update | { item: PreparedMailItem })[]
 }
@@ -82,6 +87,7 @@ export async function writeBatchRows(
 ): Promise<BatchOutcome> {
   const maybeYield = createTimeBasedYielder()
   const plan = planBatch(items, target)
+  await planAttachments(plan, target, maybeYield)
   await inheritBodies(plan.inserts, target, maybeYield)
   const written = await withTransactionLock(() => writePlan(plan, target))
 
@@ -117,7 +123,7 @@ export function firstUids(uids: readonly number[]): string {
 }
 
 function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId }: BatchTarget): Plan {
-  const plan: Plan = { inserts: [], updates: [], singles: [] }
+  const plan: Plan = { inserts: [], attachments: [], updates: [], singles: [] }
   const firstOfId = new Map<string, PreparedMailItem>()
   for (const item of items) {
     if (firstOfId.has(item.messageId)) plan.singles.push({ item })
@@ -128,9 +134,29 @@ function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId 
     const existing = rows.get(item.messageId)
     if (!existing) plan.inserts.push(item)
     else if (Number(existing.uid) > 0 && existing.uid !== item.uid) plan.singles.push({ item })
+    else if (queuedMovePidsForSync(db).has(existing.pid)) plan.singles.push({ item })
     else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
   }
   return plan
+}
+
+/** They go into the transaction of their mails: after a crash in between, no later pass would store them. */
+async function planAttachments(
+  plan: Plan,
+  { mailAccount, mailboxId }: BatchTarget,
+  maybeYield: Yielder,
+): Promise<void> {
+  for (const item of plan.inserts.splice(0)) {
+    const mail = { accountId: mailAccount.id, mailboxId, messageId: item.messageId, uid: item.uid }
+    const statements = guarded(
+      `[MailBatchWriter] could not decide the attachment rows of uid=${item.uid}:`,
+      () => newMailAttachmentStatements(item.message, mail, item.parsed),
+    )
+    if (statements) plan.inserts.push(item)
+    else plan.singles.push({ item })
+    for (const statement of statements ?? []) plan.attachments.push(statement)
+    await maybeYield()
+  }
 }
 
 async function inheritBodies(
@@ -195,8 +221,8 @@ async function writeTransaction(plan: Plan, target: BatchTarget): Promise<Writte
   )
   const results =
     target.workerWrites && !mayTouchDraft
-      ? await writeOnWorker(rows, payloads, target)
-      : writeHere(rows, payloads)
+      ? await writeOnWorker(rows, payloads, plan.attachments, target)
+      : writeHere(rows, payloads, plan.attachments)
 
   const written = updates.map(({ item, existing, revision }): WrittenMail => {
     const { pid, draftContentPending } = existing
@@ -213,10 +239,15 @@ async function writeTransaction(plan: Plan, target: BatchTarget): Promise<Writte
   return written
 }
 
-async function writeOnWorker(rows: MailRow[], updates: MailUpdate[], target: BatchTarget) {
+async function writeOnWorker(
+  rows: MailRow[],
+  updates: MailUpdate[],
+  attachments: Statement[],
+  target: BatchTarget,
+) {
   const startedAt = performance.now()
   const { queries, queryRowIndices } = buildMailInsertQueries(rows)
-  const statements = [...queries, ...buildMailUpdateByPidQueries(updates)]
+  const statements = [...queries, ...buildMailUpdateByPidQueries(updates), ...attachments]
   const answers = statements.length > 0 ? await dbAsync.batch<RunResult[]>(statements) : []
   const results = mapMailInsertResults(rows.length, queryRowIndices, answers)
   if (results.some(result => result.inserted)) markAccountHasNewMails(target.mailAccount.id)
@@ -225,10 +256,11 @@ async function writeOnWorker(rows: MailRow[], updates: MailUpdate[], target: Bat
   return results
 }
 
-function writeHere(rows: MailRow[], updates: MailUpdate[]): BatchInsertRowResult[] {
+function writeHere(rows: MailRow[], updates: MailUpdate[], attachments: Statement[]): BatchInsertRowResult[] {
   return db.transaction(() => {
     const results = addMailsBatchInDB(rows)
     updateMailsBatchByPidInDB(updates)
+    for (const { sql, params = [] } of attachments) prepared(db, sql).run(...params)
     return results
   })()
 }

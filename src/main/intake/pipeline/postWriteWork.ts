@@ -47,7 +47,6 @@ export interface PostWriteContext extends FolderContext {
   maybeYield?: Yielder
   /** The caller collects the mails from blocked senders and moves them together. */
   deferBlockedMove?: boolean
-  attachmentsStored?: boolean
 }
 
 export interface BlockedMail {
@@ -71,7 +70,7 @@ export async function runPostWriteWorkSingle(
   if (!isNew) await markSignatureAsOwed(pid, item.tempMessage)
   await recordDetectedKinds(pid, item, mailAccount.id, isNew)
   await maybeYield()
-  if (!item.isBackgroundHydration && !context.attachmentsStored && !isDraftAheadOfCopy(result)) {
+  if (!item.isBackgroundHydration && !isNew && !isDraftAheadOfCopy(result)) {
     guarded(`saveAttachments (${action}) failed:`, () => saveAttachments(item.message, pid, item.parsed))
     await maybeYield()
   }

@@ -1,9 +1,11 @@
 import type { ImapFlow } from 'imapflow'
+import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeaders.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { flagColorForServerFlags } from '#main/foundation/flags/flagColors.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
@@ -21,7 +23,7 @@ import {
 } from '../rows/rowLookups.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 
-// The second step: which row a prepared mail becomes. It writes `mails` and nothing else.
+// The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.
 
 const ENVELOPE_COLUMNS = [
   ...['uid', 'seq', 'mailbox_id', 'uid_validity', 'size', 'flags', 'date', 'subject', 'mail_to', 'mail_from'],
@@ -67,6 +69,10 @@ export function writePreparedMail(
   existing: ExistingRow | null | undefined,
 ): WriteResult {
   const row = item.tempMessage
+  // It may be the copy that a move which was cut off has left. The queue ties it to its row; stored, it would show twice.
+  if (existing && !item.isBackgroundHydration && queuedMovePidsForSync(db).has(existing.pid)) {
+    return { pid: existing.pid, action: 'ignored' }
+  }
   const onOtherUid = existing && Number(existing.uid) > 0 && existing.uid !== item.uid
   const target = onOtherUid ? rowOnOwnUid(item, mailAccount.id, mailboxId, existing) : existing
   if (target) return updateRow(item, target)
@@ -80,9 +86,19 @@ export function writePreparedMail(
       findCrossMailboxCopies(mailAccount.id, mailboxId, [item.messageId]).get(item.messageId),
     )
   }
-  const { lastInsertRowid: pid, wasIgnored } = addMailInDB(row)
+  const { lastInsertRowid: pid, wasIgnored } = insertWithAttachments(item)
   if (wasIgnored) return { pid, action: 'ignored' }
   return { pid, action: existing ? 'dup-inserted' : 'inserted' }
+}
+
+/** In one transaction: after a crash in between, no later pass would store the attachment rows. */
+function insertWithAttachments({ tempMessage, message, parsed }: PreparedMailItem) {
+  return db.transaction(() => {
+    const added = addMailInDB(tempMessage)
+    if (!added.wasIgnored)
+      guarded('saveAttachments (new) failed:', () => saveAttachments(message, added.lastInsertRowid, parsed))
+    return added
+  })()
 }
 
 /** A row that a queued move put into the folder has its uid from another folder, and is another mail. */

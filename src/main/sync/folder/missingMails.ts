@@ -9,6 +9,7 @@ import {
 } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { isKnownUnfetchableMissingUid, refetchMissingUids } from '#main/live/reconcile/refetchMissing.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { markAccountHasNewMails } from '../SyncState.ts'
 import { type FetchHandler, fetchMessagesInBatches } from './fetchInBatches.ts'
 import { buildMetadataFetchOptions } from './fetchItems.ts'
 import type { FolderPass } from './folderPass.ts'
@@ -54,6 +55,8 @@ export async function fetchMissingMails(
   const timed = (step: string, work: () => Promise<void>) =>
     attempt.profiler.time(`${attempt.accountTag}:${step}`, work)
   pass.changedRows = true
+  // Before any row is written, so that no crash leaves rows whose threads nobody builds.
+  markAccountHasNewMails(mailbox.mail_account_id)
   pass.emitProgress({ stage: 'mailbox-metadata-start', total: uids.length })
 
   try {
