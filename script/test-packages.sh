@@ -6,6 +6,7 @@ need zenity has zenity
 need poppler-utils has pdftoppm
 need dovecot-imapd has dovecot
 need radicale has radicale
+need python3 has python3
 need openssl has openssl
 need xvfb has Xvfb
 need blackbox has blackbox

@@ -1,5 +1,5 @@
-import { destroyComposeWindowsForExit } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
 import path from 'node:path'
+import { destroyComposeWindowsForExit } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { t } from '#main/i18n/mainI18n.ts'

@@ -1,4 +1,3 @@
-import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import {
@@ -8,6 +7,7 @@ import {
   sealAttachmentCacheAtStart,
   sealOutgoingStoresAtStart,
 } from '#main/attachments/stores/storesAtStart.ts'
+import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import {
   migrateEncryptedDatabaseToPlaintext,

@@ -1,7 +1,11 @@
-import { discardPlainCopies, discardSealedForwardExports, discardSealedPreviews } from '#main/attachments/PreviewFiles.ts'
-import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
+import {
+  discardPlainCopies,
+  discardSealedForwardExports,
+  discardSealedPreviews,
+} from '#main/attachments/PreviewFiles.ts'
 import { requestSessionEndSnapshots, saveSessionEndDrafts } from '#main/compose/windows/SessionEndDrafts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { app } from '#platform/app.ts'
 import { power } from '#platform/power.ts'
 

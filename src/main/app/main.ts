@@ -24,7 +24,10 @@ provideSettings(store)
 if (await app.requestSingleInstanceLock()) {
   // A link can be handed over while the rest still loads.
   const links = [...process.argv]
-  const listeners = [app.on('second-instance', argv => links.push(...argv)), app.on('open-url', url => links.push(url))]
+  const listeners = [
+    app.on('second-instance', argv => links.push(...argv)),
+    app.on('open-url', url => links.push(url)),
+  ]
   overrideConsole()
   startLog({ logsPath: path.join(app.getPath('userData'), 'logs'), isPackaged: app.isPackaged })
   setupLinuxDevModeIcon()

@@ -1,7 +1,13 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { sortByText } from '#main/foundation/collation.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { Signature } from '#main/foundation/Signature.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
+import type { SignatureInput } from './channels.ts'
+
+const UPSERT = `
+  INSERT INTO signatures (id, name, content_html) VALUES (@id, @name, @html)
+  ON CONFLICT (id) DO UPDATE SET name = @name, content_html = @html RETURNING *`
 
 const ALL_SIGNATURES = 'SELECT id, name, content_html FROM signatures ORDER BY id'
 
@@ -10,4 +16,40 @@ export function findAll(): Signature[] {
   const rows = db.prepare<[], object>(ALL_SIGNATURES).all()
   const signatures = rows.map(row => Signature.fromDbRow(row))
   return sortByText(signatures, signature => signature.name, getLocale())
+}
+
+export function upsert({ id, name, content_html }: SignatureInput): Signature {
+  const row = db.prepare<object, object>(UPSERT).get({ id: id || null, name, html: content_html ?? null })
+  return Signature.fromDbRow(row!)
+}
+
+/** False when the database refused. */
+export function remove(id: number): boolean {
+  return guarded('delete-signature failed:', () => deleteSignatures('= @id', { id })) !== undefined
+}
+
+export function removeAll(): { deleted: number } {
+  const deleted = deleteSignatures('IS NOT NULL', {})
+  console.log(`[signatures:delete-all] deleted ${deleted} signature(s)`)
+  return { deleted }
+}
+
+/** Null clears it. False when the database refused. */
+export function setDefaultSignatureForMailAccount(accountId: number, signatureId: number | null): boolean {
+  const set = () =>
+    db
+      .prepare('UPDATE mail_accounts SET default_signature_id = @signatureId WHERE id = @accountId')
+      .run({ accountId, signatureId })
+  return guarded('set-default-signature-for-mailaccount failed:', set) !== undefined
+}
+
+/** No account and no alias is left with a default that is gone. */
+function deleteSignatures(idCondition: string, values: object): number {
+  return db.transaction(() => {
+    for (const table of ['mail_accounts', 'mail_account_aliases'])
+      db.prepare(
+        `UPDATE ${table} SET default_signature_id = NULL WHERE default_signature_id ${idCondition}`,
+      ).run(values)
+    return db.prepare(`DELETE FROM signatures WHERE id ${idCondition}`).run(values).changes
+  })()
 }

@@ -48,6 +48,7 @@ function providerKey(provider: unknown): string {
 export async function prepareCredentials(
   accountId: number,
   stored?: MailAccountCredentials,
+  { toastOnReauth = true } = {},
 ): Promise<{ credentials?: MailAccountCredentials; refreshFailure?: 'invalid-grant' }> {
   let credentials = stored
   try {
@@ -56,7 +57,7 @@ export async function prepareCredentials(
       console.warn(`getClientForMailaccount: credentials not found for account ${accountId}`)
       return {}
     }
-    const renewal = renewIfDue(accountId, credentials)
+    const renewal = renewIfDue(accountId, credentials, toastOnReauth)
     if (!renewal) return { credentials }
     const { invalidGrant } = await renewal
     credentials = readCredentials(accountId) ?? credentials
@@ -74,6 +75,7 @@ function readCredentials(accountId: number): MailAccountCredentials | undefined 
 function renewIfDue(
   accountId: number,
   credentials: MailAccountCredentials,
+  toastOnReauth: boolean,
 ): Promise<{ invalidGrant: boolean }> | null {
   const { oauth_refresh_token: refreshToken, oauth_client_id: clientId } = credentials
   const isDue = isTokenDue(Number(credentials.oauth_expiry ?? 0))
@@ -82,7 +84,7 @@ function renewIfDue(
   if (running) {
     return reportFailure(running, `OAuth token refresh already in progress failed for account ${accountId}:`)
   }
-  const renewal = renewTokens(accountId, credentials, clientId, refreshToken).finally(() =>
+  const renewal = renewTokens(accountId, credentials, clientId, refreshToken, toastOnReauth).finally(() =>
     activeRefreshes.delete(accountId),
   )
   activeRefreshes.set(accountId, renewal)
@@ -113,6 +115,7 @@ async function renewTokens(
   credentials: MailAccountCredentials,
   clientId: string,
   refreshToken: string,
+  toastOnReauth: boolean,
 ): Promise<{ invalidGrant: boolean }> {
   const services = accountServices()
   const result = isMicrosoftOAuthProvider(credentials.provider)
@@ -135,7 +138,7 @@ async function renewTokens(
     return { invalidGrant: false }
   }
   console.error(`CRITICAL: Refresh token is revoked for account ${accountId}. User needs to re-authenticate.`)
-  if (noteSignInRejected(accountId, signInFingerprint(credentials), 'reauth-required')) {
+  if (noteSignInRejected(accountId, signInFingerprint(credentials), 'reauth-required') && toastOnReauth) {
     const label = accountToastLabel(accountId, credentials.email_address)
     broadcast('show-toast', signInExpiredToast(accountId, label))
   }

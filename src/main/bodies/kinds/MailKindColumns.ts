@@ -1,12 +1,13 @@
 import addressparser from 'nodemailer/lib/addressparser'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
-import { receiptAddressOfEntries } from '#main/sending/receipts/MdnRequestPolicy.ts'
+import {
+  MAX_RECEIPT_HEADER_LENGTH,
+  receiptAddressOfEntries,
+} from '#main/sending/receipts/MdnRequestPolicy.ts'
 import { type HeaderRecord, headerRecordOf } from '../content/headerValues.ts'
 import { type NewsletterVerdict, parseNewsletterHeaders } from '../newsletters/NewsletterParser.ts'
 import { parseBounceMessage, type ReportFacts, type ReportPart } from './BounceParser.ts'
 import { getBounceSettings } from './BounceSettings.ts'
-
-const MAX_RECEIPT_HEADER_CHARS = 1_000
 
 /** What the detection reads of a parsed message. */
 export interface KindSource {
@@ -109,7 +110,7 @@ function receiptRequestOf({ headers }: KindSource): string | null {
 }
 
 function receiptAddressInText(value: string): string | null {
-  return value.length > MAX_RECEIPT_HEADER_CHARS ? null : receiptAddressOfEntries(addressparser(value))
+  return value.length > MAX_RECEIPT_HEADER_LENGTH ? null : receiptAddressOfEntries(addressparser(value))
 }
 
 /** Null for any other mail. Never throws. */

@@ -1,0 +1,44 @@
+/** The verdicts of the receiving server, as `mails` stores them. */
+export interface StoredAuthResults {
+  auth_spf_result?: string | null
+  auth_spf_domain?: string | null
+  auth_dkim_result?: string | null
+  auth_dkim_domain?: string | null
+  auth_dmarc_result?: string | null
+  auth_dmarc_domain?: string | null
+}
+
+/** Whether the mail provably comes from the sender's domain: DMARC passed, by an aligned DKIM or SPF pass. */
+export function isBimiAuthEligible(
+  auth: StoredAuthResults | null | undefined,
+  sender: string | null | undefined,
+): boolean {
+  const domain = domainOf(sender)
+  if (!domain || auth?.auth_dmarc_result !== 'pass') return false
+  if ([auth.auth_dmarc_domain, auth.auth_dkim_domain, auth.auth_spf_domain].some(isMisread)) return false
+  if (auth.auth_dmarc_domain && !isAligned(auth.auth_dmarc_domain, domain)) return false
+  return (
+    (auth.auth_dkim_result === 'pass' && isAligned(auth.auth_dkim_domain, domain)) ||
+    (auth.auth_spf_result === 'pass' && isAligned(auth.auth_spf_domain, domain))
+  )
+}
+
+/** Such characters in a stored domain are the trace of a header that was read wrongly. */
+function isMisread(value: unknown): boolean {
+  return typeof value === 'string' && /["();\\\s]/.test(value.replace(/^"(.*)"$/s, '$1'))
+}
+
+/** A domain and its subdomains align; two siblings do not. */
+function isAligned(value: string | null | undefined, domain: string): boolean {
+  const other = domainOf(value)
+  return other !== '' && (other === domain || other.endsWith(`.${domain}`) || domain.endsWith(`.${other}`))
+}
+
+function domainOf(value: string | null | undefined): string {
+  const text = value ?? ''
+  return text
+    .slice(text.lastIndexOf('@') + 1)
+    .trim()
+    .toLowerCase()
+    .replace(/\.$/, '')
+}

@@ -1,0 +1,45 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+
+/** The user's own addresses, those of accounts and of aliases, as `own_addresses(addr)`. */
+export const OWN_ADDRESSES_CTE = `own_addresses AS (
+  SELECT LOWER(email_address) AS addr FROM mail_accounts WHERE email_address IS NOT NULL
+  UNION
+  SELECT LOWER(email_address) FROM mail_account_aliases WHERE email_address IS NOT NULL
+)`
+
+/** The roles of the folders whose mails do not count as the user's traffic. */
+export const UNCOUNTED_SPECIAL_USE_SQL = "('trash', 'junk', 'drafts', 'all')"
+
+const OF_ACCOUNT = `
+  SELECT email_address FROM mail_accounts WHERE id = @accountId
+  UNION ALL SELECT email_address FROM mail_account_aliases WHERE mail_account_id = @accountId`
+
+const OF_ALL = `
+  SELECT email_address FROM mail_accounts WHERE account_type IS NOT 'local'
+  UNION ALL SELECT email_address FROM mail_account_aliases`
+
+export function normalizeAddress(value: unknown): string | null {
+  return (
+    String(value ?? '')
+      .trim()
+      .toLowerCase() || null
+  )
+}
+
+export function getOwnAddressesForAccount(accountId: number): Set<string> {
+  return readAddresses('getOwnAddressesForAccount failed:', OF_ACCOUNT, { accountId })
+}
+
+export function getAllOwnAddresses(): Set<string> {
+  return readAddresses('getAllOwnAddresses failed:', OF_ALL, {})
+}
+
+function readAddresses(logText: string, sql: string, values: object): Set<string> {
+  const rows = guarded(
+    logText,
+    () => db.prepare<object, { email_address: string | null }>(sql).all(values),
+    [],
+  )
+  return new Set(rows.flatMap(row => normalizeAddress(row.email_address) ?? []))
+}

@@ -1,0 +1,7 @@
+import { Template } from '#main/foundation/Template.ts'
+import { textLibrary } from './textLibrary.ts'
+
+export const { findAll, upsert, toggleFavorite, remove, removeAll } = textLibrary(
+  'template',
+  Template.fromDbRow,
+)

@@ -1,0 +1,146 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { mergeServerRowsIntoDraftLocalRows } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
+import { safeStoredFileName } from '#main/attachments/stores/OutgoingFiles.ts'
+import {
+  draftAttachmentsRoot,
+  storedFileSize,
+  storeFileInSlot,
+} from '#main/attachments/stores/OutgoingStores.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import {
+  isSentCopySourceHeld,
+  removeFolderWhenReleased,
+  removeOrphanedFolders,
+} from '#main/sending/sentCopies/sourceHolds.ts'
+import type { DraftAdoption, DraftAttachment } from '../channels.ts'
+import { draftWindowFor } from '../windows/DraftWindowRegistry.ts'
+import { draftRowExists } from './draftRows.ts'
+
+/**
+ * A draft outlives the files that were attached to it, so each save copies them into the draft's
+ * folder. Every file gets a slot of its own there: two may bear one name. Read them through
+ * `readStoredFile`; next to an encrypted database they are sealed.
+ */
+
+interface FileRow {
+  id: number
+  mail_pid: number
+  filename: string
+  filepath: string
+  is_legacy: number
+}
+
+const FILES_OF_DRAFTS = `
+  SELECT a.id, a.mail_pid, a.filename, a.filepath, a.part_id IS NULL AS is_legacy
+  FROM mailboxes mb JOIN mails m ON m.mailbox_id = mb.id JOIN attachments a ON a.mail_pid = m.pid
+  WHERE mb.special_use = 'drafts' AND a.filepath != '' ORDER BY a.id`
+
+/** Never throws: a file that is gone or cannot be copied keeps its path, and the upload reports it. */
+export function storeDraftAttachments<A extends DraftAttachment>(
+  pid: number,
+  attachments: readonly A[] = [],
+): A[] {
+  return attachments.map((attachment, position) => {
+    const { filePath, filename } = attachment
+    if (!filePath || isStoredDraftAttachment(pid, filePath) || !fs.existsSync(filePath)) return attachment
+    const name = safeStoredFileName(filename || path.basename(filePath), position)
+    let slot: string | undefined
+    try {
+      fs.mkdirSync(draftFolder(pid), { recursive: true, mode: 0o700 })
+      slot = fs.mkdtempSync(path.join(draftFolder(pid), 's'))
+      return { ...attachment, filePath: storeFileInSlot(slot, filePath, name, { exclusive: true }) }
+    } catch (error) {
+      console.error('[DraftAttachments] Failed to store', name, error)
+      if (slot) removeSlot(slot)
+      return attachment
+    }
+  })
+}
+
+export function isStoredDraftAttachment(pid: number, filePath: string): boolean {
+  return path.resolve(filePath).startsWith(draftFolder(pid) + path.sep)
+}
+
+/** 0 for a file that cannot be read. */
+export function draftFileSize(filePath: string): number {
+  try {
+    return storedFileSize(filePath)
+  } catch {
+    return 0
+  }
+}
+
+export function collectDraftAttachmentAdoptions(
+  sent: readonly DraftAttachment[],
+  stored: readonly DraftAttachment[],
+): DraftAdoption[] {
+  return sent.flatMap(({ clientId, filePath: sentPath }, position) => {
+    const filePath = stored[position]?.filePath
+    return clientId && filePath && filePath !== sentPath ? { clientId, sentPath, filePath } : []
+  })
+}
+
+/** Removes the slots that hold none of the files. Never throws. */
+export function pruneUnreferencedDraftAttachments(pid: number, keepPaths: readonly string[]): void {
+  const folder = draftFolder(pid)
+  if (!fs.existsSync(folder)) return
+  const kept = new Set(keepPaths.map(file => path.dirname(path.resolve(file))))
+  guarded(`[DraftAttachments] Failed to prune ${pid}:`, () => {
+    for (const entry of fs.readdirSync(folder, { withFileTypes: true })) {
+      const slot = path.join(folder, entry.name)
+      if (entry.isDirectory() && !kept.has(slot) && !isSentCopySourceHeld(slot)) removeSlot(slot)
+    }
+  })
+}
+
+export function removeSlot(slot: string): void {
+  guarded('[DraftAttachments] Failed to remove a slot:', () =>
+    fs.rmSync(slot, { recursive: true, force: true }),
+  )
+}
+
+export function cleanupDraftAttachments(pid: number): void {
+  removeFolderWhenReleased(draftFolder(pid), `[DraftAttachments] Failed to clean up ${pid}:`)
+}
+
+/** A window may still show the files of a draft whose row a sync removed. Answers how many folders went. */
+export function cleanupOrphanedDraftAttachments(): number {
+  const isInUse = (pid: number) => draftWindowFor(pid) !== null || draftRowExists(pid)
+  const removed = guarded(
+    '[DraftAttachments] Orphan cleanup failed:',
+    () => removeOrphanedFolders(draftAttachmentsRoot(), isInUse),
+    0,
+  )
+  if (removed > 0) console.log(`[DraftAttachments] Cleaned up ${removed} folder(s)`)
+  return removed
+}
+
+/** At start: drafts of earlier versions name their files where they lay. Answers how many were copied. */
+export function migrateDraftAttachmentsToStore(): number {
+  const own = db
+    .prepare<[], FileRow>(FILES_OF_DRAFTS)
+    .all()
+    .filter(row => row.is_legacy || isStoredDraftAttachment(row.mail_pid, row.filepath))
+  const adopt = db.prepare(
+    'UPDATE attachments SET draft_local = 1, filepath = @filePath WHERE id = @id AND (draft_local = 0 OR filepath != @filePath)',
+  )
+  let copied = 0
+  for (const [pid, rows] of Map.groupBy(own, row => row.mail_pid)) {
+    guarded(`[DraftAttachments] Migration failed for draft ${pid}:`, () => {
+      const files = rows.map(({ id, filename, filepath }) => ({ id, filename, filepath, filePath: filepath }))
+      for (const { id, filepath, filePath } of storeDraftAttachments(pid, files)) {
+        adopt.run({ id, filePath })
+        if (filePath !== filepath) copied++
+      }
+      mergeServerRowsIntoDraftLocalRows(pid)
+    })
+  }
+  if (copied > 0) console.log(`[DraftAttachments] Stored ${copied} file(s) of older drafts`)
+  return copied
+}
+
+function draftFolder(pid: number): string {
+  return path.resolve(draftAttachmentsRoot(), String(pid))
+}

@@ -1,0 +1,133 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { type CryptoStatusColumns, encryptedMethodOfStatus } from '#main/openpgp/encryptedSource.ts'
+import type { ContentReferences, CryptoMethod } from '#main/sending/channels.ts'
+import { encryptedContentOfSend } from '#main/sending/crypto/EncryptedReplyGuard.ts'
+import { canEncryptToSelf } from '#main/sending/crypto/outgoingCrypto.ts'
+import type { AppWindow } from '#platform/types.ts'
+import type { DraftCryptoChoice, DraftProtection } from '../channels.ts'
+import { parseDraftCryptoChoice } from '../shared/draftCryptoChoice.ts'
+
+/**
+ * A draft with content from encrypted mail, or with Encrypt switched on, never lies on the
+ * server in plain. Once it has a protection, no save takes it away.
+ */
+
+interface DraftCryptoRow extends CryptoStatusColumns {
+  draft_protection: unknown
+  draft_crypto_choice: unknown
+}
+
+const PROTECTED =
+  'SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND draft_protection IS NOT NULL'
+
+/** What the content of a compose window needs, whether or not it has a draft yet. */
+const windowProtections = new WeakMap<AppWindow, DraftProtection>()
+
+/** A window asks for a method; 'device' is only ever a result. */
+export function parseDraftProtectionRequest(raw: unknown): CryptoMethod | null {
+  return raw === 'pgp' || raw === 'smime' ? raw : null
+}
+
+export function parseStoredDraftProtection(raw: unknown): DraftProtection | null {
+  return raw === 'device' ? raw : parseDraftProtectionRequest(raw)
+}
+
+/** The wanted method, else the other one, else the draft stays on this device. */
+export function resolveDraftProtection(save: {
+  requested: CryptoMethod | null
+  stored: DraftProtection | null
+  accountId: number
+  fromAddress: string
+}): DraftProtection | null {
+  const wanted = save.requested ?? save.stored
+  if (!wanted) return null
+  const methods: CryptoMethod[] = wanted === 'smime' ? ['smime', 'pgp'] : ['pgp', 'smime']
+  const isUsable = (method: CryptoMethod) =>
+    guarded(`[DraftProtection] could not look up the own ${method} key:`, () =>
+      canEncryptToSelf(method, save.accountId, save.fromAddress),
+    )
+  return methods.find(isUsable) ?? 'device'
+}
+
+/** 'device' only says that some protection is needed, so it replaces no method. */
+export function raiseWindowDraftProtection(
+  window: AppWindow | null,
+  protection: DraftProtection | null,
+): void {
+  if (!window || !protection || (protection === 'device' && windowProtections.has(window))) return
+  windowProtections.set(window, protection)
+}
+
+export function windowDraftProtection(window: AppWindow | null): DraftProtection | null {
+  return (window && windowProtections.get(window)) ?? null
+}
+
+export function storedDraftProtection(pid: number): DraftProtection | null {
+  return parseStoredDraftProtection(cryptoColumns(pid)?.draft_protection)
+}
+
+export function writeDraftProtection(pid: number, protection: DraftProtection | null): void {
+  if (protection)
+    db.prepare('UPDATE mails SET draft_protection = @protection WHERE pid = @pid').run({ pid, protection })
+}
+
+export function storedDraftCryptoChoice(pid: number): DraftCryptoChoice | null {
+  return parseDraftCryptoChoice(cryptoColumns(pid)?.draft_crypto_choice)
+}
+
+/** An absent choice keeps the stored one. */
+export function writeDraftCryptoChoice(pid: number, raw: unknown): void {
+  if (raw === undefined) return
+  const choice = parseDraftCryptoChoice(raw)
+  db.prepare('UPDATE mails SET draft_crypto_choice = @json WHERE pid = @pid').run({
+    pid,
+    json: choice && JSON.stringify(choice),
+  })
+}
+
+/** What a reply to the mail, a forward or a resend of it needs. */
+export function protectionForSourceMail(pid: number): CryptoMethod | null {
+  return methodOf(cryptoColumns(pid))
+}
+
+/** What a draft or an outbox mail needs when it is opened again: its own protection, else that of the mail it refers to. */
+export function protectionForReopenedContent({
+  draftPid,
+  inReplyTo,
+  forwardedOf,
+}: ContentReferences): DraftProtection | null {
+  const draft = cryptoColumns(draftPid)
+  return (
+    parseStoredDraftProtection(draft?.draft_protection) ??
+    methodOf(draft) ??
+    encryptedContentOfSend({ draftPid, inReplyTo, forwardedOf })?.method ??
+    null
+  )
+}
+
+/** The server's copy of these drafts is their own text, encrypted: it must not overwrite their rows. */
+export function protectedDraftPids(pids: Iterable<number>): Set<number> {
+  const read = () => db.prepare<[string], { pid: number }>(PROTECTED).all(JSON.stringify([...pids]))
+  return new Set(
+    guarded('[DraftProtection] could not look up the protected drafts:', read, []).map(({ pid }) => pid),
+  )
+}
+
+export function isProtectedDraftContent(pid: number): boolean {
+  return protectedDraftPids([pid]).size > 0
+}
+
+function methodOf(row: CryptoStatusColumns | undefined): CryptoMethod | null {
+  return encryptedMethodOfStatus(row?.pgp_status, row?.smime_status)
+}
+
+/** A failed read is thrown: taking it for "no protection" could put the draft on the server in plain. */
+function cryptoColumns(pid: unknown): DraftCryptoRow | undefined {
+  return db
+    .prepare<[number | null], DraftCryptoRow>(
+      'SELECT draft_protection, draft_crypto_choice, pgp_status, smime_status FROM mails WHERE pid = ?',
+    )
+    .get(positiveInt(pid))
+}

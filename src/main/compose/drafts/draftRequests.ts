@@ -1,0 +1,26 @@
+import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { retryAllDrafts } from '../upload/draftRetry.ts'
+import { countDraftsOwedToServer } from '../upload/owedDrafts.ts'
+import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
+import { senderComposeWindow } from '../windows/DraftWindowRegistry.ts'
+import { deleteDraftEverywhere, discardDraft } from './deleteDraft.ts'
+import { writeDraftUpdate, writeNewDraft } from './saveDraft.ts'
+
+export const draftRequests = {
+  'save-draft-mail': (event, draft) => writeNewDraft(draft, senderComposeWindow(event)),
+  'update-draft-mail': (event, draft) => writeDraftUpdate(draft, senderComposeWindow(event)),
+  'delete-draft-mail': (_event, pid) => deleteDraftEverywhere(pid),
+  'discard-draft-mail': (_event, pid) => {
+    void discardDraft(pid)
+    return true
+  },
+  'flush-draft-upload': (_event, pid) =>
+    guarded('flush-draft-upload error:', () => flushDraftUploadOnClose(Number(pid)), false),
+  // No fallback to an empty list: the window's next save would drop the draft's files.
+  'get-draft-attachments-for-prefill': (_event, pid) => getDraftAttachmentsForPrefill(pid),
+  'draft-sync:unsynced-count': () => guarded('draft-sync:unsynced-count error:', countDraftsOwedToServer, 0),
+  'draft-sync:retry-all': () =>
+    guarded('draft-sync:retry-all error:', retryAllDrafts, { synced: 0, total: 0 }),
+} satisfies Handlers

@@ -1,0 +1,102 @@
+import { randomBytes } from 'node:crypto'
+import { refreshMailboxCountersBackground } from '#main/actions/mailboxCounters.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { createOrUpdateMailbox_New, findBySpecialUse } from '#main/folders/MailboxDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { Mailbox } from '#main/foundation/Mailbox.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
+
+/** A Drafts folder. */
+export interface DraftFolder {
+  accountId: number
+  mailboxPath: string
+}
+
+/** A copy of a draft on a server. The UID is 0 for a draft that has none, the UIDVALIDITY when it is unknown. */
+export interface DraftRevision extends DraftFolder {
+  uid: number
+  uidValidity: number
+  /** The Message-ID. */
+  identity: string | null
+}
+
+const LAST_IN_FOLDER_LIST = 999
+
+const REVISION = `
+  SELECT m.mail_account_id AS accountId, COALESCE(mb.path, '') AS mailboxPath, MAX(COALESCE(m.uid, 0), 0) AS uid,
+    COALESCE(m.uid_validity, 0) AS uidValidity, m.message_id AS identity, mb.special_use AS role
+  FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = ?`
+
+/** A draft keeps it through all its revisions. */
+export function newDraftMessageId(): string {
+  return `qxr-draft-${Date.now()}-${randomBytes(6).toString('hex')}@local`
+}
+
+/** The copy that the draft's row names, with the role of its folder; nothing when the row is gone. */
+export function revisionOfDraft(pid: number): (DraftRevision & { role: string | null }) | undefined {
+  return db.prepare<[number], DraftRevision & { role: string | null }>(REVISION).get(pid)
+}
+
+export function draftRowExists(pid: number): boolean {
+  return revisionOfDraft(pid) !== undefined
+}
+
+/** An account without a Drafts folder gets one here at once; the upload creates it on the server. */
+export function ensureLocalDraftsMailbox(accountId: number): (DraftFolder & { mailboxId: string }) | null {
+  if (!findBySpecialUse(accountId, 'drafts')) {
+    const folder = new Mailbox(
+      'Drafts',
+      'Drafts',
+      '/',
+      [],
+      [],
+      'drafts',
+      true,
+      accountId,
+      0,
+      0,
+      '',
+      [],
+      LAST_IN_FOLDER_LIST,
+      0,
+    )
+    guarded('create local drafts mailbox failed:', () => createOrUpdateMailbox_New(folder, accountId))
+  }
+  const row = findBySpecialUse(accountId, 'drafts')
+  return row?.id && row.path ? { accountId, mailboxPath: row.path, mailboxId: row.id } : null
+}
+
+/** Moves the row to the Drafts folder of another account, where it has no server copy yet. */
+export function moveDraftRow(
+  pid: number,
+  { accountId, mailboxId }: { accountId: number; mailboxId: string },
+): void {
+  db.prepare(
+    'UPDATE mails SET uid = NULL, seq = NULL, uid_validity = NULL, mailbox_id = @mailboxId, mail_account_id = @accountId WHERE pid = @pid',
+  ).run({ pid, mailboxId, accountId })
+}
+
+/** Takes the draft out of the conversations of the account that it left. A row without a UID waits for the next thread build. */
+export function settleDraftAccountChange(pid: number, { thread }: { thread: boolean }): void {
+  void guarded(`[MailDraft] could not settle the threads of the draft that changed account: ${pid}`, () =>
+    settleAccountChange([pid], { thread }),
+  )
+}
+
+/** Such a move still needs the UID that the row has. A failed lookup counts as yes. */
+export function isBehindQueuedMove(pid: number): boolean {
+  return guarded(
+    '[MailDraft] could not look for queued moves:',
+    () => pidsWithUnfinishedMoves(db, [pid]).has(pid),
+    true,
+  )
+}
+
+/** Tells the pages that the drafts have changed, and recounts the folders that gained or lost one. */
+export function refreshDraftLists(...folders: DraftFolder[]): void {
+  broadcast('refresh-all-mail-data-from-db')
+  for (const { accountId, mailboxPath } of folders)
+    if (mailboxPath) refreshMailboxCountersBackground(accountId, [mailboxPath])
+}

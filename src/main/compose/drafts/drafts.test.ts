@@ -1,0 +1,255 @@
+import assert from 'node:assert/strict'
+import fs from 'node:fs'
+import { after, test } from 'node:test'
+import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
+import { draftAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { filePart, mimeMail } from '#test/mimeMail.ts'
+import { PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
+import {
+  type AccountOptions,
+  startMailWorld,
+  type TestAccount,
+  testMail,
+  until,
+} from '#test/syncedAccount.ts'
+import type { DraftSavePayload } from '../channels.ts'
+import { draftOwesServer, forgetAllDraftDebt } from '../upload/DraftUploadDebt.ts'
+import { retryAllDrafts } from '../upload/draftRetry.ts'
+import { loadOwedDraftUploads } from '../upload/owedDrafts.ts'
+import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
+import { isUploadOnItsWay } from '../upload/uploadState.ts'
+import { prepareDraftForEditing } from '../windows/editDraftGate.ts'
+import { deleteDraftEverywhere } from './deleteDraft.ts'
+import { writeDraftUpdate, writeNewDraft } from './saveDraft.ts'
+
+const world = await startMailWorld({ encrypted: true })
+after(world.close)
+
+const handedOver = () => new Promise(resolve => setTimeout(resolve))
+const idle = (pid: number) => handedOver().then(() => until(() => !isUploadOnItsWay(pid)))
+const subjectsOnServer = async (account: TestAccount) =>
+  (await sourcesOnServer(account, 'Drafts')).map(raw => /^Subject: (.*)/m.exec(raw.toString())?.[1])
+const appends = (account: TestAccount) => account.proxy.commands.filter(line => / APPEND /.test(line)).length
+
+async function startDraft(fields: Partial<DraftSavePayload> = {}, options?: AccountOptions) {
+  const account = await world.addAccount(options)
+  await account.sync()
+  const payload = { mail_account_id: account.id, subject: 'First', forceAppend: true, ...fields }
+  const first = writeNewDraft(payload, null)
+  const pid = first.pid!
+  await idle(pid)
+  const save = (changes: Partial<DraftSavePayload>) => writeDraftUpdate({ ...payload, ...changes, pid }, null)
+  return { account, pid, first, save }
+}
+
+async function drainQueue(account: TestAccount): Promise<void> {
+  await until(async () => {
+    BackoffManager.clearBackoff(account.id)
+    await processQueue()
+    return !db.prepare('SELECT 1 FROM pending_actions WHERE mail_account_id = ?').get(account.id)
+  })
+}
+
+test('a draft reaches the server with its Bcc, its picture and its own copies of the files', async () => {
+  const attachments = ['one', 'two'].map(text => ({
+    clientId: text,
+    filename: 'Grüße.txt',
+    filePath: userFile('same.txt', text),
+  }))
+  const { account, pid, first, save } = await startDraft({
+    from: { name: 'Mallory', address: 'foreign@example.org' },
+    bcc: ['hidden@example.org'],
+    mail_body: `<p>Text</p><img src="${PICTURE}">`,
+    attachments,
+  })
+  const { headers, parts, defects } = readWithPython((await sourcesOnServer(account, 'Drafts'))[0]!)
+  assert.deepEqual([headers.bcc, defects], ['hidden@example.org', []])
+  assert.match(headers.from!, new RegExp(`<${account.user}>`))
+  assert.deepEqual(
+    parts.flatMap(part => part.filename ?? []),
+    ['inline-1.png', 'Grüße.txt', 'Grüße.txt'],
+  )
+
+  for (const { filePath } of attachments) fs.rmSync(filePath)
+  const [, kept] = first.adopted
+  assert.deepEqual(save({ attachments: [{ ...attachments[1]!, filePath: kept!.filePath }] }).adopted, [])
+  await idle(pid)
+  assert.deepEqual(readWithPython((await sourcesOnServer(account, 'Drafts'))[0]!).parts.at(-1)!.text, 'two')
+  assert.equal(fs.readdirSync(`${draftAttachmentsRoot()}/${pid}`).length, 1)
+
+  await account.sync()
+  assert.deepEqual(
+    account.rows('Drafts').map(row => [row.pid, row.mail_body.includes(PICTURE)]),
+    [[pid, true]],
+  )
+})
+
+test('saves within a minute wait for the window to close, and an unchanged draft is not sent again', async () => {
+  const { account, pid, save } = await startDraft()
+  save({})
+  for (const subject of ['Second', 'Third'])
+    await handedOver().then(() => save({ subject, forceAppend: false }))
+  await handedOver()
+  assert.equal(appends(account), 1)
+  assert.equal(flushDraftUploadOnClose(pid), true)
+  await idle(pid)
+  assert.deepEqual(
+    [await subjectsOnServer(account), appends(account), draftOwesServer(pid)],
+    [['Third'], 2, false],
+  )
+})
+
+for (const withoutExtensions of [false, true]) {
+  test(`a hundred saves on a line that comes and goes leave one draft, and deleting it none${withoutExtensions ? ', without UIDPLUS' : ''}`, async t => {
+    const { account, pid, save } = await startDraft({}, { withoutExtensions })
+    const online = t.mock.getter(networkMonitor, 'isOnline', () => true)
+    const steps = [/ SELECT /, / APPEND /, / UID FETCH /, / UID STORE /, / EXPUNGE/, / SEARCH /]
+    for (let count = 1; count <= 100; count++) {
+      account.proxy.clear()
+      online.mock.mockImplementation(() => count % 10 < 7)
+      if (count % 5 > 1)
+        account.proxy.onCommand(steps[count % steps.length]!, { cut: count % 4 > 1 ? 'after' : 'before' }, 1)
+      save({ subject: `Save ${count}` })
+      // Some saves come while the upload before them still runs.
+      await (count % 3 === 0 ? handedOver() : idle(pid))
+    }
+    await idle(pid)
+    await drainQueue(account)
+    await idle(pid)
+    assert.deepEqual(await subjectsOnServer(account), ['Save 100'])
+    await account.sync()
+    assert.deepEqual(
+      account.rows('Drafts').map(row => [row.pid, row.subject]),
+      [[pid, 'Save 100']],
+    )
+
+    assert.equal(await deleteDraftEverywhere(pid), true)
+    assert.deepEqual([await subjectsOnServer(account), account.rows('Drafts')], [[], []])
+    assert.deepEqual(save({}), { ok: false, pid, adopted: [] })
+  })
+}
+
+test('the previous revision goes even when the line is cut right after the last upload', async () => {
+  const { account, pid, save } = await startDraft()
+  account.proxy.onCommand(/ UID STORE /, { cut: 'before' }, 1)
+  save({ subject: 'Last' })
+  await idle(pid)
+  await drainQueue(account)
+  assert.deepEqual(await subjectsOnServer(account), ['Last'])
+})
+
+test('a draft that is discarded while it uploads leaves no copy', async () => {
+  const { account, pid, save } = await startDraft()
+  account.proxy.onAnswer(/APPENDUID/, { delay: 300 }, 1)
+  save({ subject: 'Second' })
+  await until(() => appends(account) === 2)
+  await deleteDraftEverywhere(pid)
+  await idle(pid)
+  assert.deepEqual(await subjectsOnServer(account), [])
+})
+
+test('a draft follows its sender into another account, and a stranger under its old UID stays', async () => {
+  const { account, pid, save } = await startDraft()
+  const other = await world.addAccount()
+  await other.append('Drafts', testMail({ subject: 'Stranger' }))
+  await other.sync()
+  save({ mail_account_id: other.id, subject: 'Moved' })
+  await idle(pid)
+  assert.deepEqual(
+    [await subjectsOnServer(account), await subjectsOnServer(other)],
+    [[], ['Stranger', 'Moved']],
+  )
+
+  db.prepare('DELETE FROM mails WHERE mailbox_id = ? AND pid != ?').run(other.mailboxId('Drafts'), pid)
+  db.prepare('UPDATE mails SET uid = 1 WHERE pid = ?').run(pid)
+  save({ mail_account_id: other.id, subject: 'Again' })
+  await idle(pid)
+  assert.equal((await subjectsOnServer(other))[0], 'Stranger')
+})
+
+test('an account without a Drafts folder gets one', async () => {
+  const account = await world.addAccount()
+  await (await account.other()).mailboxDelete('Drafts')
+  account.proxy.onCommand(/ SELECT /, { refuse: 'NO [NONEXISTENT] No such folder' }, 1)
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'First' }, null)
+  await idle(pid!)
+  assert.ok(account.proxy.commands.some(line => / CREATE Drafts/.test(line)))
+  assert.deepEqual(await subjectsOnServer(account), ['First'])
+})
+
+test('a draft that must be encrypted and cannot be never reaches the server, whatever later saves say', async () => {
+  const { account, pid, first, save } = await startDraft({ draft_protection: 'pgp' })
+  assert.equal(first.heldOnDevice, true)
+  assert.equal(save({ draft_protection: null, subject: 'Second' }).heldOnDevice, true)
+  await idle(pid)
+  // As if its key had gone between the save and the upload.
+  db.prepare("UPDATE mails SET draft_protection = 'smime' WHERE pid = ?").run(pid)
+  await retryAllDrafts()
+  assert.deepEqual([appends(account), draftOwesServer(pid)], [0, false])
+  await account.sync()
+  assert.deepEqual(
+    account.rows('Drafts').map(row => row.subject),
+    ['Second'],
+  )
+})
+
+test('a vanished file holds the upload back, and the user hears of it once', async () => {
+  const { account, pid } = await startDraft({ attachments: [{ filePath: '/nowhere/gone.pdf' }] })
+  assert.equal(appends(account), 0)
+  assert.equal(world.sent('show-toast').filter(({ message }) => message.includes('gone.pdf')).length, 1)
+  await deleteDraftEverywhere(pid)
+})
+
+test('what the server still lacks survives a crash; a window learns when its last save went with the row', async () => {
+  const { account, pid, save } = await startDraft()
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO Not now' }, 1)
+  save({ subject: 'Second' })
+  await idle(pid)
+  forgetAllDraftDebt()
+  assert.equal(loadOwedDraftUploads(), 1)
+  assert.deepEqual(await retryAllDrafts(), { synced: 1, total: 1 })
+  assert.deepEqual(await subjectsOnServer(account), ['Second'])
+
+  save({ subject: 'Third' })
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(pid)
+  await idle(pid)
+  assert.deepEqual([flushDraftUploadOnClose(pid), save({}).gone], ['lost', true])
+})
+
+test('a draft from another program opens only with all its files and pictures', async () => {
+  const account = await world.addAccount()
+  const picture = Buffer.from(PICTURE.split(',')[1]!, 'base64')
+  const foreign = mimeMail([
+    { type: 'text/html', content: '<p>From the phone</p><img src="cid:logo@phone">' },
+    {
+      type: 'image/png',
+      content: picture,
+      headers: ['Content-ID: <logo@phone>', 'Content-Disposition: inline; filename=logo.png'],
+    },
+    filePart('report.pdf', 'the report'),
+  ])
+  await account.append('Drafts', foreign, ['\\Draft'])
+  await account.sync()
+  const { pid } = await until(() => account.rows('Drafts').find(row => row.mail_body.includes('phone')))
+
+  account.proxy.onCommand(/ UID FETCH /, { refuse: 'NO Not now' })
+  assert.equal(await prepareDraftForEditing(pid), false)
+  assert.match(world.sent('show-toast').at(-1)!.message, /report\.pdf/)
+  assert.deepEqual(getDraftAttachmentsForPrefill(pid), [])
+
+  account.proxy.clear()
+  assert.deepEqual(await Promise.all([prepareDraftForEditing(pid), prepareDraftForEditing(pid)]), [
+    true,
+    false,
+  ])
+  const files = getDraftAttachmentsForPrefill(pid).map(file => [
+    file.filename,
+    readStoredFile(file.filepath).toString(),
+  ])
+  assert.deepEqual(files, [['report.pdf', 'the report']])
+  assert.ok(account.rows('Drafts')[0]!.mail_body.includes(PICTURE))
+})

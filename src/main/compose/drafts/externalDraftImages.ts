@@ -1,0 +1,87 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { ensureInlineImageRows } from '#main/attachments/pictures/inlineImageRows.ts'
+import { cidKey, findCidImageRefs, replaceCidImages } from '#main/attachments/shared/cidImages.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
+import { type DraftPartRow, draftPartRows, withPartFiles } from './externalDraftParts.ts'
+
+/** How the files of each kind begin, read as Latin-1. */
+const SIGNATURES: [RegExp, string][] = [
+  [/^\x89PNG/, 'image/png'],
+  [/^\xff\xd8\xff/, 'image/jpeg'],
+  [/^GIF8/, 'image/gif'],
+  [/^RIFF.{4}WEBP/s, 'image/webp'],
+  [/^BM/, 'image/bmp'],
+]
+
+const EXTENSION_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.bmp': 'image/bmp',
+  '.svg': 'image/svg+xml',
+}
+
+/**
+ * Writes the pictures that a draft from elsewhere names by Content-ID into its text, where this
+ * app's drafts keep theirs; all or none. Answers the names of those that cannot be had, and
+ * throws when the draft changed meanwhile.
+ */
+export async function inlineExternalDraftImages(pid: number, body: string): Promise<string[]> {
+  const keys = findCidImageRefs(body)
+  if (keys.length === 0) return []
+  const state = await ensureInlineImageRows(pid)
+  const rows = draftPartRows(pid).filter(row => !row.draft_local && row.cid && keys.includes(cidKey(row.cid)))
+  const byKey = Map.groupBy(rows, row => cidKey(row.cid!))
+  // Once the server has said that it lacks a picture too, refusing would lock the draft for good.
+  const unknown = state === 'unavailable' ? keys.filter(key => !byKey.has(key)) : []
+  if (unknown.length > 0 || rows.length === 0) return unknown
+
+  return withPartFiles(
+    [...byKey.values()].map(([first]) => first!),
+    files => {
+      const uris = new Map(files.map(file => [cidKey(file.cid!), dataUriOf(file)]))
+      const failed = files.filter(file => !uris.get(cidKey(file.cid!)))
+      if (failed.length === 0)
+        replaceBody(pid, body, replaceCidImages(body, cid => uris.get(cidKey(cid)), 'keep').html, rows)
+      return failed.map(({ filename }) => filename)
+    },
+  )
+}
+
+/** The rows go with the references: one that the text no longer names would count as a file next time. */
+function replaceBody(pid: number, before: string, mail_body: string, pictures: DraftPartRow[]): void {
+  db.transaction(() => {
+    const isUnchanged = db
+      .prepare('SELECT 1 FROM mails WHERE pid = @pid AND mail_body = @before')
+      .get({ pid, before })
+    const remove = db.prepare('DELETE FROM attachments WHERE id = ? AND draft_local = 0')
+    if (!isUnchanged || !pictures.every(({ id }) => remove.run(id).changes === 1))
+      throw new Error(`Draft ${pid} changed while its pictures were loaded`)
+    updateMailByPidInDB(pid, { mail_body })
+  })()
+}
+
+function dataUriOf({
+  filePath,
+  mime_type,
+  filename,
+}: DraftPartRow & { filePath: string }): string | undefined {
+  const bytes = fs.readFileSync(filePath)
+  const type = bytes.length > 0 && inlineImageType(bytes, mime_type, filename)
+  return type ? `data:${type};base64,${bytes.toString('base64')}` : undefined
+}
+
+/** Many programs label their pictures as plain bytes, so the content and the name have a say. */
+function inlineImageType(bytes: Buffer, declared: string | null, filename: string): string | undefined {
+  const type = (declared ?? '').trim().toLowerCase()
+  if (/^image\/[a-z0-9.+-]+$/.test(type)) return type
+  const start = bytes.toString('latin1', 0, 12)
+  return (
+    SIGNATURES.find(([signature]) => signature.test(start))?.[1] ??
+    EXTENSION_TYPES[path.extname(filename).toLowerCase()]
+  )
+}

@@ -1,0 +1,275 @@
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { fallbackAttachmentName } from '#main/attachments/stores/OutgoingStores.ts'
+import { previewFromHtml } from '#main/bodies/content/MailPreviewText.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
+import { withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
+import type { AppWindow } from '#platform/types.ts'
+import type {
+  ComposeSnapshot,
+  DraftAddress,
+  DraftAttachment,
+  DraftProtection,
+  DraftSavePayload,
+  DraftSaveResult,
+} from '../channels.ts'
+import { listByAccount } from '../MailAccountAliasDAO.ts'
+import { normalizeAddress } from '../OwnAddresses.ts'
+import { bumpDraftRevision, noteDraftUploadTarget } from '../upload/DraftUploadDebt.ts'
+import { clearDraftAttachmentMissing } from '../upload/draftMessage.ts'
+import { noteDraftDebtChanged } from '../upload/owedDrafts.ts'
+import { draftLostWithItsRow, scheduleDraftAppend } from '../upload/uploadGate.ts'
+import { isDraftDeleted } from '../upload/uploadState.ts'
+import { claimDraftWindow, draftHeldBy } from '../windows/DraftWindowRegistry.ts'
+import {
+  cleanupDraftAttachments,
+  collectDraftAttachmentAdoptions,
+  draftFileSize,
+  pruneUnreferencedDraftAttachments,
+  storeDraftAttachments,
+} from './DraftAttachmentStore.ts'
+import {
+  parseDraftProtectionRequest,
+  raiseWindowDraftProtection,
+  resolveDraftProtection,
+  storedDraftProtection,
+  windowDraftProtection,
+  writeDraftCryptoChoice,
+  writeDraftProtection,
+} from './draftProtection.ts'
+import {
+  ensureLocalDraftsMailbox,
+  moveDraftRow,
+  newDraftMessageId,
+  refreshDraftLists,
+  revisionOfDraft,
+  settleDraftAccountChange,
+} from './draftRows.ts'
+
+/**
+ * A draft's row is what its window last saved; the server's copy follows later. A save is
+ * synchronous from its first read to its answer: the end of a session leaves no time to wait,
+ * and an upload can rely on a save landing wholly before or after each of its own steps.
+ */
+
+const INSERT_OWN_FILE = `
+  INSERT INTO attachments (mail_pid, filename, filepath, size, draft_local) VALUES (@pid, @filename, @filePath, @size, 1)`
+
+interface SavedContent {
+  files: DraftAttachment[]
+  protection: DraftProtection | null
+}
+
+/** Never throws, and leaves no half-saved draft behind. */
+export function writeNewDraft(payload: DraftSavePayload, window: AppWindow | null): DraftSaveResult {
+  return guarded('save-draft-mail failed:', () => createDraft(payload, window), failure(null))
+}
+
+/** Never throws. */
+export function writeDraftUpdate(
+  payload: DraftSavePayload & { pid: number },
+  window: AppWindow | null,
+): DraftSaveResult {
+  const pid = positiveInt(payload?.pid)
+  if (!pid || isDraftDeleted(pid)) return failure(pid)
+  return guarded('update-draft-mail failed:', () => updateDraft(pid, payload, window), failure(pid))
+}
+
+/** Saves what a window held when its page or the session ended; true when that is safe now. */
+export function saveDraftForSessionEnd(
+  window: AppWindow,
+  { payload, draftPid, onlyIfLost }: ComposeSnapshot,
+): boolean {
+  // The answer to a first save may never have reached the page.
+  const pid = draftHeldBy(window) ?? draftPid
+  if (onlyIfLost) {
+    if (!pid || !draftLostWithItsRow(pid)) return true
+  } else if (pid) {
+    const result = writeDraftUpdate({ ...payload, pid }, window)
+    if (!result.gone) return result.ok
+  }
+  return writeNewDraft(payload, window).ok
+}
+
+function createDraft(payload: DraftSavePayload, window: AppWindow | null): DraftSaveResult {
+  const account = findById(Number(payload.mail_account_id))
+  const folder = account && ensureLocalDraftsMailbox(account.id)
+  if (!account || !folder) return failure(null)
+  const sender = resolveDraftFrom(account, payload.from)
+  const protection = protectionOfSave(payload, windowDraftProtection(window), sender)
+
+  // The row is never there without its protection, not even after a crash.
+  const pid = db.transaction(() => {
+    const { lastInsertRowid } = addMailInDB({
+      ...contentColumns(payload, sender),
+      flags: JSON.stringify(['seen', 'draft']),
+      message_id: newDraftMessageId(),
+      mailbox_id: folder.mailboxId,
+      mail_account_id: account.id,
+      is_contact_synced: 0,
+      size: 0,
+      amount_attachments: 0,
+    })
+    writeDraftProtection(Number(lastInsertRowid), protection)
+    return Number(lastInsertRowid)
+  })()
+  if (!pid) return failure(null)
+
+  try {
+    const saved = { files: storeDraftAttachments(pid, payload.attachments), protection }
+    db.transaction(() => writeFilesAndCrypto(pid, payload, saved))()
+    guarded('[MailDraft] could not announce the draft:', () => refreshDraftLists(folder))
+    return finishSave(pid, payload, saved, window)
+  } catch (error) {
+    deleteMailsByPids([pid])
+    cleanupDraftAttachments(pid)
+    throw error
+  }
+}
+
+function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow | null): DraftSaveResult {
+  const before = revisionOfDraft(pid)
+  if (!before) return rowIsGone(pid)
+  const account = findById(Number(payload.mail_account_id))
+  const sender = account && resolveDraftFrom(account, payload.from)
+  const target = account && ensureLocalDraftsMailbox(account.id)
+  const saved = {
+    files: storeDraftAttachments(pid, payload.attachments),
+    protection: protectionOfSave(
+      payload,
+      storedDraftProtection(pid) ?? windowDraftProtection(window),
+      sender,
+    ),
+  }
+  // A draft with a server copy follows its sender only once the new revision is up there.
+  const movesTo = target && target.accountId !== before.accountId && before.uid === 0 ? target : null
+
+  const isWritten = db.transaction(() => {
+    const columns = { ...contentColumns(payload, sender), message_id: before.identity || newDraftMessageId() }
+    if (!updateMailByPidInDB(pid, columns)) return false
+    db.prepare('DELETE FROM attachments WHERE mail_pid = ?').run(pid)
+    writeFilesAndCrypto(pid, payload, saved)
+    if (movesTo) moveDraftRow(pid, movesTo)
+    return true
+  })()
+  if (!isWritten) return rowIsGone(pid)
+
+  noteDraftUploadTarget(pid, account?.id ?? 0)
+  clearDraftAttachmentMissing(pid)
+  guarded('[MailDraft] could not tidy up after the save:', () => {
+    pruneUnreferencedDraftAttachments(
+      pid,
+      saved.files.flatMap(({ filePath, retainPath }) => [filePath, retainPath ?? []].flat()),
+    )
+    if (account) withdrawPendingAppendDraft(pid, { exceptAccountId: account.id })
+    refreshDraftLists(...(movesTo ? [before, movesTo] : []))
+    if (movesTo) settleDraftAccountChange(pid, { thread: false })
+  })
+  return finishSave(pid, payload, saved, window)
+}
+
+function finishSave(
+  pid: number,
+  payload: DraftSavePayload,
+  { files, protection }: SavedContent,
+  window: AppWindow | null,
+): DraftSaveResult {
+  bumpDraftRevision(pid)
+  noteDraftDebtChanged()
+  // The window gets its answer first.
+  setTimeout(() => void scheduleDraftAppend(pid, { force: payload.forceAppend === true }))
+  // Refusing the save would leave that window unable to close.
+  if (window && !claimDraftWindow(pid, window))
+    console.warn('[MailDraft] save from a window that does not hold the draft', pid)
+  raiseWindowDraftProtection(window, protection)
+  return {
+    ok: true,
+    pid,
+    adopted: collectDraftAttachmentAdoptions(payload.attachments ?? [], files),
+    ...(protection && { protection }),
+    ...(protection === 'device' && { heldOnDevice: true }),
+  }
+}
+
+/** Without a sender or a reference the row keeps its own. */
+function contentColumns(payload: DraftSavePayload, sender: AddressEntry | undefined) {
+  const body = String(payload.mail_body ?? '')
+  return {
+    subject: String(payload.subject ?? ''),
+    date: Date.now(),
+    mail_to: addressColumn(payload.to),
+    mail_cc: addressColumn(payload.cc),
+    mail_bcc: addressColumn(payload.bcc),
+    mail_replyto: addressColumn(payload.reply_to),
+    mail_body: body,
+    mail_preview: previewFromHtml(body),
+    ...(sender && { mail_from: JSON.stringify([sender]), mail_sender: JSON.stringify([sender]) }),
+    ...(payload.in_reply_to && { in_reply_to: getSanitizedMessageId(payload.in_reply_to) }),
+  }
+}
+
+function addressColumn(list: DraftAddress[] | undefined): string {
+  const entries = (Array.isArray(list) ? list : []).flatMap(entry => {
+    if (typeof entry === 'string') return { address: entry }
+    return typeof entry?.address === 'string' ? { address: entry.address, name: entry.name ?? '' } : []
+  })
+  return JSON.stringify(entries)
+}
+
+function writeFilesAndCrypto(
+  pid: number,
+  payload: DraftSavePayload,
+  { files, protection }: SavedContent,
+): void {
+  for (const { filePath, filename } of files.filter(file => file.filePath)) {
+    db.prepare(INSERT_OWN_FILE).run({
+      pid,
+      filePath,
+      filename: filename || fallbackAttachmentName(filePath),
+      size: draftFileSize(filePath),
+    })
+  }
+  writeDraftProtection(pid, protection)
+  writeDraftCryptoChoice(pid, payload.draft_crypto_choice)
+}
+
+function protectionOfSave(
+  payload: DraftSavePayload,
+  stored: DraftProtection | null,
+  sender: AddressEntry | undefined,
+) {
+  return resolveDraftProtection({
+    requested: parseDraftProtectionRequest(payload.draft_protection),
+    stored,
+    accountId: Number(payload.mail_account_id),
+    fromAddress: sender?.address ?? '',
+  })
+}
+
+/** A draft never stores a sender that does not belong to its account. */
+function resolveDraftFrom(account: MailAccount, requested: DraftSavePayload['from']): AddressEntry {
+  const own = { name: account.name ?? '', address: account.email_address ?? '' }
+  const wanted = normalizeAddress(requested?.address)
+  if (!wanted) return own
+  if (wanted === normalizeAddress(own.address)) return { ...own, name: requested?.name || own.name }
+  const alias = listByAccount(account.id).find(
+    ({ email_address }) => normalizeAddress(email_address) === wanted,
+  )
+  return alias
+    ? { name: requested?.name || alias.display_name?.trim() || own.name, address: alias.email_address }
+    : own
+}
+
+function rowIsGone(pid: number): DraftSaveResult {
+  console.warn('[MailDraft] update-draft-mail for a draft whose row is gone', pid)
+  return { ...failure(pid), gone: true }
+}
+
+function failure(pid: number | null): DraftSaveResult {
+  return { ok: false, pid, adopted: [] }
+}

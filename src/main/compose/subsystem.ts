@@ -1,0 +1,46 @@
+import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
+import { cleanupComposeTempFiles, resizeComposeImages } from '#main/desktop/composeWindows/composeFiles.ts'
+import { onComposeRendererGone } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
+import { findSenderForRecipient } from '#main/desktop/composeWindows/NewMailSender.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import type { ComposeRequests } from './channels.ts'
+import { windowDraftProtection } from './drafts/draftProtection.ts'
+import { draftRequests } from './drafts/draftRequests.ts'
+import { ensureDomainIntelTable } from './insights/domainDns.ts'
+import { recipientInsights } from './insights/RecipientIntelligenceService.ts'
+import { libraryRequests } from './libraryRequests.ts'
+import { forgetAllDraftDebt } from './upload/DraftUploadDebt.ts'
+import { forgetUploadStates } from './upload/uploadState.ts'
+import { recoverCrashedComposeWindow } from './windows/ComposeCrashRecovery.ts'
+import { openComposeWindowFor } from './windows/openComposeWindow.ts'
+import { snapshotMessages } from './windows/SessionEndDrafts.ts'
+
+export const composeSubsystem: Subsystem<ComposeRequests> = {
+  requests: {
+    ...draftRequests,
+    ...libraryRequests,
+    'open-compose-mail-window': (_event, payload) => openComposeWindowFor(payload),
+    'compose:sender-for-recipient': (_event, address) => findSenderForRecipient(address),
+    'resize-compose-images': (event, { files, preset, sealed }) =>
+      resizeComposeImages(
+        files,
+        preset,
+        sealed === true || windowDraftProtection(event.page.window) !== null,
+      ),
+    'cleanup-compose-temp-files': (_event, filePaths) => cleanupComposeTempFiles(filePaths),
+    'recipient-intel:check': async (_event, { emails, skipDns }) => ({
+      insights: await recipientInsights(Array.isArray(emails) ? emails : [], skipDns === true),
+    }),
+  },
+  messages: snapshotMessages,
+  join() {
+    onComposeRendererGone(recoverCrashedComposeWindow)
+    registerDatabaseUser({
+      tables: { domain_intel_cache: ensureDomainIntelTable },
+      forget() {
+        forgetAllDraftDebt()
+        forgetUploadStates()
+      },
+    })
+  },
+}

@@ -1,0 +1,151 @@
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { getDraftAttachmentDescriptors } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
+import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import {
+  compileMessage,
+  composerAttachment,
+  messageBodies,
+  threadingHeaders,
+} from '#main/sending/messageAssembly.ts'
+import type { DraftProtection } from '../channels.ts'
+import { parseStoredDraftProtection } from '../drafts/draftProtection.ts'
+import { newDraftMessageId } from '../drafts/draftRows.ts'
+import { draftRevision, draftUploadTarget } from './DraftUploadDebt.ts'
+
+/** Everything about a draft that its server would see. */
+export interface DraftContent {
+  /** The account that the draft goes to; after a change of sender not yet that of its row. */
+  accountId: number
+  messageId: string
+  from: AddressEntry
+  to: string[]
+  cc: string[]
+  bcc: string[]
+  replyTo: string[]
+  subject: string
+  html: string
+  inReplyTo: string | null
+  files: { filePath: string; filename: string }[]
+  protection: DraftProtection | null
+}
+
+export interface DraftUpload extends DraftContent {
+  pid: number
+  /** The local revision that the content belongs to. */
+  revision: number
+}
+
+interface DraftRow
+  extends Record<
+    'mail_from' | 'mail_to' | 'mail_cc' | 'mail_bcc' | 'mail_replyto' | 'draft_protection',
+    unknown
+  > {
+  mail_account_id: number
+  message_id: string | null
+  subject: string | null
+  mail_body: string | null
+  in_reply_to: string | null
+}
+
+const DRAFT_ROW = `
+  SELECT mail_account_id, message_id, subject, mail_body, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto,
+    in_reply_to, draft_protection
+  FROM mails WHERE pid = ?`
+
+/** The user has been told of these; only a save or their wish brings them back. */
+const draftsWithMissingAttachments = new Set<number>()
+
+/** What the draft's row holds now; null when it is gone. */
+export function readDraftUpload(pid: number): DraftUpload | null {
+  const row = db.prepare<[number], DraftRow>(DRAFT_ROW).get(pid)
+  if (!row) return null
+  const account = findById(draftUploadTarget(pid)) ?? findById(row.mail_account_id)
+  const entries = (column: unknown) => parseRowJsonArray<AddressEntry>(column).filter(entry => entry?.address)
+  const addresses = (column: unknown) => entries(column).map(({ address }) => address)
+  const [from] = entries(row.mail_from)
+  return {
+    pid,
+    revision: draftRevision(pid),
+    accountId: account?.id ?? row.mail_account_id,
+    messageId: row.message_id || newDraftMessageId(),
+    from: { name: from?.name || account?.name || '', address: from?.address ?? account?.email_address ?? '' },
+    to: addresses(row.mail_to),
+    cc: addresses(row.mail_cc),
+    bcc: addresses(row.mail_bcc),
+    replyTo: addresses(row.mail_replyto),
+    subject: row.subject ?? '',
+    html: row.mail_body ?? '',
+    inReplyTo: row.in_reply_to,
+    files: getDraftAttachmentDescriptors(pid),
+    protection: parseStoredDraftProtection(row.draft_protection),
+  }
+}
+
+/** Files count by path, size and time, never by their bytes: this runs with every save. */
+export function computeDraftAppendFingerprint({ revision: _, ...draft }: DraftUpload): string {
+  const files = draft.files.map(({ filePath }) => {
+    const stats = fs.statSync(filePath, { throwIfNoEntry: false })
+    return [stats?.size, stats?.mtimeMs]
+  })
+  return createHash('sha1')
+    .update(JSON.stringify([draft, files]))
+    .digest('hex')
+}
+
+/** With its Bcc field, so that another program that continues the draft shows those recipients. */
+export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
+  const { from, to, cc, bcc, replyTo, subject } = draft
+  const { pictures, ...bodies } = messageBodies(draft.html, storedCids(draft.pid))
+  const options = {
+    ...{ from, to, cc, bcc, replyTo, subject },
+    messageId: getFullMessageId(draft.messageId),
+    ...threadingHeaders(draft.accountId, draft.inReplyTo),
+    ...bodies,
+    attachments: [...draft.files.flatMap(composerAttachment), ...pictures],
+  }
+  return (await compileMessage(options, { keepBcc: true })).raw
+}
+
+function storedCids(pid: number): string[] {
+  return db
+    .prepare<[number], { cid: string }>("SELECT cid FROM attachments WHERE mail_pid = ? AND cid != ''")
+    .all(pid)
+    .map(({ cid }) => getSanitizedMessageId(cid))
+}
+
+/** True when a file is gone: a revision without it would replace the one that still has it. Tells the user once. */
+export function holdDraftWithMissingFiles({ pid, files }: DraftUpload): boolean {
+  const names = files
+    .filter(({ filePath }) => !fs.existsSync(filePath))
+    .map(({ filename }) => sanitizeDisplayFilename(filename))
+  if (names.length > 0 && !draftsWithMissingAttachments.has(pid)) {
+    draftsWithMissingAttachments.add(pid)
+    console.warn(
+      'appendDraftToImap: attachment file(s) gone, the draft waits for the user',
+      pid,
+      names.length,
+    )
+    broadcast('show-toast', {
+      type: 'warning',
+      title: t('compose.saveDraft.attachmentMissingTitle'),
+      message: t('compose.saveDraft.attachmentMissingMessage', { name: names.join(', ') }),
+    })
+  }
+  return names.length > 0
+}
+
+export function isDraftHeldForMissingFiles(pid: number): boolean {
+  return draftsWithMissingAttachments.has(pid)
+}
+
+export function clearDraftAttachmentMissing(pid: number): void {
+  draftsWithMissingAttachments.delete(pid)
+}

@@ -1,0 +1,87 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import {
+  dropDebtOfRemovedDraft,
+  owedDraftPids,
+  owedDraftTargets,
+  restoreOwedDrafts,
+} from './DraftUploadDebt.ts'
+import { isUploadOnItsWay } from './uploadState.ts'
+
+const SAVED_DEBT_KEY = 'owed_draft_uploads_v1'
+
+const DRAFTS = "FROM mailboxes mb JOIN mails m ON m.mailbox_id = mb.id WHERE mb.special_use = 'drafts'"
+const IS_LISTED = 'm.pid IN (SELECT value FROM json_each(?))'
+const OWED = `SELECT m.pid ${DRAFTS} AND (m.uid IS NULL OR ${IS_LISTED}) AND m.draft_protection IS NOT 'device' ORDER BY m.pid`
+
+/** A revision whose upload is on its way is left out, or the count would flash with every save. */
+export function selectDraftsOwedToServer(): number[] {
+  return pidsOf(
+    OWED,
+    owedDraftPids().filter(pid => !isUploadOnItsWay(pid)),
+  )
+}
+
+export function countDraftsOwedToServer(): number {
+  return selectDraftsOwedToServer().length
+}
+
+/** Nothing would ever upload a draft that has left the Drafts folder. */
+export function pruneOwedDraftsWithoutRow(): void {
+  const present = new Set(pidsOf(`SELECT m.pid ${DRAFTS} AND ${IS_LISTED}`, owedDraftPids()))
+  for (const pid of owedDraftPids()) if (!present.has(pid)) dropDebtOfRemovedDraft(pid)
+}
+
+/**
+ * After every save, upload and deletion. The debt is stored each time and not only at exit:
+ * after a crash, too, the draft must go up, and no sync may put the server's older text over it.
+ */
+export function noteDraftDebtChanged(): void {
+  if (!db.open) return
+  saveOwedDraftUploads()
+  guarded('[drafts] could not announce the count:', () =>
+    broadcast('draft-sync:changed', { unsyncedCount: countDraftsOwedToServer() }),
+  )
+}
+
+/** Writes only when the list has changed. Never throws. */
+function saveOwedDraftUploads(): void {
+  guarded('[drafts] could not save the draft uploads still owed:', () => {
+    const debt = { pids: owedDraftPids(), targets: owedDraftTargets() }
+    if (JSON.stringify(debt) === JSON.stringify(savedDebt())) return
+    if (debt.pids.length === 0) {
+      db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(SAVED_DEBT_KEY)
+      return
+    }
+    const value = JSON.stringify({ savedAt: Date.now(), ...debt })
+    db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (@key, @value)').run({
+      key: SAVED_DEBT_KEY,
+      value,
+    })
+  })
+}
+
+/** At start, before anything syncs. Answers how many drafts the last run left owed. */
+export function loadOwedDraftUploads(): number {
+  const { pids, targets } = savedDebt()
+  const count = restoreOwedDrafts(pids, targets)
+  if (count > 0) console.log(`[drafts] took back ${count} draft upload(s) still owed from the last run`)
+  return count
+}
+
+function savedDebt() {
+  const row = db
+    .prepare<[string], { value: unknown }>('SELECT value FROM tag_keyword_meta WHERE key = ?')
+    .get(SAVED_DEBT_KEY)
+  const { pids, targets } = parseRowJsonObject(row?.value)
+  return { pids: parseRowJsonArray(pids), targets: parseRowJsonObject(targets) }
+}
+
+function pidsOf(sql: string, listed: number[]): number[] {
+  return db
+    .prepare<[string], { pid: number }>(sql)
+    .all(JSON.stringify(listed))
+    .map(({ pid }) => pid)
+}

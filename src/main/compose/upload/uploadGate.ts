@@ -1,0 +1,104 @@
+import { guarded } from '#main/foundation/failures.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { draftRowExists, revisionOfDraft } from '../drafts/draftRows.ts'
+import { appendDraftToImap } from './appendDraft.ts'
+import {
+  draftOwesServer,
+  draftRevisionLost,
+  dropDebtOfRemovedDraft,
+  settleDraftRevision,
+} from './DraftUploadDebt.ts'
+import { computeDraftAppendFingerprint, readDraftUpload } from './draftMessage.ts'
+import { noteDraftDebtChanged } from './owedDrafts.ts'
+import {
+  type AppendState,
+  appendStateOf,
+  areDraftUploadsSuspended,
+  dropParkedUpload,
+  isDraftDeleted,
+} from './uploadState.ts'
+
+/** Between the starts of two uploads of a draft that keeps changing. */
+const DRAFT_APPEND_MIN_INTERVAL_MS = 60_000
+
+interface UploadOptions {
+  /** The throttle does not apply. */
+  force?: boolean
+  /** For the offline queue's own replay: a failed upload is not queued again. */
+  skipEnqueue?: boolean
+}
+
+/**
+ * Every upload of a draft passes here, and takes what the row holds when its turn comes. Only
+ * one runs for a draft: two would both delete "the previous revision" and leave two or none.
+ *
+ * True when this call put a revision on the server. Never rejects.
+ */
+export function scheduleDraftAppend(pid: number, options: UploadOptions = {}): Promise<boolean> {
+  return guarded('[MailDraft] upload failed:', () => passGate(pid, options), false)
+}
+
+async function passGate(
+  pid: number,
+  { force = false, skipEnqueue = false }: UploadOptions,
+): Promise<boolean> {
+  if (isDraftDeleted(pid) || areDraftUploadsSuspended()) return false
+  const state = appendStateOf(pid)
+  if (state.inFlight) {
+    state.parked = { force: force || state.parked?.force === true }
+    return false
+  }
+  const draft = readDraftUpload(pid)
+  if (!draft) {
+    dropParkedUpload(state)
+    dropDebtOfRemovedDraft(pid)
+    noteDraftDebtChanged()
+    return false
+  }
+  const fingerprint = computeDraftAppendFingerprint(draft)
+  if (fingerprint === state.lastAppendedFingerprint && revisionOfDraft(pid)?.uid) {
+    dropParkedUpload(state)
+    settleDraftRevision(pid, draft.revision)
+    noteDraftDebtChanged()
+    return false
+  }
+  const waitMs = DRAFT_APPEND_MIN_INTERVAL_MS - wallAgeMs(state.lastAppendAt)
+  const reachesServer = networkMonitor.isOnline && draft.protection !== 'device'
+  if (!force && reachesServer && waitMs > 0) {
+    state.parked ??= { force: false, timer: setTimeout(() => runParked(pid, state), waitMs).unref() }
+    noteDraftDebtChanged()
+    return false
+  }
+
+  dropParkedUpload(state)
+  state.inFlight = true
+  state.lastAppendAt = Date.now()
+  // An upload that fails may still have landed, so what the server holds is unknown until it succeeds.
+  state.lastAppendedFingerprint = null
+  const isUp = await appendDraftToImap(draft, skipEnqueue)
+  if (isUp) state.lastAppendedFingerprint = fingerprint
+  state.inFlight = false
+  runParked(pid, state)
+  noteDraftDebtChanged()
+  return isUp
+}
+
+function runParked(pid: number, state: AppendState): void {
+  const { parked } = state
+  dropParkedUpload(state)
+  if (parked) void scheduleDraftAppend(pid, { force: parked.force })
+}
+
+/** For a window that closes unchanged: its last save may still wait behind the throttle. True when one did. */
+export function flushDraftUploadOnClose(pid: number): boolean | 'lost' {
+  if (draftLostWithItsRow(pid)) return 'lost'
+  if (areDraftUploadsSuspended() || !appendStateOf(pid).parked) return false
+  void scheduleDraftAppend(pid, { force: true })
+  return true
+}
+
+/** A sync removed the row before its last save reached the server, so only the window has that text. */
+export function draftLostWithItsRow(pid: number): boolean {
+  return !isDraftDeleted(pid) && (draftOwesServer(pid) || draftRevisionLost(pid)) && !draftRowExists(pid)
+}

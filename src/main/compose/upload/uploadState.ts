@@ -1,0 +1,80 @@
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+
+/** What the uploads of drafts remember between two calls; nothing of it outlives the process. */
+
+/** Longer than the period of the retries. */
+const TOMBSTONE_MS = 600_000
+const TOMBSTONE_EXTENSION_MS = 60_000
+const IDLE_STATE_MS = 1_800_000
+
+export interface AppendState {
+  /** Of the revision that the server is known to hold. */
+  lastAppendedFingerprint: string | null
+  /** When the last upload began; 0 for never. */
+  lastAppendAt: number
+  inFlight: boolean
+  /** A further upload waits for the running one, or for its timer. */
+  parked: { force: boolean; timer?: NodeJS.Timeout } | null
+}
+
+const states = new Map<number, AppendState>()
+const deletedDraftPids = new Set<number>()
+let suspended = false
+
+export function appendStateOf(pid: number): AppendState {
+  const state = states.get(pid) ?? {
+    lastAppendedFingerprint: null,
+    lastAppendAt: 0,
+    inFlight: false,
+    parked: null,
+  }
+  states.set(pid, state)
+  return state
+}
+
+export function dropParkedUpload(state: AppendState): void {
+  clearTimeout(state.parked?.timer)
+  state.parked = null
+}
+
+export function isUploadOnItsWay(pid: number): boolean {
+  const state = states.get(pid)
+  return state !== undefined && (state.inFlight || state.parked !== null)
+}
+
+export function pruneDraftAppendState(): void {
+  for (const [pid, { lastAppendAt }] of states)
+    if (!isUploadOnItsWay(pid) && wallAgeMs(lastAppendAt) >= IDLE_STATE_MS) states.delete(pid)
+}
+
+/** From now on no save writes the draft and no upload starts for it. The mark lasts while an upload of it runs. */
+export function tombstoneDraft(pid: number): void {
+  deletedDraftPids.add(pid)
+  dropParkedUpload(appendStateOf(pid))
+  const expire = () => {
+    if (isUploadOnItsWay(pid)) setTimeout(expire, TOMBSTONE_EXTENSION_MS).unref()
+    else deletedDraftPids.delete(pid)
+  }
+  setTimeout(expire, TOMBSTONE_MS).unref()
+}
+
+/** It was sent or discarded here a short while ago. */
+export function isDraftDeleted(pid: number): boolean {
+  return deletedDraftPids.has(pid)
+}
+
+/** For good. What is saved from now on stays owed, and the next start uploads it. */
+export function suspendDraftUploadsForExit(): void {
+  suspended = true
+}
+
+export function areDraftUploadsSuspended(): boolean {
+  return suspended
+}
+
+/** Pids belong to one database. */
+export function forgetUploadStates(): void {
+  for (const state of states.values()) dropParkedUpload(state)
+  states.clear()
+  deletedDraftPids.clear()
+}

@@ -1,0 +1,35 @@
+import { guarded } from '#main/foundation/failures.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { revisionOfDraft } from '../drafts/draftRows.ts'
+import { showComposeCrashNotice } from './ComposeCrashNotice.ts'
+import { draftHeldBy, draftWindowFor } from './DraftWindowRegistry.ts'
+import { openComposeWindowFor } from './openComposeWindow.ts'
+import { saveHeldDraftOf } from './SessionEndDrafts.ts'
+
+/** A draft that crashes its page by itself would otherwise open and crash for ever. */
+const RECRASH_GUARD_MS = 120_000
+
+const reopenedAt = new Map<number, number>()
+
+/** Saves what the page had handed over, ends its window and opens the draft in a new one. */
+export async function recoverCrashedComposeWindow(window: AppWindow): Promise<void> {
+  // First, while the window exists: the protection that its content needs goes with it.
+  const outcome = saveHeldDraftOf(window)
+  const pid = draftHeldBy(window)
+  window.destroy()
+  console.warn(`[ComposeCrashRecovery] snapshot: ${outcome}, draft: ${pid ?? 'none'}`)
+  if (isLeaving()) return
+  if (!pid) return showComposeCrashNotice('noDraft')
+  if (wallAgeMs(reopenedAt.get(pid) ?? 0) >= RECRASH_GUARD_MS) {
+    reopenedAt.set(pid, Date.now())
+    await guarded('[ComposeCrashRecovery] opening the draft again failed:', () => reopen(pid))
+  }
+  showComposeCrashNotice(draftWindowFor(pid) ? 'reopened' : 'inDrafts')
+}
+
+async function reopen(mailPid: number): Promise<void> {
+  const draft = revisionOfDraft(mailPid)
+  if (draft) await openComposeWindowFor({ type: 'editdraft', mailPid, mailAccountId: draft.accountId })
+}

@@ -1,0 +1,52 @@
+import { guarded } from '#main/foundation/failures.ts'
+import type { AppWindow, RequestEvent } from '#platform/types.ts'
+
+/**
+ * A draft is edited in at most one window, and a window holds at most one draft. The main
+ * process knows that from the moment of a first save, before the page has its answer.
+ */
+
+/** Every open compose window, oldest first, with the pid of its draft. */
+const composeWindows = new Map<AppWindow, number | null>()
+
+export function trackComposeWindow(window: AppWindow): void {
+  composeWindows.set(window, null)
+  window.once('closed', () => composeWindows.delete(window))
+}
+
+export function openComposeWindows(): AppWindow[] {
+  return [...composeWindows.keys()].filter(window => !window.isDestroyed())
+}
+
+/** Null for a call from any other window, which then holds no draft. */
+export function senderComposeWindow({ page }: RequestEvent): AppWindow | null {
+  return page.window && composeWindows.has(page.window) ? page.window : null
+}
+
+export function draftWindowFor(pid: number | null): AppWindow | null {
+  return (pid && openComposeWindows().find(window => composeWindows.get(window) === pid)) || null
+}
+
+export function draftHeldBy(window: AppWindow): number | null {
+  return composeWindows.get(window) ?? null
+}
+
+/** Frees the draft that the window held before. False when another window holds this one. */
+export function claimDraftWindow(pid: number | null, window: AppWindow): boolean {
+  if (!pid || !composeWindows.has(window) || (draftWindowFor(pid) ?? window) !== window) return false
+  composeWindows.set(window, pid)
+  return true
+}
+
+/** True when a window holds the draft. One that is still loading shows itself when it is ready. */
+export function bringDraftWindowToFront(pid: number): boolean {
+  const window = draftWindowFor(pid)
+  if (!window) return false
+  guarded('[DraftWindowRegistry] bringing the window to the front failed', () => {
+    if (window.isMinimized()) window.restore()
+    else if (!window.isVisible()) return
+    window.show()
+    window.focus()
+  })
+  return true
+}

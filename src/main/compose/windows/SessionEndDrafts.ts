@@ -1,0 +1,101 @@
+import { isObject } from '#main/connections/errorFields.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import type { AppWindow } from '#platform/types.ts'
+import type { ComposeSnapshot, DraftSavePayload } from '../channels.ts'
+import { saveDraftForSessionEnd } from '../drafts/saveDraft.ts'
+import { suspendDraftUploadsForExit } from '../upload/uploadState.ts'
+import { openComposeWindows, senderComposeWindow } from './DraftWindowRegistry.ts'
+
+/**
+ * A page that crashes, and a session that the system ends, leave no time to ask a window to
+ * save. So each compose window hands over, after every change, what its save would write.
+ */
+
+const MIN_REQUEST_INTERVAL_MS = 1_000
+
+const snapshots = new WeakMap<AppWindow, ComposeSnapshot>()
+let lastRequestAt = 0
+
+export const snapshotMessages = {
+  'compose:session-end-snapshot': (event, raw) => {
+    const window = senderComposeWindow(event)
+    if (!window) return
+    const snapshot = parseSessionEndSnapshot(raw)
+    if (snapshot) snapshots.set(window, snapshot)
+    else console.warn('[SessionEndDrafts] ignored a compose snapshot that is not one')
+  },
+  'compose:session-end-snapshot:clear': event => {
+    const window = senderComposeWindow(event)
+    if (window) snapshots.delete(window)
+  },
+} satisfies Subsystem<object>['messages']
+
+/** A malformed snapshot must not replace the good one that is held. No snapshot forces an upload. */
+function parseSessionEndSnapshot(raw: unknown): ComposeSnapshot | null {
+  if (!isObject(raw) || !isObject(raw.payload)) return null
+  const { forceAppend: _, ...payload } = raw.payload
+  const isText = (value: unknown) => typeof value === 'string'
+  const optional = (value: unknown, fits: (value: unknown) => boolean) =>
+    value === undefined || value === null || fits(value)
+  const listOf = (fits: (value: unknown) => boolean) => (value: unknown) =>
+    Array.isArray(value) && value.every(fits)
+  const hasTexts = (value: unknown, ...fields: string[]) =>
+    isObject(value) && fields.every(field => optional(value[field], isText))
+  const isAddress = (value: unknown) => isText(value) || hasTexts(value, 'name', 'address')
+  const isFile = (value: unknown) =>
+    isObject(value) && Boolean(value.filePath) && hasTexts(value, 'filePath', 'filename', 'retainPath')
+  const isValid =
+    positiveInt(payload.mail_account_id) &&
+    hasTexts(payload, 'subject', 'mail_body', 'in_reply_to') &&
+    [payload.to, payload.cc, payload.bcc, payload.reply_to].every(list =>
+      optional(list, listOf(isAddress)),
+    ) &&
+    optional(payload.from, from => hasTexts(from, 'name', 'address')) &&
+    optional(payload.attachments, listOf(isFile)) &&
+    optional(payload.draft_protection, value => value === 'pgp' || value === 'smime')
+  if (!isValid) return null
+  return {
+    payload: { ...payload, attachments: payload.attachments ?? [] } as DraftSavePayload,
+    draftPid: positiveInt(raw.draftPid),
+    onlyIfLost: raw.onlyIfLost === true,
+  }
+}
+
+/** The system asks each window whether the session may end; one request to the pages is enough. */
+export function requestSessionEndSnapshots(): void {
+  if (wallAgeMs(lastRequestAt) < MIN_REQUEST_INTERVAL_MS) return
+  lastRequestAt = Date.now()
+  for (const { page } of openComposeWindows())
+    if (!page.isDestroyed()) sendTo(page, 'compose:session-end-snapshot:now')
+}
+
+/** The process ends as soon as this returns, so the drafts stay local until the next start. */
+export function saveSessionEndDrafts(): void {
+  suspendDraftUploadsForExit()
+  const outcomes = openComposeWindows()
+    .map(saveHeldDraftOf)
+    .filter(outcome => outcome !== 'none')
+  const saved = outcomes.filter(outcome => outcome === 'saved').length
+  if (outcomes.length > 0)
+    console.log(
+      `[SessionEndDrafts] saved ${saved} of ${outcomes.length} compose window(s) as drafts at the end of the session`,
+    )
+}
+
+/** Each snapshot is saved once. Never throws. */
+export function saveHeldDraftOf(window: AppWindow): 'saved' | 'failed' | 'none' {
+  const snapshot = snapshots.get(window)
+  snapshots.delete(window)
+  if (!snapshot || !db.open) return 'none'
+  try {
+    if (saveDraftForSessionEnd(window, snapshot)) return 'saved'
+    console.error('[SessionEndDrafts] what a compose window held could not be saved')
+  } catch (error) {
+    console.error('[SessionEndDrafts] saving what a compose window held failed:', error)
+  }
+  return 'failed'
+}

@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { type AppWindow, startApp } from '#test/app.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
+import { startLineProxy } from '#test/servers/lineProxy.ts'
+import { startSmtpServer } from '#test/servers/smtp.ts'
+import { until } from '#test/syncedAccount.ts'
+
+/** The running app, its compose windows driven through their bridge. */
+
+const user = 'alice@example.test'
+const [imap, smtp] = await Promise.all([startDovecot(), startSmtpServer({ withoutTls: true })])
+const [imapLine, smtpLine] = await Promise.all([startLineProxy(imap.port), startLineProxy(smtp.port)])
+const app = await startApp({ args: ['mailto:bob@example.org?subject=From%20the%20start'] })
+after(() => Promise.all([app.close(), imap.stop(), smtp.stop(), imapLine.stop(), smtpLine.stop()]))
+
+const call = <T>(window: AppWindow, method: string, ...args: unknown[]) =>
+  window.until('window.emailAPI').then(() => window.evaluate<T>(`${method}(...${JSON.stringify(args)})`))
+const composeWindows = () => app.windows().filter(({ url }) => url.includes('compose-mail'))
+const subjectsIn = async (folder: string) =>
+  (await imap.doveadm('fetch', '-u', user, 'hdr.subject', 'mailbox', folder)).match(
+    /(?<=hdr.subject: ).*/g,
+  ) ?? []
+const holds = (folder: string, ...subjects: string[]) =>
+  until(async () => String(await subjectsIn(folder)) === String(subjects))
+
+let accountId = 0
+const schedule = async (subject: string, delaySeconds: number) =>
+  call<{ sendId: string }>(await app.window(), 'smtpAPI.scheduleDelayedSend', {
+    ...{ mail_account_id: accountId, from: user, to: '["bob@example.org"]', mail_body: '<p>Text</p>' },
+    subject,
+    delaySeconds,
+  })
+
+async function closeComposeWindows(): Promise<void> {
+  await Promise.all(composeWindows().map(window => window.close()))
+  await until(() => composeWindows().length === 0)
+}
+
+test('mailto links of the first and of a second start open compose windows', async () => {
+  await app.window('Pendravell: From the start')
+  assert.equal(await app.startSecond(['mailto:bob@example.org?subject=Second%0D%0Astart']), 0)
+  await app.window('Pendravell: Second start')
+  await closeComposeWindows()
+
+  const main = await app.window()
+  const account = await call<{ id: number }>(main, 'emailAPI.createOrUpdateMailaccount', {
+    name: 'Alice',
+    email_address: user,
+  })
+  accountId = account.id
+  const side = (name: string, port: number) =>
+    Object.entries({
+      server: '127.0.0.1',
+      port,
+      secure: false,
+      starttls: false,
+      username: user,
+      password: 'secret',
+    }).map(([field, value]) => [`${name}_${field}`, value])
+  await call(main, 'emailAPI.createOrUpdateMailAccountCredentials', {
+    ...{ mail_account_id: accountId, email_address: user, provider: 'imap' },
+    ...Object.fromEntries([...side('incoming', imapLine.port), ...side('outgoing', smtpLine.port)]),
+  })
+  await call(main, 'emailAPI.triggerNewAccountSync', accountId)
+})
+
+test('what was typed comes back after the browser is killed, in one window', async () => {
+  await call(await app.window(), 'windowAPI.openComposeMailWindow', { type: 'new' })
+  const compose = await app.window('#/compose-mail')
+  await call(compose, 'windowAPI.setSessionEndSnapshot', {
+    payload: { mail_account_id: accountId, subject: 'Typed' },
+    draftPid: null,
+  })
+  // Messages and requests of a page arrive in order.
+  await call(compose, 'aliasAPI.list')
+  app.killBrowser()
+  await holds('Drafts', 'Typed')
+  await until(() => composeWindows().some(window => window !== compose))
+
+  const mailPid = Number(/snapshot: saved, draft: (\d+)/.exec(app.log())![1])
+  await call(await app.window(), 'windowAPI.openComposeMailWindow', { type: 'editdraft', mailPid })
+  await app.window('#/compose-mail')
+  assert.equal(composeWindows().length, 1)
+  await closeComposeWindows()
+})
+
+test('an undo sends nothing and hands the mail to a compose window', async () => {
+  const { sendId } = await schedule('Undone', 600)
+  const main = await app.window()
+  assert.deepEqual(await call(main, 'smtpAPI.cancelDelayedSend', sendId), { ok: true })
+  await app.window('Pendravell: Undone')
+  await until(
+    async () =>
+      (await call<{ ok: boolean; error: string }>(main, 'channelAPI.invoke', 'outbox:edit', Number(sendId)))
+        .error === 'not_found',
+  )
+  assert.deepEqual(smtp.received, [])
+})
+
+test('killed before the server has the mail, the app sends it at the next start; killed after, it only files the copy', async () => {
+  smtpLine.onCommand(/^DATA/, { delay: 60_000 }, 1)
+  imapLine.onCommand(/ APPEND "?Sent/, { delay: 60_000 }, 1)
+  await schedule('Survivor', 0)
+  await until(() => smtpLine.commands.some(line => line.startsWith('DATA')))
+  await app.kill('SIGKILL')
+  smtpLine.cut()
+
+  app.start([])
+  await until(() => imapLine.commands.some(line => / APPEND "?Sent/.test(line)))
+  await app.kill('SIGKILL')
+  imapLine.cut()
+
+  app.start([])
+  await call(await app.window(), 'channelAPI.invoke', 'sent-sync:retry-all')
+  await holds('Sent', 'Survivor')
+  assert.equal(smtp.received.length, 1)
+})
+
+test('quitting ends the delay of a mail', async () => {
+  await schedule('On quit', 600)
+  assert.equal(await app.kill(), 0)
+  assert.match(smtp.received[1]!.raw.toString(), /^Subject: On quit/m)
+})

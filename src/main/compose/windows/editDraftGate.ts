@@ -1,0 +1,55 @@
+import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
+import { adoptExternalDraftAttachments } from '../drafts/externalDraftAttachments.ts'
+import { inlineExternalDraftImages } from '../drafts/externalDraftImages.ts'
+import { loadDraftBody } from '../drafts/externalDraftParts.ts'
+
+const SLOW_LOAD_NOTICE_MS = 800
+
+/** A double click must not open two windows. */
+const draftsBeingPrepared = new Set<number>()
+
+/**
+ * True when the draft may be opened. A window saves what it shows and replaces the server's
+ * copy with that, so the text, every file and every picture must be here first.
+ */
+export async function prepareDraftForEditing(pid: number): Promise<boolean> {
+  if (draftsBeingPrepared.has(pid)) return false
+  draftsBeingPrepared.add(pid)
+  const notice = setTimeout(
+    () => broadcast('show-toast', { type: 'info', title: '', message: t('compose.editDraft.loading') }),
+    SLOW_LOAD_NOTICE_MS,
+  )
+  try {
+    // A window could send it a second time.
+    if (findOutboxItemForDraft(pid)) return refuse(t('compose.editDraft.queuedInOutboxMessage'), 'info')
+    const obstacle = await loadEverything(pid)
+    if (!obstacle) return true
+    console.warn(`[editDraftGate] draft ${pid} not opened, its content could not be loaded`)
+    return refuse(obstacle)
+  } catch (error) {
+    console.error('[editDraftGate] preparing the draft failed', error)
+    return refuse(t('compose.editDraft.preparationFailedMessage'))
+  } finally {
+    clearTimeout(notice)
+    draftsBeingPrepared.delete(pid)
+  }
+}
+
+/** Answers what is missing, as a text for the user. */
+async function loadEverything(pid: number): Promise<string | null> {
+  const listed = (names: string[]) => ({ names: names.map(name => sanitizeDisplayFilename(name)).join(', ') })
+  const body = await loadDraftBody(pid)
+  if (body === null) return t('compose.editDraft.textUnavailableMessage')
+  const files = await adoptExternalDraftAttachments(pid, body)
+  if (files.length > 0) return t('compose.editDraft.attachmentsUnavailableMessage', listed(files))
+  const pictures = await inlineExternalDraftImages(pid, body)
+  return pictures.length > 0 ? t('compose.editDraft.imagesUnavailableMessage', listed(pictures)) : null
+}
+
+function refuse(message: string, type: 'error' | 'info' = 'error'): false {
+  broadcast('show-toast', { type, title: t('compose.editDraft.notOpenedTitle'), message })
+  return false
+}

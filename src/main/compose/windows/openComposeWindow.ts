@@ -1,0 +1,42 @@
+import { createComposeMailWindow } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
+import type { AppWindow } from '#platform/types.ts'
+import type { ComposePayload } from '../channels.ts'
+import {
+  protectionForReopenedContent,
+  protectionForSourceMail,
+  raiseWindowDraftProtection,
+  storedDraftCryptoChoice,
+} from '../drafts/draftProtection.ts'
+import { bringDraftWindowToFront, claimDraftWindow } from './DraftWindowRegistry.ts'
+import { prepareDraftForEditing } from './editDraftGate.ts'
+
+/** Opens at most one window. Where a draft cannot be opened, a toast says why. */
+export async function openComposeWindowFor(payload: ComposePayload): Promise<void> {
+  if (refuseWhileLocked()) return
+  const draftPid = payload?.type === 'editdraft' && positiveInt(payload.mailPid)
+  if (!draftPid) {
+    createComposeWindowOnContent(payload)
+    return
+  }
+  if (bringDraftWindowToFront(draftPid) || !(await prepareDraftForEditing(draftPid))) return
+  // The gate may have waited for the network.
+  if (refuseWhileLocked() || bringDraftWindowToFront(draftPid)) return
+  const draftProtection = protectionForReopenedContent({ draftPid })
+  const window = createComposeMailWindow({
+    ...payload,
+    draftProtection,
+    draftCryptoChoice: storedDraftCryptoChoice(draftPid),
+  })
+  claimDraftWindow(draftPid, window)
+  raiseWindowDraftProtection(window, draftProtection)
+}
+
+/** A window that is not on a draft. One on encrypted content protects every draft that it saves. */
+export function createComposeWindowOnContent(payload: ComposePayload): AppWindow {
+  const draftProtection = payload && 'mailPid' in payload ? protectionForSourceMail(payload.mailPid) : null
+  const window = createComposeMailWindow(draftProtection ? { ...payload, draftProtection } : payload)
+  raiseWindowDraftProtection(window, draftProtection)
+  return window
+}

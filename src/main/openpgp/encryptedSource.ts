@@ -1,0 +1,26 @@
+/** The columns of `mails` that tell whether a mail came encrypted. */
+export interface CryptoStatusColumns {
+  pgp_status?: string | null
+  smime_status?: string | null
+  crypto_content_status?: string | null
+}
+
+/** The method is null while the mail has not been opened far enough to tell. */
+export interface EncryptedSource {
+  method: 'pgp' | 'smime' | null
+}
+
+const UNOPENED_CONTENT = ['pending', 'locked', 'key-missing', 'failed', 'no-source']
+
+export function encryptedMethodOfStatus(pgpStatus: unknown, smimeStatus: unknown): 'pgp' | 'smime' | null {
+  if (typeof smimeStatus === 'string' && smimeStatus.includes('encrypted')) return 'smime'
+  return typeof pgpStatus === 'string' && pgpStatus !== '' && pgpStatus !== 'signed' ? 'pgp' : null
+}
+
+/** Null for a mail that came in plain, signed or not. */
+export function encryptedSourceOf(row: CryptoStatusColumns | null | undefined): EncryptedSource | null {
+  const method = encryptedMethodOfStatus(row?.pgp_status, row?.smime_status)
+  if (method) return { method }
+  if (!UNOPENED_CONTENT.includes(row?.crypto_content_status ?? '')) return null
+  return { method: row?.smime_status === 'error' ? 'smime' : null }
+}

@@ -1,0 +1,79 @@
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { toWireMessageId } from '#main/bodies/content/headerValues.ts'
+import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
+import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { Done } from './channels.ts'
+import { encryptedReplyRefusal } from './crypto/EncryptedReplyGuard.ts'
+import { sendSMTPMail } from './sendSMTPMail.ts'
+
+interface Parent {
+  mail_account_id: number
+  message_id: string
+  mail_from: unknown
+  subject: string | null
+}
+
+export const reactionRequests = {
+  'send-mail-reaction': (_event, pid, emoji) =>
+    sendReaction(Number(pid), String(emoji ?? '')).catch((error): Done => {
+      console.error('[Reaction] send-mail-reaction failed:', error)
+      return refused(errorMessage(error))
+    }),
+} satisfies Handlers
+
+/** One mail to the sender that reads three ways: as a reaction of RFC 9078, as one of Gmail, and as a short reply. */
+export async function sendReaction(pid: number, emoji: string): Promise<Done> {
+  if (!pid || !emoji) return refused('mailPid and emoji are required')
+  const parent = db
+    .prepare<[number], Parent>(
+      'SELECT mail_account_id, message_id, mail_from, subject FROM mails WHERE pid = ?',
+    )
+    .get(pid)
+  if (!parent) return refused('Original message not found in local DB')
+  if (!toWireMessageId(parent.message_id)) return refused(t('compose.send_.reactionNoMessageId'))
+  const needsEncryption = encryptedReplyRefusal({ sourcePid: pid })
+  if (needsEncryption) return refused(needsEncryption)
+
+  const accountId = parent.mail_account_id
+  smtpSignInGate.allowRetry([accountId])
+  const credentials = getStoredCredentialsForMailAccount(accountId)
+  if (!credentials) return refused('Account credentials not found')
+  if (!credentials.email_address) return refused('Account has no outgoing email address configured')
+  const senders = parseRowJsonArray<AddressEntry>(parent.mail_from).filter(entry => entry?.address)
+  if (senders.length === 0) return refused('Original sender address could not be determined')
+
+  const parentMessageId = getSanitizedMessageId(parent.message_id)
+  const result = await sendSMTPMail({
+    mail_account_id: accountId,
+    originalAccountId: accountId,
+    from: credentials.email_address,
+    to: senders.map(({ address }) => address),
+    recipientNames: Object.fromEntries(
+      senders.map(({ address, name }) => [address.toLowerCase(), name?.trim() ?? '']),
+    ),
+    subject: prefixedSubject(parent.subject, 'reply'),
+    mail_body: `<p>${emoji.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</p>`,
+    inReplyTo: parentMessageId,
+    alternatives: [
+      {
+        contentType: 'text/vnd.google.email-reaction+json; charset=utf-8',
+        content: JSON.stringify({ emoji, version: 1 }),
+      },
+      { contentType: 'text/plain; charset=utf-8', contentDisposition: 'reaction', content: `${emoji}\r\n` },
+    ],
+    headers: { 'Auto-Submitted': 'auto-generated' },
+    reaction: { emoji, parentMessageId },
+  })
+  return result.ok ? { ok: true } : refused(result.error)
+}
+
+function refused(error: string): Done {
+  return { ok: false, error }
+}

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { addSendingAccount, readWithPython, sourcesOnServer } from '#test/sending.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import type { RedirectRequest } from './channels.ts'
+import { sendReaction } from './ReactionMail.ts'
+import { redirectMail } from './RedirectMail.ts'
+import { prependResentHeaders } from './ResentHeaders.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+test('a redirect sends the very bytes behind Resent fields, and only those of the mail that was chosen', async t => {
+  const account = await addSendingAccount(world, t)
+  // In Sent itself, where its Message-ID alone would pass for the copy.
+  const original = testMail({ body: 'Grüße' })
+  await account.append('Sent', original)
+  await account.append('Sent', testMail())
+  await account.sync()
+  const [mail, other] = account.rows('Sent')
+  const request: RedirectRequest = {
+    selection: [mail!],
+    to: [{ name: 'Jörg', address: 'joerg@example.org' }],
+    cc: [{ address: 'JOERG@example.org' }, { address: 'carol@example.org' }],
+    fromSelection: `acct:${account.id}`,
+  }
+  db.prepare('UPDATE mails SET message_id = ? WHERE pid = ?').run('not-on-the-server@example.org', other!.pid)
+  const refusals: [Partial<RedirectRequest>, string][] = [
+    [{ to: [] }, 'no_recipients'],
+    [{ cc: [{ address: 'Carol <carol@example.org>' }] }, 'invalid_recipient'],
+    [{ fromSelection: 'acct:999' }, 'invalid_identity'],
+    [{ selection: [other!] }, 'stale_target'],
+  ]
+  for (const [change, code] of refusals) {
+    const result = await redirectMail({ ...request, ...change })
+    assert.equal(!result.ok && result.code, code)
+  }
+  assert.equal(account.smtp.received.length, 0)
+
+  account.proxy.onCommand(/ APPEND /, { cut: 'before' }, 1)
+  assert.deepEqual(await redirectMail(request), { ok: true, recipients: 2 })
+  const { raw } = account.smtp.received[0]!
+  assert.ok(raw.toString().endsWith(`>\r\n${original}`))
+  const { headers } = readWithPython(raw)
+  assert.deepEqual(
+    [headers['resent-to'], headers['resent-cc']],
+    ['Jörg <joerg@example.org>', 'carol@example.org'],
+  )
+  await account.settled()
+  assert.deepEqual((await sourcesOnServer(account, 'Sent')).slice(2), [raw])
+  assert.ok((await account.onServer('Sent'))[0]!.flags.has('$Redirected'))
+})
+
+test('only a message with bare line feeds has its line ends changed', () => {
+  const wire = (text: string) =>
+    prependResentHeaders(Buffer.from(text, 'latin1'), 'R: 1\r\n').toString('latin1')
+  assert.equal(wire('A: 1\n\r\n\xff\n'), 'R: 1\r\nA: 1\r\n\r\n\xff\r\n')
+  assert.equal(wire('A: 1\r\n\r\n\xff\n'), 'R: 1\r\nA: 1\r\n\r\n\xff\n')
+})
+
+test('a reaction reads three ways and goes to the sender alone', async t => {
+  const account = await addSendingAccount(world, t)
+  await account.append(
+    'INBOX',
+    testMail({ subject: 'Lunch', headers: { 'Message-ID': '<lunch@example.org>', Cc: 'c@example.org' } }),
+  )
+  await account.sync()
+  assert.deepEqual(await sendReaction(account.rows('INBOX')[0]!.pid, '👍'), { ok: true })
+  const { to, raw } = account.smtp.received[0]!
+  const { headers, parts, defects } = readWithPython(raw)
+  assert.deepEqual(
+    [to, headers.subject, headers['in-reply-to'], defects],
+    [['bob@example.org'], 'Re: Lunch', '<lunch@example.org>', []],
+  )
+  assert.deepEqual(
+    parts.slice(1).map(({ type, disposition, text }) => [type, disposition, text]),
+    [
+      ['text/plain', null, '👍'],
+      ['text/html', null, '<p>👍</p>'],
+      ['text/vnd.google.email-reaction+json', null, '{"emoji":"👍","version":1}'],
+      ['text/plain', 'reaction', '👍\r\n'],
+    ],
+  )
+  await account.settled()
+  assert.deepEqual(world.sent('mail-reactions-updated')[0], {
+    account_id: account.id,
+    parent_message_id: 'lunch@example.org',
+  })
+})

@@ -1,0 +1,35 @@
+import { singleLine } from './outgoingAddresses.ts'
+
+/** Addresses are header texts, ready for the wire. */
+export interface ResentFields {
+  from: string
+  to: string[]
+  cc: string[]
+  date: Date
+  messageId: string
+}
+
+/** The fields by which RFC 5322 tells who sent a message on. */
+export function buildResentHeaderBlock({ from, to, cc, date, messageId }: ResentFields): string {
+  const folded = (list: string[]) => list.map(singleLine).filter(Boolean).join(',\r\n ')
+  const fields = [
+    ['Resent-From', singleLine(from)],
+    ['Resent-To', folded(to)],
+    ['Resent-Cc', folded(cc)],
+    ['Resent-Date', date.toUTCString().replace('GMT', '+0000')],
+    ['Resent-Message-ID', singleLine(messageId)],
+  ]
+  return fields.map(([name, value]) => (value ? `${name}: ${value}\r\n` : '')).join('')
+}
+
+/**
+ * The message's own bytes stay as they are. Only one with bare line feeds gets CRLF: a receiver
+ * would end a header section that mixes both at the first bare one.
+ */
+export function prependResentHeaders(message: Buffer, block: string): Buffer {
+  const firstLf = message.indexOf('\n')
+  const isCrlf = firstLf < 0 || message[firstLf - 1] === 0x0d
+  // Latin-1 maps every byte to one character and back.
+  const body = isCrlf ? message : Buffer.from(message.toString('latin1').replace(/\r?\n/g, '\r\n'), 'latin1')
+  return Buffer.concat([Buffer.from(block), body])
+}

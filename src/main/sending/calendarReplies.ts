@@ -1,0 +1,93 @@
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import { addToOutbox } from './outbox/OutboxDAO.ts'
+
+/** The answer to an invitation, with all that a later attempt from the outbox needs. */
+export interface CalendarReplyPayload {
+  identityVersion: 2
+  /** With angle brackets. */
+  messageId: string
+  icsText: string
+  subject: string
+  bodyPlain: string
+  fromEmail: string
+  fromName: string
+  attendeeEmail: string
+  originalMailPid: number | null
+  original_message_id: string | null
+  organizerEmail: string | null
+  organizerCN: string | null
+  response: 'ACCEPTED' | 'TENTATIVE' | 'DECLINED'
+  uid: string
+  recurrenceId?: string | null
+  summary: string
+}
+
+/** The mail that carried the invitation. */
+type InvitationMail = { pid: number; thread_id: string | null } | null
+
+/** The title is empty for an invitation that came encrypted: the answer travels in plain. */
+export function calendarReplyTexts(
+  response: string,
+  title: string,
+  name: string,
+  address: string,
+): { subject: string; bodyPlain: string } {
+  const word = response === 'ACCEPTED' ? 'accepted' : response === 'DECLINED' ? 'declined' : 'tentative'
+  return {
+    subject: t(`mainProcess.calendarReply.subject.${word}`, {
+      title: title || t('mainProcess.calendarReply.untitled'),
+    }),
+    bodyPlain: t(`mainProcess.calendarReply.body.${word}`, { who: name ? `${name} <${address}>` : address }),
+  }
+}
+
+/** Such as 20260302T090503Z. */
+export function calendarRsvpDtstamp(): string {
+  return new Date().toISOString().replace(/[-:]|\.\d+/g, '')
+}
+
+/** Puts the answer into the conversation's timeline; 0 when the mail has no conversation. */
+export function recordCalendarRsvpEvent(
+  mail: InvitationMail,
+  payload: CalendarReplyPayload,
+  queued = false,
+): number {
+  if (!mail?.thread_id) return 0
+  const { response, uid, summary, attendeeEmail } = payload
+  return createEvent({
+    thread_id: mail.thread_id,
+    mail_pid: mail.pid,
+    event_type: 'calendar_rsvp',
+    actor: 'user',
+    data: {
+      response,
+      uid,
+      summary,
+      ...('recurrenceId' in payload && { recurrenceId: payload.recurrenceId || null }),
+      ...(attendeeEmail && { attendee_email: attendeeEmail }),
+      ...(queued && { queued }),
+    },
+  })
+}
+
+/** For an answer that the network kept from leaving. */
+export function queueCalendarReply(
+  accountId: number,
+  mail: InvitationMail,
+  payload: CalendarReplyPayload,
+): void {
+  const rsvpEventId = recordCalendarRsvpEvent(mail, payload, true)
+  if (rsvpEventId) broadcast('refresh-all-mail-data-from-db')
+  addToOutbox({
+    mail_account_id: accountId,
+    subject: payload.subject,
+    mail_body: payload.bodyPlain,
+    from: payload.fromEmail,
+    to: payload.organizerEmail ? [payload.organizerEmail] : [],
+    messageId: payload.messageId,
+    icsPayload: payload,
+    rsvpEventId,
+  })
+}

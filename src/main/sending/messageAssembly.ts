@@ -1,0 +1,153 @@
+import type { MailComposerAttachment, MailComposerOptions } from 'nodemailer/lib/mail-composer'
+import type MimeNode from 'nodemailer/lib/mime-node'
+import { toMailAttachment } from '#main/attachments/stores/OutgoingStores.ts'
+import { buildThreadingHeaders } from '#main/bodies/content/headerValues.ts'
+import { htmlToSendPlainText } from '#main/bodies/content/htmlToSendText.ts'
+import { loadReferenceContext } from '#main/compose/MailIdentityDAO.ts'
+import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
+import { extractInlineImages, stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
+import type { SendAttachment } from './channels.ts'
+import { extractEmailAddress, namedRecipient, singleLine } from './outgoingAddresses.ts'
+import type { SendRequest } from './sendRequest.ts'
+
+/** A request with what only the app's own senders set. */
+export interface OutgoingMail extends SendRequest {
+  /** With angle brackets; without it the send makes one. */
+  messageId?: string
+  /** Further bodies, after the text and the HTML. */
+  alternatives?: { contentType: string; content: string; contentDisposition?: string }[]
+  reaction?: { emoji: string; parentMessageId: string }
+}
+
+export type Envelope = {
+  from: string
+  to: string[]
+}
+
+/** The send sets these itself. */
+const RESERVED_HEADER_NAMES = ['disposition-notification-to', 'autocrypt', 'autocrypt-gossip']
+
+/** Throws when a sealed attachment cannot be opened. */
+export function assembleMessage(mail: OutgoingMail, messageId: string): MailComposerOptions {
+  const { to, cc = [], bcc = [] } = mail
+  const named = (list: string[]) =>
+    list.map(entry => {
+      const recipient = namedRecipient(entry, mail.recipientNames)
+      return recipient.name && !entry.includes('<') ? recipient : entry
+    })
+  const { pictures, ...bodies } = messageBodies(mail.mail_body)
+  const headers = acceptedCallerHeaders(mail.headers)
+  if (mail.requestReadReceipt && mail.from)
+    headers['Disposition-Notification-To'] = singleLine(extractEmailAddress(mail.from))
+  return {
+    from: namedRecipient(mail.from),
+    to: to.length + cc.length === 0 && bcc.length > 0 ? 'undisclosed-recipients:;' : named(to),
+    cc: named(cc),
+    bcc: named(bcc),
+    replyTo: mail.replyTo,
+    subject: mail.subject,
+    messageId,
+    ...threadingHeaders(mail.mail_account_id, mail.inReplyTo, mail.originalAccountId),
+    ...bodies,
+    alternatives: mail.alternatives?.map(({ contentType, content, contentDisposition }) => ({
+      contentType,
+      content,
+      headers: contentDisposition ? { 'Content-Disposition': contentDisposition } : undefined,
+    })),
+    attachments: [...(mail.attachments ?? []).flatMap(composerAttachment), ...pictures],
+    headers,
+  }
+}
+
+/**
+ * The HTML with its data: pictures as parts of their own, and the plain text beside it. A picture
+ * that names a part which the message will not have is taken out.
+ */
+export function messageBodies(body: string, otherCids: readonly string[] = []) {
+  const { html: withCids, attachments: pictures } = extractInlineImages(body)
+  const html = stripDanglingCidImages(withCids, new Set([...pictures.map(({ cid }) => cid), ...otherCids]))
+  return { html, text: htmlToSendPlainText(html) || undefined, pictures }
+}
+
+export function threadingHeaders(
+  accountId: number,
+  inReplyTo: string | null | undefined,
+  recordedAccountId?: number | null,
+): { inReplyTo?: string; references?: string } {
+  if (!inReplyTo) return {}
+  const headers = buildThreadingHeaders(
+    inReplyTo,
+    loadReferenceContext(accountId, inReplyTo, recordedAccountId),
+  )
+  return { inReplyTo: headers.inReplyToFull || undefined, references: headers.referencesHeader || undefined }
+}
+
+export function composerAttachment(attachment: SendAttachment): MailComposerAttachment[] {
+  const { filename, content, cid, contentType, contentDisposition, encoding } = attachment
+  const path = attachment.path || attachment.filePath
+  if (!path && content === undefined) return []
+  const source = path
+    ? { path }
+    : { content: typeof content === 'string' ? content : Buffer.from(content!), encoding }
+  return [
+    toMailAttachment({
+      filename: filename && singleLine(filename),
+      cid,
+      contentType,
+      contentDisposition,
+      ...source,
+    }),
+  ]
+}
+
+/** Reads the attachments' files. The Bcc field is left out unless `keepBcc` is set; the envelope names everybody. */
+export async function compileMessage(
+  options: MailComposerOptions,
+  { keepBcc = false } = {},
+): Promise<{ raw: Buffer; envelope: Envelope }> {
+  const { default: MailComposer } = await import('nodemailer/lib/mail-composer')
+  const root = new MailComposer({ ...options, newline: 'windows' }).compile()
+  root.keepBcc = keepBcc
+  writeFileNamesByTheStandard(root)
+  const { from, to } = root.getEnvelope()
+  return { raw: await root.build(), envelope: { from: from || '', to } }
+}
+
+/**
+ * Left to itself, the composer repeats a file name beyond ASCII as an encoded word inside quotes,
+ * which strict readers count as a defect. As a parameter of the field it is encoded after RFC 2231.
+ */
+function writeFileNamesByTheStandard(node: MimeNode): void {
+  node.childNodes.forEach(writeFileNamesByTheStandard)
+  if (!node.filename || /^[ -~]*$/.test(node.filename)) return
+  const quoted = `"${node.filename.replace(/["\\]/g, '\\$&')}"`
+  node.setHeader('Content-Type', `${node.getHeader('Content-Type')}; name=${quoted}`)
+  node.setHeader(
+    'Content-Disposition',
+    `${node.getHeader('Content-Disposition') ?? 'attachment'}; filename=${quoted}`,
+  )
+  node.filename = undefined
+}
+
+/** The folded Bcc field, which only the sender's own copy carries; null without such recipients. */
+export async function extractBccHeaderBlock(bcc: MailComposerOptions['bcc']): Promise<string | null> {
+  const { raw } = await compileMessage({ from: 'nobody@sender.invalid', bcc, text: '' }, { keepBcc: true })
+  return /^bcc:.*(?:\r\n[ \t].*)*/im.exec(raw.toString())?.[0] ?? null
+}
+
+export function withBccHeaderForSentCopy(raw: Buffer, block: string | null): Buffer {
+  const headerEnd = block && findHeaderBodySeparator(raw)?.headerEnd
+  if (!headerEnd) return raw
+  return Buffer.concat([raw.subarray(0, headerEnd), Buffer.from(`\r\n${block}`), raw.subarray(headerEnd)])
+}
+
+function acceptedCallerHeaders(headers: Record<string, string> = {}): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(headers)
+      .map(([name, value]) => [singleLine(name), singleLine(value)] as const)
+      .filter(
+        ([name, value]) =>
+          value && /^[a-z0-9-]+$/i.test(name) && !RESERVED_HEADER_NAMES.includes(name.toLowerCase()),
+      ),
+  )
+}

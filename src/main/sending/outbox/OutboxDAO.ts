@@ -1,0 +1,206 @@
+import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { OutboxCounts, OutboxItem } from '../channels.ts'
+import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
+import { attachmentLimitRefusal } from '../sendChecks.ts'
+import type { SendRequest } from '../sendRequest.ts'
+import { removeOrphanedFolders } from '../sentCopies/sourceHolds.ts'
+import { dropOutboxPassphrase, putOutboxPassphrase } from './OutboxPassphraseVault.ts'
+import { copyAttachmentsToOutbox, removeOutboxFiles } from './outboxFiles.ts'
+
+/**
+ * The mails that wait to be sent. Every change of a status names the status that it expects,
+ * so the loop, an undo and the user can never both have one mail.
+ */
+
+export interface OutboxRow extends OutboxItem {
+  compose_body: string | null
+}
+
+export interface QueuedMail extends SendRequest {
+  messageId?: string
+  /** Epoch milliseconds before which the mail does not leave. */
+  delayUntil?: number
+  /** Makes the row the answer to a calendar invitation. */
+  icsPayload?: object
+  rsvpEventId?: number | null
+}
+
+const INSERT = `
+  INSERT INTO outbox (
+    mail_account_id, subject, mail_body, from_address, to_addresses, cc_addresses, bcc_addresses, reply_to,
+    in_reply_to, forwarded_of, attachments_json, pgp_options_json, recipient_names_json, request_read_receipt,
+    status, created_at, delay_until, post_send_action, rsvp_event_id, original_account_id, compose_body,
+    ics_payload_json, draft_pid, message_id
+  ) VALUES (
+    @accountId, @subject, @body, @from, @to, @cc, @bcc, @replyTo,
+    @inReplyTo, @forwardedOf, '[]', @cryptoOptions, @names, @readReceipt,
+    'pending', @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
+    @icsPayload, @draftPid, @messageId
+  )`
+
+const COUNTS = `
+  SELECT COUNT(*) FILTER (WHERE status IN ('pending', 'sending')) AS pending, COUNT(*) FILTER (WHERE status = 'failed') AS failed
+  FROM outbox`
+
+/** Rows whose mail is out but which could not be deleted; they must not be sent again. */
+const owedRemovals = new Set<number>()
+/** Items whose files a compose window still uses, although their row is gone. */
+const reopenedItems = new Set<number>()
+
+/** Answers the item's id. Throws with a text for the user, and then leaves nothing behind. */
+export function addToOutbox(mail: QueuedMail): number {
+  const { attachments = [] } = mail
+  const tooLarge = attachmentLimitRefusal(mail.mail_body, attachments)
+  if (tooLarge) throw new Error(tooLarge)
+  const { options, passphrase } = withoutPassphrase(mail.pgpOptions)
+  let id = 0
+  try {
+    db.transaction(() => {
+      id = Number(db.prepare(INSERT).run(insertValues(mail, options)).lastInsertRowid)
+      if (attachments.length === 0) return
+      const copies = JSON.stringify(copyAttachmentsToOutbox(id, attachments))
+      db.prepare('UPDATE outbox SET attachments_json = @copies WHERE id = @id').run({ copies, id })
+    })()
+  } catch (error) {
+    if (id) removeOutboxFiles(id)
+    console.error('[Outbox] Failed to queue mail with attachments:', error)
+    throw error
+  }
+  if (passphrase) putOutboxPassphrase(id, passphrase)
+  broadcastOutboxStatus()
+  return id
+}
+
+function insertValues(mail: QueuedMail, cryptoOptions: object | null) {
+  const record = (value?: object | null) =>
+    value && Object.keys(value).length > 0 ? JSON.stringify(value) : null
+  return {
+    accountId: mail.mail_account_id,
+    subject: mail.subject || null,
+    body: mail.mail_body,
+    from: mail.from,
+    to: JSON.stringify(mail.to),
+    cc: JSON.stringify(mail.cc ?? []),
+    bcc: JSON.stringify(mail.bcc ?? []),
+    replyTo: JSON.stringify(mail.replyTo ?? []),
+    inReplyTo: mail.inReplyTo || null,
+    forwardedOf: mail.forwardedOf || null,
+    cryptoOptions: record(cryptoOptions),
+    names: record(mail.recipientNames),
+    readReceipt: mail.requestReadReceipt ? 1 : 0,
+    now: Date.now(),
+    delayUntil: mail.delayUntil ?? null,
+    postSendAction: mail.postSendAction ?? null,
+    rsvpEventId: mail.rsvpEventId || null,
+    originalAccountId: positiveInt(mail.originalAccountId),
+    composeBody: mail.composeBody || null,
+    icsPayload: record(mail.icsPayload),
+    draftPid: positiveInt(mail.draftPid),
+    messageId: mail.messageId ?? null,
+  }
+}
+
+export function getOutboxCounts(): OutboxCounts {
+  return db.prepare<[], OutboxCounts>(COUNTS).get()!
+}
+
+export function broadcastOutboxStatus(): void {
+  guarded('[Outbox] could not announce the counts:', () => broadcast('outbox:changed', getOutboxCounts()))
+}
+
+/** Oldest first. */
+export function getOutboxItems(): OutboxRow[] {
+  return db
+    .prepare<[], OutboxRow>("SELECT * FROM outbox WHERE status != 'editing' ORDER BY created_at, id")
+    .all()
+}
+
+/** In whatever state. */
+export function getOutboxItemForEdit(id: number): OutboxRow | undefined {
+  return db.prepare<[number], OutboxRow>('SELECT * FROM outbox WHERE id = ?').get(id)
+}
+
+export function findOutboxItemForDraft(draftPid: number): OutboxRow | undefined {
+  return db.prepare<[number], OutboxRow>('SELECT * FROM outbox WHERE draft_pid = ? LIMIT 1').get(draftPid)
+}
+
+/** The mail's draft stays. */
+export function removeFromOutbox(id: number): void {
+  deleteOutboxRowKeepAttachments(id)
+  removeOutboxFiles(id)
+}
+
+export function deleteOutboxRowKeepAttachments(id: number): void {
+  db.prepare('DELETE FROM outbox WHERE id = ?').run(id)
+  dropOutboxPassphrase(id)
+  broadcastOutboxStatus()
+}
+
+/** Never throws: a row that stays is remembered, and `retryDeliveredRemovals` comes back to it. */
+export function removeDeliveredRow(id: number): void {
+  try {
+    removeFromOutbox(id)
+    owedRemovals.delete(id)
+  } catch (error) {
+    owedRemovals.add(id)
+    console.error(`[Outbox] Item ${id} was sent but could not be removed:`, error)
+  }
+}
+
+export function retryDeliveredRemovals(): void {
+  for (const id of [...owedRemovals]) removeDeliveredRow(id)
+}
+
+export function isRemovalOwed(id: number): boolean {
+  return owedRemovals.has(id)
+}
+
+/** Gives an item that failed, or that waits for a sign-in, all its attempts back. */
+export function resetOutboxItem(id: number): void {
+  db.prepare(
+    `UPDATE outbox SET status = 'pending', attempts = 0, last_error = NULL
+     WHERE id = ? AND (status = 'failed' OR status = 'pending' AND last_error LIKE 'smtp:%')`,
+  ).run(id)
+  broadcastOutboxStatus()
+}
+
+/** False when the loop has the mail, or when it is gone. */
+export function markOutboxRowEditing(id: number): boolean {
+  return moveStatus(
+    "UPDATE outbox SET status = 'editing' WHERE id = ? AND status IN ('pending', 'failed')",
+    id,
+  )
+}
+
+export function holdReopenedOutboxItem(id: number): void {
+  reopenedItems.add(id)
+}
+
+/** A window that never got the mail leaves it in the outbox, where it waits for the user. */
+export function releaseReopenedOutboxItem(id: number, handedOver: boolean): void {
+  reopenedItems.delete(id)
+  if (handedOver) removeOutboxFiles(id)
+  else moveStatus("UPDATE outbox SET status = 'failed' WHERE id = ? AND status = 'editing'", id)
+}
+
+function moveStatus(sql: string, id: number): boolean {
+  const changed = db.prepare(sql).run(id).changes > 0
+  if (changed) broadcastOutboxStatus()
+  return changed
+}
+
+/** Answers how many folders went. */
+export function cleanupOrphanedOutboxAttachments(): number {
+  const isInUse = (id: number) => reopenedItems.has(id) || getOutboxItemForEdit(id) !== undefined
+  const removed = guarded(
+    '[Outbox] Orphan cleanup failed:',
+    () => removeOrphanedFolders(outboxAttachmentsRoot(), isInUse),
+    0,
+  )
+  if (removed > 0) console.log(`[Outbox] Removed ${removed} orphaned attachment folder(s)`)
+  return removed
+}

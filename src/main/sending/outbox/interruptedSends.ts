@@ -1,0 +1,50 @@
+import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { isRemovalOwed, type OutboxRow, removeDeliveredRow } from './OutboxDAO.ts'
+
+/** A post-send job, or the mail in the Sent folder: either exists only after the server took it. */
+const WAS_ACCEPTED = `
+  SELECT 1 FROM pending_sent_copies WHERE mail_account_id = @accountId AND message_id = @messageId
+  UNION ALL
+  SELECT 1 FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
+  WHERE m.message_id = @messageId AND m.mail_account_id = @accountId AND mb.special_use = 'sent'`
+
+/**
+ * Settles the rows whose attempt never came to an end. Without a record of its acceptance
+ * nobody can tell whether the server has the mail: it is tried again, and the attempt stays
+ * charged, so that an app which keeps crashing cannot send one mail without bound.
+ *
+ * `includeEditing` is for the start of the app. The user took such a mail back, so it is
+ * not sent but waits for them.
+ */
+export function resetInterruptedSends({ includeEditing = false } = {}): void {
+  const rows = db
+    .prepare<[number], OutboxRow>("SELECT * FROM outbox WHERE status = 'sending' OR ? AND status = 'editing'")
+    .all(Number(includeEditing))
+    .filter(({ id }) => !isRemovalOwed(id))
+  for (const row of rows) {
+    if (wasAccepted(row)) {
+      removeDeliveredRow(row.id)
+      if (row.draft_pid) void deleteDraftEverywhere(row.draft_pid)
+    } else if (row.status === 'editing') settle(row, 'failed', row.last_error)
+    else if (row.attempts >= row.max_attempts) settle(row, 'failed', t('outboxPanel.error.interrupted'))
+    else settle(row, 'pending', row.last_error)
+  }
+  if (rows.length > 0) console.log(`[Outbox] Settled ${rows.length} interrupted send(s)`)
+}
+
+function wasAccepted({ mail_account_id: accountId, message_id }: OutboxRow): boolean {
+  return (
+    db.prepare(WAS_ACCEPTED).get({ accountId, messageId: getSanitizedMessageId(message_id) }) !== undefined
+  )
+}
+
+function settle({ id }: OutboxRow, status: 'pending' | 'failed', error: string | null): void {
+  db.prepare('UPDATE outbox SET status = @status, last_error = @error WHERE id = @id').run({
+    id,
+    status,
+    error,
+  })
+}

@@ -1,0 +1,78 @@
+import type { EditOutboxPayload } from '#main/compose/channels.ts'
+import {
+  protectionForReopenedContent,
+  raiseWindowDraftProtection,
+} from '#main/compose/drafts/draftProtection.ts'
+import { claimDraftWindow, draftWindowFor } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { createComposeMailWindow } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import type { SendAttachment } from '../channels.ts'
+import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
+import { attachmentSize } from '../sendChecks.ts'
+import {
+  deleteOutboxRowKeepAttachments,
+  holdReopenedOutboxItem,
+  markOutboxRowEditing,
+  type OutboxRow,
+  releaseReopenedOutboxItem,
+} from './OutboxDAO.ts'
+
+/**
+ * Takes a waiting mail back into a compose window; false when it is being sent. The row goes
+ * only once the page has the mail, so a window that fails to load does not take the only copy along.
+ */
+export function reopenOutboxItemInCompose(row: OutboxRow): boolean {
+  if (!markOutboxRowEditing(row.id)) return false
+  const payload = buildEditOutboxPayload(row)
+  const draftProtection = protectionForReopenedContent(payload)
+  if (draftWindowFor(payload.draftPid)) {
+    console.warn('[OutboxEdit] the draft is open in another window, reopening without it')
+    payload.draftPid = null
+  }
+
+  let handedOver = false
+  const release = () =>
+    guarded('[OutboxEdit] could not release the item:', () => releaseReopenedOutboxItem(row.id, handedOver))
+  holdReopenedOutboxItem(row.id)
+  try {
+    const window = createComposeMailWindow({ ...payload, draftProtection }, () => {
+      deleteOutboxRowKeepAttachments(row.id)
+      handedOver = true
+    })
+    window.once('closed', release)
+    raiseWindowDraftProtection(window, draftProtection)
+    claimDraftWindow(payload.draftPid, window)
+  } catch (error) {
+    release()
+    throw error
+  }
+  return true
+}
+
+function buildEditOutboxPayload(row: OutboxRow): EditOutboxPayload {
+  return {
+    type: 'editoutbox',
+    outboxId: row.id,
+    subject: row.subject ?? '',
+    mailAccountId: row.mail_account_id,
+    from: row.from_address,
+    body: row.compose_body || row.mail_body,
+    to: parseRowJsonArray(row.to_addresses),
+    cc: parseRowJsonArray(row.cc_addresses),
+    bcc: parseRowJsonArray(row.bcc_addresses),
+    replyTo: parseRowJsonArray(row.reply_to),
+    inReplyTo: row.in_reply_to || undefined,
+    forwardedOf: row.forwarded_of || undefined,
+    originalAccountId: row.original_account_id,
+    recipientNames: parseRowJsonObject(row.recipient_names_json) as Record<string, string>,
+    attachments: parseRowJsonArray<SendAttachment>(row.attachments_json).map(attachment => ({
+      ...attachment,
+      size: attachmentSize(attachment) || attachment.size,
+    })),
+    pgpOptions: withoutPassphrase(row.pgp_options_json).options,
+    requestReadReceipt: Boolean(row.request_read_receipt),
+    draftPid: row.draft_pid,
+    postSendAction: row.post_send_action,
+  }
+}

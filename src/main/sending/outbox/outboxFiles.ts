@@ -1,0 +1,53 @@
+import path from 'node:path'
+import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
+import { safeStoredFileName } from '#main/attachments/stores/OutgoingFiles.ts'
+import {
+  fallbackAttachmentName,
+  outboxAttachmentsRoot,
+  storeFileInSlot,
+} from '#main/attachments/stores/OutgoingStores.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { SendAttachment } from '../channels.ts'
+import { localPathOf, missingAttachmentRefusal } from '../sendChecks.ts'
+import { removeFolderWhenReleased } from '../sentCopies/sourceHolds.ts'
+
+/**
+ * A waiting mail gets its own copies: the user may move or change the files meanwhile. Each has a
+ * folder named by its position, since two may bear one name. Throws with a text for the user.
+ */
+export function copyAttachmentsToOutbox(
+  id: number,
+  attachments: readonly SendAttachment[],
+): SendAttachment[] {
+  return attachments.map((attachment, position) => {
+    const source = localPathOf(attachment)
+    if (!source) {
+      // Bytes do not survive JSON.
+      const { content } = attachment
+      return content instanceof Uint8Array
+        ? { ...attachment, content: Buffer.from(content).toString('base64'), encoding: 'base64' }
+        : attachment
+    }
+    const missing = missingAttachmentRefusal([attachment])
+    if (missing) throw new Error(missing)
+
+    const filename = attachment.filename || fallbackAttachmentName(source)
+    const name = sanitizeDisplayFilename(filename)
+    const slot = path.join(itemFolder(id), String(position))
+    const diskName = safeStoredFileName(filename, position)
+    try {
+      return { ...attachment, filename, filePath: undefined, path: storeFileInSlot(slot, source, diskName) }
+    } catch (cause) {
+      console.error('[Outbox] Failed to store an attachment:', name, cause)
+      throw new Error(t('compose.send_.attachmentPersistFailed', { name }), { cause })
+    }
+  })
+}
+
+export function removeOutboxFiles(id: number): void {
+  removeFolderWhenReleased(itemFolder(id), `[Outbox] Failed to remove the files of item ${id}:`)
+}
+
+function itemFolder(id: number): string {
+  return path.join(outboxAttachmentsRoot(), String(id))
+}

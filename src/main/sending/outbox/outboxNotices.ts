@@ -1,0 +1,73 @@
+import { getAllOwnAddresses } from '#main/compose/OwnAddresses.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
+import type { RejectedRecipient } from '../channels.ts'
+import { describeRejectedRecipients } from '../shared/rejectedRecipients.ts'
+import type { OutboxRow } from './OutboxDAO.ts'
+
+export function announceDelivery(
+  row: OutboxRow,
+  messageId: string,
+  rejected: RejectedRecipient[] = [],
+): void {
+  const subject = subjectOf(row)
+  broadcast('delayed-send-completed', { id: String(row.id), status: 'sent' })
+  if (rejected.length > 0) {
+    broadcast('show-toast', {
+      type: 'warning',
+      title: t('compose.send_.partialTitle'),
+      message: t('outboxPanel.toast.partialMessage', {
+        subject,
+        list: describeRejectedRecipients(rejected, t),
+      }),
+      timeoutMs: 0,
+    })
+  } else {
+    broadcast('show-toast', {
+      type: 'success',
+      title: t('compose.send_.sentTitle'),
+      message: t('outboxPanel.toast.sentMessage', { subject }),
+    })
+  }
+  broadcast('followup-suggest-after-send', {
+    mail_account_id: row.mail_account_id,
+    message_id: messageId,
+    thread_id: '',
+    subject: row.subject ?? '',
+    recipients: collectFollowUpRecipients(row, rejected),
+  })
+}
+
+export function announceFailure(row: OutboxRow, error: string): void {
+  broadcast('show-toast', {
+    type: 'error',
+    title: t('outboxPanel.toast.sendFailedTitle'),
+    message: t('outboxPanel.toast.sendFailedMessage', { subject: subjectOf(row), error }),
+  })
+  broadcast('delayed-send-completed', { id: String(row.id), status: 'failed' })
+  const eventId = row.rsvp_event_id
+  if (!eventId) return
+  guarded('[Outbox] RSVP event correction failed:', () => {
+    updateEventData(eventId, { queued: false, failed: true })
+    broadcast('refresh-all-mail-data-from-db')
+  })
+}
+
+export function announcePause(message: string): void {
+  broadcast('show-toast', { type: 'error', title: t('outboxPanel.toast.smtpPausedTitle'), message })
+}
+
+/** Whose reply the user may wait for: neither their own copy nor somebody who never got the mail. */
+function collectFollowUpRecipients(row: OutboxRow, rejected: RejectedRecipient[]): string[] {
+  const leftOut = new Set([...getAllOwnAddresses(), ...rejected.map(({ address }) => address.toLowerCase())])
+  const all = [...row.to_addresses, ...(row.cc_addresses ?? []), ...(row.bcc_addresses ?? [])]
+  return [...new Set(all.map(address => address.trim().toLowerCase()))].filter(
+    address => address && !leftOut.has(address),
+  )
+}
+
+function subjectOf(row: OutboxRow): string {
+  return row.subject || t('outboxPanel.noSubject')
+}

@@ -1,0 +1,64 @@
+import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { Done } from '../channels.ts'
+import { cancelDelayedSendTimer, listDelayedSends } from './delayedSends.ts'
+import {
+  getOutboxCounts,
+  getOutboxItemForEdit,
+  getOutboxItems,
+  removeFromOutbox,
+  resetOutboxItem,
+} from './OutboxDAO.ts'
+import { reopenOutboxItemInCompose } from './outboxEdit.ts'
+import { processOutboxWhenFree } from './processOutbox.ts'
+
+export const outboxRequests = {
+  'outbox:list': () => getOutboxItems().map(({ compose_body: _, ...item }) => item),
+  'outbox:count': getOutboxCounts,
+
+  'outbox:retry': (_event, id) => {
+    const row = getOutboxItemForEdit(id)
+    if (row) smtpSignInGate.allowRetry([row.mail_account_id])
+    resetOutboxItem(id)
+    void guarded('[Outbox] Retry processing failed:', processOutboxWhenFree)
+    return { ok: true }
+  },
+
+  'outbox:delete': (_event, id) => {
+    const row = getOutboxItemForEdit(id)
+    if (row) {
+      endDelay(row.id)
+      removeFromOutbox(row.id)
+    }
+    return { ok: true }
+  },
+
+  'outbox:edit': (_event, id) => {
+    const row = getOutboxItemForEdit(id)
+    if (!row) return { ok: false, error: 'not_found' }
+    endDelay(row.id)
+    return reopenOutboxItemInCompose(row) ? { ok: true } : { ok: false, error: 'sending' }
+  },
+
+  'list-delayed-sends': () => guarded('[Outbox] listDelayedSends failed:', listDelayedSends, []),
+
+  'cancel-delayed-send': (_event, sendId) =>
+    guarded<Done, Done>('[Outbox] cancel-delayed-send failed:', () => undoSend(Number(sendId)), {
+      ok: false,
+      error: 'cancel_failed',
+    }),
+} satisfies Handlers
+
+function endDelay(id: number): void {
+  if (cancelDelayedSendTimer(id)) broadcast('delayed-send-cancelled', { id: String(id) })
+}
+
+function undoSend(id: number): Done {
+  const row = cancelDelayedSendTimer(id) && getOutboxItemForEdit(id)
+  if (!row || !reopenOutboxItemInCompose(row))
+    return { ok: false, error: 'Send not found or already completed' }
+  broadcast('delayed-send-cancelled', { id: String(id) })
+  return { ok: true }
+}

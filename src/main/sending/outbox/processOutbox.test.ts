@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict'
+import fs from 'node:fs'
+import { after, test } from 'node:test'
+import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
+import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { findSecrets } from '#test/secrets.ts'
+import { addSendingAccount, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
+import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { sendMailOrQueue } from '../sendMailOrQueue.ts'
+import { enqueueSentCopy } from '../sentCopies/SentCopyDAO.ts'
+import {
+  cancelDelayedSendTimer,
+  flushDelayedSendsForShutdown,
+  listDelayedSends,
+  rearmDelayedSendTimers,
+  scheduleDelayedSend,
+} from './delayedSends.ts'
+import { resetInterruptedSends } from './interruptedSends.ts'
+import { addToOutbox, getOutboxItemForEdit, getOutboxItems } from './OutboxDAO.ts'
+import { outboxRequests } from './outboxRequests.ts'
+import { processOutbox } from './processOutbox.ts'
+
+const world = await startMailWorld({ encrypted: true })
+after(world.close)
+
+const event = {} as RequestEvent
+const states = () => getOutboxItems().map(({ status, attempts }) => `${status} ${attempts}`)
+
+test('wherever the line is cut, the mail waits without cost and then leaves once, with its files', async t => {
+  const account = await addSendingAccount(world, t)
+  const files = [userFile('same.txt', 'first file'), userFile('same.txt', 'a second, secret file')]
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Draft' }, null)
+  await until(() => account.rows('Drafts')[0]?.uid)
+
+  account.line.onCommand(/^EHLO/, { cut: 'before' }, 1)
+  const outcome = await sendMailOrQueue(
+    account.mail({ draftPid: pid, attachments: files.map(path => ({ filename: 'same.txt', path })) }),
+  )
+  assert.ok(outcome.ok && outcome.queued)
+  for (const file of files) fs.rmSync(file)
+  assert.deepEqual(findSecrets(world.database.folder, { file: Buffer.from('a second, secret file') }), [])
+  const messageId = getOutboxItems()[0]!.message_id
+
+  for (const step of [/^AUTH/, /^MAIL FROM/, /^RCPT TO/, /^DATA/, /^Subject/, /^\.\s*$/]) {
+    account.line.onCommand(step, { cut: 'before' }, 1)
+    BackoffManager.clearBackoff(account.id)
+    assert.equal(await processOutbox(), 0, String(step))
+    assert.deepEqual(states(), ['pending 0'], String(step))
+  }
+  BackoffManager.clearBackoff(account.id)
+  assert.deepEqual(await Promise.all([processOutbox(), processOutbox()]), [1, 0])
+
+  const [mail, ...more] = account.smtp.received.map(({ raw }) => readWithPython(raw))
+  assert.deepEqual([mail!.headers['message-id'], more, states()], [messageId, [], []])
+  assert.deepEqual(
+    mail!.parts.filter(part => part.filename).map(part => part.text),
+    ['first file', 'a second, secret file'],
+  )
+  assert.deepEqual(fs.readdirSync(outboxAttachmentsRoot()), [])
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+  await until(async () => (await sourcesOnServer(account, 'Drafts')).length === 0)
+})
+
+test('three refusals fail a mail for good, until the user tries again', async t => {
+  const account = await addSendingAccount(world, t)
+  account.smtp.refuse('data', 554, 'Looks like spam')
+  const id = addToOutbox(account.mail())
+  const seen = []
+  for (const _ of [1, 2, 3, 4]) seen.push(await processOutbox().then(states))
+  assert.deepEqual(seen.flat(), ['pending 1', 'pending 2', 'failed 3', 'failed 3'])
+  assert.equal(
+    world.sent('show-toast').filter(({ message }) => message.includes('Looks like spam')).length,
+    1,
+  )
+
+  account.smtp.accept()
+  outboxRequests['outbox:retry'](event, id)
+  await until(() => states().length === 0)
+  assert.deepEqual(world.sent('followup-suggest-after-send').at(-1)?.recipients, ['bob@example.org'])
+  await account.settled()
+})
+
+test('a refused sign-in marks the waiting mails and costs them nothing', async t => {
+  const account = await addSendingAccount(world, t)
+  account.smtp.refuse('auth', 535, 'Wrong password')
+  addToOutbox(account.mail())
+  addToOutbox(account.mail())
+  await processOutbox()
+  await processOutbox()
+  assert.deepEqual(
+    getOutboxItems().map(row => [row.attempts, row.last_error]),
+    Array(2).fill([0, 'smtp:auth-rejected']),
+  )
+  assert.equal(account.line.commands.filter(line => line.startsWith('AUTH')).length, 1)
+})
+
+test('a mail that cannot be signed fails at once, and its passphrase is never stored', async t => {
+  const account = await addSendingAccount(world, t)
+  addToOutbox(account.mail({ pgpOptions: { sign: true, passphrase: 'open sesame' } }))
+  assert.deepEqual(getOutboxItems()[0]!.pgp_options_json, { sign: true })
+  await processOutbox()
+  assert.deepEqual([states(), account.smtp.received], [['failed 1'], []])
+  assert.match(getOutboxItems()[0]!.last_error!, /no OpenPGP key to sign with/)
+})
+
+test('a mail with a file that is gone leaves neither row nor files', async t => {
+  const account = await addSendingAccount(world, t)
+  const attachments = [{ filename: '..', path: userFile('a', 'a') }, { path: '/nowhere/gone.pdf' }]
+  assert.throws(() => addToOutbox(account.mail({ attachments })), /gone\.pdf/)
+  assert.deepEqual([states(), fs.readdirSync(outboxAttachmentsRoot())], [[], []])
+})
+
+test('after a crash, a mail is tried again only when neither the server nor the user has taken it', async t => {
+  const account = await addSendingAccount(world, t)
+  const leftAs = (name: string, status: string, attempts: number) => {
+    const id = addToOutbox({ ...account.mail(), messageId: `<${name}@example.test>` })
+    db.prepare('UPDATE outbox SET status = ?, attempts = ? WHERE id = ?').run(status, attempts, id)
+    return id
+  }
+  const ids = [
+    leftAs('cut', 'sending', 1),
+    leftAs('accepted', 'sending', 1),
+    leftAs('last', 'sending', 3),
+    leftAs('undone', 'editing', 0),
+  ]
+  enqueueSentCopy({ mail_account_id: account.id, rawPending: true, message_id: 'accepted@example.test' })
+  resetInterruptedSends({ includeEditing: true })
+  assert.deepEqual(
+    ids.map(id => getOutboxItemForEdit(id)?.status),
+    ['pending', undefined, 'failed', 'failed'],
+  )
+})
+
+test('a delayed mail waits, keeps its delay through a restart, and leaves when the app quits', async t => {
+  const account = await addSendingAccount(world, t)
+  const later = scheduleDelayedSend(account.mail({ subject: 'Later' }), 600)
+  scheduleDelayedSend(account.mail({ subject: 'Soon' }), 0.05)
+  await until(() => states().length === 1)
+  assert.equal(account.smtp.received.length, 1)
+
+  const id = Number(later.ok && later.sendId)
+  cancelDelayedSendTimer(id)
+  assert.equal(outboxRequests['cancel-delayed-send'](event, id).ok, false)
+  assert.equal(rearmDelayedSendTimers(), 1)
+  assert.deepEqual(
+    listDelayedSends().map(({ totalSeconds, undoable }) => [totalSeconds, undoable]),
+    [[600, true]],
+  )
+
+  await flushDelayedSendsForShutdown()
+  assert.deepEqual([account.smtp.received.length, states()], [2, []])
+  await account.settled()
+})

@@ -1,0 +1,156 @@
+import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
+import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import type { OutgoingMail } from '../messageAssembly.ts'
+import { generateStableMessageId } from '../outgoingAddresses.ts'
+import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
+import { type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
+import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
+import { resetInterruptedSends } from './interruptedSends.ts'
+import {
+  broadcastOutboxStatus,
+  type OutboxRow,
+  removeDeliveredRow,
+  retryDeliveredRemovals,
+} from './OutboxDAO.ts'
+import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
+import { announceDelivery, announceFailure, announcePause } from './outboxNotices.ts'
+import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
+
+const BATCH_SIZE = 10
+
+const DUE = `
+  SELECT id, mail_account_id FROM outbox
+  WHERE status = 'pending' AND COALESCE(delay_until, 0) <= @now AND attempts < max_attempts
+    AND mail_account_id NOT IN (SELECT value FROM json_each(@blocked))
+  ORDER BY created_at, id LIMIT ${BATCH_SIZE}`
+
+const CLAIM = `UPDATE outbox SET status = 'sending', attempts = attempts + 1 WHERE id = ? AND status = 'pending' RETURNING *`
+
+const PUT_BACK_UNCHARGED = `
+  UPDATE outbox SET status = 'pending', attempts = MAX(0, attempts - 1), last_error = COALESCE(@marker, last_error)
+  WHERE id = @id AND status = 'sending'`
+
+let running: Promise<number> | null = null
+
+/** One attempt for each mail that is due; answers how many went out. While a run is going, it answers 0. */
+export async function processOutbox(): Promise<number> {
+  if (running) return 0
+  retryDeliveredRemovals()
+  if (!networkMonitor.isOnline) return 0
+  running = sendDueRows()
+  try {
+    return await running
+  } finally {
+    running = null
+  }
+}
+
+/** For a mail that became due just now, which a run that is going has not seen. */
+export async function processOutboxWhenFree(): Promise<number> {
+  while (running) await running.catch(() => {})
+  return processOutbox()
+}
+
+async function sendDueRows(): Promise<number> {
+  resetInterruptedSends()
+  if (syncSignInMarkers()) broadcastOutboxStatus()
+  const due = db
+    .prepare<object, Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE)
+    .all({ now: Date.now(), blocked: JSON.stringify(smtpSignInGate.blockedIds()) })
+  if (due.length === 0) return 0
+
+  let delivered = 0
+  for (const { id, mail_account_id: accountId } of due) {
+    // Asked for each mail: the one before it may have changed both.
+    if (BackoffManager.isInBackoff(accountId) || smtpSignInGate.blockedIds().includes(accountId)) continue
+    const row = db.prepare<[number], OutboxRow>(CLAIM).get(id)
+    const outcome = row && (await attempt(row))
+    if (outcome === 'delivered') delivered++
+    if (outcome === 'offline') break
+  }
+  syncSignInMarkers()
+  broadcastOutboxStatus()
+  return delivered
+}
+
+/** The claim has charged an attempt; a failure that says nothing about the mail gives it back. */
+async function attempt(row: OutboxRow): Promise<'delivered' | 'offline' | 'kept'> {
+  let result: SendResult
+  try {
+    const mail = mailOf(row)
+    const missing = missingAttachmentRefusal(mail.attachments ?? [])
+    if (missing) return fail(row, missing, true)
+    result = await sendSMTPMail(mail)
+  } catch (error) {
+    if (!isNetworkError(error)) return fail(row, errorMessage(error), false)
+    db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })
+    BackoffManager.recordFailure(row.mail_account_id, errorMessage(error))
+    return 'offline'
+  }
+  if (result.ok) return finishDelivery(row, result)
+  if (!result.refusal) return fail(row, result.error, isPermanentCryptoError(result.error))
+  const { cause, gateWasNew } = result.refusal
+  db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: signInMarker(cause) })
+  if (gateWasNew && cause === 'auth-rejected') announcePause(result.error)
+  return 'kept'
+}
+
+/** Throws for a damaged column: the mail must not leave without a recipient, a file or its encryption. */
+function mailOf(row: OutboxRow): OutgoingMail {
+  const parsed = <T>(column: T | null): T | undefined =>
+    (typeof column === 'string' ? JSON.parse(column || 'null') : column) ?? undefined
+  const cryptoOptions = parsed(row.pgp_options_json)
+  return {
+    mail_account_id: row.mail_account_id,
+    mail_body: row.mail_body,
+    subject: row.subject ?? '',
+    from: row.from_address,
+    to: parsed(row.to_addresses) ?? [],
+    cc: parsed(row.cc_addresses),
+    bcc: parsed(row.bcc_addresses),
+    replyTo: parsed(row.reply_to),
+    inReplyTo: row.in_reply_to,
+    forwardedOf: row.forwarded_of,
+    attachments: parsed(row.attachments_json),
+    pgpOptions: cryptoOptions && { ...cryptoOptions, passphrase: peekOutboxPassphrase(row.id) },
+    requestReadReceipt: Boolean(row.request_read_receipt),
+    recipientNames: parsed(row.recipient_names_json),
+    postSendAction: isPostSendActionKind(row.post_send_action) ? row.post_send_action : null,
+    originalAccountId: row.original_account_id,
+    messageId: row.message_id ?? fixMessageId(row),
+  }
+}
+
+function fixMessageId({ id, from_address }: OutboxRow): string {
+  const messageId = generateStableMessageId(from_address)
+  db.prepare('UPDATE outbox SET message_id = @messageId WHERE id = @id').run({ id, messageId })
+  return messageId
+}
+
+function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'delivered' {
+  removeDeliveredRow(row.id)
+  guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
+    if (row.draft_pid) void deleteDraftEverywhere(row.draft_pid)
+    BackoffManager.recordSuccess(row.mail_account_id)
+    announceDelivery(row, result.messageId, result.rejectedRecipients)
+  })
+  return 'delivered'
+}
+
+function fail(row: OutboxRow, message: string, isPermanent: boolean): 'kept' {
+  const error = describeCryptoSendError(message, t) ?? message
+  const status = isPermanent || row.attempts >= row.max_attempts ? 'failed' : 'pending'
+  db.prepare('UPDATE outbox SET status = @status, last_error = @error WHERE id = @id').run({
+    id: row.id,
+    status,
+    error,
+  })
+  if (status === 'failed') announceFailure(row, error)
+  return 'kept'
+}

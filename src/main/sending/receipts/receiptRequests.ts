@@ -1,0 +1,89 @@
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
+import { markMdnSentKeywordOnServer } from '#main/tags/marks/markKeywords.ts'
+import { app } from '#platform/app.ts'
+import type { ReceiptMode, SendingRequests } from '../channels.ts'
+import { generateStableMessageId } from '../outgoingAddresses.ts'
+import { deliverRawMessage, ensureFreshSmtpCredentials, SmtpRefusalError } from '../smtpSignIn.ts'
+import { mayAnswerReceiptRequest } from './MdnRequestPolicy.ts'
+import { buildMdnResponse } from './MdnResponseBuilder.ts'
+import {
+  findReadReceiptPids,
+  getReadReceiptStatus,
+  getReadReceiptStatusBatch,
+  markMdnResponseSent,
+  type ReceiptRequest,
+  receiptRequestOfMail,
+  receiptRequestState,
+} from './ReadReceiptDAO.ts'
+
+/** The automatic receipt and a click may come together, or two windows show one mail. */
+const mdnSendsInFlight = new Set<number>()
+
+export const receiptRequests = {
+  'get-read-receipts-for-message': async (_event, messageId, accountId) => {
+    const mails = await Promise.all(
+      findReadReceiptPids(messageId, accountId).map(pid => getMailForMailPid(pid)),
+    )
+    return mails.flatMap(mail => mail ?? [])
+  },
+  'get-read-receipt-status': (_event, messageId, accountId) => getReadReceiptStatus(messageId, accountId),
+  'get-read-receipt-status-batch': (_event, messageIds, accountId) =>
+    getReadReceiptStatusBatch(messageIds, accountId),
+  'get-mdn-request-state': (_event, pid) => receiptRequestState(pid),
+  'dismiss-mdn-request': (_event, pid) => markMdnResponseSent(pid),
+  'send-mdn-response': (_event, pid, mode) =>
+    sendMdnResponse(Number(pid), mode === 'automatic' ? mode : 'manual'),
+} satisfies Handlers
+
+/** Only the pid comes from the page: the request is judged again. A receipt is never queued and leaves no Sent copy. */
+async function sendMdnResponse(
+  pid: number,
+  mode: ReceiptMode,
+): Promise<ReturnType<SendingRequests['send-mdn-response']>> {
+  const request = receiptRequestOfMail(pid)
+  if (!request) return { ok: false, error: 'Mail not found' }
+  if (request.reason === 'answered' || mdnSendsInFlight.has(pid))
+    return { ok: false, refused: 'already-sent' }
+  if (!request.address || !mayAnswerReceiptRequest(request.verdict, request.behavior, mode)) {
+    console.log(`[MDN] No read receipt for mail pid=${pid} (${mode}): ${request.reason ?? request.verdict}`)
+    return { ok: false, refused: 'not-allowed' }
+  }
+  mdnSendsInFlight.add(pid)
+  try {
+    await deliverReceipt(request, request.address, mode)
+  } catch (error) {
+    console.error('[MDN] Failed to send read receipt:', error)
+    return { ok: false, error: errorMessage(error, 'Failed to send read receipt') }
+  } finally {
+    mdnSendsInFlight.delete(pid)
+  }
+  guarded('[MDN] Could not mark the request as answered:', () => markMdnResponseSent(pid))
+  void guarded('[MDN] Keyword write failed:', () => markMdnSentKeywordOnServer(pid))
+  console.log(`[MDN] Sent read receipt for mail pid=${pid}`)
+  return { ok: true }
+}
+
+async function deliverReceipt(request: ReceiptRequest, to: string, mode: ReceiptMode): Promise<void> {
+  const accountId = request.mailAccountId
+  if (mode === 'manual') smtpSignInGate.allowRetry([accountId])
+  const fresh = await ensureFreshSmtpCredentials(accountId, { toastOnReauth: false })
+  if (fresh.status === 'missing') throw new Error('No credentials found for mail account')
+  if (fresh.status !== 'ok')
+    throw new SmtpRefusalError(accountId, fresh.status === 'paused' ? fresh.block.cause : 'reauth-required')
+  const from = findById(accountId)?.email_address?.trim()
+  if (!from) throw new Error('Mail account not found')
+  const raw = await buildMdnResponse({
+    originalMessageId: request.messageId,
+    originalSubject: request.subject,
+    mdnTo: to,
+    recipientEmail: from,
+    mode,
+    messageId: generateStableMessageId(from),
+    reportingUaProduct: `Pendravell ${app.version}`,
+  })
+  await deliverRawMessage(accountId, fresh.credentials, { raw, envelope: { from, to: [to] } })
+}

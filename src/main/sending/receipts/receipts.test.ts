@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import type { RequestEvent } from '#platform/types.ts'
+import { addSendingAccount, readWithPython } from '#test/sending.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { judgeReceiptRequest, type ReceiptFacts, receiptAddressOfEntries } from './MdnRequestPolicy.ts'
+import { getReadReceiptStatus, getReadReceiptStatusBatch, receiptRequestState } from './ReadReceiptDAO.ts'
+import { receiptRequests } from './receiptRequests.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+test('a header counts only when it names exactly one plain address', () => {
+  const bob = { address: 'bob@example.org' }
+  const cases: [unknown[], string | null][] = [
+    [[{ name: 'Bob', address: ' BOB@example.org' }, bob, {}], 'bob@example.org'],
+    [[{ group: [{ group: [bob] }] }], 'bob@example.org'],
+    [[{ group: [{ group: [{ group: [bob] }] }] }], null],
+    [[bob, { address: 'eve@example.org' }], null],
+    [[{ ...bob, name: 'eve@example.org' }], null],
+    [[{ address: 'bob@localhost' }], null],
+    [[{ address: '"bob,eve"@example.org' }], null],
+  ]
+  for (const [entries, address] of cases)
+    assert.equal(receiptAddressOfEntries(entries), address, JSON.stringify(entries))
+})
+
+test('a receipt goes out unasked only to a sender who is proven', () => {
+  const auth = { auth_dmarc_result: 'pass', auth_dkim_result: 'pass', auth_dkim_domain: 'mail.example.org' }
+  const facts = { requested: 'bob@example.org', mailFrom: [{ address: 'Bob@example.org' }], auth }
+  const cases: [ReceiptFacts, string][] = [
+    [{}, 'auto null'],
+    [{ auth: { ...auth, auth_dkim_domain: 'evil-example.org' } }, 'ask sender-unverified'],
+    [{ auth: { ...auth, auth_spf_domain: 'example.org (comment)' } }, 'ask sender-unverified'],
+    [{ requested: 'eve@example.org' }, 'ask other-address'],
+    [{ requested: 'bob@example.org, eve@example.org' }, 'none no-request'],
+    [{ folderRole: '\\Junk' }, 'none folder'],
+    [{ isBounce: 1 }, 'none report'],
+    [{ ownAddresses: ['BOB@example.org'] }, 'none own-address'],
+  ]
+  for (const [change, expected] of cases) {
+    const { verdict, reason } = judgeReceiptRequest({ ...facts, ...change })
+    assert.equal(`${verdict} ${reason}`, expected)
+  }
+})
+
+test('a receipt is sent once, and tells the one who asked that the mail was read', async t => {
+  const [asker, reader] = [await addSendingAccount(world, t), await addSendingAccount(world, t)]
+  const mail = testMail({
+    subject: '=?UTF-8?Q?Gr=C3=BC=C3=9Fe=0D=0AX-Evil:_1?=',
+    headers: {
+      From: asker.user,
+      'Message-ID': '<asking@example.test>',
+      'Disposition-Notification-To': asker.user,
+    },
+  })
+  await reader.append('INBOX', mail)
+  await reader.sync()
+  const { pid } = reader.rows('INBOX')[0]!
+  world.database.settings.set('appSettings.privacy.incomingMdnBehavior', 'always')
+  await until(() => receiptRequestState(pid).heldBack)
+
+  const send = (mode: 'manual' | 'automatic') =>
+    receiptRequests['send-mdn-response']({} as RequestEvent, pid, mode)
+  assert.deepEqual(await send('automatic'), { ok: false, refused: 'not-allowed' })
+  assert.deepEqual(await Promise.all([send('manual'), send('manual')]), [
+    { ok: true },
+    { ok: false, refused: 'already-sent' },
+  ])
+  assert.equal(receiptRequestState(pid).action, 'none')
+  await until(async () => (await reader.onServer('INBOX'))[0]!.flags.has('$MDNSent'))
+
+  const [receipt, ...more] = reader.smtp.received
+  const { headers, parts, defects } = readWithPython(receipt!.raw)
+  assert.deepEqual([receipt!.to, more, defects, headers['x-evil']], [[asker.user], [], [], undefined])
+  assert.deepEqual([parts[0]!.type, parts[2]!.type], ['multipart/report', 'message/disposition-notification'])
+
+  await asker.append('INBOX', receipt!.raw)
+  await asker.sync()
+  await until(() => getReadReceiptStatus('asking@example.test', asker.id).readBy === reader.user)
+  const batch = getReadReceiptStatusBatch(['asking@example.test', 'other@example.test'], asker.id)
+  assert.deepEqual(
+    Object.values(batch).map(status => status.hasBeenRead),
+    [true, false],
+  )
+})

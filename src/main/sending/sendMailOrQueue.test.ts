@@ -1,0 +1,234 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import tls from 'node:tls'
+import {
+  createOrUpdate,
+  getStoredCredentialsForMailAccount,
+} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate as saveAlias } from '#main/compose/MailAccountAliasDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findSenderForRecipient } from '#main/desktop/composeWindows/NewMailSender.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
+import { startSmtpServer } from '#test/servers/smtp.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import type { SendExtras } from './channels.ts'
+import { getOutboxItems } from './outbox/OutboxDAO.ts'
+import { sendMailOrQueue, trySendMailOnce } from './sendMailOrQueue.ts'
+import { sendRequests } from './sendRequests.ts'
+
+const world = await startMailWorld({ encrypted: true })
+after(world.close)
+
+test('a mail goes through SMTP into a mailbox and reads without a defect; only its Sent copy names the Bcc', async t => {
+  const account = await addSendingAccount(world, t)
+  const outcome = await sendMailOrQueue(
+    account.mail({
+      from: `"Müller, Jörg" <${account.user}>`,
+      cc: ['carol@example.org'],
+      bcc: ['hidden@example.org', 'secret@example.org'],
+      recipientNames: {
+        'bob@example.org': '山田\r\nX-Name: 1',
+        'carol@example.org': 'Doe, "Carol" <x@evil.test>',
+      },
+      subject: 'Grüße\r\nX-Subject: evil',
+      mail_body: `<p>Schöne Grüße</p><img src="${PICTURE}"><img src="${PICTURE}"><img src="cid:gone">`,
+      attachments: [{ filename: 'Übersicht 日本.txt', path: userFile('a.txt', 'the file') }],
+      requestReadReceipt: true,
+      headers: { 'X-Caller': 'one\r\ntwo', Autocrypt: 'forged', 'Bad Name': 'x' },
+    }),
+  )
+  const [wire] = account.smtp.received
+  assert.deepEqual(wire!.to, [
+    'bob@example.org',
+    'carol@example.org',
+    'hidden@example.org',
+    'secret@example.org',
+  ])
+
+  await (await world.server()).deliver(account.user, wire!.raw)
+  const { headers, defects, parts } = readWithPython((await sourcesOnServer(account, 'INBOX'))[0]!)
+  assert.deepEqual(defects, [])
+  assert.deepEqual(outcome, { ok: true, messageId: headers['message-id'] })
+  assert.equal(headers.from, `"Müller, Jörg" <${account.user}>`)
+  assert.equal(headers.to, '"山田 X-Name: 1" <bob@example.org>')
+  assert.equal(headers.cc, '"Doe, \\"Carol\\" <x@evil.test>" <carol@example.org>')
+  assert.equal(headers.subject, 'Grüße X-Subject: evil')
+  assert.equal(headers['disposition-notification-to'], account.user)
+  assert.equal(headers['x-caller'], 'one two')
+  for (const name of ['bcc', 'x-name', 'x-subject', 'autocrypt']) assert.equal(headers[name], undefined, name)
+  const part = (type: string) => parts.filter(one => one.type === type)
+  assert.equal(part('text/plain')[0]!.text.trim(), 'Schöne Grüße')
+  assert.deepEqual(
+    [part('text/plain')[1]!.filename, part('text/plain')[1]!.text],
+    ['Übersicht 日本.txt', 'the file'],
+  )
+  const [picture, ...more] = part('image/png')
+  assert.deepEqual(more, [])
+  assert.deepEqual(
+    part('text/html')[0]!.text.match(/cid:[^"]+/g),
+    Array(2).fill(`cid:${picture!.cid!.slice(1, -1)}`),
+  )
+
+  await account.settled()
+  const copies = (await sourcesOnServer(account, 'Sent')).map(readWithPython)
+  assert.deepEqual(
+    copies.map(copy => [copy.headers.bcc, copy.defects]),
+    [['hidden@example.org, secret@example.org', []]],
+  )
+  assert.deepEqual(
+    account.rows('Sent').map(row => row.uid),
+    [1],
+  )
+})
+
+test('a mail to Bcc recipients alone names nobody', async t => {
+  const account = await addSendingAccount(world, t)
+  await sendMailOrQueue(account.mail({ to: [], bcc: ['hidden@example.org'] }))
+  const [{ to, raw }] = account.smtp.received as [(typeof account.smtp.received)[0]]
+  assert.deepEqual(to, ['hidden@example.org'])
+  assert.doesNotMatch(raw.toString(), /hidden/)
+  assert.deepEqual(
+    [readWithPython(raw).headers.to, readWithPython(raw).defects],
+    ['undisclosed-recipients:;', []],
+  )
+  await account.settled()
+})
+
+test('a reply from another account threads, marks the answered mail and archives it; a forward marks its mail', async t => {
+  const [holder, sender] = [await addSendingAccount(world, t), await addSendingAccount(world, t)]
+  await holder.append(
+    'INBOX',
+    testMail({ headers: { 'Message-ID': '<asked@example.org>', References: '<root@example.org>' } }),
+  )
+  await holder.append('INBOX', testMail({ headers: { 'Message-ID': '<passed@example.org>' } }))
+  await holder.sync()
+  await until(() => holder.rows('INBOX').every(row => row.thread_id && !row.mail_body.startsWith('__')))
+
+  await sendMailOrQueue(sender.mail({ inReplyTo: 'asked@example.org', postSendAction: 'archive' }))
+  await sendMailOrQueue(sender.mail({ forwardedOf: '<passed@example.org>' }))
+  const [reply, forward] = sender.smtp.received.map(({ raw }) => readWithPython(raw).headers)
+  assert.deepEqual(
+    [reply!['in-reply-to'], reply!.references],
+    ['<asked@example.org>', '<root@example.org> <asked@example.org>'],
+  )
+  assert.equal(forward!['in-reply-to'], undefined)
+
+  await sender.settled()
+  await until(async () => (await holder.onServer('Archive'))[0]?.flags.has('\\Answered'))
+  assert.deepEqual(
+    (await holder.onServer('INBOX')).map(({ flags }) => flags.has('$Forwarded')),
+    [true],
+  )
+})
+
+test('refused recipients are named, and a refusal never waits in the outbox', async t => {
+  const account = await addSendingAccount(world, t)
+  account.smtp.refuse('recipient', 550, 'No such user', 'bob@example.org')
+  const partly = await sendMailOrQueue(account.mail({ cc: ['carol@example.org'] }))
+  assert.deepEqual(partly.ok && !partly.queued && partly.rejectedRecipients, [
+    { address: 'bob@example.org', response: '550 No such user' },
+  ])
+  assert.deepEqual(await sendMailOrQueue(account.mail()), {
+    ok: false,
+    error: 'The email was not sent. The server refused all recipients: bob@example.org (550 No such user)',
+  })
+  assert.deepEqual(getOutboxItems(), [])
+  await account.settled()
+})
+
+test('a missing file and a mail over the limit are refused before anything is sent', async t => {
+  const account = await addSendingAccount(world, t)
+  const missing = await sendMailOrQueue(
+    account.mail({ attachments: [{ filename: 'gone.pdf', path: '/nowhere/gone.pdf' }] }),
+  )
+  assert.match(!missing.ok ? missing.error : '', /gone\.pdf/)
+  const large = await sendMailOrQueue(
+    account.mail({ attachments: [{ path: userFile('a', 'a'), size: 30e6 }] }),
+  )
+  assert.match(!large.ok ? large.error : '', /too large/)
+  assert.deepEqual(account.line.commands, [])
+})
+
+function pressSend(account: { id: number; user: string }, crypto: string | null, extras: SendExtras = {}) {
+  const to = '["bob@example.org"]'
+  const send = sendRequests['send-smtp-mail']
+  return send(
+    {} as RequestEvent,
+    account.id,
+    '<p>x</p>',
+    'x',
+    to,
+    account.user,
+    null,
+    null,
+    null,
+    null,
+    null,
+    crypto,
+    false,
+    null,
+    null,
+    null,
+    extras,
+  )
+}
+
+test('a refused password is not tried again until the user presses Send', async t => {
+  const account = await addSendingAccount(world, t)
+  const signIns = () => account.line.commands.filter(line => line.startsWith('AUTH')).length
+  account.smtp.refuse('auth', 535, 'Wrong password')
+  for (const _ of [1, 2]) {
+    const outcome = await trySendMailOnce(account.mail())
+    assert.match(!outcome.ok && !outcome.transient ? outcome.error : '', /refused the sign-in/)
+  }
+  assert.equal(signIns(), 1)
+  account.smtp.accept()
+  assert.equal((await pressSend(account, null)).ok, true)
+  await account.settled()
+})
+
+test('nothing leaves in the clear when crypto was asked for, or when its content came encrypted', async t => {
+  const account = await addSendingAccount(world, t)
+  await account.append('INBOX', testMail())
+  await account.sync()
+  const { pid } = account.rows('INBOX')[0]!
+  await until(() => !account.rows('INBOX')[0]!.mail_body.startsWith('__'))
+  db.prepare("UPDATE mails SET pgp_status = 'decrypted' WHERE pid = ?").run(pid)
+  const cases: [string | null, SendExtras, RegExp][] = [
+    ['{"encrypt":true}', {}, /^PGP_MISSING_KEYS:bob@example.org/],
+    ['{"sign":1}', {}, /^PGP_NO_SIGNING_KEY$/],
+    ['{"encrypt":true,"method":"smime"}', {}, /^SMIME_MISSING_CERTS:bob@example.org/],
+    ['{"encrypt":tr', {}, /could not be read/],
+    [null, { contentSourcePid: pid }, /^REPLY_NEEDS_ENCRYPTION$/],
+  ]
+  for (const [crypto, extras, error] of cases) {
+    const outcome = await pressSend(account, crypto, extras)
+    assert.match(!outcome.ok ? outcome.error : 'sent', error)
+  }
+  assert.deepEqual(account.line.commands, [])
+  assert.equal((await pressSend(account, null, { contentSourcePid: pid, plaintextConfirmed: true })).ok, true)
+  await account.settled()
+})
+
+test('a server that insists on TLS gets a second connection with STARTTLS', async t => {
+  const account = await addSendingAccount(world, t)
+  const strict = await startSmtpServer({ users: { [account.user]: 'secret' } })
+  t.after(strict.stop)
+  tls.setDefaultCACertificates([strict.ca])
+  createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_port: strict.port })
+  assert.equal((await sendMailOrQueue(account.mail())).ok, true)
+  assert.equal(strict.received.length, 1)
+  await account.settled()
+})
+
+test('the identity that wrote last is remembered, and found by its recipient', async t => {
+  const account = await addSendingAccount(world, t)
+  const alias = saveAlias({ mail_account_id: account.id, email_address: 'Shop@example.test' })
+  await sendMailOrQueue(account.mail({ from: 'Shop <shop@example.test>', to: ['dave@example.org'] }))
+  assert.equal(world.database.settings.get('appSettings.compose.lastUsedSender'), `alias:${alias.id}`)
+  await sendMailOrQueue(account.mail({ to: ['other.dave@example.org'] }))
+  await account.settled()
+  assert.equal(await findSenderForRecipient(' DAVE@example.org'), `alias:${alias.id}`)
+  assert.equal(await findSenderForRecipient('no"body@example.org'), null)
+})

@@ -1,0 +1,92 @@
+import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { CryptoPreflight, Done, SendArguments, SubmittedMail } from './channels.ts'
+import { encryptedReplyRefusal } from './crypto/EncryptedReplyGuard.ts'
+import { preflightCrypto } from './crypto/outgoingCrypto.ts'
+import { scheduleDelayedSend } from './outbox/delayedSends.ts'
+import { sendMailOrQueue } from './sendMailOrQueue.ts'
+import { addressList, parseCryptoOptions, readSubmittedMail } from './sendRequest.ts'
+
+export const sendRequests = {
+  'smtp:preflight-crypto': (_event, mail) => checkCrypto(mail),
+
+  'send-smtp-mail': (_event, ...values) => {
+    const mail = takeFromUser(submittedMail(values))
+    return 'error' in mail ? { ok: false, error: mail.error } : sendMailOrQueue(mail.request)
+  },
+
+  'schedule-delayed-send': (_event, submitted) => {
+    const mail = takeFromUser(submitted)
+    return 'error' in mail
+      ? { ok: false, error: mail.error }
+      : scheduleDelayedSend(mail.request, submitted.delaySeconds)
+  },
+} satisfies Handlers
+
+/** The user pressed Send, so even an account whose sign-in is paused is tried. */
+function takeFromUser(mail: SubmittedMail) {
+  smtpSignInGate.allowRetry([Number(mail.mail_account_id)])
+  return readSubmittedMail(mail)
+}
+
+function submittedMail(values: SendArguments): SubmittedMail {
+  const [
+    mail_account_id,
+    mail_body,
+    subject,
+    to,
+    from,
+    cc,
+    bcc,
+    replyTo,
+    inReplyTo,
+    attachmentsJson,
+    ...more
+  ] = values
+  const [pgpOptionsJson, requestReadReceipt, forwardedOf, recipientNamesJson, postSendAction, extras] = more
+  const message = {
+    mail_account_id,
+    mail_body,
+    subject,
+    to,
+    from,
+    cc,
+    bcc,
+    replyTo,
+    inReplyTo,
+    attachmentsJson,
+  }
+  return {
+    ...extras,
+    ...message,
+    pgpOptionsJson,
+    requestReadReceipt,
+    forwardedOf,
+    recipientNamesJson,
+    postSendAction,
+  }
+}
+
+async function checkCrypto(mail: CryptoPreflight): Promise<Done> {
+  try {
+    const options = parseCryptoOptions(mail.pgpOptionsJson)
+    if (options === 'unreadable') return { ok: false, error: t('compose.cryptoError.optionsUnreadable') }
+    const error = encryptedReplyRefusal(mail.content ?? {}, options, mail.plaintextConfirmed)
+    if (error) return { ok: false, error }
+    if (options) {
+      const parties = {
+        mail_account_id: Number(mail.mail_account_id),
+        from: String(mail.from ?? ''),
+        to: addressList(mail.to, 'to'),
+        cc: addressList(mail.cc, 'cc'),
+        bcc: addressList(mail.bcc, 'bcc'),
+      }
+      await preflightCrypto(parties, options)
+    }
+    return { ok: true }
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) }
+  }
+}

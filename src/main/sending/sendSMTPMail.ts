@@ -1,0 +1,223 @@
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
+import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { RejectedRecipient } from './channels.ts'
+import { applyCryptoToRawMessage } from './crypto/outgoingCrypto.ts'
+import { localSentCryptoStatus, normalizeSendCryptoOptions } from './crypto/sendCryptoOptions.ts'
+import {
+  assembleMessage,
+  compileMessage,
+  type Envelope,
+  extractBccHeaderBlock,
+  type OutgoingMail,
+  withBccHeaderForSentCopy,
+} from './messageAssembly.ts'
+import { generateStableMessageId, namedRecipient } from './outgoingAddresses.ts'
+import { localPathOf } from './sendChecks.ts'
+import { processSentCopies } from './sentCopies/processSentCopies.ts'
+import {
+  abandonRawMail,
+  attachLocalMailPid,
+  attachRawMail,
+  enqueueSentCopy,
+} from './sentCopies/SentCopyDAO.ts'
+import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
+import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
+import {
+  deliverRawMessage,
+  ensureFreshSmtpCredentials,
+  type SmtpRefusal,
+  SmtpRefusalError,
+  smtpRefusalText,
+} from './smtpSignIn.ts'
+import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
+
+export type SendResult =
+  | { ok: true; messageId: string; rejectedRecipients?: RejectedRecipient[] }
+  | { ok: false; error: string; refusal?: SmtpRefusal }
+
+/** The reply by which a server asks for TLS first. */
+const TLS_REQUIRED = 530
+
+/** The message is compiled once: the Sent copy is these bytes and the Bcc field. */
+interface WireMessage {
+  raw: Buffer
+  envelope: Envelope
+  messageId: string
+  references: string[]
+  bccBlock: string | null
+}
+
+/**
+ * One attempt to send a mail; repeating it is the outbox's business.
+ *
+ * A result that is not `ok` means that nothing was sent. Network failures and unreadable
+ * attachments are thrown. Once the server has accepted the mail the result is `ok`, whatever
+ * fails afterwards: a failure would make the caller send it again.
+ */
+export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
+  const accountId = mail.mail_account_id
+  const fresh = await ensureFreshSmtpCredentials(accountId)
+  if (fresh.status === 'missing') {
+    console.error('error in sendSMTPMail - credentials could not be found')
+    return { ok: false, error: t('compose.send_.noCredentials') }
+  }
+  if (fresh.status !== 'ok') {
+    const cause = fresh.status === 'paused' ? fresh.block.cause : 'reauth-required'
+    return { ok: false, error: smtpRefusalText(accountId, cause), refusal: { cause, gateWasNew: false } }
+  }
+
+  const compiling = compileWireMessage(mail)
+  holdSentCopySources((mail.attachments ?? []).map(localPathOf), compiling)
+  const message = await compiling
+
+  const crypto = normalizeSendCryptoOptions(mail.pgpOptions)
+  if (crypto?.sign || crypto?.encrypt) {
+    try {
+      message.raw = await applyCryptoToRawMessage(mail, message.raw, crypto)
+    } catch (error) {
+      console.error(`${crypto.method === 'smime' ? 'S/MIME' : 'PGP'} preparation failed:`, error)
+      return { ok: false, error: errorMessage(error) }
+    }
+  }
+
+  let rejected: RejectedRecipient[]
+  try {
+    rejected = await deliver(accountId, fresh.credentials, message)
+  } catch (error) {
+    return failedSend(error, fresh.credentials)
+  }
+  guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () =>
+    recordAcceptedMail(mail, message),
+  )
+  if (rejected.length === 0) return { ok: true, messageId: message.messageId }
+  const codes = rejected.map(({ response }) => /^\d{3}(?: \d\.\d+\.\d+)?/.exec(response)?.[0] ?? '?')
+  console.warn(
+    `[SMTP] Server refused ${rejected.length} recipient(s) of account ${accountId}:`,
+    codes.join(', '),
+  )
+  return { ok: true, messageId: message.messageId, rejectedRecipients: rejected }
+}
+
+async function compileWireMessage(mail: OutgoingMail): Promise<WireMessage> {
+  const messageId = mail.messageId ?? generateStableMessageId(mail.from)
+  const options = assembleMessage(mail, messageId)
+  return {
+    ...(await compileMessage(options)),
+    messageId,
+    references: String(options.references ?? '')
+      .split(/\s+/)
+      .filter(Boolean),
+    bccBlock: mail.bcc?.length ? await extractBccHeaderBlock(options.bcc) : null,
+  }
+}
+
+/** An account set up without TLS gets a second connection when its server insists on it. */
+async function deliver(accountId: number, credentials: MailAccountCredentials, message: WireMessage) {
+  try {
+    return await deliverRawMessage(accountId, credentials, message)
+  } catch (error) {
+    const { responseCode, response } = fieldsOf(error)
+    const wantsTls = responseCode === TLS_REQUIRED || /starttls/i.test(errorMessage(error) + textOf(response))
+    if (
+      error instanceof SmtpRefusalError ||
+      !wantsTls ||
+      !smtpTransportOptionsFromCreds(credentials).ignoreTLS
+    )
+      throw error
+    return deliverRawMessage(accountId, credentials, message, { upgrade: true })
+  }
+}
+
+function failedSend(error: unknown, credentials: MailAccountCredentials): SendResult {
+  if (error instanceof SmtpRefusalError)
+    return { ok: false, error: error.message, refusal: error.smtpRefusal }
+  console.error('[SMTP] send failed:', error)
+  const allRejected = allRecipientsRejectedMessage(error, t)
+  if (allRejected) return { ok: false, error: allRejected }
+  if (isNetworkError(error)) throw error
+  const text = errorMessage(error, 'Unknown SMTP error')
+  const isPinnedBridge =
+    isLocalProtonBridge(credentials.provider, credentials.outgoing_server) && credentials.bridge_cert_pem
+  return {
+    ok: false,
+    error: isPinnedBridge && /certificate/i.test(text) ? `bridge:cert-changed: ${text}` : text,
+  }
+}
+
+/**
+ * The job's row comes first and without a wait: it is the record that the server took the mail.
+ * Its bytes follow, which for a large mail takes a moment.
+ */
+function recordAcceptedMail(mail: OutgoingMail, message: WireMessage): void {
+  const jobId = guarded('Failed to record the post-send job:', () =>
+    enqueueSentCopy({
+      mail_account_id: mail.mail_account_id,
+      rawPending: true,
+      message_id: getSanitizedMessageId(message.messageId),
+      subject: mail.subject,
+      in_reply_to: mail.inReplyTo,
+      forwarded_of: getSanitizedMessageId(mail.forwardedOf),
+      post_send_action: mail.postSendAction,
+      original_account_id: mail.originalAccountId,
+    }),
+  )
+  if (jobId) keepSentCopy(jobId, message)
+  // The local row must be there before the server's copy is stored, or the mail would show twice.
+  void guarded('saveLocallyAndNotify failed:', () => saveLocallyAndNotify(mail, message, jobId)).then(() =>
+    guarded('Post-send processing failed (job stays queued):', processSentCopies),
+  )
+}
+
+function keepSentCopy(jobId: number, { raw, bccBlock }: WireMessage): void {
+  try {
+    attachRawMail(jobId, withBccHeaderForSentCopy(raw, bccBlock))
+  } catch (error) {
+    console.error('Failed to store the Sent copy:', error)
+    abandonRawMail(jobId)
+    broadcast('show-toast', {
+      type: 'warning',
+      title: t('compose.send_.sentTitle'),
+      message: t('compose.send_.sentCopyBuildFailed'),
+    })
+  }
+}
+
+async function saveLocallyAndNotify(
+  mail: OutgoingMail,
+  message: WireMessage,
+  jobId?: number | null,
+): Promise<void> {
+  const entries = (list: string[] = []) =>
+    list.map(entry => {
+      const { name, address } = namedRecipient(entry, mail.recipientNames)
+      return name ? { name, address } : { address }
+    })
+  const row = await saveSentMailLocally({
+    mail_account_id: mail.mail_account_id,
+    message_id: getSanitizedMessageId(message.messageId),
+    subject: mail.subject,
+    mail_body: mail.mail_body,
+    mail_from: mail.from ? [namedRecipient(mail.from)] : [],
+    mail_to: entries(mail.to),
+    mail_cc: entries(mail.cc),
+    mail_bcc: entries(mail.bcc),
+    in_reply_to: getSanitizedMessageId(mail.inReplyTo) ?? undefined,
+    mail_references:
+      message.references.length > 0 ? message.references.map(getSanitizedMessageId) : undefined,
+    reaction: mail.reaction,
+    ...localSentCryptoStatus(mail.pgpOptions),
+  })
+  if (row && jobId) attachLocalMailPid(jobId, row.pid)
+  broadcast('refresh-all-mail-data-from-db')
+  if (mail.reaction) {
+    const parent_message_id = mail.reaction.parentMessageId
+    broadcast('mail-reactions-updated', { account_id: mail.mail_account_id, parent_message_id })
+  }
+}

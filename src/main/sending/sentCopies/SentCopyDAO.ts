@@ -1,0 +1,223 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { PendingSentCopy, PostSendAction, SentSyncStatus } from '../channels.ts'
+import { deleteRawMail, deleteRawMailsExcept, persistRawMail, rawMailExists } from './rawCopies.ts'
+
+/**
+ * What is still to do on the server after SMTP accepted a mail: its copy in the Sent folder,
+ * and the marks on the mail that it answers. No number of attempts ends such a job.
+ */
+
+export type MarkPhase = 'answered' | 'forwarded' | 'redirected' | 'post_send'
+
+export interface SentCopyJob extends PendingSentCopy, Record<`${MarkPhase}_${'done' | 'attempts'}`, number> {
+  /** For a redirect that of the redirected mail, which its copy shares. */
+  message_id: string | null
+  resent_message_id: string | null
+  raw_file: string | null
+  in_reply_to: string | null
+  forwarded_of: string | null
+  redirected_pid: number | null
+  post_send_action: PostSendAction | null
+  original_account_id: number | null
+  /** Runs that looked in vain for the copy which the provider files itself. */
+  sync_attempts: number
+  next_attempt_at: number
+  failure_streak: number
+  /** The copy may be on the server although no attempt is counted. */
+  probe_first: number
+}
+
+export interface NewSentCopy
+  extends Partial<
+    Pick<
+      SentCopyJob,
+      | 'message_id'
+      | 'subject'
+      | 'in_reply_to'
+      | 'forwarded_of'
+      | 'post_send_action'
+      | 'redirected_pid'
+      | 'resent_message_id'
+      | 'original_account_id'
+    >
+  > {
+  mail_account_id: number
+  raw?: Buffer | string
+  /** The bytes follow through `attachRawMail`. */
+  rawPending?: boolean
+}
+
+/** A younger job is the normal traffic of a send, which the user need not see. */
+const SENT_COPY_UI_GRACE_MS = 60_000
+const BACKLOG_WARN_THRESHOLD = 100
+
+const INSERT = `
+  INSERT INTO pending_sent_copies (
+    mail_account_id, message_id, raw_file, subject, in_reply_to, forwarded_of, post_send_action, redirected_pid,
+    resent_message_id, original_account_id, append_done, status, created_at
+  ) VALUES (
+    @accountId, @messageId, @file, @subject, @inReplyTo, @forwardedOf, @postSendAction, @redirectedPid,
+    @resentMessageId, @originalAccountId, @appendDone, @status, @now
+  )`
+
+const STATUS = `
+  SELECT COUNT(*) AS unsyncedCount, COUNT(*) FILTER (WHERE status = 'failed') AS parkedCount
+  FROM pending_sent_copies WHERE status != 'processing' AND created_at < ?`
+
+const LIST = `
+  SELECT id, mail_account_id, subject, status, attempts, last_error, created_at, append_done, append_refusal,
+    server_reason, append_retry_at
+  FROM pending_sent_copies WHERE status IN ('pending', 'failed') AND created_at < ? ORDER BY created_at, id`
+
+/** Answers the job's id, or null when there is nothing to do. A throw must not fail the send: the mail is out. */
+export function enqueueSentCopy(copy: NewSentCopy): number | null {
+  const hasCopy = Boolean(copy.raw || copy.rawPending)
+  const redirectedPid = positiveInt(copy.redirected_pid)
+  if (!hasCopy && !copy.in_reply_to && !copy.forwarded_of && !redirectedPid) return null
+  const file = copy.raw ? persistRawMail(copy.raw) : null
+  try {
+    const { lastInsertRowid } = db.prepare(INSERT).run({
+      accountId: copy.mail_account_id,
+      messageId: copy.message_id || null,
+      file,
+      subject: copy.subject || null,
+      inReplyTo: copy.in_reply_to || null,
+      forwardedOf: copy.forwarded_of || null,
+      postSendAction: copy.post_send_action || null,
+      redirectedPid,
+      resentMessageId: copy.resent_message_id || null,
+      originalAccountId: positiveInt(copy.original_account_id),
+      appendDone: hasCopy ? 0 : 1,
+      status: copy.rawPending ? 'awaiting-raw' : 'pending',
+      now: Date.now(),
+    })
+    broadcastSentSyncStatus()
+    return Number(lastInsertRowid)
+  } catch (error) {
+    deleteRawMail(file)
+    throw error
+  }
+}
+
+export function attachRawMail(id: number, raw: Buffer | string): void {
+  const file = persistRawMail(raw)
+  let attached = false
+  try {
+    const attach =
+      "UPDATE pending_sent_copies SET raw_file = @file, status = 'pending' WHERE id = @id AND status = 'awaiting-raw'"
+    attached = db.prepare(attach).run({ id, file }).changes > 0
+  } finally {
+    if (attached) broadcastSentSyncStatus()
+    else deleteRawMail(file)
+  }
+}
+
+/** The bytes will never come. A job that has marks to set goes on without them. */
+export function abandonRawMail(id: number): void {
+  guarded('[SentCopy] abandonRawMail failed:', () => {
+    db.prepare(
+      `UPDATE pending_sent_copies SET append_done = 1, status = 'pending', last_error = 'sent copy unavailable'
+       WHERE id = ? AND status = 'awaiting-raw' AND COALESCE(in_reply_to, forwarded_of, redirected_pid) IS NOT NULL`,
+    ).run(id)
+    db.prepare("DELETE FROM pending_sent_copies WHERE id = ? AND status = 'awaiting-raw'").run(id)
+    broadcastSentSyncStatus()
+  })
+}
+
+export function attachLocalMailPid(id: number, pid: number): void {
+  guarded('[SentCopy] Failed to attach local mail pid:', () =>
+    db.prepare('UPDATE pending_sent_copies SET local_mail_pid = @pid WHERE id = @id').run({ id, pid }),
+  )
+}
+
+/** Writes the row and the record alike. */
+export function updateJob(job: SentCopyJob, changes: Partial<SentCopyJob>): void {
+  const assignments = Object.keys(changes).map(column => `${column} = @${column}`)
+  db.prepare(`UPDATE pending_sent_copies SET ${assignments.join(', ')} WHERE id = @id`).run({
+    ...changes,
+    id: job.id,
+  })
+  Object.assign(job, changes)
+}
+
+/** The row goes first: a file without a row is swept away, a row without its file would alarm the user. */
+export function deleteJob(id: number): void {
+  const row = db
+    .prepare<[number], Pick<SentCopyJob, 'raw_file'>>(
+      'DELETE FROM pending_sent_copies WHERE id = ? RETURNING raw_file',
+    )
+    .get(id)
+  deleteRawMail(row?.raw_file)
+}
+
+export function getSentSyncStatus(): SentSyncStatus {
+  const count = () => db.prepare<[number], SentSyncStatus>(STATUS).get(Date.now() - SENT_COPY_UI_GRACE_MS)!
+  return guarded('[SentCopy] Counting failed:', count, { unsyncedCount: 0, parkedCount: 0 })
+}
+
+export function listPendingSentCopies(): PendingSentCopy[] {
+  const list = () => db.prepare<[number], PendingSentCopy>(LIST).all(Date.now() - SENT_COPY_UI_GRACE_MS)
+  return guarded('[SentCopy] Listing failed:', list, [])
+}
+
+export function broadcastSentSyncStatus(): void {
+  guarded('[SentCopy] could not announce the counts:', () =>
+    broadcast('sent-sync:changed', getSentSyncStatus()),
+  )
+}
+
+/** Reads first: this runs twice a minute, and even an update of nothing takes the write lock. */
+export function resetInterruptedSentCopies(): void {
+  if (jobsWhere("status = 'processing'").length > 0)
+    db.prepare("UPDATE pending_sent_copies SET status = 'pending' WHERE status = 'processing'").run()
+}
+
+/** At start only: the bytes that these jobs wait for ended with the last process. */
+export function resolveStrandedRawSentCopies(): void {
+  for (const { id } of jobsWhere("status = 'awaiting-raw'")) abandonRawMail(id)
+}
+
+/** The world may have changed. A mail that is too big stays so, and only the user brings it back. */
+export function reactivateFailedSentCopies(scope: 'automatic' | 'manual' = 'automatic'): void {
+  const withoutWait = 'next_attempt_at = 0, append_retry_at = 0, failure_streak = 0'
+  db.prepare(
+    `UPDATE pending_sent_copies
+     SET status = 'pending', ${withoutWait}, probe_first = probe_first OR attempts > 0, attempts = 0
+     WHERE status = 'failed' AND (? = 'manual' OR append_refusal IS NOT 'too-big')`,
+  ).run(scope)
+  if (scope === 'manual')
+    db.prepare(`UPDATE pending_sent_copies SET ${withoutWait} WHERE status = 'pending'`).run()
+  broadcastSentSyncStatus()
+}
+
+export function pullSentCopyRetriesBack(stepMs: number): void {
+  guarded('[SentCopy] pullSentCopyRetriesBack failed:', () => {
+    for (const column of ['next_attempt_at', 'append_retry_at']) {
+      const pull = `UPDATE pending_sent_copies SET ${column} = MAX(@now, ${column} - @stepMs) WHERE ${column} > @now`
+      db.prepare(pull).run({ now: Date.now(), stepMs: Math.round(stepMs) })
+    }
+    broadcastSentSyncStatus()
+  })
+}
+
+/** A job whose file is gone is parked, never deleted: it is the only trace of a copy that the server lacks. */
+export function cleanupOrphanedSentCopies(): void {
+  const jobs = jobsWhere('TRUE')
+  guarded('[SentCopy] Orphaned file cleanup failed:', () =>
+    deleteRawMailsExcept(new Set(jobs.flatMap(job => job.raw_file ?? []))),
+  )
+  for (const job of jobs) {
+    if (job.raw_file && !job.append_done && !rawMailExists(job.raw_file))
+      updateJob(job, { status: 'failed', last_error: 'raw file missing' })
+  }
+  if (jobs.length >= BACKLOG_WARN_THRESHOLD)
+    console.warn(`[SentCopy] ${jobs.length} pending sent copies -- these hold raw mail on disk.`)
+  broadcastSentSyncStatus()
+}
+
+function jobsWhere(condition: string): SentCopyJob[] {
+  return db.prepare<[], SentCopyJob>(`SELECT * FROM pending_sent_copies WHERE ${condition}`).all()
+}

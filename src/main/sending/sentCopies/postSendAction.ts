@@ -1,0 +1,74 @@
+import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
+import { moveMessagesToArchiveMailbox } from '#main/actions/move/roleMoves.ts'
+import { referenceIsAmbiguous } from '#main/compose/MailIdentityDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { THREAD_OF_MESSAGE_ID_SQL } from '#main/threads/ThreadDAO.ts'
+import type { PostSendAction } from '../channels.ts'
+
+/** What the user wrote, threw away or put off stays where it is. */
+const ARCHIVE_KEEP_FOLDER_ROLES = ['sent', 'drafts', 'draft', 'trash', 'junk', 'spam', 'snoozed']
+
+interface ThreadMail {
+  pid: number
+  uid: number
+  message_id: string | null
+  mail_account_id: number
+  flag_color: string | null
+  path: string
+  name: string | null
+  special_use: string | null
+}
+
+const MAILS_OF_THREAD = `
+  SELECT m.pid, COALESCE(m.uid, 0) AS uid, m.message_id, m.mail_account_id, m.flag_color, mb.path, mb.name, mb.special_use
+  FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.thread_id = ?`
+
+/** Acts on the conversation of the referenced mail, whose id may have changed while the job waited. False is worth a retry. */
+export async function runPostSendAction(
+  action: PostSendAction,
+  accountId: number,
+  reference: string,
+): Promise<boolean> {
+  if (referenceIsAmbiguous(accountId, reference)) return true
+  const thread = db
+    .prepare<[number, string], { thread_id: string }>(THREAD_OF_MESSAGE_ID_SQL)
+    .get(accountId, getSanitizedMessageId(reference))
+  if (!thread) return true
+  const mails = db.prepare<[string], ThreadMail>(MAILS_OF_THREAD).all(thread.thread_id)
+  return action === 'archive' ? archive(mails, accountId) : removeFlags(mails)
+}
+
+async function archive(thread: ThreadMail[], accountId: number): Promise<boolean> {
+  const mails = thread.filter(
+    mail => mail.mail_account_id === accountId && mail.message_id && !archiveLeavesFolder(mail),
+  )
+  if (mails.length === 0) return true
+  return moveMessagesToArchiveMailbox(
+    mails.map(mail => mail.pid),
+    mails.map(mail => mail.uid),
+    mails.map(mail => mail.message_id!),
+    accountId,
+    mails.map(mail => mail.path),
+    { announce: {} },
+  )
+}
+
+async function removeFlags(thread: ThreadMail[]): Promise<boolean> {
+  const mails = thread.filter(mail => mail.flag_color?.trim())
+  if (mails.length === 0) return true
+  return setFlagColorForMails(
+    '',
+    mails.map(mail => mail.uid),
+    mails.map(mail => mail.pid),
+    mails.map(mail => mail.mail_account_id),
+    mails.map(mail => mail.path),
+    'remove',
+  )
+}
+
+/** On most servers the Snoozed folder has no role and is told by its name. */
+function archiveLeavesFolder({ special_use, name }: ThreadMail): boolean {
+  const role = (special_use ?? '').trim().replace(/^\\+/, '').toLowerCase()
+  return ARCHIVE_KEEP_FOLDER_ROLES.includes(role) || name?.trim().toLowerCase() === 'snoozed'
+}

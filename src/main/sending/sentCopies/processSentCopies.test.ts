@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict'
+import fs from 'node:fs'
+import path from 'node:path'
+import { after, test } from 'node:test'
+import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
+import { cleanupOrphanedSentCopies, enqueueSentCopy, reactivateFailedSentCopies } from './SentCopyDAO.ts'
+import { holdSentCopySources, removeFolderWhenReleased, whenSentCopySourcesReleased } from './sourceHolds.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+let sent = 0
+function recordSend(accountId: number, in_reply_to?: string) {
+  const message_id = `sent${++sent}@example.test`
+  enqueueSentCopy({
+    mail_account_id: accountId,
+    message_id,
+    in_reply_to,
+    raw: testMail({ headers: { 'Message-ID': `<${message_id}>` } }),
+  })
+}
+
+for (const cut of ['before', 'after'] as const) {
+  test(`a line that is cut ${cut} the upload leaves one copy in Sent`, async t => {
+    const account = await addSendingAccount(world, t)
+    account.proxy.onCommand(/ APPEND /, { cut }, 1)
+    recordSend(account.id)
+    await processSentCopies()
+    assert.equal(account.jobs().length, 1)
+    await account.settled()
+    assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+    assert.deepEqual(fs.readdirSync(sentPendingRoot()), [])
+  })
+}
+
+test('a full folder parks the copies of its account after one try; one that is too big waits for the user', async t => {
+  const account = await addSendingAccount(world, t)
+  const parked = () => account.jobs().map(job => `${job.status}: ${job.last_error}`)
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [TOOBIG] Too large' }, 1)
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
+  for (const _ of [1, 2, 3]) recordSend(account.id)
+  await processSentCopies()
+  const tooBig = 'failed: mail too big for sent folder'
+  assert.deepEqual(parked(), [tooBig, ...Array(2).fill('failed: sent folder over quota')])
+
+  reactivateFailedSentCopies()
+  await processSentCopies()
+  assert.deepEqual(parked(), [tooBig])
+  await sentCopyRequests['sent-sync:retry-all']()
+  assert.deepEqual([parked(), (await sourcesOnServer(account, 'Sent')).length], [[], 3])
+})
+
+test('a mark that cannot be set is given up, and the copy is uploaded once', async t => {
+  const account = await addSendingAccount(world, t)
+  recordSend(account.id, 'unknown@example.org')
+  await processSentCopies()
+  assert.equal(account.jobs()[0]!.last_error, 'answered flag pending')
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
+
+test('the clean-up removes files without a job and parks a job without its file', async t => {
+  const account = await addSendingAccount(world, t)
+  recordSend(account.id)
+  const [lost] = fs.readdirSync(sentPendingRoot())
+  recordSend(account.id)
+  fs.renameSync(path.join(sentPendingRoot(), lost!), path.join(sentPendingRoot(), 'stray.eml'))
+  cleanupOrphanedSentCopies()
+  assert.deepEqual(
+    account.jobs().map(job => job.last_error),
+    ['raw file missing', null],
+  )
+  assert.equal(fs.readdirSync(sentPendingRoot()).length, 1)
+  db.prepare('DELETE FROM pending_sent_copies').run()
+})
+
+test('a folder is removed only once no message is compiled from its files', async () => {
+  const file = userFile('held.pdf', 'held')
+  const compile = Promise.withResolvers()
+  holdSentCopySources([file], compile.promise)
+  removeFolderWhenReleased(path.dirname(file), 'failed:')
+  await whenSentCopySourcesReleased([`${file}.bak`])
+  assert.ok(fs.existsSync(file))
+  compile.reject(new Error('A failure releases them too'))
+  await whenSentCopySourcesReleased([file]).then(() => new Promise(setImmediate))
+  assert.ok(!fs.existsSync(file))
+})

@@ -1,0 +1,132 @@
+import { pausedSignInAccountIds } from '#main/connections/AccountSignInGate.ts'
+import type { AppendRefusal } from '#main/connections/imapErrors.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { runFlagPhases } from './flagPhases.ts'
+import {
+  broadcastSentSyncStatus,
+  deleteJob,
+  getSentSyncStatus,
+  listPendingSentCopies,
+  reactivateFailedSentCopies,
+  resetInterruptedSentCopies,
+  type SentCopyJob,
+  updateJob,
+} from './SentCopyDAO.ts'
+import { fileSentCopy, type QuotaRefusals, sentCopyRetryDelayMs } from './sentCopyUpload.ts'
+
+const BATCH_SIZE = 10
+
+const REFUSAL_ERRORS: Record<AppendRefusal, string> = {
+  'over-quota': 'sent folder over quota',
+  'too-big': 'mail too big for sent folder',
+  'missing-folder': 'sent folder missing on server',
+  rejected: 'sent copy refused by server',
+}
+/** Refusals that would come again and again. */
+const PARKING_REFUSALS: (AppendRefusal | null)[] = ['over-quota', 'too-big']
+
+const DUE = `
+  SELECT id, mail_account_id FROM pending_sent_copies
+  WHERE status = 'pending' AND next_attempt_at <= ? ORDER BY created_at, id`
+
+const CLAIM = `
+  UPDATE pending_sent_copies SET status = 'processing', attempts = attempts + 1
+  WHERE id = ? AND status = 'pending' RETURNING *`
+
+let isRunning = false
+
+export const sentCopyRequests = {
+  'sent-sync:unsynced-count': getSentSyncStatus,
+  'sent-sync:list': listPendingSentCopies,
+
+  'sent-sync:discard': (_event, id) =>
+    guarded(
+      '[SentCopy] Discard failed:',
+      () => {
+        deleteJob(id)
+        broadcastSentSyncStatus()
+        return true
+      },
+      false,
+    ),
+
+  'sent-sync:retry-all': async () => {
+    reactivateFailedSentCopies('manual')
+    await processSentCopies()
+    return { pending: getSentSyncStatus().unsyncedCount }
+  },
+} satisfies Handlers
+
+/** One attempt for each job that is due. Does nothing offline, or while a run is going. */
+export async function processSentCopies(): Promise<void> {
+  if (isRunning || !networkMonitor.isOnline) return
+  isRunning = true
+  try {
+    resetInterruptedSentCopies()
+    const quotaRefusals: QuotaRefusals = new Map()
+    const tried = new Set<number>()
+    // Chosen one by one, so that a mail sent during the run need not wait for the next.
+    for (let job = claimNext(tried); job; job = claimNext(tried)) {
+      if ((await attempt(job, quotaRefusals)) === 'offline') break
+    }
+  } finally {
+    isRunning = false
+    broadcastSentSyncStatus()
+  }
+}
+
+function claimNext(tried: Set<number>): SentCopyJob | undefined {
+  if (tried.size >= BATCH_SIZE) return undefined
+  const paused = pausedSignInAccountIds()
+  const next = db
+    .prepare<[number], Pick<SentCopyJob, 'id' | 'mail_account_id'>>(DUE)
+    .all(Date.now())
+    .find(
+      ({ id, mail_account_id }) =>
+        !tried.has(id) && !paused.includes(mail_account_id) && !BackoffManager.isInBackoff(mail_account_id),
+    )
+  if (!next) return undefined
+  tried.add(next.id)
+  return db.prepare<[number], SentCopyJob>(CLAIM).get(next.id)
+}
+
+/** A lost connection makes the account wait, any other failure the job alone. */
+async function attempt(job: SentCopyJob, quotaRefusals: QuotaRefusals): Promise<'offline' | 'online'> {
+  try {
+    await runSentCopyJob(job, quotaRefusals)
+  } catch (error) {
+    if (isNetworkError(error)) {
+      requeue(job, errorMessage(error))
+      BackoffManager.recordFailure(job.mail_account_id, errorMessage(error))
+      return 'offline'
+    }
+    console.error(`[SentCopy] Job ${job.id} failed:`, error)
+    updateJob(job, { failure_streak: job.failure_streak + 1 })
+    requeue(job, errorMessage(error), Date.now() + sentCopyRetryDelayMs(job.failure_streak))
+  }
+  return 'online'
+}
+
+async function runSentCopyJob(job: SentCopyJob, quotaRefusals: QuotaRefusals): Promise<void> {
+  const { again, park } = await fileSentCopy(job, quotaRefusals)
+  const owed = again ?? (await runFlagPhases(job))
+  if (owed) return requeue(job, owed)
+  if (job.append_done) {
+    deleteJob(job.id)
+    BackoffManager.recordSuccess(job.mail_account_id)
+    return
+  }
+  const reason = park ?? (job.append_refusal ? REFUSAL_ERRORS[job.append_refusal] : job.last_error)
+  if (park || PARKING_REFUSALS.includes(job.append_refusal))
+    updateJob(job, { status: 'failed', last_error: reason })
+  else requeue(job, reason, job.append_retry_at)
+}
+
+function requeue(job: SentCopyJob, reason: string | null, nextAttemptAt = Date.now()): void {
+  updateJob(job, { status: 'pending', last_error: reason, next_attempt_at: nextAttemptAt })
+}

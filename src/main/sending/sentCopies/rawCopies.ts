@@ -1,0 +1,46 @@
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { readStoredFile, sentPendingRoot, storeBytes } from '#main/attachments/stores/OutgoingStores.ts'
+import { guarded } from '#main/foundation/failures.ts'
+
+/** A Sent copy waits in a file: in the database, megabytes would pass through the cipher with every touch of its job. */
+
+/** Answers the file's name. Sealed while the database is encrypted; throws rather than write it in plain. */
+export function persistRawMail(raw: Buffer | string): string {
+  const bytes = typeof raw === 'string' ? Buffer.from(raw) : raw
+  return path.basename(storeBytes(sentPendingRoot(), bytes, 'zvsent', `${randomUUID()}.eml`))
+}
+
+export function readRawMail(name: string): Buffer {
+  return readStoredFile(getSentPendingPath(name))
+}
+
+export function rawMailExists(name: string): boolean {
+  try {
+    return fs.existsSync(getSentPendingPath(name))
+  } catch {
+    return false
+  }
+}
+
+export function deleteRawMail(name: string | null | undefined): void {
+  if (name)
+    guarded(`[SentCopy] Failed to delete raw file ${name}`, () =>
+      fs.rmSync(getSentPendingPath(name), { force: true }),
+    )
+}
+
+/** Torn writes go with them. */
+export function deleteRawMailsExcept(kept: ReadonlySet<string>): void {
+  if (!fs.existsSync(sentPendingRoot())) return
+  for (const name of fs.readdirSync(sentPendingRoot()))
+    if (!kept.has(name) || name.endsWith('.tmp')) deleteRawMail(name)
+}
+
+function getSentPendingPath(name: string): string {
+  const root = path.resolve(sentPendingRoot())
+  const file = path.resolve(root, name)
+  if (!file.startsWith(root + path.sep)) throw new Error('Invalid Sent copy file name')
+  return file
+}

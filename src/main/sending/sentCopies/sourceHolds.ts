@@ -1,0 +1,74 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { guarded } from '#main/foundation/failures.ts'
+
+/**
+ * While a message and its Sent copy are compiled, nobody may delete the files that go into
+ * them. A deletion is only put off: it waits for the release, or for the next sweep.
+ */
+
+const SENT_COPY_HOLD_MAX_MS = 600_000
+
+const holds = new Set<{ paths: string[]; released: Promise<void> }>()
+
+export function holdSentCopySources(
+  files: readonly (string | null | undefined)[],
+  done: Promise<unknown>,
+): void {
+  const paths = files.flatMap(file => (file ? path.resolve(file) : []))
+  if (paths.length === 0) return
+  const { promise: released, resolve } = Promise.withResolvers<void>()
+  const hold = { paths, released }
+  const release = () => {
+    clearTimeout(limit)
+    holds.delete(hold)
+    resolve()
+  }
+  const limit = setTimeout(() => {
+    console.warn('[SentCopy] Sent copy still compiling after the hold limit, releasing its source files')
+    release()
+  }, SENT_COPY_HOLD_MAX_MS).unref()
+  holds.add(hold)
+  done.then(release, release)
+}
+
+/** A folder counts as held when a held file lies in it. */
+export function isSentCopySourceHeld(target: string): boolean {
+  return holdsOn([target]).length > 0
+}
+
+export async function whenSentCopySourcesReleased(targets: readonly string[]): Promise<void> {
+  for (let waiting = holdsOn(targets); waiting.length > 0; waiting = holdsOn(targets))
+    await Promise.all(waiting.map(hold => hold.released))
+}
+
+/** At once when nothing in it is held. Never throws. */
+export function removeFolderWhenReleased(folder: string, logText: string): void {
+  const remove = () => guarded(logText, () => fs.rmSync(folder, { recursive: true, force: true }))
+  if (isSentCopySourceHeld(folder)) void whenSentCopySourcesReleased([folder]).then(remove)
+  else remove()
+}
+
+/** Sweeps a store whose folders are named by ids; answers how many went. */
+export function removeOrphanedFolders(root: string, isInUse: (id: number) => boolean): number {
+  if (!fs.existsSync(root)) return 0
+  let removed = 0
+  for (const entry of fs.readdirSync(root, { withFileTypes: true })) {
+    const folder = path.join(root, entry.name)
+    if (!entry.isDirectory() || !/^\d/.test(entry.name)) continue
+    if (isInUse(Number.parseInt(entry.name, 10)) || isSentCopySourceHeld(folder)) continue
+    try {
+      fs.rmSync(folder, { recursive: true })
+      removed++
+    } catch {
+      // The next sweep tries again.
+    }
+  }
+  return removed
+}
+
+function holdsOn(targets: readonly string[]) {
+  const roots = targets.map(target => path.resolve(target))
+  const isCovered = (held: string) => roots.some(root => held === root || held.startsWith(root + path.sep))
+  return [...holds].filter(hold => hold.paths.some(isCovered))
+}

@@ -1,0 +1,124 @@
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import {
+  type SignInPause,
+  type SignInPauseCause,
+  smtpSignInGate,
+} from '#main/connections/AccountSignInGate.ts'
+import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
+import { mailTlsReady } from '#main/connections/MailTlsOptions.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { RejectedRecipient } from './channels.ts'
+import type { Envelope } from './messageAssembly.ts'
+import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
+import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
+
+/** Every other reply, 530 and 454 among them, says nothing about the password. */
+const CREDENTIAL_REJECTION_CODES = [534, 535]
+
+export interface SmtpRefusal {
+  cause: SignInPauseCause
+  /** This refusal started the account's pause; only then is the user told unasked. */
+  gateWasNew: boolean
+}
+
+/** The sign-in was refused or is paused. The message is for the user. */
+export class SmtpRefusalError extends Error {
+  override name = 'SmtpRefusalError'
+  readonly smtpRefusal: SmtpRefusal
+
+  constructor(accountId: number, cause: SignInPauseCause, gateWasNew = false) {
+    super(smtpRefusalText(accountId, cause))
+    this.smtpRefusal = { cause, gateWasNew }
+  }
+}
+
+export function smtpRefusalText(accountId: number, cause: SignInPauseCause): string {
+  if (cause === 'reauth-required') return t('outboxPanel.error.reauthRequired')
+  const account = guarded('[SMTP] could not read the account:', () => findById(accountId))
+  return t('outboxPanel.error.smtpAuthRejected', {
+    account: account?.email_address || account?.name || `#${accountId}`,
+  })
+}
+
+export type FreshCredentials =
+  | { status: 'ok'; credentials: MailAccountCredentials }
+  | { status: 'paused'; block: SignInPause }
+  | { status: 'missing' }
+  | { status: 'reauth_required' }
+
+/** Renews an OAuth token that is due. A provider out of reach leaves the stored token for the server to judge. */
+export async function ensureFreshSmtpCredentials(
+  accountId: number,
+  { toastOnReauth = true } = {},
+): Promise<FreshCredentials> {
+  const stored = getStoredCredentialsForMailAccount(accountId)
+  if (!stored) return { status: 'missing' }
+  const block = smtpSignInGate.verdict(accountId, stored)
+  if (block) return { status: 'paused', block }
+  const { credentials = stored, refreshFailure } = await prepareCredentials(accountId, stored, {
+    toastOnReauth,
+  })
+  if (refreshFailure) {
+    smtpSignInGate.noteRejected(accountId, smtpSignInGate.fingerprint(credentials), 'reauth-required')
+    return { status: 'reauth_required' }
+  }
+  await ensureBridgeCertPinned(credentials)
+  return { status: 'ok', credentials }
+}
+
+/**
+ * Hands finished bytes to the server on a connection of their own, and answers the recipients
+ * that it refused while it took the others. Once this resolves, the mail is out.
+ *
+ * `upgrade` is the second connection of one send: it demands STARTTLS and uses up no further
+ * attempt of a paused account.
+ */
+export async function deliverRawMessage(
+  accountId: number,
+  credentials: MailAccountCredentials,
+  message: { raw: Buffer | string; envelope: Envelope },
+  { upgrade = false } = {},
+): Promise<RejectedRecipient[]> {
+  const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTlsReady()])
+  const options = smtpTransportOptionsFromCreds(credentials)
+  const transport = createTransport(upgrade ? { ...options, requireTLS: true, ignoreTLS: false } : options)
+  try {
+    const send = () => transport.sendMail({ raw: message.raw, envelope: message.envelope })
+    return rejectedRecipientsOf(await withSmtpSignIn(accountId, credentials, send, !upgrade))
+  } finally {
+    transport.close()
+  }
+}
+
+/** A refused password pauses the account, so that it is not tried until the provider locks it. */
+async function withSmtpSignIn<T>(
+  accountId: number,
+  credentials: MailAccountCredentials,
+  send: () => Promise<T>,
+  claim: boolean,
+): Promise<T> {
+  const pause = claim && smtpSignInGate.beginAttempt(accountId)
+  if (pause) throw new SmtpRefusalError(accountId, pause.cause)
+  try {
+    const result = await send()
+    smtpSignInGate.noteSignedIn(accountId)
+    return result
+  } catch (error) {
+    const { code, responseCode, response } = fieldsOf(error)
+    if (textOf(code).toUpperCase() !== 'EAUTH' || !CREDENTIAL_REJECTION_CODES.includes(Number(responseCode)))
+      throw error
+    const detail = textOf(response).trim() || errorMessage(error, 'Unknown SMTP error')
+    const isNew = smtpSignInGate.noteRejected(
+      accountId,
+      smtpSignInGate.fingerprint(credentials),
+      'auth-rejected',
+      detail,
+    )
+    throw new SmtpRefusalError(accountId, 'auth-rejected', isNew)
+  }
+}
