@@ -30,7 +30,7 @@ if (window === window.top) {
       const id = ++lastCall
       calls.set(id, Promise.withResolvers())
       globals.testPost(encode([id, channel, args]))
-      return calls.get(id)!.promise
+      return calls.get(id)!.promise.finally(() => calls.delete(id))
     },
     on(channel, listener) {
       const entry: [string, typeof listener] = [channel, listener]

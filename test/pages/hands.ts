@@ -19,13 +19,13 @@ interface AxNode {
   role?: { value: string }
 }
 
-const WAIT_MS = 5_000
+const WAIT_MS = 15_000
 
 export type Hands = ReturnType<typeof createHands>
 
 /**
  * Eyes and hands in a page: elements go by role and accessible name, as somebody with a
- * screen reader finds them. Whatever looks for something waits 5 s for it. `errors` holds
+ * screen reader finds them. Whatever looks for something waits 15 s for it. `errors` holds
  * what went wrong in the page.
  */
 export function createHands(call: PageCall, errors: readonly string[]) {

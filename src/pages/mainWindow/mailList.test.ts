@@ -161,6 +161,26 @@ test('a conversation moves with the mails that its tab hides, and a row that was
   assert.deepEqual([pids, to], [[1, 3], 'Invoices'])
 })
 
+test('the row of a sender opens their other mails too, and asks before it takes unloaded ones along', async t => {
+  const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
+  const mails = [listMail(1, { mail_from }), listMail(2, { mail_from, mail_preview: 'The older one' })]
+  const answers: Answers = {
+    'get-all-mails-for-sender-email': () => ({ mails, total: 2, hasMore: false }),
+    'group-selection:members': () => ({
+      rows: [{ ...listMail(3), gkey: 'sender:ann@example.test' }],
+      truncated: false,
+    }),
+  }
+  const page = await openWith(t, mails, answers, { mailList: { groupingMode: 'sender' } })
+  await page.press('ArrowDown')
+  await page.until('document.querySelectorAll(".pane article").length === 2')
+  await page.press('Delete')
+  await page.sees('dialog', 'Include 1 more email?')
+  await page.press('Escape')
+  await page.lists('1')
+  assert.deepEqual(page.callsOf('move-messages-to-trash-mailbox'), [])
+})
+
 test('a row that is dropped on a folder moves there', async t => {
   const page = await openWith(t, mailsUpTo(2), { 'move-messages-to-mailbox': () => new Promise(() => {}) })
   const takesDrop = (name: string) =>
@@ -284,7 +304,7 @@ test('the offline mark leads to the waiting changes, and only what can run again
       mail_account_id: 1,
       created_at: 0,
       payload: { mailPids: [1] },
-    }) as QueueItem
+    }) as unknown as QueueItem
   const page = await openWith(t, mailsUpTo(1), {
     'network:status': () => ({ isOnline: false, lastCheck: 0 }),
     'offline-queue:status': () => ({

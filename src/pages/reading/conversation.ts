@@ -15,18 +15,15 @@ export interface Conversation {
   /** Each message once, between the events of the history, oldest first. */
   entries: Entry[]
   reactions: Mail[]
+  /** Set when these are the latest mails exchanged with that address, whatever their subjects. */
+  sender?: string
 }
 
 /** Null when the mail is gone. */
-export async function loadConversation(pid: number): Promise<Conversation | null> {
+export async function loadConversation(pid: number, sender?: string): Promise<Conversation | null> {
   const opened = await window.emailAPI.getMailForMailPid(pid)
   if (!opened) return null
-  const [copies, timeline] = opened.thread_id
-    ? await Promise.all([
-        window.emailAPI.getAllMailsForThreadId(opened.thread_id),
-        window.threadhistoryAPI.getThreadTimeline(opened.thread_id),
-      ])
-    : [[opened], []]
+  const [copies, timeline] = await loadMessages(opened, sender)
   // Of the opened message the copy in the open folder counts, since that is what the toolbar acts on.
   const first = copies.find(copy => copy.pid === pid) ?? opened
   const others = messagesNotShown(
@@ -44,5 +41,15 @@ export async function loadConversation(pid: number): Promise<Conversation | null
     copies,
     entries: entries.sort((a, b) => a.time - b.time),
     reactions: others.filter(mail => mail.is_reaction),
+    sender,
   }
+}
+
+async function loadMessages(opened: Mail, sender?: string) {
+  const { emailAPI, threadhistoryAPI } = window
+  const { thread_id: id } = opened
+  if (id && !sender)
+    return Promise.all([emailAPI.getAllMailsForThreadId(id), threadhistoryAPI.getThreadTimeline(id)])
+  const latest = sender ? (await emailAPI.getAllMailsForSenderEmail(sender)).mails : []
+  return [[opened, ...latest.filter(mail => mail.pid !== opened.pid)], []] as [Mail[], never[]]
 }

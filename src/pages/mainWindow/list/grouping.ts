@@ -35,7 +35,7 @@ export function groupMails<M extends Mail>(
   before?: GroupedList<M>,
 ): GroupedList<M> {
   const last = before?.options === options ? before : undefined
-  if (last && last.rows.length > 0 && last.rows.every((row, at) => row === rows[at])) {
+  if (last && last.rows.length > 0 && beginsWith(rows, last.rows)) {
     if (rows.length === last.rows.length) return last
     const list = { ...last, groups: [...last.groups], rows }
     addRows(list, rows.slice(last.rows.length))
@@ -50,6 +50,11 @@ export function groupMails<M extends Mail>(
   else orderPinnedGroups(list.groups, options.pinOrder)
   list.groups.forEach(({ key }, at) => void list.indexByKey.set(key, at))
   return list
+}
+
+export function beginsWith<T>(list: readonly T[], start: readonly T[]): boolean {
+  for (let at = 0; at < start.length; at++) if (list[at] !== start[at]) return false
+  return true
 }
 
 function addRows<M extends Mail>(

@@ -1,13 +1,12 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import { adopt } from '#main/foundation/linkedList.ts'
 import { Mail } from '#main/foundation/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { MailView } from '../views.ts'
-import { type GroupedList, type GroupingOptions, groupMails } from './grouping.ts'
+import { beginsWith, type GroupedList, type GroupingOptions, groupMails } from './grouping.ts'
 import { ListPager } from './ListPager.ts'
 
 /** What the user asked the list for; null until the window has chosen its first view. */
@@ -44,12 +43,22 @@ export const groupingOptions = computed(
   }),
 )
 
-export const groupedList = computed((before?: GroupedList<ListMail>) => {
+const isShown = computed(() => {
   const leaving = leavingPids.value
   const hides = hidesReactions.value
-  const shown = loadedRows.value.filter(row => !(hides && row.is_reaction) && !leaving.has(row.pid))
-  return groupMails(shown, groupingOptions.value, before)
+  return (row: ListMail) => !(hides && row.is_reaction) && !leaving.has(row.pid)
 })
+
+/** A further page costs only its own rows, however long the list is. */
+const shownRows = computed((before?: { rows: ListMail[]; from: readonly ListMail[]; by: unknown }) => {
+  const [from, by] = [loadedRows.value, isShown.value]
+  const last = before?.by === by && beginsWith(from, before.from) ? before : null
+  return { from, by, rows: (last?.rows ?? []).concat(from.slice(last?.from.length).filter(by)) }
+})
+
+export const groupedList = computed((before?: GroupedList<ListMail>) =>
+  groupMails(shownRows.value.rows, groupingOptions.value, before),
+)
 
 export function loadView(view: MailView): void {
   load({ view, tab: 'all', order: listQuery.value?.order ?? 'newest' })
@@ -83,10 +92,11 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   own.refresh()
 }
 
+/** Of its folder's columns a row keeps only the name: a long list holds a great many rows. */
 function toRow(record: ListMail): ListMail {
-  adopt(record, Mail)
-  const color = pendingFlagColors.get(record.pid)
-  return color === undefined ? record : withFlagColor(record, color)
+  const row = Object.assign(new Mail(record), { mb_name: record.mb_name })
+  const color = pendingFlagColors.get(row.pid)
+  return color === undefined ? row : withFlagColor(row, color)
 }
 
 /** Rows are never changed in place: a new object is what tells the views. */

@@ -46,6 +46,12 @@ export const openedMail = computed(() => {
   return only.mails.find(({ pid }) => pid === openedPid.value) ?? only.mails[0]
 })
 
+/** The address, when that row stands for a sender. */
+export const openedSender = computed(() => {
+  const key = selectedGroups.value[0]?.key
+  return key?.startsWith(SENDER_GROUP_KEY_PREFIX) ? key.slice(SENDER_GROUP_KEY_PREFIX.length) : undefined
+})
+
 export const selectionTarget = computed(
   (): CommandTarget => ({
     ...targetOf(selectedGroups.value),
