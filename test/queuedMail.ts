@@ -134,7 +134,8 @@ function createAccount(id: number, proxy: LineProxy, other: ImapFlow, server: Do
   }
   const allMails = async () => {
     const mails = []
-    for (const { path, flags } of await other.list()) if (!flags.has('\\Noselect')) mails.push(...(await mailsIn(path)))
+    for (const { path, flags } of await other.list())
+      if (!flags.has('\\Noselect')) mails.push(...(await mailsIn(path)))
     return mails.filter(mail => !mail.flags.has('\\Deleted'))
   }
   const fetchRow = async (path: string, uid: number) => {

@@ -3,12 +3,9 @@ import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
-import type { Connection } from '#main/database/connection.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
-import { withDupUidSuffix } from '#main/intake/MailIdentity.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
-import { rowHoldingUid, rowNamed } from './MovedRowPlacement.ts'
 import { idOf } from './payloads.ts'
 
 // Finds out whether an APPEND without an answer has stored its mail.
@@ -69,13 +66,13 @@ export function fingerprintOfEnvelope(
   return makeAppendFingerprint({ ...envelope, from: envelope?.from?.[0]?.address })
 }
 
-export function sameAppendedMail(a: AppendFingerprint, b: AppendFingerprint): boolean {
+function sameAppendedMail(a: AppendFingerprint, b: AppendFingerprint): boolean {
   if (a.messageId || b.messageId) return a.messageId === b.messageId
   return a.subject === b.subject && a.from === b.from && a.date === b.date
 }
 
 /** Null for a mail that cannot be searched for. Only a hit by Message-ID needs no look at the envelope. */
-export function searchQueryOf({ messageId, subject, from, date }: AppendFingerprint): SearchObject | null {
+function searchQueryOf({ messageId, subject, from, date }: AppendFingerprint): SearchObject | null {
   if (messageId) return { header: { 'message-id': `<${messageId}>` } }
   if (subject) return { subject }
   if (from) return { from }
@@ -120,22 +117,6 @@ export function appendMayHaveLanded(error: unknown): boolean {
   if (name === 'ImapCommandRejectedError' || name === 'ImapCommandConnectionLostError') return false
   if (serverResponseCode === 'APPENDLIMIT' && !responseStatus) return false
   return !(/^(NO|BAD)$/i.test(textOf(responseStatus)) && /^\S+\s+APPEND\b/i.test(textOf(executedCommand)))
-}
-
-/** Whether another row holds the uid, other than the sync's second copy of this same mail. */
-export function uidHeldByAnotherMail(
-  db: Connection,
-  accountId: number,
-  mailboxId: string,
-  uid: number,
-  ownPid: number,
-  identity?: string | null,
-): boolean {
-  const holder = rowHoldingUid(db, accountId, mailboxId, uid, ownPid)
-  if (holder === undefined) return false
-  return (
-    !identity || holder !== rowNamed(db, accountId, mailboxId, withDupUidSuffix(identity, uid), ownPid)?.pid
-  )
 }
 
 /**

@@ -7,7 +7,7 @@ import {
   recordFlaggedDeletions,
 } from './FlaggedDeletions.ts'
 
-export const flaggedDeletionLedger: FlaggedDeletionLedger = {
+const flaggedDeletionLedger: FlaggedDeletionLedger = {
   held: (...folder) => flaggedDeletionUids(db, ...folder),
   record: (...flagged) => recordFlaggedDeletions(db, ...flagged),
   forget: (...expunged) => forgetFlaggedDeletions(db, ...expunged),

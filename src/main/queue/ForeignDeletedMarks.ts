@@ -8,7 +8,7 @@ import { parseRowFlagsArray } from '#main/foundation/rowShaping.ts'
 // where the next EXPUNGE by anybody removes the mail.
 
 /** In the stored spelling or the server's. */
-export function isDeletedFlag(flag: unknown): boolean {
+function isDeletedFlag(flag: unknown): boolean {
   return normalizeImapflowValue(flag) === 'deleted'
 }
 

@@ -160,7 +160,7 @@ export function appendFlagsForCarriedTags(flags: readonly string[], tags: readon
 }
 
 /** Anything else would be sent quoted, and a strict server then refuses the whole APPEND. */
-export function isImapAtomKeyword(keyword: string): boolean {
+function isImapAtomKeyword(keyword: string): boolean {
   return /^[!-~]+$/.test(keyword) && !/[(){%*"\\\]]/.test(keyword)
 }
 

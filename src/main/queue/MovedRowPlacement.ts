@@ -114,16 +114,6 @@ export function rowHoldingUid(
   return holders.find(holder => !moving.has(holder.pid))?.pid
 }
 
-export function uidHeldByOtherRow(
-  db: Connection,
-  accountId: number,
-  mailboxId: string,
-  uid: number,
-  pid: number,
-): boolean {
-  return rowHoldingUid(db, accountId, mailboxId, uid, pid) !== undefined
-}
-
 /** Of the uids that a search by Message-ID found in the target, the highest that is free. */
 export function pickMovedUid(found: unknown, isTaken: (uid: number) => boolean): number | undefined {
   return listIn(found)

@@ -1,12 +1,13 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { QUEUED_MOVE_TYPES, sqlListOf } from './actionTypes.ts'
 import { flaggedDeletionUids } from './FlaggedDeletions.ts'
 import { actionMailPids } from './PendingFlagActions.ts'
-import { usablePids } from './payloads.ts'
+import { crossAccountTargetOf, usablePids } from './payloads.ts'
 import { readActions } from './queueRows.ts'
 import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
 import { extractUidReplayTargets, handoversOf, placeOf, type UidTransition } from './uidHandover.ts'
@@ -67,6 +68,42 @@ export function queuedMovePidsForSync(db: Connection, now = Date.now()): Set<num
 
 export function invalidateQueuedMovePidsForSync(): void {
   syncSnapshot = null
+}
+
+/** Lives as long as the snapshot that is its key. */
+const awaitedBySnapshot = new WeakMap<Set<number>, Set<string>>()
+
+/**
+ * Whether a queued move is to bring a mail with this Message-ID into the folder. One that is there already may be the
+ * copy that the move left when it was cut off: the replay ties it to its row, wherever that has gone meanwhile.
+ */
+export function isAwaitedByQueuedMove(db: Connection, mailboxId: string, messageId: string): boolean {
+  const pids = queuedMovePidsForSync(db)
+  if (pids.size === 0) return false
+  if (!awaitedBySnapshot.has(pids)) awaitedBySnapshot.set(pids, awaitedMails(db))
+  return awaitedBySnapshot.get(pids)!.has(`${mailboxId}\n${messageId}`)
+}
+
+function awaitedMails(db: Connection): Set<string> {
+  const identityOf = prepared<{ identity: string }>(
+    db,
+    'SELECT mail_identity AS identity FROM mails WHERE pid = ?',
+  )
+  return new Set(
+    targetsOfQueuedMoves(db).map(
+      ([pid, { accountId, path }]) => `${formatMailboxId(path, accountId)}\n${identityOf.get(pid)?.identity}`,
+    ),
+  )
+}
+
+/** Each mail of each move that is still to run, with where that leads, in the order of the queue. */
+export function targetsOfQueuedMoves(db: Connection): [pid: number, { accountId: number; path: string }][] {
+  const moves = readActions(db, `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)}) AND status <> 'failed'`)
+  return moves.flatMap(({ payload, mail_account_id: ownerId }) => {
+    const accountId = crossAccountTargetOf(payload, ownerId) ?? ownerId
+    const target = { accountId, path: String(payload.target_mailbox_path) }
+    return actionMailPids(payload).map(pid => [pid, target] as [number, typeof target])
+  })
 }
 
 /** By pid, where the server has each mail of a queued move: in the source of its earliest one. */

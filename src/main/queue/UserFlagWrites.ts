@@ -5,7 +5,7 @@ import { usablePids } from './payloads.ts'
 // Orders the three who may send something for the same mails at once. A move waits for the user's flag writes,
 // for a bounded time. A write never waits: it queues its change behind a running move. The queue waits for both.
 
-export const MOVE_WAITS_FOR_WRITES_MS = 20_000
+const MOVE_WAITS_FOR_WRITES_MS = 20_000
 
 export interface UserFlagWrite {
   /** Call it before anything is written for these mails. */

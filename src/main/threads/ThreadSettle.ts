@@ -82,11 +82,6 @@ export function threadIdsOfPids(db: Connection, pids: Iterable<number>): string[
   return rows.map(row => row.id)
 }
 
-export async function threadIdsOfPidsAsync(pool: Pool, pids: Iterable<number>): Promise<string[]> {
-  const rows = await pool.all<{ id: string }>(THREADS_OF_PIDS, [JSON.stringify([...pids])])
-  return rows.map(row => row.id)
-}
-
 /** Collects the threads that anybody settles until `stop`: a running build may write older counts over theirs. */
 export function watchThreadSettles(): { stop(): string[] } {
   const settled = new Set<string>()

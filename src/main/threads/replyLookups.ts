@@ -50,7 +50,7 @@ function rowsOfIdentity(db: Connection, accountId: number, identity: string): Th
 }
 
 /** What the copies of one message share; null for a row that stands for itself alone. */
-export function copyIdentityOf({ mail_identity }: Pick<ThreadedMail, 'mail_identity'>): string | null {
+function copyIdentityOf({ mail_identity }: Pick<ThreadedMail, 'mail_identity'>): string | null {
   return mail_identity && !isFallbackMessageId(mail_identity) ? mail_identity : null
 }
 

@@ -8,7 +8,7 @@ import { assertUidGeneration, type UidRef } from '#main/live/UidGenerationGuard.
 
 const LOCK_ACQUIRE_TIMEOUT_MS = 20_000
 
-export class ReplayLockBusyError extends Error {
+class ReplayLockBusyError extends Error {
   override readonly name = 'ReplayLockBusyError'
 
   constructor(path: string) {

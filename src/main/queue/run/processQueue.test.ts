@@ -206,6 +206,16 @@ test('a move waits for the flag writes of its mails, but not for ever', async ()
   assert.deepEqual(write.overtaken(), new Set([5]))
 })
 
+test('a read mark that the folder cannot keep is taken back', async () => {
+  const account = await newAccount()
+  const pid = await account.receive('a')
+  db.prepare(`UPDATE mails SET flags = '["seen","answered"]' WHERE pid = ?`).run(pid)
+  queueFlags('set_seen_bulk', [pid])
+  account.proxy.onAnswer(/PERMANENTFLAGS/, { edit: () => '* OK [PERMANENTFLAGS (\\Answered)] Limited' })
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(rowOf(pid)?.flags, new Set(['answered']))
+})
+
 test('a bulk action without pids is never sent', async () => {
   const account = await newAccount()
   await account.receive('a')

@@ -9,12 +9,11 @@ import {
   threadRebuildDone,
 } from '#main/sync/SyncState.ts'
 import { announceThreadCounts, settleThreadsAsync, watchThreadSettles } from '../ThreadSettle.ts'
-import { loadThreadBuildContext, loadThreadBuildMails } from './buildInput.ts'
+import { loadBuildJob } from './buildInput.ts'
 import { buildThreadsInWorker } from './threadBuilderPool.ts'
-import { chunksOfWrites, loadStoredThreads, threadWrites } from './threadDiff.ts'
+import { statementsOfChunk } from './threadDiff.ts'
 
-/** Short transactions with a pause between them let arriving mail and the user's actions through. */
-const WRITES_IN_CHUNK = 500
+/** Between two transactions, for other writers. */
 const PAUSE_MS = 10
 
 const lastBuildOf = new Map<number, Promise<unknown>>()
@@ -56,31 +55,20 @@ async function runBuild(accountId: number): Promise<void> {
 }
 
 async function buildAndWriteThreads(accountId: number, toSettle: Set<string>): Promise<void> {
-  const now = Date.now()
-  const mails = await loadThreadBuildMails(accountId)
-  if (mails.length === 0) return
-  const built = await buildThreadsInWorker({ ...(await loadThreadBuildContext(accountId)), mails })
-  console.debug(
-    `[ThreadBuilder] Worker completed for account ${accountId}: ${built.threads.length} threads`,
-    built.stats,
-  )
+  const job = await loadBuildJob(accountId)
+  if (!job) return
+  const plan = await buildThreadsInWorker(job)
+  for (const threadId of plan.toSettle) toSettle.add(threadId)
 
-  const stored = await loadStoredThreads(accountId)
   let written = 0
-  for (const chunk of chunksOfWrites(
-    threadWrites(built, { accountId, now, stored, toSettle }),
-    WRITES_IN_CHUNK,
-  )) {
+  for (const chunk of plan.chunks) {
     if (written > 0) await sleep(PAUSE_MS)
     if (isAccountDeleted(accountId)) {
       console.info(`[ThreadBuilder] Aborting account ${accountId} after ${written} ops — account was deleted`)
       return
     }
     if (isLeaving()) throw new Error('Thread builder shut down')
-    await dbAsync.batch(chunk)
-    written += chunk.length
+    written += (await dbAsync.batch(statementsOfChunk(chunk))).length
   }
-  console.info(
-    `[ThreadBuilder] Diff-based update for account ${accountId}: ${written} DB ops for ${built.threads.length} threads`,
-  )
+  console.info(`[ThreadBuilder] Diff-based update for account ${accountId}: ${written} DB ops`, plan.stats)
 }

@@ -2,7 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { indexHint } from '../indexHint.ts'
-import type { BuildInput, BuildMail } from './buildThreads.ts'
+import type { BuildJob } from './buildPlan.ts'
 
 const REPORT_INDEXES = {
   is_reaction: 'idx_mails_reaction_parent',
@@ -10,18 +10,39 @@ const REPORT_INDEXES = {
   is_read_receipt: 'idx_mails_read_receipt_in_reply_to',
 }
 
-/** Reads from the covering index: in the rows themselves these columns lie behind the body. */
-export function loadThreadBuildMails(accountId: number): Promise<BuildMail[]> {
-  const sql = `
-    SELECT pid, uid, message_id, in_reply_to, mail_references, date, mailbox_id, subject, mail_from, mail_to, mail_cc
-    FROM mails ${indexHint('idx_mails_thread_build_v2')} WHERE mail_account_id = ? ORDER BY date DESC, pid`
-  return dbAsync.all<BuildMail>(sql, [accountId])
-}
+/** All of them are in the covering index; in the rows themselves they lie behind the body. */
+const MAIL_COLUMNS =
+  'pid uid message_id in_reply_to mail_references date mailbox_id subject mail_from mail_to mail_cc'
 
-/** Who the user is and which mails are reports. What cannot be read is left out; the build goes on without it. */
-export async function loadThreadBuildContext(accountId: number): Promise<Omit<BuildInput, 'mails'>> {
+/** Keeps each packed text far below the longest string there can be. */
+const PIDS_IN_TEXT = 16_384
+
+/** Null for an account without mails. What cannot be read of the user and the reports is left out. */
+export async function loadBuildJob(accountId: number): Promise<BuildJob | null> {
+  const now = Date.now()
+  const read = async (columns: string, source: string, pid: string) => {
+    const fields = columns.split(' ').map(column => `'${column}', ${column}`)
+    const sql = `
+      SELECT json_group_array(json_object(${fields})) AS list, count(*) AS count FROM ${source}
+      WHERE mail_account_id = ? GROUP BY ${pid} / ${PIDS_IN_TEXT}`
+    const parts = await dbAsync.all<{ list: string; count: number }>(sql, [accountId])
+    return { rows: parts.map(part => part.list), count: parts.reduce((sum, part) => sum + part.count, 0) }
+  }
+  const mails = await read(MAIL_COLUMNS, `mails ${indexHint('idx_mails_thread_build_v2')}`, 'pid')
+  if (mails.count === 0) return null
+  const threads = await read('thread_id root_uid number_of_mails created_at', 'threads', 'rowid')
+  const nodes = await read(
+    'thread_id mail_pid parent_mail_pid depth sort_order',
+    'threads JOIN thread_messages USING (thread_id)',
+    'mail_pid',
+  )
+  const threadsOfMails = await read('pid thread_id', 'mails', 'pid')
   return {
     mailAccountId: accountId,
+    mailCount: mails.count,
+    mails: mails.rows,
+    stored: { threads: threads.rows, nodes: nodes.rows, threadsOfMails: threadsOfMails.rows },
+    now,
     reportPids: await loadReportPids(accountId),
     ownAddresses: guarded(
       '[ThreadBuilder] Could not read the own addresses, the subject fallback counts them as participants:',

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { addressesOf } from './addresses.ts'
+import type { BuildJob } from './buildPlan.ts'
 import { type BuildInput, type BuildMail, buildThreads } from './buildThreads.ts'
 import { createThreadBuilderPool } from './threadBuilderPool.ts'
 
@@ -144,14 +145,20 @@ test('the addresses of a field, and never its names', () => {
   )
 })
 
+function jobOf(...given: Parameters<typeof inputOf>): BuildJob {
+  const { mails, ...context } = inputOf(...given)
+  const stored = { threads: [], nodes: [], threadsOfMails: [] }
+  return { ...context, mails: [JSON.stringify(mails)], mailCount: mails.length, stored, now: 0 }
+}
+
 test('the worker survives a build that throws', async () => {
   const pool = createThreadBuilderPool()
-  const builds = [pool.build(inputOf([{ subject: 5 as never }])), pool.build(inputOf([{}]))]
+  const builds = [pool.build(jobOf([{ subject: 5 as never }])), pool.build(jobOf([{}]))]
   assert.deepEqual(
     (await Promise.allSettled(builds)).map(build => build.status),
     ['rejected', 'fulfilled'],
   )
-  const running = [pool.build(inputOf([{}])), pool.build(inputOf([{}]))].map(build =>
+  const running = [pool.build(jobOf([{}])), pool.build(jobOf([{}]))].map(build =>
     assert.rejects(build, /shut down/),
   )
   await Promise.all([pool.shutdown(), ...running])
@@ -159,12 +166,12 @@ test('the worker survives a build that throws', async () => {
 
 test('the watchdog ends a build that stands still, and one that never ends', async () => {
   const program = `import { parentPort } from 'node:worker_threads'
-    parentPort.on('message', ({ input, progress }) => { for (;;) if (input.mailAccountId === 2) Atomics.add(progress, 0, 1) })`
+    parentPort.on('message', ({ job, progress }) => { for (;;) if (job.mailAccountId === 2) Atomics.add(progress, 0, 1) })`
   const entry = new URL(`data:text/javascript,${encodeURIComponent(program)}`)
   const stalling = createThreadBuilderPool({ entry, stallMs: 50, checkMs: 10 })
   await Promise.all(
-    [1, 1].map(() => assert.rejects(stalling.build(inputOf([])), { reason: 'stalled', step: -1 })),
+    [1, 1].map(() => assert.rejects(stalling.build(jobOf([])), { reason: 'stalled', step: -1 })),
   )
   const endless = createThreadBuilderPool({ entry, hardMs: 200, checkMs: 10 })
-  await assert.rejects(endless.build(inputOf([], { mailAccountId: 2 })), { reason: 'hard-limit' })
+  await assert.rejects(endless.build(jobOf([], { mailAccountId: 2 })), { reason: 'hard-limit' })
 })

@@ -1,4 +1,4 @@
-import type { BuildInput, BuildResult } from './buildThreads.ts'
+import type { BuildJob, BuildPlan } from './buildPlan.ts'
 
 /** The fields of the counters that a build shares with its watchdog. */
 export const PROGRESS_ROUNDS = 0
@@ -6,8 +6,8 @@ export const PROGRESS_STEP = 1
 export const PROGRESS_DONE = 2
 
 export interface BuildRequest {
-  input: BuildInput
+  job: BuildJob
   progress: Int32Array
 }
 
-export type BuildReply = { result: BuildResult } | { error: string }
+export type BuildReply = { result: BuildPlan } | { error: string }

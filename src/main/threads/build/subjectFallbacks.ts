@@ -6,7 +6,7 @@ import type { Container, Row, Tick } from './containers.ts'
 
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
-export const SUBJECT_MATCH_TIME_WINDOW_MS = 7 * DAY_MS
+const SUBJECT_MATCH_TIME_WINDOW_MS = 7 * DAY_MS
 const MIN_SCORE = 80
 
 interface TreeFacts {

@@ -7,27 +7,27 @@ import {
   PROGRESS_ROUNDS,
   PROGRESS_STEP,
 } from './builderMessages.ts'
-import type { BuildInput, BuildResult } from './buildThreads.ts'
+import type { BuildJob, BuildPlan } from './buildPlan.ts'
 
 type StallReason = 'stalled' | 'hard-limit'
 
-export class ThreadBuilderStalledError extends Error {
+class ThreadBuilderStalledError extends Error {
   override readonly name = 'ThreadBuilderStalledError'
   readonly reason: StallReason
   readonly step: number
 
-  constructor({ mailAccountId, mails }: BuildInput, step: number, reason: StallReason, elapsedMs: number) {
+  constructor({ mailAccountId, mailCount }: BuildJob, step: number, reason: StallReason, elapsedMs: number) {
     const what = reason === 'stalled' ? 'stopped moving' : 'ran past its time limit'
     super(
-      `Thread build for account ${mailAccountId} (${mails.length} mails) ${what} in step ${step} after ${Math.round(elapsedMs / 1000)} s; worker terminated`,
+      `Thread build for account ${mailAccountId} (${mailCount} mails) ${what} in step ${step} after ${Math.round(elapsedMs / 1000)} s; worker terminated`,
     )
     this.reason = reason
     this.step = step
   }
 }
 
-interface Task extends PromiseWithResolvers<BuildResult> {
-  input: BuildInput
+interface Task extends PromiseWithResolvers<BuildPlan> {
+  job: BuildJob
 }
 
 /**
@@ -49,11 +49,11 @@ export function createThreadBuilderPool({
     if (!task) return
     const progress = new Int32Array(new SharedArrayBuffer(3 * Int32Array.BYTES_PER_ELEMENT))
     progress[PROGRESS_STEP] = -1
-    running = { task, watchdog: watch(task.input, progress) }
+    running = { task, watchdog: watch(task.job, progress) }
     try {
       worker ??= startWorker()
       worker.ref()
-      worker.postMessage({ input: task.input, progress } satisfies BuildRequest)
+      worker.postMessage({ job: task.job, progress } satisfies BuildRequest)
     } catch (error) {
       settle(({ reject }) => reject(error))
     }
@@ -89,7 +89,7 @@ export function createThreadBuilderPool({
   }
 
   /** Compares the counter between checks, so a pause of the main thread never looks like a stall. */
-  function watch(input: BuildInput, progress: Int32Array): NodeJS.Timeout {
+  function watch(job: BuildJob, progress: Int32Array): NodeJS.Timeout {
     const startedAt = performance.now()
     let seen = { rounds: 0, at: startedAt }
     return setInterval(() => {
@@ -100,7 +100,7 @@ export function createThreadBuilderPool({
       if (!isOverdue && (Atomics.load(progress, PROGRESS_DONE) === 1 || now - seen.at < stallMs)) return
       const step = Atomics.load(progress, PROGRESS_STEP)
       const error = new ThreadBuilderStalledError(
-        input,
+        job,
         step,
         isOverdue ? 'hard-limit' : 'stalled',
         now - startedAt,
@@ -117,8 +117,8 @@ export function createThreadBuilderPool({
   }
 
   return {
-    build(input: BuildInput): Promise<BuildResult> {
-      const task = { input, ...Promise.withResolvers<BuildResult>() }
+    build(job: BuildJob): Promise<BuildPlan> {
+      const task = { job, ...Promise.withResolvers<BuildPlan>() }
       waiting.push(task)
       pump()
       return task.promise
@@ -136,8 +136,8 @@ export function createThreadBuilderPool({
 
 const pool = createThreadBuilderPool()
 
-export function buildThreadsInWorker(input: BuildInput): Promise<BuildResult> {
-  return pool.build(input)
+export function buildThreadsInWorker(job: BuildJob): Promise<BuildPlan> {
+  return pool.build(job)
 }
 
 export function shutdownThreadBuilder(): Promise<void> {

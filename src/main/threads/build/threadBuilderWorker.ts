@@ -7,7 +7,7 @@ import {
   PROGRESS_ROUNDS,
   PROGRESS_STEP,
 } from './builderMessages.ts'
-import { buildThreads } from './buildThreads.ts'
+import { planBuild } from './buildPlan.ts'
 
 parentPort?.on('message', (request: BuildRequest) => {
   const reply = build(request)
@@ -15,13 +15,13 @@ parentPort?.on('message', (request: BuildRequest) => {
   parentPort?.postMessage(reply)
 })
 
-function build({ input, progress }: BuildRequest): BuildReply {
+function build({ job, progress }: BuildRequest): BuildReply {
   const tick = (step: number) => {
     Atomics.add(progress, PROGRESS_ROUNDS, 1)
     progress[PROGRESS_STEP] = step
   }
   try {
-    return { result: buildThreads(input, tick) }
+    return { result: planBuild(job, tick) }
   } catch (error) {
     return { error: errorMessage(error) }
   }

@@ -1,4 +1,3 @@
-import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { EVENTS_FOLLOW_THEIR_MAILS, mostFrequent } from '../threadHandOver.ts'
 import type { BuildResult, BuiltThread, ThreadNode } from './buildThreads.ts'
@@ -6,20 +5,20 @@ import type { BuildResult, BuiltThread, ThreadNode } from './buildThreads.ts'
 // The statements that turn the stored threads into the built ones. They run in many transactions, between which
 // mails arrive, move and go; so each of them stays right when rows changed since the build read them.
 
-interface StoredThread {
+export interface StoredThread {
   thread_id: string
   root_uid: number
   number_of_mails: number | null
   created_at: number
 }
 
-export interface StoredThreads {
+interface StoredThreads {
   threads: Map<string, StoredThread>
   nodesOfThread: Map<string, ThreadNode[]>
   threadOfPid: Map<number, string | null>
 }
 
-export interface ThreadWrite extends Statement {
+interface ThreadWrite extends Statement {
   /** Must run before this statement when a transaction begins with it: the thread may have been retired since. */
   anchor?: Statement
 }
@@ -52,27 +51,21 @@ const DELETE_LEFT_NODES = `
 const DELETE_EMPTY_THREAD = `
   DELETE FROM threads WHERE thread_id = @threadId AND NOT EXISTS (SELECT 1 FROM mails WHERE thread_id = @threadId)`
 
-export async function loadStoredThreads(accountId: number): Promise<StoredThreads> {
-  const threads = await dbAsync.all<StoredThread>(
-    'SELECT thread_id, root_uid, number_of_mails, created_at FROM threads WHERE mail_account_id = ?',
-    [accountId],
-  )
-  const nodes = await dbAsync.all<ThreadNode & { thread_id: string }>(
-    'SELECT node.* FROM threads JOIN thread_messages AS node USING (thread_id) WHERE mail_account_id = ?',
-    [accountId],
-  )
-  const mails = await dbAsync.all<{ pid: number; thread_id: string | null }>(
-    'SELECT pid, thread_id FROM mails WHERE mail_account_id = ?',
-    [accountId],
-  )
-  return {
-    threads: new Map(threads.map(thread => [thread.thread_id, thread])),
-    nodesOfThread: Map.groupBy(nodes, node => node.thread_id),
-    threadOfPid: new Map(mails.map(mail => [mail.pid, mail.thread_id])),
-  }
-}
+const STATEMENTS = [
+  ENSURE_THREAD,
+  WRITE_THREAD,
+  FILL_MESSAGE_ID,
+  SET_REFERENCES,
+  MOVE_MAIL,
+  DELETE_NODE,
+  WRITE_NODE,
+  EVENTS_FOLLOW_THEIR_MAILS,
+  HAND_ON_OTHER_EVENTS,
+  DELETE_LEFT_NODES,
+  DELETE_EMPTY_THREAD,
+]
 
-export interface Diff {
+interface Diff {
   accountId: number
   now: number
   stored: StoredThreads
@@ -80,7 +73,7 @@ export interface Diff {
   toSettle: Set<string>
 }
 
-/** Unchanged threads cost nothing. Made as they are taken, so that a large account never stalls the main thread. */
+/** Unchanged threads cost nothing. */
 export function* threadWrites(built: BuildResult, diff: Diff): Generator<ThreadWrite> {
   for (const { pid, generated_message_id } of built.generatedMessageIds)
     yield { sql: FILL_MESSAGE_ID, params: [generated_message_id, pid] }
@@ -157,15 +150,20 @@ function isSameNode(built: ThreadNode, stored: ThreadNode | undefined): boolean 
   )
 }
 
-/** One transaction each. */
-export function* chunksOfWrites(writes: Iterable<ThreadWrite>, size: number): Generator<Statement[]> {
-  let chunk: Statement[] = []
-  for (const { anchor, sql, params } of writes) {
-    if (chunk.length === 0 && anchor) chunk.push(anchor)
-    chunk.push({ sql, params })
-    if (chunk.length < size) continue
-    yield chunk
-    chunk = []
+/** One transaction each, packed as text for `statementsOfChunk`. */
+export function packChunks(writes: Iterable<ThreadWrite>, size: number): string[] {
+  const pack = ({ sql, params }: Statement) => [STATEMENTS.indexOf(sql), params]
+  const chunks: string[] = []
+  const chunk: unknown[] = []
+  for (const write of writes) {
+    if (chunk.length === 0 && write.anchor) chunk.push(pack(write.anchor))
+    if (chunk.push(pack(write)) >= size) chunks.push(JSON.stringify(chunk.splice(0)))
   }
-  if (chunk.length > 0) yield chunk
+  if (chunk.length > 0) chunks.push(JSON.stringify(chunk))
+  return chunks
+}
+
+export function statementsOfChunk(chunk: string): Statement[] {
+  const packed: [number, unknown[]][] = JSON.parse(chunk)
+  return packed.map(([index, params]) => ({ sql: STATEMENTS[index]!, params }))
 }

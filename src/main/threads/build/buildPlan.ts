@@ -1,0 +1,56 @@
+import {
+  type BuildInput,
+  type BuildMail,
+  type BuildResult,
+  buildThreads,
+  type ThreadNode,
+} from './buildThreads.ts'
+import type { Tick } from './containers.ts'
+import { packChunks, type StoredThread, threadWrites } from './threadDiff.ts'
+
+// All the work of a build that grows with the account, for the worker. Rows and statements pass through the main
+// thread as a few long texts: copying them as objects would stop every window for a second.
+
+/** Short transactions let arriving mail and the user's actions through. */
+const WRITES_IN_CHUNK = 500
+
+/** JSON lists of rows, in no order. */
+export type PackedRows = string[]
+
+export interface BuildJob extends Omit<BuildInput, 'mails'> {
+  mailCount: number
+  mails: PackedRows
+  stored: { threads: PackedRows; nodes: PackedRows; threadsOfMails: PackedRows }
+  now: number
+}
+
+export interface BuildPlan {
+  /** What must be written, in this order; see `statementsOfChunk`. */
+  chunks: string[]
+  /** Threads that need a new count afterwards. */
+  toSettle: string[]
+  stats: BuildResult['stats'] & { totalThreads: number }
+}
+
+export function planBuild(job: BuildJob, tick: Tick): BuildPlan {
+  const unpack = <Row>(packed: PackedRows): Row[] => packed.flatMap(list => JSON.parse(list))
+  const mails = unpack<BuildMail>(job.mails).sort((a, b) => Number(b.date) - Number(a.date) || a.pid - b.pid)
+  const built = buildThreads({ ...job, mails }, tick)
+
+  const threadsOfMails = unpack<{ pid: number; thread_id: string | null }>(job.stored.threadsOfMails)
+  const stored = {
+    threads: new Map(unpack<StoredThread>(job.stored.threads).map(thread => [thread.thread_id, thread])),
+    nodesOfThread: Map.groupBy(
+      unpack<ThreadNode & { thread_id: string }>(job.stored.nodes),
+      node => node.thread_id,
+    ),
+    threadOfPid: new Map(threadsOfMails.map(mail => [mail.pid, mail.thread_id])),
+  }
+  const toSettle = new Set<string>()
+  const writes = threadWrites(built, { accountId: job.mailAccountId, now: job.now, stored, toSettle })
+  return {
+    chunks: packChunks(writes, WRITES_IN_CHUNK),
+    toSettle: [...toSettle],
+    stats: { ...built.stats, totalThreads: built.threads.length },
+  }
+}
