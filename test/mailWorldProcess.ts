@@ -5,6 +5,7 @@ import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
 import type { MailPlace } from '#main/actions/mailPlaces.ts'
 import { pidsOf, readPlaces } from '#main/actions/mailPlaces.ts'
+import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
 import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
@@ -16,7 +17,7 @@ import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { createTestProfile } from '#test/profile.ts'
-import { saveImapAccount } from '#test/syncedAccount.ts'
+import { saveImapAccount, until } from '#test/syncedAccount.ts'
 
 /** The app's mail work in a process of its own, which a test tells what to do and may kill at any moment. */
 
@@ -43,6 +44,8 @@ const commands = {
   createLocalMailbox,
   copyMessagesToMailboxOnce,
   processQueue,
+  /** Until then the sync leaves the rows of the last moves alone. */
+  movesForgotten: () => until(() => activeMovePids.size === 0),
   setOnline(online: boolean) {
     isOnline = online
   },

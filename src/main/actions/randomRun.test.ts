@@ -18,11 +18,11 @@ import { isIn, mailboxIdOf, moveItemsOf, partition, pidsOf, uidsOf } from './mai
 // Chains of actions on the same mails, over two accounts and Local Folders, while the line is cut, the app is killed,
 // another client works and folders are renumbered. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens.
 
-const [firstSeed, lastSeed = firstSeed] = (process.env.SEEDS ?? '1-4').split('-').map(Number) as [
-  number,
-  number?,
-]
-const SEEDS = Array.from({ length: lastSeed - firstSeed + 1 }, (_, index) => firstSeed + index)
+/** The default ones each found a fault once. */
+const SEEDS = (process.env.SEEDS ?? '4,7,13,14,23,35').split(',').flatMap(range => {
+  const [first, last = first] = range.split('-').map(Number) as [number, number?]
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index)
+})
 const STEPS = 30
 const FOLDERS = ['INBOX', 'Archive', 'Trash', 'Junk']
 const COMMANDS = [
@@ -43,6 +43,8 @@ const servers = await Promise.all(
 )
 after(() => Promise.all(servers.map(server => server.stop())))
 
+const log = (...words: unknown[]) => process.env.SEED_LOG && console.log('##', ...words)
+
 /** Starts with its first command, and again with the first after a kill. */
 class App {
   readonly folder = mkdtempSync(join(tmpdir(), 'pendravell-'))
@@ -57,9 +59,11 @@ class App {
     })
     const child = this.#process
     const waiting = new AbortController()
+    if (name !== 'rows' && name !== 'queue') log(name, JSON.stringify(args))
     child.send([name, args], () => {})
     const [message] = await Promise.race(['message', 'exit'].map(event => once(child, event, waiting)))
     waiting.abort()
+    if (name === 'ask') log(JSON.stringify(message))
     assert.ok(message?.constructor === Object || child.killed, `The app ended by itself in ${name}`)
     return message?.answer as Awaited<ReturnType<ProcessCommands[Name]>> | undefined
   }
@@ -92,9 +96,9 @@ async function addAccount(app: App, server: Dovecot, user: string) {
     await client.mailboxOpen(path)
     return work(client).finally(() => client.close())
   }
-  const mailsIn = (path: string) =>
+  const mailsIn = (path: string, deleted = false) =>
     asOther(path, async client => {
-      const messages = await client.fetchAll({ deleted: false }, { envelope: true }, { uid: true })
+      const messages = await client.fetchAll({ deleted }, { envelope: true }, { uid: true })
       return messages.map(({ uid, envelope }) => ({ accountId: id, path, uid, subject: envelope!.subject! }))
     })
   return { id, user, server, proxy, asOther, mailsIn }
@@ -240,14 +244,22 @@ async function runSeed(
       [{ cut: 'before' }, { cut: 'after' }, { cut: 'before' }, { cut: 'after' }, { edit: kill }] as const
     )[fault]
     if (action) for (const { proxy } of accounts) proxy.onCommand(command, action, 1)
-    if (process.env.SEED_LOG)
-      console.log(`## ${name}`, JSON.stringify(rows), action ?? '', action ? command : '')
+    log(
+      `${name}:`,
+      rows.map(row => `${row.subject} (pid ${row.pid}, ${row.mailboxId} uid ${row.uid})`).join(),
+      action ? [command, action] : '',
+    )
     await steps[name]!(rows, one, all)
-    for (const { proxy } of accounts) proxy.clear()
+    for (const { id, proxy } of accounts) {
+      proxy.clear()
+      for (const line of proxy.commands.splice(0))
+        if (/MOVE|COPY|APPEND|Deleted/.test(line)) log(`account ${id}`, line)
+    }
   }
 
   await app.insist('rows')
   await app.run('setOnline', true)
+  await app.run('movesForgotten')
   for (
     let round = 0;
     round < 2 || (await app.insist('queue')).some(({ status }) => status !== 'failed');
@@ -258,7 +270,9 @@ async function runSeed(
     await app.run('sync', ids)
   }
 
-  const onServers = (await Promise.all(accounts.flatMap(account => FOLDERS.map(account.mailsIn)))).flat()
+  const serverMails = async (deleted: boolean) =>
+    (await Promise.all(accounts.flatMap(({ mailsIn }) => FOLDERS.map(path => mailsIn(path, deleted))))).flat()
+  const onServers = await serverMails(false)
   const [synced, kept] = partition(await app.insist('rows'), row => ids.includes(row.accountId))
   const shown = await app.insist('queue')
   const describeAll = (mails: typeof onServers) =>
@@ -272,10 +286,12 @@ async function runSeed(
       `${subject} is doubled: ${describeAll(copies)}`,
     )
   }
+  // An action that was given up may leave the row of a mail that is marked for deletion but still there.
+  const marked = shown.length > 0 ? describeAll(await serverMails(true)) : []
   assert.deepEqual(
-    describeAll(synced),
+    describeAll(synced).filter(row => !marked.includes(row)),
     describeAll(onServers),
-    `App and servers differ; failed: ${JSON.stringify(shown)}`,
+    `App and servers differ; failed: ${shown.map(action => action.last_error)}`,
   )
 }
 

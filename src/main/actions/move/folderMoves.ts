@@ -1,11 +1,12 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { carryIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { targetsOfQueuedMoves } from '#main/queue/PendingMoveActions.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 import type { UnavailableAccount } from '../channels.ts'
 import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
-import type { MailPlace } from '../mailPlaces.ts'
-import { byFolder, partition, pidsOf } from '../mailPlaces.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { byFolder, isIn, partition, pidsOf } from '../mailPlaces.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import type { MoveOptions } from './moveSteps.ts'
 import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
@@ -55,7 +56,10 @@ export async function moveAheadOfServer(
   const [synced, unsynced] = partition(mails, mail => mail.uid > 0)
   const [moved, stayed] = db.transaction(() => {
     const placed = moveRowsAhead(synced, target)
-    for (const [accountId, group] of Map.groupBy(placed[0], mail => mail.accountId)) {
+    for (const [accountId, group] of Map.groupBy(
+      behindQueuedMoves(placed[0], target),
+      mail => mail.accountId,
+    )) {
       const isCarried =
         accountId !== target.accountId &&
         carryIdentityMetadata(db, accountId, target.accountId, identitiesOf(group))
@@ -69,6 +73,15 @@ export async function moveAheadOfServer(
   const changedAccount = moved.filter(mail => mail.accountId !== target.accountId)
   if (changedAccount.length > 0) settleAccountChange(pidsOf(changedAccount), { thread: false })
   await publishMoves(moved.map(withoutNewUid), order, options)
+}
+
+/**
+ * A move starts where the last queued one ends. Mostly the row lies there, but not after a move that was cut off or
+ * refused; from the row's folder, the mail would arrive in both targets.
+ */
+function behindQueuedMoves(mails: readonly MailPlace[], target: Folder): MailPlace[] {
+  const lastTargets = new Map(targetsOfQueuedMoves(db))
+  return mails.map(mail => ({ ...mail, ...lastTargets.get(mail.pid) })).filter(mail => !isIn(mail, target))
 }
 
 /** What tags and notes hang off. A made-up Message-ID is no identity. */

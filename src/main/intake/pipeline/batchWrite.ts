@@ -6,11 +6,11 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
-import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
-import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
+import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
 import {
@@ -132,7 +132,8 @@ function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId 
   const rows = findRowsOfFetchedMails(mailAccount.id, mailboxId, [...firstOfId.values()].map(fetchedMailKey))
   for (const item of firstOfId.values()) {
     const existing = rows.get(item.messageId)
-    if (!existing) plan.inserts.push(item)
+    if (isAwaitedByQueuedMove(db, mailboxId, item.messageId)) plan.singles.push({ item })
+    else if (!existing) plan.inserts.push(item)
     else if (Number(existing.uid) > 0 && existing.uid !== item.uid) plan.singles.push({ item })
     else if (queuedMovePidsForSync(db).has(existing.pid)) plan.singles.push({ item })
     else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
@@ -246,10 +247,9 @@ async function writeOnWorker(
   target: BatchTarget,
 ) {
   const startedAt = performance.now()
-  const { queries, queryRowIndices } = buildMailInsertQueries(rows)
-  const statements = [...queries, ...buildMailUpdateByPidQueries(updates), ...attachments]
-  const answers = statements.length > 0 ? await dbAsync.batch<RunResult[]>(statements) : []
-  const results = mapMailInsertResults(rows.length, queryRowIndices, answers)
+  const inserts = buildMailInsertQueries(rows)
+  const answers = await dbAsync.batch([...inserts, ...buildMailUpdateByPidQueries(updates), ...attachments])
+  const results = mapMailInsertResults(rows, answers.slice(0, inserts.length))
   if (results.some(result => result.inserted)) markAccountHasNewMails(target.mailAccount.id)
   const sizes = { inserts: rows.length, updates: updates.length }
   target.profiler?.record('pipeline:write-batch-worker', performance.now() - startedAt, sizes)

@@ -9,7 +9,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { flagColorForServerFlags } from '#main/foundation/flags/flagColors.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
-import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
+import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
 import { withDupUidSuffix } from '../MailIdentity.ts'
 import { addMailInDB, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
@@ -77,6 +77,7 @@ export function writePreparedMail(
   const target = onOtherUid ? rowOnOwnUid(item, mailAccount.id, mailboxId, existing) : existing
   if (target) return updateRow(item, target)
   if (item.isBackgroundHydration) return { pid: 0, action: 'no-row' }
+  if (isAwaitedByQueuedMove(db, mailboxId, item.messageId)) return { pid: 0, action: 'ignored' }
 
   if (existing) {
     row.message_id = withDupUidSuffix(item.messageId, item.uid)

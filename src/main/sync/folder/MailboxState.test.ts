@@ -42,6 +42,7 @@ test('a folder is skipped only when its STATUS proves it unchanged', () => {
     [{ highestModseq: 21n }, 3, 0, 'modseq-changed'],
     [{ highestModseq: undefined }, 3, 0, 'no-condstore'],
     [{ highestModseq: undefined }, 0, 3, 'empty-stable'],
+    [{ uidNext: 12 }, 0, 3, 'uidnext-changed'],
   ]
   for (const [change, rows, hidden, reason] of cases) {
     assert.equal(evaluateMailboxStatusSkip({ ...status, ...change }, state, rows, hidden).reason, reason)

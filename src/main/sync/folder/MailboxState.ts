@@ -144,11 +144,14 @@ export function evaluateMailboxStatusSkip(
     return { skip: false, reason: 'uidvalidity-mismatch' }
   }
   const visible = status.messages === undefined ? -1 : status.messages - Math.max(0, hiddenFlaggedCount)
-  if (visible === 0 && localCount === 0) return { skip: true, reason: 'empty-stable' }
+  const isUidNextKnown = (status.uidNext ?? 0) - 1 === (state.last_uid ?? -1)
+  // Another client may have expunged a hidden mail, whose record would then cancel out a new one.
+  const isEmpty = status.messages === 0 || (visible === 0 && isUidNextKnown)
+  if (isEmpty && localCount === 0) return { skip: true, reason: 'empty-stable' }
   if (status.highestModseq === undefined || (state.highest_modseq ?? '0') === '0') {
     return { skip: false, reason: 'no-condstore' }
   }
-  if ((status.uidNext ?? 0) - 1 !== (state.last_uid ?? -1)) return { skip: false, reason: 'uidnext-changed' }
+  if (!isUidNextKnown) return { skip: false, reason: 'uidnext-changed' }
   if (String(status.highestModseq) !== state.highest_modseq) return { skip: false, reason: 'modseq-changed' }
   if (visible !== localCount) return { skip: false, reason: 'count-mismatch' }
   return { skip: true, reason: 'unchanged' }
