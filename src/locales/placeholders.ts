@@ -197,6 +197,9 @@ export interface Placeholders {
   'imapSmtpForm.portRefused': 'port'
   'imapSmtpForm.serverSays': 'error'
   'imapSmtpForm.certificateName': 'names'
+  'attachmentManagement.totalMany': 'count'
+  'attachmentManagement.fromSize': 'size'
+  'attachmentManagement.lastDays': 'count'
   'messageContextMenu.createRuleFromSender': 'address'
   'messageContextMenu.createRuleFromDomain': 'domain'
   'networkErrors.other': 'error'
@@ -321,4 +324,7 @@ export interface Placeholders {
   'mailCommands.moved.trashMany': 'count'
   'mailCommands.moved.folderOne': 'folder'
   'mailCommands.moved.folderMany': 'count' | 'folder'
+  'newsletters.summary': 'total' | 'active' | 'unsubscribed'
+  'newsletters.unsubscribeQuestionMany': 'count'
+  'newsletters.unsubscribedSome': 'count' | 'total'
 }

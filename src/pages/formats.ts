@@ -1,4 +1,5 @@
-import { getNumberFormat } from '#main/foundation/format/localeFormats.ts'
+import { formatByteSize } from '#main/foundation/format/ByteSize.ts'
+import { formatLocaleDateTime, getNumberFormat } from '#main/foundation/format/localeFormats.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { i18n, t } from './i18n.ts'
 
@@ -17,3 +18,9 @@ export function counted(key: Stem<MessageKey>, count: number, params: Record<str
   const translate = t as (key: string, params: object) => string
   return translate(`${key}${count === 1 ? 'One' : 'Many'}`, { ...params, count: formatCount(count) })
 }
+
+export const formatSize = (bytes: number): string =>
+  formatByteSize(bytes, formatLocale(), window.channelAPI.byteUnits ?? 'gnome')
+
+export const formatDay = (moment: Date | number | string): string =>
+  formatLocaleDateTime(moment, formatLocale(), { dateStyle: 'medium' })

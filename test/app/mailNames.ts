@@ -22,6 +22,12 @@ dns.lookup = ((host: string, ...rest: unknown[]) => {
     wantsAll ? callback(null, [{ address: MAIL_HOST, family: 4 }]) : callback(null, MAIL_HOST, 4),
   )
 }) as typeof dns.lookup
+const lookupPromise = dns.promises.lookup
+dns.promises.lookup = (async (host: string, options: dns.LookupOptions = {}) => {
+  if (!isName(host)) return lookupPromise(host, options)
+  const found = { address: MAIL_HOST, family: 4 }
+  return options.all ? [found] : found
+}) as typeof lookupPromise
 dns.resolve4 = ((_host: string, ...rest: unknown[]) => {
   process.nextTick(rest.at(-1) as () => void, null, [MAIL_HOST])
 }) as unknown as typeof dns.resolve4

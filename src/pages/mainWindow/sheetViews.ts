@@ -1,4 +1,4 @@
-import { CloudUpload, type IconNode } from 'lucide'
+import { CloudUpload, type IconNode, Newspaper, Paperclip } from 'lucide'
 import { type Component, defineAsyncComponent, shallowRef } from 'vue'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { waitingCount } from './outbox/waitingWork.ts'
@@ -21,6 +21,18 @@ export const SHEET_VIEWS: readonly SheetView[] = [
     icon: CloudUpload,
     view: defineAsyncComponent(() => import('./outbox/OutboxPanel.vue')),
     count: () => waitingCount.value,
+  },
+  {
+    id: 'attachments',
+    label: 'attachmentManagement.title',
+    icon: Paperclip,
+    view: defineAsyncComponent(() => import('#pages/attachments/AttachmentsView.vue')),
+  },
+  {
+    id: 'newsletters',
+    label: 'newsletters.title',
+    icon: Newspaper,
+    view: defineAsyncComponent(() => import('#pages/newsletters/NewslettersView.vue')),
   },
 ]
 

@@ -1,5 +1,6 @@
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
-import { i18n, t } from '#pages/i18n.ts'
+import { formatLocale } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
 
 type Moment = Date | number | string
 
@@ -9,8 +10,7 @@ const CLOCK = { hour: 'numeric', minute: '2-digit' } as const
 export function shortTime(moment: Moment): string {
   const date = new Date(moment)
   const now = new Date()
-  const format = (options: Intl.DateTimeFormatOptions) =>
-    formatLocaleDateTime(date, i18n.global.locale.value, options)
+  const format = (options: Intl.DateTimeFormatOptions) => formatLocaleDateTime(date, formatLocale(), options)
   if (date.toDateString() === now.toDateString()) return t('reading.today', { time: format(CLOCK) })
   const day: Intl.DateTimeFormatOptions =
     date.getFullYear() === now.getFullYear() ? { weekday: 'short' } : { year: 'numeric' }
@@ -18,5 +18,5 @@ export function shortTime(moment: Moment): string {
 }
 
 export function fullTime(moment: Moment): string {
-  return formatLocaleDateTime(moment, i18n.global.locale.value, { dateStyle: 'full', timeStyle: 'medium' })
+  return formatLocaleDateTime(moment, formatLocale(), { dateStyle: 'full', timeStyle: 'medium' })
 }

@@ -1,5 +1,6 @@
 import { MailMinus, MailWarning, Trash2 } from 'lucide'
 import { ref } from 'vue'
+import type { UnsubscribeOutcome } from '#main/bodies/channels.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -49,8 +50,7 @@ export const unsubscribeNotice: NoticeSource = ({ mail }) => {
   async function unsubscribe(): Promise<void> {
     const outcome = await window.newsletterAPI.unsubscribeFromMail(mail.value.pid)
     isDone.value = outcome.success
-    if (outcome.success) useToast().success(t(`reading.unsubscribe.done.${outcome.method}`))
-    else useToast().error(t(`reading.unsubscribe.failed.${outcome.reason}`))
+    tellUnsubscribeOutcome(outcome)
   }
 
   return () => {
@@ -63,4 +63,9 @@ export const unsubscribeNotice: NoticeSource = ({ mail }) => {
       isQuiet: true,
     }
   }
+}
+
+export function tellUnsubscribeOutcome(outcome: UnsubscribeOutcome): void {
+  if (outcome.success) useToast().success(t(`reading.unsubscribe.done.${outcome.method}`))
+  else useToast().error(t(`reading.unsubscribe.failed.${outcome.reason}`))
 }

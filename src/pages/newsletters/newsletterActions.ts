@@ -1,0 +1,38 @@
+import type { Newsletter } from '#main/bodies/channels.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { counted } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+import { tellUnsubscribeOutcome } from '#pages/reading/notices/mailKinds.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+/** By the longest average pause between two issues, in days. */
+const FREQUENCIES = [
+  [2, 'daily'],
+  [10, 'weekly'],
+  [45, 'monthly'],
+] as const
+
+export function frequencyOf({ first_seen_date, last_seen_date, email_count }: Newsletter): string {
+  if (email_count < 2) return ''
+  const pause = (last_seen_date - first_seen_date) / DAY_MS / (email_count - 1)
+  return t(`newsletters.frequencies.${FREQUENCIES.find(([days]) => pause <= days)?.[1] ?? 'rarely'}`)
+}
+
+export async function unsubscribeFrom(newsletters: readonly Newsletter[]): Promise<void> {
+  const ids = newsletters.map(({ id }) => id)
+  const isSure = await useConfirm().confirm({
+    title: counted('newsletters.unsubscribeQuestion', ids.length),
+    confirmLabel: t('reading.unsubscribe.action'),
+  })
+  if (!isSure) return
+  if (ids.length === 1) return tellUnsubscribeOutcome(await window.newsletterAPI.unsubscribe(ids[0]!))
+  const count = (await window.newsletterAPI.unsubscribeBatch(ids)).filter(({ success }) => success).length
+  if (count === ids.length) useToast().success(t('reading.unsubscribe.done.one-click'))
+  else useToast().warning(t('newsletters.unsubscribedSome', { count, total: ids.length }))
+}
+
+export async function rebuildList(): Promise<void> {
+  const start = await window.newsletterAPI.regenerate()
+  if (!start.started) useToast().info(t(`newsletters.notRebuilt.${start.reason}`))
+}

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { findSecrets } from '#test/secrets.ts'
+import { testMail } from '#test/syncedAccount.ts'
+
+const W = 'https://witness.example'
+const HOSTILE = [
+  `<a href="javascript:top.hacked = true">Click</a><p>Harmless words</p>`,
+  `<script>top.hacked = true</script><img src=x onerror="top.hacked = true">`,
+  `<meta http-equiv="refresh" content="0; url=${W}/refresh"><base href="${W}/">`,
+  `<link rel="stylesheet" href="${W}/link"><link rel="prefetch" href="${W}/prefetch">`,
+  `<style>@import "${W}/import"; @font-face { font-family: f; src: url(${W}/font) } p { font-family: f; background: u\\72l(${W}/escaped) }</style>`,
+  `<img src="${W}/img" srcset="${W}/srcset 2x"><table background="${W}/table"><tr><td>x</table>`,
+  `<svg onload="top.hacked = true"><image href="${W}/svg"/></svg><video poster="${W}/poster" src="${W}/video" autoplay></video>`,
+  `<iframe src="${W}/frame"></iframe><object data="${W}/object"></object><form action="${W}/form"><input autofocus type=image src="${W}/input"></form>`,
+  `<div style="position: fixed; inset: -100vh; background: red"></div>`,
+  `<math><mtext><table><mglyph><style><!--</style><img title="--&gt;&lt;img src=1 onerror=top.hacked=true&gt;">`,
+].join('\r\n')
+
+const html = (subject: string, body: string, headers = {}) =>
+  testMail({ subject, body, headers: { 'Content-Type': 'text/html; charset=utf-8', ...headers } })
+
+const { app, main, imap, shows, close } = await startAppWithMail({
+  settings: { appSettings: { hasCompletedFirstRun: true, mail: { markAsReadDelaySeconds: 0 } } },
+  mails: [
+    testMail({ subject: 'Plan', body: 'The first idea', headers: { 'Message-ID': '<plan@example.org>' } }),
+    testMail({
+      subject: 'Re: Plan',
+      body: 'Agreed, unguessable-words\r\n\r\n> The quoted idea',
+      headers: { 'In-Reply-To': '<plan@example.org>' },
+    }),
+    html('Hostile', HOSTILE),
+    html('Pictures', `<p>With a picture</p><img src="${W}/allowed.png">`),
+  ],
+})
+after(close)
+
+const FRAME = `[...document.querySelectorAll('.mail-frame iframe')].at(-1)`
+const frameShows = (text: string, isShown = true) =>
+  main.until(
+    `${FRAME}?.contentDocument.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`,
+    30_000,
+  )
+
+async function open(subject: string, text: string): Promise<void> {
+  await shows(subject)
+  await main.click('option', (await main.names('option')).find(name => name.includes(subject))!)
+  await frameShows(text)
+}
+
+test('a reply opens with its quote folded, and its conversation counts as read on the server', async () => {
+  await open('Re: Plan', 'Agreed')
+  await frameShows('The quoted idea', false)
+  // The button moves while the frames above it find their heights.
+  await main.evaluate(`document.querySelector('.unfold').focus()`)
+  await main.press('Enter')
+  await frameShows('The quoted idea')
+  const unread = () => imap.doveadm('search', '-u', ALICE, 'unseen', 'subject', 'Plan')
+  await eventually(async () => (await unread()).trim() === '', 'read on the server')
+})
+
+test('hostile mail runs nothing and requests nothing, also after pictures were allowed in another mail', async () => {
+  await open('Pictures', 'With a picture')
+  await main.click('button', 'Show images')
+  await main.until(`${FRAME}.srcdoc.includes('https:')`)
+
+  await open('Hostile', 'Harmless words')
+  await main.sees('button', 'Show images')
+  await main.evaluate(`${FRAME}.contentDocument.querySelector('a').click()`)
+  await main.until(`[...${FRAME}.contentDocument.images].every(picture => picture.complete)`)
+  await frameShows('Harmless words')
+  assert.equal(await main.evaluate('window.hacked'), undefined)
+  assert.ok((await main.evaluate<number>(`${FRAME}.offsetHeight`)) < 2000)
+  // Whatever gets past a frame's policy meets the request gate, which logs it.
+  assert.doesNotMatch(app.log(), /file-guard|nav-guard/)
+})
+
+test('nothing that was read lies readable in the profile', async () => {
+  await app.kill()
+  assert.deepEqual(findSecrets(app.env.HOME!, { text: Buffer.from('unguessable-words') }), [])
+})
