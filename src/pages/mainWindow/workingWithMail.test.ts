@@ -20,6 +20,13 @@ const app = await startApp({
 })
 after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 
+/** The list goes by the server's time of arrival, which has whole seconds. */
+async function deliver(mail: string): Promise<void> {
+  await imap.deliver(alice, mail)
+  const second = Math.floor(Date.now() / 1000)
+  await eventually(() => Date.now() / 1000 > second + 1.1, 'the next second')
+}
+
 async function serverHolds(count: number, folder: string, ...search: string[]): Promise<void> {
   const found = () => imap.doveadm('search', '-u', alice, 'mailbox', folder, ...search).catch(() => '')
   const holds = async () => (await found()).split('\n').filter(Boolean).length === count
@@ -29,15 +36,9 @@ async function serverHolds(count: number, folder: string, ...search: string[]): 
 test('mail is archived, brought back, flagged and filed into a new folder, on the server too', {
   timeout: 180_000,
 }, async () => {
-  await imap.deliver(alice, testMail({ subject: 'Lease' }))
-  await imap.deliver(
-    alice,
-    testMail({ subject: 'Stairs', headers: { 'Message-ID': '<stairs@example.org>' } }),
-  )
-  await imap.deliver(
-    alice,
-    testMail({ subject: 'Re: Stairs', headers: { 'In-Reply-To': '<stairs@example.org>' } }),
-  )
+  await deliver(testMail({ subject: 'Lease' }))
+  await deliver(testMail({ subject: 'Stairs', headers: { 'Message-ID': '<stairs@example.org>' } }))
+  await deliver(testMail({ subject: 'Re: Stairs', headers: { 'In-Reply-To': '<stairs@example.org>' } }))
   const setup = await app.window('#/setup-mailaccount')
   await setup.fill('Your name', 'Alice')
   await setup.fill('Email address', alice)
@@ -78,7 +79,7 @@ test('mail is archived, brought back, flagged and filed into a new folder, on th
   await main.press('Enter')
   await serverHolds(1, 'Verträge', 'flagged')
 
-  await main.click('treeitem', 'Verträge')
+  await main.click('treeitem', 'Verträge 1 unread')
   await lists('Lease')
   await main.press('F2')
   await main.fill('Name', '契約')
