@@ -14,6 +14,7 @@ import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import {
   liveInboxClient,
   startImapLiveSyncForAccounts,
+  stopAccountMonitor,
   stopAllImapLiveSync,
 } from '#main/live/monitors/ImapLiveSync.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
@@ -146,6 +147,8 @@ export function saveImapAccount({
 
 async function createAccount(login: NonNullable<AccountOptions['own']>, proxy: LineProxy) {
   const id = saveImapAccount({ ...login, port: proxy.port })
+  // Once one account is live, a saved one would follow by itself.
+  await stopAccountMonitor(id)
   let client: ImapFlow | undefined
   const mailboxId = (path: string) => formatMailboxId(path, id)
 

@@ -21,7 +21,7 @@ let sequence = 0
  * the server's reason to its log alone; this one prints nothing and keeps that reason. `bind`
  * names the client before it connects.
  */
-export function refusalRecordingLogger(): { logger: Required<Logger>; bind(client: ImapFlow): void } {
+export function refusalRecordingLogger(): { logger: Logger; bind(client: ImapFlow): void } {
   let client: ImapFlow | null = null
   const record = (entry: unknown) => {
     const { serverResponseCode, responseText, response } = fieldsOf(fieldsOf(entry).err)
@@ -32,7 +32,8 @@ export function refusalRecordingLogger(): { logger: Required<Logger>; bind(clien
   }
   const ignore = () => {}
   return {
-    logger: { trace: ignore, debug: ignore, info: ignore, warn: record, error: record, fatal: ignore },
+    // With a `trace` the client would spell out every fetched message for it.
+    logger: { debug: ignore, info: ignore, warn: record, error: record, fatal: ignore },
     bind: bound => {
       client = bound
     },

@@ -37,8 +37,8 @@ function copyAndIndexMs(user: string): number {
   mkdirSync(mail)
   writeFileSync(
     join(folder, 'mbsyncrc'),
-    `IMAPStore far\nHost 127.0.0.1\nPort ${server.port}\nUser ${user}\nPass secret\nSSLType None\nAuthMechs LOGIN\n\n` +
-      `MaildirStore near\nInbox ${mail}/INBOX\n\nChannel all\nFar :far:\nNear :near:\nCreate Near\nSync Pull\nSyncState *\n\nFSync no\n`,
+    `FSync no\n\nIMAPStore far\nHost 127.0.0.1\nPort ${server.port}\nUser ${user}\nPass secret\nSSLType None\nAuthMechs LOGIN\n\n` +
+      `MaildirStore near\nInbox ${mail}/INBOX\n\nChannel all\nFar :far:\nNear :near:\nCreate Near\nSync Pull\nSyncState *\n`,
   )
   writeFileSync(join(folder, 'notmuchrc'), `[database]\npath=${mail}\n`)
   const script = 'mbsync -qq -c mbsyncrc -a && NOTMUCH_CONFIG=notmuchrc notmuch new --quiet && times'

@@ -171,6 +171,19 @@ test('a mail that the server will not hand out keeps no other from being stored'
   assert.deepEqual(subjects(account, 'INBOX'), ['One', 'Three'])
 })
 
+test('a line that is cut in the middle of a folder is made good by the next attempt', async () => {
+  const account = await world.addAccount()
+  await fill(account, 'INBOX', ['One', 'Two', 'Three'])
+  account.proxy.onAnswer(/^\* 2 FETCH .*BODY\[/, { cut: 'before' }, 1)
+  assert.equal(await account.sync(), true)
+  assert.ok(
+    world
+      .sent('imap-sync-progress')
+      .some(({ accountId, stage }) => accountId === account.id && stage === 'account-retry'),
+  )
+  await assertSameAsServer(account, 'INBOX')
+})
+
 test('a folder that the server will not open does not fail the account', async () => {
   const account = await world.addAccount()
   await fill(account, 'Trash', ['Behind it'])

@@ -37,6 +37,8 @@ export class WorkerThread {
     const worker = new Worker(workerEntry('./dbWorker.ts', import.meta.url), {
       name: label,
       workerData: startData,
+      // A task is garbage once it is done; left alone, the heap grows with the length of a sync.
+      resourceLimits: { maxYoungGenerationSizeMb: 8 },
     })
     this.#worker = worker
     const started = Promise.withResolvers<void>()

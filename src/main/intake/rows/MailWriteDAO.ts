@@ -110,39 +110,44 @@ function markAccountsOf(rows: readonly MailRow[]): void {
   }
 }
 
-/** For the write worker. The caller applies the derived columns before, and marks the accounts afterwards. */
-export function buildMailInsertQueries(rows: readonly MailRow[]): {
-  queries: Statement[]
-  queryRowIndices: number[]
-} {
-  const sqlByColumns = new Map<string, string>()
-  const queryRowIndices = [...rows.keys()].filter(index => !isEmpty(rows[index]))
-  const queries = queryRowIndices.map(index => {
-    const row = withMailSearchText(rows[index]!)
-    const columns = Object.keys(row)
-    const key = columns.join()
-    if (!sqlByColumns.has(key)) sqlByColumns.set(key, buildMailInsertSql(columns))
-    return { sql: sqlByColumns.get(key)!, params: Object.values(row) }
-  })
-  return { queries, queryRowIndices }
+/** The search index is written out after every statement, so rows share statements. */
+const ROWS_PER_INSERT = 50
+
+/**
+ * For the write worker, for rows of different Message-IDs; `mapMailInsertResults` reads the answers. The caller
+ * applies the derived columns before, and marks the accounts afterwards.
+ */
+export function buildMailInsertQueries(rows: readonly MailRow[]): Statement[] {
+  const byColumns = Map.groupBy(rows.map(withMailSearchText), row => Object.keys(row).join())
+  const inserts = [...byColumns.values()]
+    .flatMap(group => chunkArray(group, ROWS_PER_INSERT))
+    .map(chunk => ({
+      sql: buildMailInsertSql(Object.keys(chunk[0]!), chunk.length),
+      params: chunk.flatMap(row => Object.values(row)),
+    }))
+  return [
+    { sql: 'SELECT ifnull(max(pid), 0) AS pid FROM mails', method: 'get' },
+    ...inserts,
+    {
+      sql: 'SELECT pid, message_id FROM mails ORDER BY pid DESC LIMIT ?',
+      params: [rows.length],
+      method: 'all',
+    },
+  ]
 }
 
 /** An ignored row gets no pid here. */
 export function mapMailInsertResults(
-  rowCount: number,
-  queryRowIndices: readonly number[],
-  workerResults: readonly RunResult[],
+  rows: readonly MailRow[],
+  answers: readonly unknown[],
 ): BatchInsertRowResult[] {
-  const results = Array.from({ length: rowCount }, () => NOT_WRITTEN)
-  for (const [position, index] of queryRowIndices.entries()) {
-    const { changes = 0, lastInsertRowid = 0 } = workerResults[position] ?? {}
-    results[index] = {
-      pid: changes > 0 ? Number(lastInsertRowid) : 0,
-      inserted: changes > 0,
-      wasIgnored: changes === 0,
-    }
-  }
-  return results
+  const before = answers[0] as { pid: number }
+  const newest = answers.at(-1) as { pid: number; message_id: unknown }[]
+  const pids = new Map(newest.filter(({ pid }) => pid > before.pid).map(row => [row.message_id, row.pid]))
+  return rows.map(row => {
+    const pid = pids.get(row.message_id) ?? 0
+    return { pid, inserted: pid > 0, wasIgnored: pid === 0 }
+  })
 }
 
 /** Throws for a refused item before anything is written. */

@@ -32,9 +32,10 @@ function assertColumnsToWrite(columns: Columns): void {
 }
 
 /** A row that breaks a uniqueness rule is left out without an error. */
-export function buildMailInsertSql(columns: Columns): string {
+export function buildMailInsertSql(columns: Columns, rowCount = 1): string {
   assertColumnsToWrite(columns)
-  return `INSERT OR IGNORE INTO mails (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`
+  const values = Array(rowCount).fill(`(${columns.map(() => '?').join(', ')})`)
+  return `INSERT OR IGNORE INTO mails (${columns.join(', ')}) VALUES ${values.join(', ')}`
 }
 
 /** Takes the values, then the pid. */

@@ -171,8 +171,9 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
 async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   const { attempt, client, mailbox, uidValidity } = pass
   if (attempt.shouldStop()) return null
-  // Before the enumeration: a row that the live sync adds in between would count as gone.
+  // The rows first, and then the server's news: a mail that is stored in between must not count as gone.
   let locals = await readFolderRowsAsync(mailbox.id)
+  if (locals.length > 0) await client.noop()
   const enumeration = await attempt.profiler.time(`${attempt.accountTag}:imap-uid-search`, () =>
     collectMailboxUids(client),
   )

@@ -5,6 +5,9 @@ import { cleanUids } from './fetchInBatches.ts'
 
 /** Both work on the selected folder. */
 
+/** The answer is one line, and a longer one would hold up the main thread while it is parsed. */
+const UIDS_PER_SEARCH = 5_000
+
 export type UidEnumeration =
   { uids: number[] } | { uids: null; reason: 'search-incomplete' | 'empty-enumeration' }
 
@@ -24,7 +27,7 @@ export async function collectNewUidsOnly(client: ImapFlow, lastUid: number): Pro
 export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumeration> {
   const incomplete = { uids: null, reason: 'search-incomplete' } as const
   const messageCount = () => (client.mailbox ? client.mailbox.exists : 0)
-  const found = await guarded('UID SEARCH ALL failed:', () => client.search({ all: true }, { uid: true }))
+  const found = await guarded('UID SEARCH ALL failed:', () => searchAllUids(client))
   if (!found || isImapConnectionGone(client)) return incomplete
   const searched = cleanUids(found)
   if (searched.length >= messageCount()) return { uids: searched }
@@ -35,6 +38,21 @@ export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumerati
   const uids = cleanUids([...searched, ...fetched])
   const agree = uids.length === searched.length && uids.length === fetched.size
   return agree || uids.length >= messageCount() ? { uids } : incomplete
+}
+
+async function searchAllUids(client: ImapFlow): Promise<number[] | null> {
+  const { exists = 0, uidNext = 0 } = client.mailbox || {}
+  const searches = uidNext > 0 ? Math.ceil(exists / UIDS_PER_SEARCH) : 1
+  if (searches <= 1) return (await client.search({ all: true }, { uid: true })) || null
+  const span = Math.ceil(uidNext / searches)
+  const answers: number[][] = []
+  for (let index = 0; index < searches; index++) {
+    const last = index === searches - 1 ? '*' : (index + 1) * span
+    const found = await client.search({ uid: `${index * span + 1}:${last}` }, { uid: true })
+    if (!found) return null
+    answers.push(found)
+  }
+  return answers.flat()
 }
 
 async function fetchAllUids(client: ImapFlow): Promise<Set<number>> {

@@ -69,7 +69,8 @@ export function createThreadBuilderPool({
   }
 
   function startWorker(): Worker {
-    const started = new Worker(entry)
+    // Most of what a build makes is garbage at once; left alone, the heap would grow by hundreds of megabytes first.
+    const started = new Worker(entry, { resourceLimits: { maxYoungGenerationSizeMb: 16 } })
     // What a worker says after it was dropped concerns no build any more.
     const lose = (error: unknown) => {
       if (worker !== started) return
