@@ -146,14 +146,12 @@ export class FolderRun {
   /** Whether the next batch may be fetched; connects again and opens the folder where needed. */
   async #isReady(): Promise<boolean> {
     if (!shouldContinue(this.#pass)) return false
-    if (!this.#isConnected()) {
-      this.#lock?.release()
-      this.#lock = null
-      await this.#connection.reacquire()
-    }
+    // Taken anew for every batch: the user's moves share this connection, and a folder may take many minutes.
+    this.#lock?.release()
+    this.#lock = null
+    if (!this.#isConnected()) await this.#connection.reacquire()
     const { client } = this.#connection
     if (!client || !shouldContinue(this.#pass)) return false
-    if (this.#lock) return true
 
     const { mailboxPath } = this.#folder
     this.#lock = await client.getMailboxLock(mailboxPath)
