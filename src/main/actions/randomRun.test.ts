@@ -286,8 +286,8 @@ async function runSeed(
       `${subject} is doubled: ${describeAll(copies)}`,
     )
   }
-  // An action that was given up may leave the row of a mail that is marked for deletion but still there.
-  const marked = shown.length > 0 ? describeAll(await serverMails(true)) : []
+  // After a renumbering or an action that was given up, a mail that is only marked for deletion may have a row.
+  const marked = renumberings + shown.length > 0 ? describeAll(await serverMails(true)) : []
   assert.deepEqual(
     describeAll(synced).filter(row => !marked.includes(row)),
     describeAll(onServers),
