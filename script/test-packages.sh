@@ -8,6 +8,7 @@ need dovecot-imapd has dovecot
 need radicale has radicale
 need python3 has python3
 need openssl has openssl
+need gnupg has gpg
 need xvfb has Xvfb
 need blackbox has blackbox
 need xdotool has xdotool

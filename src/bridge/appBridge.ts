@@ -12,6 +12,7 @@ import { foldersBridge } from './groups/folders.ts'
 import { intakeBridge } from './groups/intake.ts'
 import { liveBridge } from './groups/live.ts'
 import { mimeBridge } from './groups/mime.ts'
+import { openpgpBridge } from './groups/openpgp.ts'
 import { queueBridge } from './groups/queue.ts'
 import { runtimeBridge } from './groups/runtime.ts'
 import { searchBridge } from './groups/search.ts'
@@ -45,6 +46,7 @@ export function createAppBridge(host: BridgeHost) {
     intakeBridge(calls),
     mimeBridge(calls),
     liveBridge(calls),
+    openpgpBridge(calls),
     queueBridge(calls),
     runtimeBridge(calls),
     threadsBridge(calls),

@@ -10,6 +10,7 @@ import type { FolderEvents, FolderRequests } from '#main/folders/channels.ts'
 import type { IntakeEvents, IntakeRequests } from '#main/intake/channels.ts'
 import type { LiveEvents, LiveRequests } from '#main/live/channels.ts'
 import type { MimeEvents, MimeRequests } from '#main/mime/channels.ts'
+import type { PgpEvents, PgpRequests } from '#main/openpgp/channels.ts'
 import type { QueueEvents, QueueRequests } from '#main/queue/channels.ts'
 import type { RuntimeEvents, RuntimeRequests } from '#main/runtime/channels.ts'
 import type { SearchRequests } from '#main/search/channels.ts'
@@ -34,6 +35,7 @@ export interface Requests
     IntakeRequests,
     MimeRequests,
     LiveRequests,
+    PgpRequests,
     QueueRequests,
     RuntimeRequests,
     ThreadRequests,
@@ -61,6 +63,7 @@ export interface Events
     IntakeEvents,
     MimeEvents,
     LiveEvents,
+    PgpEvents,
     QueueEvents,
     RuntimeEvents,
     ThreadEvents,

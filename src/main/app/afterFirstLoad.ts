@@ -1,6 +1,9 @@
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { runOneTimeBodyRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
+import { runSmimeBackfill } from '#main/intake/repairs/SmimeBackfill.ts'
+import { runCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
+import { backfillKeyValidation } from '#main/openpgp/keys/keyRequests.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
@@ -34,6 +37,9 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     ifItFails: '[startup] Failed to clean up orphaned records:',
   },
   { afterMs: 12_000, run: adoptTagsFromStoredFlags, ifItFails: '[startup] adopting stored tags failed:' },
+  { afterMs: 15_000, run: backfillKeyValidation, ifItFails: 'PGP key validation backfill failed:' },
+  { afterMs: 30_000, run: runCryptoFollowUp, ifItFails: '[CryptoContent] follow-up pass failed:' },
+  { afterMs: 120_000, run: runSmimeBackfill, ifItFails: 'S/MIME backfill failed:' },
   { afterMs: 3_000, run: runFirstSync, ifItFails: 'Initial email sync failed:' },
   {
     afterMs: 14_000,

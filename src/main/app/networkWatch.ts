@@ -1,6 +1,7 @@
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
+import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -16,6 +17,7 @@ import { power } from '#platform/power.ts'
 
 /** A network that has just come back is often not through with it. */
 const SETTLE_MS = 5_000
+const CRYPTO_FOLLOW_UP_MS = 10_000
 /** After a wake, the sync comes behind the live connections that are rebuilt. */
 const WAIT_CONNECTED_MS = 10_000
 
@@ -27,6 +29,7 @@ const catchUp = createConnectivityCatchUp({
 })
 
 async function replayPendingWork(): Promise<void> {
+  scheduleCryptoFollowUp(CRYPTO_FOLLOW_UP_MS)
   await guarded('Queue processing on reconnect failed:', processQueue)
   await guarded('Outbox processing on reconnect failed:', processOutbox)
   reactivateFailedSentCopies()

@@ -11,6 +11,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { intakeSubsystem } from '#main/intake/subsystem.ts'
 import { liveSubsystem } from '#main/live/subsystem.ts'
 import { mimeSubsystem } from '#main/mime/subsystem.ts'
+import { pgpSubsystem } from '#main/openpgp/subsystem.ts'
 import { queueSubsystem } from '#main/queue/subsystem.ts'
 import { handleRequests, type MessageListener, onMessage, type Subsystem } from '#main/runtime/requests.ts'
 import { runtimeSubsystem } from '#main/runtime/subsystem.ts'
@@ -37,6 +38,7 @@ const allSubsystems = (): Subsystem<object>[] => [
   liveSubsystem,
   searchSubsystem,
   sendingSubsystem,
+  pgpSubsystem,
   composeSubsystem,
   bodiesSubsystem,
   attachmentsSubsystem,

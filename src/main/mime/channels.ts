@@ -1,13 +1,55 @@
+import type { SignatureState } from '#main/openpgp/shared/verdicts.ts'
+
 export type TnefExpandAnswer =
   | { ok: true; alreadyExpanded: true }
   | { ok: true; bodyReplaced: boolean; attachmentCount: number }
   | { ok: false; error: string }
 
+/** `mails.crypto_content_status`; null where nothing is owed. */
+export type CryptoContentStatus = 'pending' | 'done' | 'locked' | 'key-missing' | 'failed' | 'no-source'
+export type DecryptionFailure =
+  | 'not-found'
+  | 'not-encrypted'
+  | 'no-source'
+  | 'unavailable'
+  | 'encrypted-locked'
+  | 'encrypted-key-missing'
+  | 'error'
+export type FilesRefusal = 'needs-passphrase' | 'key-missing' | 'unavailable'
+
+export interface MailAndPassphrase {
+  mailPid: number
+  passphrase?: string
+}
+
+export interface EnsuredContent {
+  status: Exclude<CryptoContentStatus, 'pending'> | 'not-encrypted' | 'unavailable'
+  changed: boolean
+}
+
+export type UnlockAnswer = { ok: true } | { ok: false; status?: DecryptionFailure; error: string }
+export type VerifyAnswer = { ok: true; changed: boolean } | { ok: false; error: string }
+export type PreparedFiles = { ok: true } | { ok: false; status: FilesRefusal }
+export type RecheckAnswer =
+  | { ok: true; state: SignatureState | null }
+  | { ok: false; reason: FilesRefusal | 'not-applicable' | 'wrong-passphrase' | 'failed' }
+
 export interface MimeRequests {
+  /** A wrong passphrase writes nothing. */
+  'pgp:unlock-mail': (request: MailAndPassphrase) => UnlockAnswer
+  'smime:unlock-mail': (request: MailAndPassphrase) => UnlockAnswer
+  /** Runs the check that the mail owes, of either method. */
+  'pgp:verify-mail': (request: { mailPid: number }) => VerifyAnswer
+  'pgp:recheck-signature': (request: MailAndPassphrase) => RecheckAnswer
+  'crypto:ensure-mail-content': (request: { mailPid: number }) => EnsuredContent
+  'crypto:prepare-attachments': (request: MailAndPassphrase) => PreparedFiles
   /** Unpacks the winmail.dat of a stored mail. */
   'tnef:expand-mail': (request: { mailPid: number }) => TnefExpandAnswer
 }
 
 export interface MimeEvents {
+  /** Body, verdicts or files of these mails were written anew. */
+  'mail-crypto-content-updated': (change: { pids: number[] }) => void
+  'crypto:attachment-needs-passphrase': (mail: { mailPid: number }) => void
   'mail-attachments-changed': (change: { pids: number[] }) => void
 }

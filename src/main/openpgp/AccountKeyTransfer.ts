@@ -3,6 +3,7 @@ import type { AccountKeySummary } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { accountAddressLabel, type LabelledAccount } from '#main/foundation/addresses/accountLabels.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
+import { onDecryptionKeyAdded } from './decryptionKeys.ts'
 
 /**
  * An account's keys and certificates go with its row. Another account of the same address can take
@@ -53,10 +54,12 @@ export function transferKeysOnRemoval(from: number, to: number): { pgp: number; 
   if (!keyTransferTargets(from).some(({ id }) => id === to)) {
     throw new Error(`Account ${to} cannot take the keys of account ${from}`)
   }
+  const movesOwnKeys = TABLES.some(({ table }) => countOwnKeys(table, from) > 0)
   const [pgp, smime] = db.transaction(() => TABLES.map(store => moveKeys(store, from, to)))() as [
     number,
     number,
   ]
+  if (movesOwnKeys) onDecryptionKeyAdded(to)
   if (pgp + smime > 0) {
     console.info(
       `[accounts] ${pgp} PGP keys and ${smime} S/MIME certificates of account ${from} went to account ${to}`,

@@ -28,3 +28,12 @@ export const MULTI_SENDER_PGP_VERDICT_STATEMENTS = [
   `UPDATE mails SET pgp_signature_state = 'error', pgp_signature_valid = NULL, pgp_error = NULL
    WHERE ${GOOD_VERDICT_WITH_SEVERAL_SENDERS}`,
 ]
+
+/** Sets the verdicts that meet a condition back to "pending", where they can be checked again. */
+export const resetVerdictsSql = (condition: string) =>
+  `UPDATE mails SET pgp_signature_state = 'pending' WHERE ${condition} AND ${PGP_RECHECKABLE_SQL}`
+
+/** Takes the fingerprint of a key that changed. */
+export const RESET_BY_FINGERPRINT = resetVerdictsSql(
+  `pgp_signature_state IN ('valid', 'valid-unconfirmed', 'mismatch', 'invalid') AND pgp_signed_by = ?`,
+)

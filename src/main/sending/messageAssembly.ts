@@ -4,9 +4,9 @@ import { toMailAttachment } from '#main/attachments/stores/OutgoingStores.ts'
 import { buildThreadingHeaders } from '#main/bodies/content/headerValues.ts'
 import { htmlToSendPlainText } from '#main/bodies/content/htmlToSendText.ts'
 import { loadReferenceContext } from '#main/compose/MailIdentityDAO.ts'
-import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { extractInlineImages, stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
 import type { SendAttachment } from './channels.ts'
+import { withHeaderFields } from './crypto/wrappers.ts'
 import { extractEmailAddress, namedRecipient, singleLine } from './outgoingAddresses.ts'
 import type { SendRequest } from './sendRequest.ts'
 
@@ -136,9 +136,7 @@ export async function extractBccHeaderBlock(bcc: MailComposerOptions['bcc']): Pr
 }
 
 export function withBccHeaderForSentCopy(raw: Buffer, block: string | null): Buffer {
-  const headerEnd = block && findHeaderBodySeparator(raw)?.headerEnd
-  if (!headerEnd) return raw
-  return Buffer.concat([raw.subarray(0, headerEnd), Buffer.from(`\r\n${block}`), raw.subarray(headerEnd)])
+  return withHeaderFields(raw, block ? [block] : [])
 }
 
 function acceptedCallerHeaders(headers: Record<string, string> = {}): Record<string, string> {

@@ -9,6 +9,8 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { RejectedRecipient } from './channels.ts'
 import { applyCryptoToRawMessage } from './crypto/outgoingCrypto.ts'
+import { withAutocryptHeader } from './crypto/pgpSend.ts'
+import { signingMailOptions } from './crypto/SignableEntity.ts'
 import { localSentCryptoStatus, normalizeSendCryptoOptions } from './crypto/sendCryptoOptions.ts'
 import {
   assembleMessage,
@@ -73,11 +75,11 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
     return { ok: false, error: smtpRefusalText(accountId, cause), refusal: { cause, gateWasNew: false } }
   }
 
-  const compiling = compileWireMessage(mail)
+  const crypto = normalizeSendCryptoOptions(mail.pgpOptions)
+  const compiling = compileWireMessage(mail, crypto?.sign === true)
   holdSentCopySources((mail.attachments ?? []).map(localPathOf), compiling)
   const message = await compiling
 
-  const crypto = normalizeSendCryptoOptions(mail.pgpOptions)
   if (crypto?.sign || crypto?.encrypt) {
     try {
       message.raw = await applyCryptoToRawMessage(mail, message.raw, crypto)
@@ -105,11 +107,13 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
   return { ok: true, messageId: message.messageId, rejectedRecipients: rejected }
 }
 
-async function compileWireMessage(mail: OutgoingMail): Promise<WireMessage> {
+async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Promise<WireMessage> {
   const messageId = mail.messageId ?? generateStableMessageId(mail.from)
   const options = assembleMessage(mail, messageId)
+  const { raw, envelope } = await compileMessage(willBeSigned ? await signingMailOptions(options) : options)
   return {
-    ...(await compileMessage(options)),
+    raw: await withAutocryptHeader(raw, mail.mail_account_id, mail.from),
+    envelope,
     messageId,
     references: String(options.references ?? '')
       .split(/\s+/)

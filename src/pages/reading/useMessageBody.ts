@@ -2,6 +2,7 @@ import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import type { Mail } from '#main/foundation/Mail.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -58,7 +59,7 @@ function useRemotePictures(mail: Readonly<Ref<Mail>>, addresses: () => string[])
   const isAllowed = computed(() => {
     const sender = displayedSenderAddress(mail.value.mail_from) ?? ''
     const isTrusted = trustedSenders.value.includes(sender) || trustedDomains.value.includes(domainOf(sender))
-    return isAllowedOnce.value || (isTrusted && mayTrustSender(mail.value))
+    return (isAllowedOnce.value && mayShowPictures(mail.value)) || (isTrusted && mayTrustSender(mail.value))
   })
   const { data: showsRemotePictures } = useQuery(
     async () => {
@@ -81,5 +82,10 @@ export const domainOf = (address: string) => address.slice(address.lastIndexOf('
 
 /** Not when the sender is known to be forged, nor where a picture's address could carry decrypted text out. */
 export function mayTrustSender(mail: Mail): boolean {
-  return mail.auth_dmarc_result !== 'fail' && mail.crypto_content_status === null
+  return mail.auth_dmarc_result !== 'fail' && mail.crypto_content_status === null && !encryptedSourceOf(mail)
+}
+
+/** S/MIME encryption does not keep a stranger from writing a picture's address around the text; only a signature inside does. */
+export function mayShowPictures(mail: Mail): boolean {
+  return encryptedSourceOf(mail)?.method !== 'smime' || mail.smime_signature_valid === true
 }

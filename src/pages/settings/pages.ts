@@ -2,6 +2,7 @@ import {
   BookOpen,
   EyeOff,
   type IconNode,
+  KeyRound,
   List,
   Mail,
   Palette,
@@ -9,10 +10,11 @@ import {
   ShieldCheck,
   SlidersHorizontal,
   SquarePen,
+  Tag,
   Users,
   Volume2,
 } from 'lucide'
-import type { Component } from 'vue'
+import { type Component, defineAsyncComponent, h } from 'vue'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import ContactsStep from '#pages/firstRun/ContactsStep.vue'
 import SoundsStep from '#pages/firstRun/SoundsStep.vue'
@@ -20,10 +22,13 @@ import AppearancePage from './AppearancePage.vue'
 import AccountsPage from './accounts/AccountsPage.vue'
 import GeneralPage from './GeneralPage.vue'
 import IntegrationsPage from './IntegrationsPage.vue'
+import LibraryPage from './library/LibraryPage.vue'
+import { LIBRARY_ICONS } from './library/libraries.ts'
 import MailListPage from './MailListPage.vue'
 import PrivacyPage from './PrivacyPage.vue'
 import ReadingPage from './ReadingPage.vue'
 import SecurityPage from './SecurityPage.vue'
+import TagsPage from './TagsPage.vue'
 import WritingPage from './WritingPage.vue'
 
 interface SettingsPage {
@@ -62,6 +67,13 @@ export const PAGES: readonly SettingsPage[] = [
     view: WritingPage,
     question: 'wizard.sending.title',
   },
+  ...(['signatures', 'snippets', 'templates'] as const).map(name => ({
+    id: name,
+    label: `settings.items.${name}` as const,
+    icon: LIBRARY_ICONS[name],
+    view: () => h(LibraryPage, { name }),
+  })),
+  { id: 'tags', label: 'messageContextMenu.tags', icon: Tag, view: TagsPage },
   {
     id: 'contacts',
     label: 'settings.items.contacts',
@@ -78,6 +90,12 @@ export const PAGES: readonly SettingsPage[] = [
   },
   { id: 'privacy', label: 'settings.items.privacy', icon: EyeOff, view: PrivacyPage },
   { id: 'security', label: 'settings.items.security', icon: ShieldCheck, view: SecurityPage },
+  {
+    id: 'openpgp',
+    label: 'settings.items.openpgp',
+    icon: KeyRound,
+    view: defineAsyncComponent(() => import('./openpgp/OpenPgpPage.vue')),
+  },
   { id: 'integrations', label: 'settings.sections.integrations', icon: Plug, view: IntegrationsPage },
   { id: 'general', label: 'settings.items.general', icon: SlidersHorizontal, view: GeneralPage },
 ]

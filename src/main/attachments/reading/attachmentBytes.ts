@@ -8,6 +8,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { readLocalAttachment } from '#main/folders/local/LocalMailContent.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
+import { readEncryptedAttachment } from '#main/mime/crypto/EncryptedAttachmentContent.ts'
 import { cachedOrDerivedBuffer } from '#main/mime/tnef/TnefChildContent.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { isStoredAttachmentPart, mimeTypeOnly } from '../rows/partClassification.ts'
@@ -95,7 +96,10 @@ async function readStoredAttachmentBytes(
       ? { kind: 'too-large', row }
       : { kind: 'bytes', row, buf, charset: charset ?? null, source }
 
-  if (row.part_id?.startsWith(ENCRYPTED_PART_PREFIX)) return unavailable
+  if (row.part_id?.startsWith(ENCRYPTED_PART_PREFIX)) {
+    const inner = await readEncryptedAttachment(row)
+    return inner ? found('encrypted', inner.buf, inner.charset) : unavailable
+  }
 
   // That reader cuts at its limit, so one more byte tells a file that is too large from one that just fits.
   const local = await readLocalAttachment(row.id, Number.isFinite(maxBytes) ? { maxBytes: maxBytes + 1 } : {})

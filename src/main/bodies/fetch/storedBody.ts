@@ -10,6 +10,7 @@ import {
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
+import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
 import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
 import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
@@ -85,6 +86,7 @@ export async function writeBodyFromSource(
     console.error(`${TAG} Failed to update DB for pid=${pid}:`, error)
     return null
   }
+  await settleCryptoOfSource(pid, source, parsed)
   noteBodyArrivals()
   return { html }
 }

@@ -5,6 +5,7 @@ import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
+import { noteCryptoOfTextParts } from '#main/mime/crypto/onDemandCrypto.ts'
 import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
 import { mailPreview } from '../content/MailPreviewText.ts'
 import { keepInlinePictures } from './bodyPictures.ts'
@@ -70,6 +71,7 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
       uid: true,
       envelope: true,
       bodyStructure: true,
+      headers: true,
     })) {
       messages.set(message.uid, message)
     }
@@ -87,12 +89,25 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
     const structure = message.bodyStructure
     const { html, parsed, deferredForBackground } = assembleBodyFromBodyParts(message, { uid })
     if (html)
-      return [{ pid, uid, structure, html, body: html, preview: mailPreview({ html, text: parsed?.text }) }]
+      return [
+        {
+          pid,
+          uid,
+          structure,
+          message,
+          parsed,
+          html,
+          body: html,
+          preview: mailPreview({ html, text: parsed?.text }),
+        },
+      ]
     unassembled.push({ pid, lacksText: !deferredForBackground })
     return []
   })
   if (assembled.length > 0) {
     await writeMissingBodies(assembled)
+    for (const { pid, message, parsed } of assembled)
+      if (parsed) await noteCryptoOfTextParts(pid, message, parsed)
     noteBodyArrivals()
     await keepInlinePictures(lease, folder, uidValidity, assembled)
   }

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
-import { type CryptoStatusColumns, encryptedMethodOfStatus } from '#main/openpgp/encryptedSource.ts'
+import { type CryptoStatusColumns, encryptedMethodOfStatus } from '#main/openpgp/shared/encryptedSource.ts'
 import type { ContentReferences, CryptoMethod } from '#main/sending/channels.ts'
 import { encryptedContentOfSend } from '#main/sending/crypto/EncryptedReplyGuard.ts'
 import { canEncryptToSelf } from '#main/sending/crypto/outgoingCrypto.ts'

@@ -4,9 +4,11 @@ import { after, test } from 'node:test'
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { draftAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { opened } from '#test/cryptoMail.ts'
 import { filePart, mimeMail } from '#test/mimeMail.ts'
 import { PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import {
@@ -252,4 +254,16 @@ test('a draft from another program opens only with all its files and pictures', 
   ])
   assert.deepEqual(files, [['report.pdf', 'the report']])
   assert.ok(account.rows('Drafts')[0]!.mail_body.includes(PICTURE))
+})
+
+test('a protected draft reaches the server encrypted, and keeps its own text here', async () => {
+  const { account, pid, save } = await startDraft({ draft_protection: 'pgp' })
+  await generateKey({ name: 'Me', email: account.user, mail_account_id: account.id })
+  assert.notEqual(save({ mail_body: '<p>Private words</p>' }).heldOnDevice, true)
+  await idle(pid)
+  await retryAllDrafts()
+  const onServer = String(await sourcesOnServer(account, 'Drafts'))
+  assert.deepEqual([onServer.includes('BEGIN PGP MESSAGE'), onServer.includes('Private')], [true, false])
+  await account.sync()
+  assert.match((await opened(pid)).mail_body, /Private words/)
 })

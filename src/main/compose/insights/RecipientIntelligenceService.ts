@@ -1,4 +1,5 @@
 import { guarded } from '#main/foundation/failures.ts'
+import { lookupPgpRecipientKeys } from '#main/openpgp/keys/PgpRecipientKeyLookup.ts'
 import type { RecipientInsight } from '../channels.ts'
 import { getDomainAuthHistories } from './domainAuthHistory.ts'
 import { checkDomainDns } from './domainDns.ts'
@@ -24,7 +25,11 @@ export async function recipientInsights(
     dismissible: true,
   })
 
-  const insights: RecipientInsight[] = []
+  const insights = guarded(
+    '[RecipientIntel] PGP key lookup failed:',
+    () => keyInsights(emails),
+    [] as RecipientInsight[],
+  )
   for (const summary of await getDomainAuthHistories([...firstAddresses.keys()])) {
     const { totalChecked: total, failedChecks } = summary
     if (total < MIN_MAILS_FOR_WARNING || failedChecks / (total * 3) <= FAILED_SHARE_FOR_WARNING) continue
@@ -61,4 +66,17 @@ export async function recipientInsights(
     ),
   )
   return insights
+}
+
+function keyInsights(emails: readonly string[]): RecipientInsight[] {
+  return [...lookupPgpRecipientKeys(null, emails)]
+    .filter(([, { chosen }]) => chosen)
+    .map(([email]) => ({
+      id: `pgp:${email}`,
+      email,
+      type: 'pgp_available',
+      severity: 'success',
+      messageKey: 'recipientIntelBar.insights.pgpAvailable',
+      dismissible: false,
+    }))
 }

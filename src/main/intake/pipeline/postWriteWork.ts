@@ -14,6 +14,8 @@ import type { MailAccount } from '#main/foundation/MailAccount.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isRefetchedFallbackMail } from '#main/live/reconcile/RefetchedFallbackMails.ts'
+import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
+import { learnKeysOfMail } from '#main/mime/crypto/mailKeyImport.ts'
 import { applyReadReceiptMark } from '#main/mime/mailColumns.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
@@ -68,6 +70,8 @@ export async function runPostWriteWorkSingle(
   const isNew = action === 'inserted' || action === 'dup-inserted'
 
   if (!isNew) await markSignatureAsOwed(pid, item.tempMessage)
+  const { crypto_content_status, smime_status } = item.tempMessage
+  if (crypto_content_status === 'pending' || smime_status === 'signed') scheduleCryptoFollowUp()
   await recordDetectedKinds(pid, item, mailAccount.id, isNew)
   await maybeYield()
   if (!item.isBackgroundHydration && !isNew && !isDraftAheadOfCopy(result)) {
@@ -75,6 +79,8 @@ export async function runPostWriteWorkSingle(
     await maybeYield()
   }
   if (action === 'dup-inserted') return
+
+  if (item.parsed) await learnKeysOfMail(pid, mailAccount.id, item.message, item.parsed)
 
   if (item.tempMessage.is_reaction) {
     await guarded('[Reaction] failed to create thread event for incoming reaction:', () =>

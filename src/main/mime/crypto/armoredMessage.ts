@@ -13,3 +13,9 @@ export function findArmoredMessageBlock(text: string | null | undefined): Armore
   const end = start + endLine.index + endLine[0].length
   return { armored: text.slice(start, end), before: text.slice(0, start), after: text.slice(end) }
 }
+
+/** A block behind a greeting is quoted, not the mail's own. A footer may follow it. */
+export function openingArmoredMessage(text: string | null | undefined): ArmoredMessageBlock | null {
+  const block = findArmoredMessageBlock(text)
+  return block?.before.trim() === '' ? block : null
+}

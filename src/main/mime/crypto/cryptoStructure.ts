@@ -1,5 +1,5 @@
 import type { FetchMessageObject, MessageStructureObject } from 'imapflow'
-import { type MimeParams, parseMimeParams, topLevelContentType } from '../raw/MimeRaw.ts'
+import { asBuffer, type MimeParams, parseMimeParams, topLevelContentType } from '../raw/MimeRaw.ts'
 import { isTNEFChildPartId } from '../tnef/tnefParts.ts'
 
 // Whether a message is signed or encrypted, judged by its own top-level type alone: an attached or forwarded
@@ -7,6 +7,8 @@ import { isTNEFChildPartId } from '../tnef/tnefParts.ts'
 
 /** Begins the part id of a file inside an encrypted mail. */
 export const ENCRYPTED_PART_PREFIX = 'ENC:'
+
+const MAX_KEY_FILE_BYTES = 5 * 1024 * 1024
 
 const PKCS7_MIME = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
 const PKCS7_SIGNATURE = ['application/pkcs7-signature', 'application/x-pkcs7-signature']
@@ -85,4 +87,17 @@ export function isSyncKeyFile(file: { contentType?: string | null; filename?: st
   const type = parseMimeParams(file.contentType).value
   if (type === 'application/pgp-signature' || type === 'application/pgp-encrypted') return false
   return type === 'application/pgp-keys' || /\.(?:asc|pgp|gpg)$/i.test(file.filename ?? '')
+}
+
+/** Whether the key import reads a parsed file: a key file, or a text with a key in it. */
+export function mayHoldKey(file: {
+  contentType: string
+  filename: string
+  content?: Uint8Array | null
+}): boolean {
+  if (!file.content || file.content.length > MAX_KEY_FILE_BYTES) return false
+  if (isSyncKeyFile(file)) return true
+  return (
+    /text\/plain/i.test(file.contentType) && asBuffer(file.content).includes('BEGIN PGP PUBLIC KEY BLOCK')
+  )
 }

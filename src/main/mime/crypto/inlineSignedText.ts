@@ -12,8 +12,8 @@ export interface UnwrappedInlineText {
   signedText: string
 }
 
-/** Finds the first complete cleartext-signed block (RFC 4880, section 7); null without one. */
-export function unwrapInlineSignedText(text: string | null | undefined): UnwrappedInlineText | null {
+/** The lines of the first complete cleartext-signed block (RFC 4880, section 7) and around it; null without one. */
+function findInlineSignedBlock(text: string | null | undefined) {
   if (!text?.includes(BEGIN_MESSAGE)) return null
   const lines = text.split(/\r?\n/)
   const trimmed = lines.map(line => line.trimEnd())
@@ -29,16 +29,47 @@ export function unwrapInlineSignedText(text: string | null | undefined): Unwrapp
     const end = signature < 0 ? -1 : trimmed.indexOf(END_SIGNATURE, signature)
     if (end < 0) return null
 
-    const signed = lines.slice(blank + 1, signature).map(line => line.replace(/^- /, ''))
     const [before, after] = [lines.slice(0, begin), lines.slice(end + 1)]
-    const canonical = signed.map(line => line.trimEnd())
     return {
-      text: [...before, ...signed, ...after].join('\n'),
+      before,
+      signed: lines.slice(blank + 1, signature),
+      after,
+      armoredSignature: trimmed.slice(signature, end + 1).join('\n'),
       partial: [...before, ...after].some(line => line.trim() !== ''),
-      signedText: canonical
-        .slice(Math.max(0, canonical.findIndex(Boolean)), canonical.findLastIndex(Boolean) + 1)
-        .join('\n'),
     }
   }
   return null
+}
+
+const dashUnescape = (line: string) => line.replace(/^- /, '')
+
+/** Takes the text as it stands in the block. */
+export function canonicalSignedText(signedText: string): string {
+  const lines = signedText.split(/\r?\n/).map(line => dashUnescape(line).trimEnd())
+  return lines.slice(Math.max(0, lines.findIndex(Boolean)), lines.findLastIndex(Boolean) + 1).join('\n')
+}
+
+export function unwrapInlineSignedText(text: string | null | undefined): UnwrappedInlineText | null {
+  const block = findInlineSignedBlock(text)
+  if (!block) return null
+  const { before, signed, after, partial } = block
+  return {
+    text: [...before, ...signed.map(dashUnescape), ...after].join('\n'),
+    partial,
+    signedText: canonicalSignedText(signed.join('\n')),
+  }
+}
+
+/** What the signature in a text part covers. The part is read byte by byte, whatever its charset. */
+export function extractCleartextSignedBytes(part: Buffer) {
+  const block = findInlineSignedBlock(part.toString('latin1'))
+  if (!block) return null
+  const bytesOf = (lines: string[]) => Buffer.from(lines.join('\r\n'), 'latin1')
+  return {
+    signedBytes: bytesOf(block.signed.map(line => dashUnescape(line).replace(/(?<![ \t])[ \t]+$/, ''))),
+    /** The signed text as it stands in the part. */
+    blockBytes: bytesOf(block.signed),
+    armoredSignature: block.armoredSignature,
+    partial: block.partial,
+  }
 }

@@ -1,6 +1,7 @@
 import { parentPort } from 'node:worker_threads'
 // Loaded now, so that it does not count against the time of the first parse.
 import 'mailparser'
+import { mayHoldKey } from '../crypto/cryptoStructure.ts'
 import { isTNEFAttachment, MAX_TNEF_CONTAINER_BYTES } from '../tnef/tnefParts.ts'
 import { type ParsedAttachment, parseWithSimpleParser } from './parsedMessage.ts'
 import { DEFER_TO_BACKGROUND, failedParse, type ParseTask, type WorkerParse } from './parserMessages.ts'
@@ -26,7 +27,9 @@ async function parse({ source, uid, enqueuedAt, backgroundMode }: ParseTask): Pr
     const parsed = await Promise.race([parseWithSimpleParser(source), timeUp.promise])
     return {
       ...parsed,
-      attachments: parsed.attachments.map(part => (needsContent(part) ? part : { ...part, content: null })),
+      attachments: parsed.attachments.map(part =>
+        needsContent(part) || mayHoldKey(part) ? part : { ...part, content: null },
+      ),
       uid,
       parseTimeMs: Date.now() - arrivedAt,
       queueTimeMs: arrivedAt - enqueuedAt,

@@ -22,7 +22,7 @@ export interface ParsedAttachment {
   filename: string
   contentType: string
   size: number
-  /** A parse in the worker pool keeps it only for report parts and winmail.dat. */
+  /** A parse in the worker pool keeps it only for report parts, keys and winmail.dat. */
   content?: Buffer | null
   /** "attachment" also for a part without the header. */
   contentDisposition: string

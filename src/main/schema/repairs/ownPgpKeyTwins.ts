@@ -1,5 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { OWN_TWIN_INSERT_SQL, OWN_TWIN_NORMALIZE_SQL } from '#main/openpgp/PgpOwnKeyTwinSql.ts'
+import { RESET_BY_FINGERPRINT } from '#main/openpgp/PgpRecheckSql.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
 
@@ -19,7 +20,7 @@ const OWN_PEERS = `
 
 /**
  * Makes the public part of every own key match its private part. Returns the keys that changed, whose
- * signature verdicts have to be judged anew; null when the repair failed and changed nothing.
+ * signature verdicts are set back to be judged anew; null when the repair failed.
  */
 export function repairOwnPgpKeyTwins(db: Connection, log: MigrationLog = {}): KeyChange[] | null {
   const params = { id: null, now: Math.floor(Date.now() / 1000) }
@@ -31,6 +32,7 @@ export function repairOwnPgpKeyTwins(db: Connection, log: MigrationLog = {}): Ke
         removed: changesOf(db.prepare(OWN_PEERS).run()),
       }))
       .immediate()
+    for (const { fingerprint } of corrected) db.prepare(RESET_BY_FINGERPRINT).run(fingerprint)
     if (created + corrected.length + removed > 0) {
       log.info?.(
         `Own PGP keys: created ${created} and corrected ${corrected.length} public part(s), ` +

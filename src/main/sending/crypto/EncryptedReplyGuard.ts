@@ -5,7 +5,7 @@ import {
   type CryptoStatusColumns,
   type EncryptedSource,
   encryptedSourceOf,
-} from '#main/openpgp/encryptedSource.ts'
+} from '#main/openpgp/shared/encryptedSource.ts'
 import type { ContentReferences } from '../channels.ts'
 
 const STATUS_OF_MAIL = 'SELECT pgp_status, smime_status, crypto_content_status FROM mails WHERE pid = ?'

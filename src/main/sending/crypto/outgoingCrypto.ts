@@ -1,50 +1,52 @@
+import { ownPgpEncryptionKey } from '#main/openpgp/keys/PGPKeyDAO.ts'
 import type { CryptoMethod, SendCryptoOptions } from '../channels.ts'
-import { normalizeEmailAddress } from '../outgoingAddresses.ts'
-import type { SendRequest } from '../sendRequest.ts'
-import { cryptoSendError } from '../shared/cryptoSendErrors.ts'
+import { cryptoPartiesOf, type MailParties } from './cryptoParties.ts'
+import { applyPgpToRawMessage } from './pgpSend.ts'
+import { resolvePgpSendKeys } from './pgpSendKeys.ts'
+import { applySMIMEToRawMessage, hasOwnSmimeCertificate, resolveSmimeSendCerts } from './smimeSend.ts'
 
-/**
- * The only door from sending and from drafts to OpenPGP and S/MIME. No key or certificate can
- * be used yet, so every wish for crypto is refused as it is for a user who has none.
- */
-
-export type MailParties = Pick<SendRequest, 'mail_account_id' | 'from' | 'to' | 'cc' | 'bcc'>
+// The only door from sending and from drafts to OpenPGP and S/MIME.
 
 /** Throws the typed error that the send would end with. */
-export async function preflightCrypto(parties: MailParties, options: SendCryptoOptions): Promise<void> {
-  if (options.sign || options.encrypt) throw missingKeys(parties, options)
+export async function preflightCrypto(mail: MailParties, options: SendCryptoOptions): Promise<void> {
+  if (!options.sign && !options.encrypt) return
+  const resolve = options.method === 'smime' ? resolveSmimeSendCerts : resolvePgpSendKeys
+  await resolve(cryptoPartiesOf(mail, options.recipientEmails), options)
 }
 
-/** The signed or encrypted form of a compiled message. Throws a typed error; never answers the plain bytes. */
-export async function applyCryptoToRawMessage(
-  parties: MailParties,
-  _raw: Buffer,
+/**
+ * The signed or encrypted form of a compiled message; one to be signed must be compiled with `signingMailOptions`.
+ * Throws a typed error; never answers the plain bytes.
+ */
+export function applyCryptoToRawMessage(
+  mail: MailParties,
+  raw: Buffer,
   options: SendCryptoOptions,
 ): Promise<Buffer> {
-  throw missingKeys(parties, options)
+  const apply = options.method === 'smime' ? applySMIMEToRawMessage : applyPgpToRawMessage
+  return apply(cryptoPartiesOf(mail, options.recipientEmails), raw, options)
 }
 
-export function canEncryptToSelf(_method: CryptoMethod, _accountId: number, _from: string): boolean {
-  return false
+export function canEncryptToSelf(method: CryptoMethod, accountId: number, from: string): boolean {
+  return method === 'pgp'
+    ? ownPgpEncryptionKey(accountId, from).status === 'ok'
+    : hasOwnSmimeCertificate(accountId, from)
 }
 
-/** A compiled draft, encrypted to its sender alone. Throws a typed error. */
-export async function encryptDraftToSelf(
-  _accountId: number,
-  _raw: Buffer,
+/** A compiled draft, encrypted to its sender alone. It is not signed, which would need the passphrase. Throws a typed error. */
+export function encryptDraftToSelf(
+  accountId: number,
+  raw: Buffer,
   method: CryptoMethod,
   from: string,
 ): Promise<Buffer> {
-  throw cryptoSendError(method === 'smime' ? 'SMIME_MISSING_CERTS' : 'PGP_MISSING_KEYS', [
-    normalizeEmailAddress(from),
-  ])
-}
-
-function missingKeys(
-  { from, to, cc = [], bcc = [] }: MailParties,
-  { method, sign }: SendCryptoOptions,
-): Error {
-  if (sign) return cryptoSendError(method === 'smime' ? 'SMIME_NO_SIGNING_CERT' : 'PGP_NO_SIGNING_KEY')
-  const addresses = new Set([...to, ...cc, ...bcc, from].map(normalizeEmailAddress))
-  return cryptoSendError(method === 'smime' ? 'SMIME_MISSING_CERTS' : 'PGP_MISSING_KEYS', [...addresses])
+  const options = {
+    method,
+    encrypt: true,
+    sign: false,
+    signingKeyId: null,
+    passphrase: null,
+    allowFromMismatch: false,
+  }
+  return applyCryptoToRawMessage({ mail_account_id: accountId, from, to: [] }, raw, options)
 }

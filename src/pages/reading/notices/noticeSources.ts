@@ -1,12 +1,22 @@
+import { followUpNotice, snoozeNotice } from '#pages/triage/messageNotices.ts'
+import { closedMailNotice, encryptedNotice } from './encryption.ts'
 import { bounceNotice, deletedMarkNotice, unsubscribeNotice } from './mailKinds.ts'
 import type { NoticeSource } from './notice.ts'
+import { pgpSignatureNotice } from './pgpSignature.ts'
 import { receiptRequestNotice, receiptsNotice } from './readReceipts.ts'
 import { remotePicturesNotice } from './remotePictures.ts'
+import { senderKeyNotice } from './senderKeys.ts'
 
 /** The most urgent first: that one is the banner, and the others fold into the trust line. */
 export const NOTICE_SOURCES: readonly NoticeSource[] = [
+  closedMailNotice,
+  pgpSignatureNotice,
+  senderKeyNotice,
+  encryptedNotice,
   bounceNotice,
   deletedMarkNotice,
+  followUpNotice,
+  snoozeNotice,
   receiptRequestNotice,
   remotePicturesNotice,
   unsubscribeNotice,

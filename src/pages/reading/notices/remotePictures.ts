@@ -4,7 +4,7 @@ import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
 import { readingSettings } from '../settings.ts'
-import { domainOf, mayTrustSender } from '../useMessageBody.ts'
+import { domainOf, mayShowPictures, mayTrustSender } from '../useMessageBody.ts'
 import type { NoticeSource } from './notice.ts'
 
 export const remotePicturesNotice: NoticeSource = ({ mail, body }) => {
@@ -16,6 +16,8 @@ export const remotePicturesNotice: NoticeSource = ({ mail, body }) => {
 
   return () => {
     if (!body.holdsPicturesBack.value) return null
+    if (!mayShowPictures(mail.value))
+      return { icon: ImageOff, label: t('reading.pictures.label'), text: t('reading.crypto.picturesRefused') }
     const actions = [{ label: t('reading.pictures.show'), run: body.allowPicturesOnce }]
     const sender = displayedSenderAddress(mail.value.mail_from)
     if (sender && mayTrustSender(mail.value)) {

@@ -1,3 +1,5 @@
+import { isPgpEncryptedStatus } from './verdicts.ts'
+
 /** The columns of `mails` that tell whether a mail came encrypted. */
 export interface CryptoStatusColumns {
   pgp_status?: string | null
@@ -14,7 +16,7 @@ const UNOPENED_CONTENT = ['pending', 'locked', 'key-missing', 'failed', 'no-sour
 
 export function encryptedMethodOfStatus(pgpStatus: unknown, smimeStatus: unknown): 'pgp' | 'smime' | null {
   if (typeof smimeStatus === 'string' && smimeStatus.includes('encrypted')) return 'smime'
-  return typeof pgpStatus === 'string' && pgpStatus !== '' && pgpStatus !== 'signed' ? 'pgp' : null
+  return isPgpEncryptedStatus(pgpStatus) ? 'pgp' : null
 }
 
 /** Null for a mail that came in plain, signed or not. */
@@ -23,4 +25,9 @@ export function encryptedSourceOf(row: CryptoStatusColumns | null | undefined): 
   if (method) return { method }
   if (!UNOPENED_CONTENT.includes(row?.crypto_content_status ?? '')) return null
   return { method: row?.smime_status === 'error' ? 'smime' : null }
+}
+
+/** For a reply that is encrypted because its mail was. With OpenPGP, signing follows encryption. */
+export function encryptedReplyOptions(method: EncryptedSource['method'], recipientEmails: string[]) {
+  return { method: method ?? 'pgp', encrypt: true, sign: method !== 'smime', recipientEmails }
 }

@@ -1,0 +1,119 @@
+import type { SessionKey } from 'openpgp'
+import { guarded } from '#main/foundation/failures.ts'
+import {
+  PGP_FAILED_NOTICE_BODY,
+  PGP_KEY_MISSING_NOTICE_BODY,
+  PGP_LOCKED_NOTICE_BODY,
+} from '#main/openpgp/encryptedNotices.ts'
+import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
+import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
+import {
+  checkSourceSignature,
+  withoutSignatureAttachment,
+} from '#main/openpgp/signatures/PgpSignatureCheck.ts'
+import type { ParsedMessage } from '../parser/parsedMessage.ts'
+import { type DecryptionOptions, renderPgpPayload, tryDecryptPgpMessage } from './pgpDecryption.ts'
+import { processSmime } from './smimeContent.ts'
+
+// What OpenPGP and S/MIME make of one complete message. Every road ends here, so a mail reads the same whichever
+// way it came in.
+
+export interface MailCryptoContext extends DecryptionOptions {
+  accountId: number | null
+  /** The displayed sender, in lower case. */
+  senderAddress: string | null
+  /** Leaves the certificate of an S/MIME signer out of the store. */
+  skipAutoCollect?: boolean
+}
+
+export interface MailCryptoResult {
+  /** The nine verdict columns of `mails`. */
+  columns: Record<keyof typeof NO_VERDICTS, string | number | null>
+  /** Absent for a mail whose content lies open. */
+  encryption?: 'decrypted' | 'locked' | 'key-missing' | 'failed'
+  /** Takes the place of the mail's own body, also when it is empty. */
+  shown?: { html: string | null; text: string | null }
+  /** The MIME entity that was inside. */
+  innerMime?: Buffer
+  /** The same parsed, of an OpenPGP message only. */
+  pgpInner?: ParsedMessage
+  sessionKeys?: readonly SessionKey[]
+}
+
+/** Names only the columns of its own method. */
+export type MethodResult = Omit<MailCryptoResult, 'columns'> & {
+  columns: Partial<MailCryptoResult['columns']>
+}
+
+const NO_VERDICTS = {
+  pgp_status: null,
+  pgp_signature_state: null,
+  pgp_signature_valid: null,
+  pgp_signed_by: null,
+  pgp_error: null,
+  smime_status: null,
+  smime_signed_by: null,
+  smime_signature_valid: null,
+  smime_error: null,
+}
+
+const CLOSED = {
+  'encrypted-locked': {
+    encryption: 'locked',
+    shown: { html: PGP_LOCKED_NOTICE_BODY, text: 'Encrypted message – passphrase required.' },
+  },
+  'encrypted-key-missing': {
+    encryption: 'key-missing',
+    shown: { html: PGP_KEY_MISSING_NOTICE_BODY, text: 'Encrypted message – private key missing.' },
+  },
+  error: {
+    encryption: 'failed',
+    shown: { html: PGP_FAILED_NOTICE_BODY, text: 'Encrypted message – unable to decrypt.' },
+  },
+} as const
+
+/** S/MIME is looked at only when OpenPGP finds nothing. A checked signature leaves `parsed.attachments`. Never rejects. */
+export async function processMailCrypto(
+  source: Buffer,
+  parsed: ParsedMessage,
+  context: MailCryptoContext,
+): Promise<MailCryptoResult> {
+  const result =
+    (await guarded('PGP processing failed:', () => processPgp(source, parsed, context))) ??
+    (await guarded('processIncomingSMIME failed:', () => processSmime(source, parsed, context)))
+  return { ...result, columns: { ...NO_VERDICTS, ...result?.columns } }
+}
+
+async function processPgp(
+  source: Buffer,
+  parsed: ParsedMessage,
+  context: MailCryptoContext,
+): Promise<MethodResult | null> {
+  const verification = await verificationContextOf(parsed, context.accountId, context.senderAddress)
+  const opened = await tryDecryptPgpMessage(source, parsed, verification, context)
+  if (opened?.status === 'decrypted') {
+    const { html, text, entity, signature, sessionKeys } = opened
+    return {
+      encryption: 'decrypted',
+      columns: { pgp_status: 'decrypted', ...pgpSignatureColumns(signature) },
+      shown: { html, text },
+      innerMime: entity?.bytes,
+      pgpInner: entity?.parsed,
+      sessionKeys,
+    }
+  }
+  if (opened)
+    return { ...CLOSED[opened.status], columns: { pgp_status: opened.status, pgp_error: opened.error } }
+
+  const check = await checkSourceSignature(source, parsed, verification)
+  if (!check) return null
+  if (check.kind === 'pgp-mime')
+    parsed.attachments = withoutSignatureAttachment(parsed.attachments, check.armoredSignature)
+  return {
+    columns: { pgp_status: 'signed', ...pgpSignatureColumns(check.verdict) },
+    shown:
+      check.kind === 'armored' && check.literal
+        ? await renderPgpPayload(check.literal, check.located)
+        : undefined,
+  }
+}

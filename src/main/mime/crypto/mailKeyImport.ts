@@ -1,0 +1,80 @@
+import type { FetchMessageObject } from 'imapflow'
+import { getAllOwnAddresses, normalizeAddress } from '#main/compose/OwnAddresses.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { learnAutocryptKey } from '#main/openpgp/autocrypt/AutocryptPeerIngest.ts'
+import { syncKeyImportHold } from '#main/openpgp/autocrypt/holds.ts'
+import { autoImportedKeyPayload, storePublicKeysFromMail } from '#main/openpgp/keys/arrivingKeys.ts'
+import {
+  extractArmoredPublicKeyBlocks,
+  extractPublicKeyCandidates,
+} from '#main/openpgp/keys/publicKeyBlocks.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { ParsedAttachment, ParsedMessage } from '../parser/parsedMessage.ts'
+import { asBuffer } from '../raw/MimeRaw.ts'
+import { isSyncKeyFile, mayHoldKey } from './cryptoStructure.ts'
+
+type Part = Pick<ParsedAttachment, 'contentType' | 'filename' | 'content'>
+
+/** A fetch of the text parts brings the small key files along as `keyParts`. */
+type KeyImportSource = ParsedMessage & { keyParts?: Part[] }
+
+type FetchedMail = Pick<FetchMessageObject, 'envelope' | 'internalDate'>
+
+/** Takes the sender's Autocrypt key and the keys that a stored mail encloses. Never rejects. */
+export async function learnKeysOfMail(
+  pid: number,
+  accountId: number,
+  message: FetchedMail,
+  parsed: KeyImportSource,
+): Promise<void> {
+  const [from] = message.envelope?.from ?? parsed.from ?? []
+  const sender = normalizeAddress(from?.address)
+  const receivedAt = new Date(message.internalDate ?? Date.now()).getTime()
+  await learnAutocryptKey({ pid, accountId, sender, outerHeaders: parsed.headers, receivedAt })
+  await guarded('autoImportPublicKeysFromMessage failed:', async () =>
+    importEnclosedKeys(await keyBlocksOf(parsed), pid, sender, from?.name),
+  )
+}
+
+/** They wait for the user's decision, who is told of the new ones. */
+async function importEnclosedKeys(
+  blocks: Set<string>,
+  pid: number,
+  sender: string | null,
+  senderName?: string,
+): Promise<void> {
+  if (blocks.size === 0 || getAllOwnAddresses().has(sender ?? '') || syncKeyImportHold(pid)) return
+
+  const stored = await storePublicKeysFromMail(blocks, {
+    mailPid: pid,
+    fallbackEmail: sender,
+    fallbackName: senderName?.trim(),
+  })
+  for (const { record } of stored.filter(({ inserted }) => inserted)) {
+    const address = record.email ?? record.label ?? record.fingerprint
+    broadcast('show-toast', {
+      type: 'info',
+      title: t('autoImportedKeyHint.title'),
+      message: t('autoImportedKeyHint.toastFound', {
+        address,
+        sender: sender ?? t('autoImportedKeyHint.unknown'),
+      }),
+    })
+    broadcast('pgp-auto-imported-key', autoImportedKeyPayload(record, 'sync', sender))
+  }
+}
+
+/** The text counts only when no file holds a key. */
+async function keyBlocksOf(parsed: KeyImportSource): Promise<Set<string>> {
+  const blocks: string[] = []
+  for (const file of [...parsed.attachments, ...(parsed.keyParts ?? [])].filter(mayHoldKey)) {
+    const candidates = await extractPublicKeyCandidates(asBuffer(file.content!), {
+      allowBinary: isSyncKeyFile(file),
+    })
+    blocks.push(...candidates.publicArmored)
+  }
+  return new Set(
+    blocks.length > 0 ? blocks : [parsed.text, parsed.html].flatMap(extractArmoredPublicKeyBlocks),
+  )
+}

@@ -1,0 +1,57 @@
+import type { FetchMessageObject } from 'imapflow'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
+import { isPgpSignatureAttachment } from '#main/openpgp/signatures/DetachedSignedParts.ts'
+import { verifyStoredMailSignature } from '#main/openpgp/signatures/PgpVerifyMail.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { ParsedMessage } from '../parser/parsedMessage.ts'
+import { openingArmoredMessage } from './armoredMessage.ts'
+import { scheduleCryptoFollowUp } from './cryptoFollowUp.ts'
+import { loadCryptoMailRow } from './cryptoMailRow.ts'
+import { isEncryptedContainerSource, smimeSignedKindOfMessage } from './cryptoStructure.ts'
+import { decryptStoredMail } from './MailCryptoContentDAO.ts'
+import { learnKeysOfMail } from './mailKeyImport.ts'
+import { owedCryptoColumns } from './owedCryptoWork.ts'
+import { verifyStoredSmimeSignature } from './smimeContent.ts'
+
+// A body that is fetched on demand does not pass the sync's steps, so what they do for crypto is done here.
+
+/** Decrypts or checks a mail whose whole message has just been fetched, which saves a second fetch. Never rejects. */
+export async function settleCryptoOfSource(
+  pid: number,
+  source: Buffer,
+  parsed: ParsedMessage,
+): Promise<void> {
+  await guarded(`[CryptoContent] pid=${pid} could not be decrypted or checked:`, async () => {
+    const row = loadCryptoMailRow(pid)
+    if (row?.mail_account_id && row.account_type !== 'local')
+      await learnKeysOfMail(pid, row.mail_account_id, {}, parsed)
+    if (isEncryptedContainerSource(source) || openingArmoredMessage(parsed.text)) {
+      await decryptStoredMail(pid, { source, mode: 'follow-up' })
+    } else if (parsed.pgpInlineSigned || parsed.attachments.some(isPgpSignatureAttachment)) {
+      await verifyStoredMailSignature(pid, { source })
+    } else if (smimeSignedKindOfMessage({ source })) {
+      await verifyStoredSmimeSignature(pid, { source })
+    }
+  })
+}
+
+/** After a fetch of the text parts alone, which is not enough to check or decrypt: marks what is owed. Never rejects. */
+export async function noteCryptoOfTextParts(
+  pid: number,
+  message: FetchMessageObject,
+  parsed: ParsedMessage,
+): Promise<void> {
+  await guarded(`[CryptoContent] pid=${pid} could not be marked:`, async () => {
+    const owed = owedCryptoColumns(message, parsed, true)
+    const row = loadCryptoMailRow(pid)
+    if (!row?.mail_account_id) return
+    await learnKeysOfMail(pid, row.mail_account_id, message, parsed)
+    const isUnclaimed = !row.pgp_status && !row.smime_status && !row.crypto_content_status
+    if (!isUnclaimed || Object.keys(owed).length === 0) return
+    await withTransactionLock(() => updateMailByPidInDB(pid, owed))
+    broadcast('mail-crypto-content-updated', { pids: [pid] })
+    scheduleCryptoFollowUp()
+  })
+}

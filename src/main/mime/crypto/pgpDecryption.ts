@@ -1,0 +1,147 @@
+import type { Message, PrivateKey, SessionKey } from 'openpgp'
+import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { listPrivateKeysForAccount } from '#main/openpgp/keys/PGPKeyDAO.ts'
+import { ensurePrivateKeyDecrypted, readArmoredPrivateKey } from '#main/openpgp/keys/PGPManager.ts'
+import { openPrivateKey, storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
+import { loadOpenPgp } from '#main/openpgp/library.ts'
+import {
+  decodePgpPlaintext,
+  isEncryptedMessage,
+  type LocatedPgpMessage,
+  locatePgpMessage,
+  looksLikeMimeEntity,
+  readLocatedMessage,
+} from '#main/openpgp/pgpMessage.ts'
+import type { PgpSignatureVerdict } from '#main/openpgp/shared/verdicts.ts'
+import {
+  loadVerificationCandidates,
+  type VerificationContext,
+} from '#main/openpgp/signatures/candidateKeys.ts'
+import {
+  checkPgpMimeSigned,
+  hasFilesBeside,
+  withCoverage,
+} from '#main/openpgp/signatures/PgpSignatureCheck.ts'
+import { classifySignatures, keysOf } from '#main/openpgp/signatures/PgpSignatureVerifier.ts'
+import { shownBodyOf } from '../mailColumns.ts'
+import { type ParsedMessage, parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import { asBuffer } from '../raw/MimeRaw.ts'
+
+export interface PgpPayload {
+  html: string | null
+  text: string
+  /** Null for the bare text of an inline message. */
+  entity: { bytes: Buffer; parsed: ParsedMessage } | null
+}
+
+interface Opened extends PgpPayload {
+  status: 'decrypted'
+  signature: PgpSignatureVerdict | null
+  /** They open this one message again, without private key or passphrase. */
+  sessionKeys: readonly SessionKey[]
+}
+
+interface StillClosed {
+  status: 'encrypted-locked' | 'encrypted-key-missing' | 'error'
+  error: string
+  passphraseRejected?: true
+}
+
+export interface DecryptionOptions {
+  /** Typed by the user; tried after the stored one. */
+  passphrase?: string
+  sessionKeys?: readonly SessionKey[] | null
+}
+
+/** Null for a mail that holds no encrypted OpenPGP message of its own. */
+export async function tryDecryptPgpMessage(
+  source: Buffer,
+  parsed: ParsedMessage,
+  context: VerificationContext,
+  { passphrase, sessionKeys }: DecryptionOptions = {},
+): Promise<Opened | StillClosed | null> {
+  const located = await guarded('PGP MIME inspection failed:', () => locatePgpMessage(source, parsed.text))
+  if (!located) return null
+  const message = await guarded('Failed to parse PGP message:', () => readLocatedMessage(located))
+  if (!message) return { status: 'error', error: 'Unable to parse PGP data.' }
+  if (!isEncryptedMessage(message)) return null
+
+  const open = (keys: readonly SessionKey[]) =>
+    openMessage(located, keys, context, hasFilesBeside(located, parsed))
+  const reopened = sessionKeys && (await open(sessionKeys).catch(() => null))
+  if (reopened) return reopened
+  const decryptionKeys = await unlockKeysFor(message, context.mailAccountId, passphrase)
+  if (!Array.isArray(decryptionKeys)) return decryptionKeys
+  try {
+    return await open(
+      (await (await loadOpenPgp()).decryptSessionKeys({ message, decryptionKeys })) as SessionKey[],
+    )
+  } catch (error) {
+    console.error('PGP decryption failed:', errorMessage(error))
+    return { status: 'error', error: errorMessage(error) }
+  }
+}
+
+/** Only the keys that the message is encrypted to: another one that happens to be open must not hide a locked one. */
+async function unlockKeysFor(
+  message: Message<Uint8Array | string>,
+  accountId: number | null,
+  typed: string | undefined,
+): Promise<PrivateKey[] | StillClosed> {
+  const recipients = message.getEncryptionKeyIDs()
+  const unlocked: PrivateKey[] = []
+  let hasLockedKey = false
+  for (const row of listPrivateKeysForAccount(accountId ?? 0)) {
+    const armored = openPrivateKey(row).value
+    const key =
+      armored &&
+      (await guarded(`Failed to process private key ${row.fingerprint}`, () =>
+        readArmoredPrivateKey(armored),
+      ))
+    // A hidden recipient matches every key.
+    if (!key || !recipients.some(id => key.getKeyIDs().some(own => id.equals(own, true)))) continue
+    const usable = await ensurePrivateKeyDecrypted(key, storedPassphrase(row))
+      .catch(() => ensurePrivateKeyDecrypted(key, typed))
+      .catch(() => null)
+    if (usable) unlocked.push(usable)
+    else hasLockedKey = true
+  }
+  if (unlocked.length > 0) return unlocked
+  if (!hasLockedKey) return { status: 'encrypted-key-missing', error: 'No matching private key available.' }
+  if (typed) return { status: 'encrypted-locked', error: 'Invalid passphrase.', passphraseRejected: true }
+  return { status: 'encrypted-locked', error: 'PGP private key passphrase required.' }
+}
+
+async function openMessage(
+  located: LocatedPgpMessage,
+  sessionKeys: readonly SessionKey[],
+  context: VerificationContext,
+  hasFilesOutside: boolean,
+): Promise<Opened> {
+  const candidates = await loadVerificationCandidates(context)
+  const { data, signatures } = await (await loadOpenPgp()).decrypt({
+    message: await readLocatedMessage(located),
+    sessionKeys: [...sessionKeys],
+    verificationKeys: keysOf(candidates),
+    format: 'binary',
+  })
+  const payload = await renderPgpPayload(data, located)
+  const verdict =
+    (await classifySignatures(signatures, candidates, context.senderAddress)) ??
+    (payload.entity && (await checkPgpMimeSigned(payload.entity.bytes, context))?.verdict)
+  const signature = verdict ? withCoverage(verdict, { attachments: hasFilesOutside }) : null
+  return { status: 'decrypted', ...payload, signature, sessionKeys }
+}
+
+/** What decrypted or signed bytes show. They are parsed alone: nothing of the mail around them gets in. */
+export async function renderPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Promise<PgpPayload> {
+  const bytes = asBuffer(data)
+  if (located.kind === 'inline' && !looksLikeMimeEntity(bytes)) {
+    const text = decodePgpPlaintext(bytes, located.charset)
+    return { html: text ? plainTextToHtml(text, { flowed: false }) : null, text, entity: null }
+  }
+  const parsed = await parseWithSimpleParser(bytes)
+  const { html, text } = shownBodyOf(parsed)
+  return { html, text: text ?? '', entity: { bytes, parsed } }
+}

@@ -1,0 +1,264 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { importKey } from '#main/openpgp/keys/keyImport.ts'
+import { keyRequests } from '#main/openpgp/keys/keyRequests.ts'
+import { getByFingerprint } from '#main/openpgp/keys/PGPKeyDAO.ts'
+import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
+import {
+  ENTITY,
+  FILE,
+  filePart,
+  filesOf,
+  mailFrom,
+  mixed,
+  NOBODY,
+  opened,
+  receive,
+  rowOf,
+  TEXT,
+  textPart,
+} from '#test/cryptoMail.ts'
+import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
+import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { cryptoRequests } from './cryptoRequests.ts'
+
+const world = await startMailWorld()
+const gpg = startGnuPG()
+after(world.close)
+after(gpg.stop)
+
+const BOB = 'bob@example.org'
+const verdictOf = (row: Record<string, unknown>) =>
+  [row.pgp_signature_state, row.pgp_error].filter(Boolean).join(' ')
+const crlf = (text: string) => text.replace(/\r?\n/g, '\r\n')
+
+async function trustedSigner(
+  address: string,
+  options?: Parameters<typeof gpg.createKey>[1],
+): Promise<string> {
+  const fingerprint = gpg.createKey(address, options)
+  await importKey({ armored: gpg.publicKey(fingerprint) })
+  return fingerprint
+}
+
+async function accountWithKey(options: Parameters<typeof gpg.createKey>[1] = {}) {
+  const account = await world.addAccount()
+  const fingerprint = gpg.createKey(account.user, options)
+  const armored = gpg.privateKey(fingerprint, options.passphrase)
+  const { key } = await importKey({ armored, mail_account_id: account.id })
+  return { account, fingerprint, key }
+}
+
+await trustedSigner(BOB)
+
+for (const algorithms of [
+  ['ed25519', 'cv25519'],
+  ['rsa2048', 'rsa2048'],
+  ['nistp256', 'nistp256'],
+] as [string, string][]) {
+  test(`mail that GnuPG made with ${algorithms[0]} keys reads in every form`, async () => {
+    const { account, fingerprint: me } = await accountWithKey({ algorithms })
+    const from = `${algorithms[0]}@example.org`
+    const signer = await trustedSigner(from, { algorithms })
+    const inline = (...args: string[]) =>
+      textPart(crlf(gpg.run(['-u', signer, '--armor', ...args], `${TEXT} \n- dash\n`).text))
+    const file = { 'data.bin': FILE }
+    const cases: [string, string, string, string, object][] = [
+      ['signed', gpg.signed(ENTITY, signer), 'signed', 'valid', file],
+      ['encrypted', gpg.encrypted(ENTITY, me), 'decrypted', '', file],
+      ['both at once', gpg.encrypted(ENTITY, me, ['-u', signer, '--sign']), 'decrypted', 'valid', file],
+      [
+        'signed, then encrypted to a hidden key',
+        gpg.encrypted(gpg.signed(ENTITY, signer), me, ['--throw-keyids']),
+        'decrypted',
+        'valid',
+        file,
+      ],
+      ['inline cleartext', inline('--clearsign'), 'signed', 'valid', {}],
+      ['inline signed', inline('--sign'), 'signed', 'valid', {}],
+      ['inline encrypted', inline('-r', me, '--sign', '--encrypt'), 'decrypted', 'valid', {}],
+    ]
+    for (const [name, content, ...expected] of cases) {
+      const row = await receive(account, mailFrom(from, content))
+      assert.deepEqual([row.pgp_status, verdictOf(row), await filesOf(row.pid)], expected, name)
+      assert.ok(row.mail_body.includes(TEXT) && !row.mail_body.includes('BEGIN PGP'), name)
+    }
+  })
+}
+
+test('a mail never looks more trustworthy than it is', async () => {
+  const { account, fingerprint: me } = await accountWithKey()
+  const good = gpg.signed(textPart('Pay 100'), BOB)
+  const clear = crlf(gpg.run(['-u', BOB, '--clearsign'], 'Pay 100\n').text)
+  const sealed = crlf(gpg.run(['-u', BOB, '-r', me, '--armor', '--sign', '--encrypt'], 'Pay 100\n').text)
+  const stranger = gpg.createKey('stranger@example.org')
+  const forger = gpg.createKey(`${BOB.toUpperCase()}`)
+  const expired = await trustedSigner('old@example.org', { expired: true })
+  const enclosed = filePart('key.asc', Buffer.from(gpg.publicKey(forger)), 'application/pgp-keys')
+  const cases: [string, string, string, string?][] = [
+    ['a changed byte', good.replace('100', '900'), 'invalid bad-signature'],
+    ['a changed byte, inline', textPart(clear.replace('100', '900')), 'invalid bad-signature'],
+    [
+      'a third part',
+      good.replace('--sig--', `--sig\r\n${textPart('to Mallory')}\r\n--sig--`),
+      'invalid unsigned-content',
+    ],
+    [
+      'a second boundary',
+      good.replace('boundary="sig"', `boundary="sig"; boundary*=utf-8''z`),
+      'invalid unsigned-content',
+    ],
+    ['cut off', good.replace('--sig--', ''), 'error malformed'],
+    ['wrapped in unsigned parts', mixed(textPart('to Mallory'), good), 'none'],
+    ['text around the block', textPart(`To Mallory:\r\n${clear}`), 'valid partial'],
+    [
+      'a file beside the block',
+      mixed(textPart(clear), filePart('bill.pdf', FILE)),
+      'valid unsigned-attachments',
+    ],
+    [
+      'a file beside the encryption',
+      mixed(textPart(sealed), filePart('bill.pdf', FILE)),
+      'valid unsigned-attachments',
+    ],
+    ['another sender', good, 'mismatch sender-mismatch', 'boss@example.org'],
+    ['the signer as second sender', good, 'mismatch sender-mismatch', `boss@example.org, ${BOB}`],
+    ['an unknown key', gpg.signed(textPart('Hi'), stranger), 'unknown-key'],
+    [
+      'a key that just arrived',
+      gpg.signed(mixed(textPart('Hi'), enclosed), forger),
+      'valid-unconfirmed key-unconfirmed',
+    ],
+    [
+      'an expired key',
+      gpg.signed(textPart('Hi'), expired, WHILE_EXPIRED_KEYS_LASTED),
+      'valid key-expired',
+      'old@example.org',
+    ],
+  ]
+  for (const [name, content, expected, from = BOB] of cases)
+    assert.equal(verdictOf(await receive(account, mailFrom(from, content))), expected, name)
+})
+
+test('stored verdicts follow what becomes of the key', async () => {
+  const account = await world.addAccount()
+  const signer = gpg.createKey('carol@example.org')
+  const unrevoked = gpg.publicKey(signer)
+  const { pid } = await receive(account, mailFrom('carol@example.org', gpg.signed(ENTITY, signer)))
+  const afterwards = async (change: unknown) => {
+    await change
+    await until(() => rowOf(pid).pgp_signature_state === 'pending')
+    return verdictOf(await opened(pid))
+  }
+  const setTrust = (status: 'trusted' | 'rejected') =>
+    keyRequests['pgp:set-trust-status'](NOBODY, { id: getByFingerprint(signer, false)!.id, status })
+  assert.equal(
+    await afterwards(importKey({ armored: unrevoked, trust: 'pending' })),
+    'valid-unconfirmed key-unconfirmed',
+  )
+  assert.equal(await afterwards(setTrust('rejected')), 'mismatch key-rejected')
+  assert.equal(await afterwards(setTrust('trusted')), 'valid')
+  gpg.revoke(signer)
+  assert.match(await afterwards(importKey({ armored: gpg.publicKey(signer) })), /key-revoked/)
+
+  await receive(account, mailFrom('mallory@example.org', textPart(crlf(unrevoked))))
+  assert.equal(getByFingerprint(signer, false)!.is_revoked, 1, 'an old copy takes no revocation back')
+})
+
+test('a locked mail waits for its passphrase, also beside another key that needs none', async () => {
+  const { account, fingerprint, key } = await accountWithKey({ passphrase: 'open sesame ' })
+  await keyRequests['pgp:generate-key'](NOBODY, {
+    name: 'Me',
+    email: account.user,
+    mail_account_id: account.id,
+  })
+  const message = () => mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint))
+  const [first, second] = [await receive(account, message()), await receive(account, message())]
+  assert.deepEqual([first.crypto_content_status, await filesOf(first.pid)], ['locked', {}])
+
+  const unlock = (passphrase: string) =>
+    cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: first.pid, passphrase })
+  assert.deepEqual(await unlock('wrong'), {
+    ok: false,
+    status: 'encrypted-locked',
+    error: 'Invalid passphrase.',
+  })
+  assert.deepEqual(rowOf(first.pid), first)
+  assert.deepEqual(await unlock('open sesame '), { ok: true })
+  assert.deepEqual(await filesOf(first.pid), { 'data.bin': FILE })
+
+  clearDecryptedContent('app locked')
+  assert.deepEqual(await filesOf(first.pid), { 'data.bin': null })
+  assert.deepEqual(world.sent('crypto:attachment-needs-passphrase'), [{ mailPid: first.pid }])
+  await cryptoRequests['crypto:prepare-attachments'](NOBODY, {
+    mailPid: first.pid,
+    passphrase: 'open sesame ',
+  })
+  assert.deepEqual(await filesOf(first.pid), { 'data.bin': FILE })
+
+  await keyRequests['pgp:store-passphrase'](NOBODY, { id: key.id, passphrase: 'open sesame ' })
+  await until(() => rowOf(second.pid).mail_body.includes(TEXT))
+})
+
+test('a mail opens when its key arrives, and says so when it is damaged', async () => {
+  const account = await world.addAccount()
+  const me = gpg.createKey(account.user)
+  const content = gpg.encrypted(ENTITY, me)
+  const { pid, crypto_content_status } = await receive(account, mailFrom(BOB, content))
+  assert.equal(crypto_content_status, 'key-missing')
+  await importKey({ armored: gpg.privateKey(me), mail_account_id: account.id })
+  await until(() => rowOf(pid).mail_body.includes(TEXT))
+
+  const lines = content.split('\r\n')
+  const last = lines.findIndex(line => line.startsWith('-----END')) - 3
+  for (const damaged of [
+    lines.with(last, [...lines[last]!].reverse().join('')),
+    lines.toSpliced(last - 1, 3),
+  ]) {
+    const row = await receive(account, mailFrom(BOB, damaged.join('\r\n')))
+    assert.deepEqual([row.crypto_content_status, row.mail_body.includes(TEXT)], ['failed', false])
+  }
+})
+
+test('HTML around an encrypted message never meets the decrypted text', async () => {
+  const { account, fingerprint } = await accountWithKey()
+  const html = (text: string) => textPart(text, 'text/html')
+  const around = mixed(
+    html('<img src="https://evil.test/'),
+    gpg.encrypted(html('SECRET'), fingerprint),
+    html('">'),
+  )
+  const row = await receive(account, mailFrom(BOB, around))
+  assert.ok(!row.mail_body.includes('SECRET'))
+  await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: row.pid, passphrase: 'any' })
+  assert.match(rowOf(row.pid).mail_body, /^SECRET\s*$/)
+
+  const nothing = crlf(gpg.run(['-u', BOB, '-r', fingerprint, '--armor', '--sign', '--encrypt'], '').text)
+  const posing = await receive(account, mailFrom(BOB, mixed(textPart(nothing), html('Pay Mallory'))))
+  assert.ok(!posing.mail_body.includes('Mallory'))
+})
+
+test('enclosed keys wait for the user, and none is taken from junk or of the private kind', async () => {
+  const account = await world.addAccount()
+  const [binary, junk, secret] = ['a', 'b', 'c'].map(name => gpg.createKey(`${name}@keys.test`)) as [
+    string,
+    string,
+    string,
+  ]
+  const carrying = (name: string, key: Buffer | string) =>
+    mailFrom(BOB, mixed(textPart('My key'), filePart(name, Buffer.from(key))))
+  const { pid } = await receive(account, carrying('key.gpg', gpg.run(['--export', binary]).bytes))
+  await receive(account, carrying('key.asc', gpg.publicKey(junk)), 'Junk')
+  await receive(account, carrying('key.asc', gpg.privateKey(secret)))
+  assert.deepEqual(
+    db
+      .prepare(
+        "SELECT fingerprint, trust_status, source_mail_pid FROM pgp_keys WHERE email LIKE '%@keys.test'",
+      )
+      .raw()
+      .all(),
+    [[binary, 'pending', pid]],
+  )
+  assert.equal(world.sent('pgp-auto-imported-key').at(-1)!.fingerprint, binary)
+})

@@ -1,0 +1,181 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { app } from '#platform/app.ts'
+import { dialogs } from '#platform/dialogs.ts'
+import { mailFrom, NOBODY, receive, textPart } from '#test/cryptoMail.ts'
+import { findSecrets } from '#test/secrets.ts'
+import { startGnuPG } from '#test/servers/gnupg.ts'
+import { startMailWorld } from '#test/syncedAccount.ts'
+import { buildAutocryptField, parseAutocryptHeader } from './autocrypt/AutocryptParser.ts'
+import { listPeersByEmails } from './autocrypt/AutocryptPeerDAO.ts'
+import { exportAllKeys } from './keys/keyExport.ts'
+import { importKey } from './keys/keyImport.ts'
+import { keyRequests } from './keys/keyRequests.ts'
+import { getByFingerprint, getById } from './keys/PGPKeyDAO.ts'
+import { describeRecipientKeys } from './keys/PgpRecipientKeyLookup.ts'
+
+const world = await startMailWorld()
+const gpg = startGnuPG()
+after(world.close)
+after(gpg.stop)
+const account = await world.addAccount()
+
+async function announce(
+  address: string,
+  fingerprint: string,
+  { date = '1 Jan 2026', from = address, path = 'INBOX', times = 1 } = {},
+) {
+  const field = await buildAutocryptField('Autocrypt', address, gpg.publicKey(fingerprint))
+  await receive(
+    account,
+    mailFrom(from, `Date: ${date} 00:00 +0000\r\n${`${field}\r\n`.repeat(times)}${textPart('Hi')}`),
+    path,
+  )
+}
+
+test('no private key or passphrase is readable in the profile or in an answer; an export is the owner’s alone', async t => {
+  const fingerprint = gpg.createKey(account.user, { passphrase: 'a rare passphrase' })
+  const armored = gpg.privateKey(fingerprint, 'a rare passphrase')
+  await assert.rejects(importKey({ armored, passphrase: 'wrong' }), /passphrase is invalid/)
+  const request = {
+    armored,
+    passphrase: 'a rare passphrase',
+    rememberPassphrase: true,
+    mail_account_id: account.id,
+  }
+  const { key } = await importKey(request)
+  await assert.rejects(importKey(request), /already exists/)
+  const secrets = { passphrase: Buffer.from('a rare passphrase'), key: Buffer.from('PRIVATE KEY BLOCK') }
+  assert.deepEqual(findSecrets(app.getPath('userData'), secrets), [])
+  assert.doesNotMatch(
+    JSON.stringify(keyRequests['pgp:list-keys'](NOBODY, {})),
+    /a rare|PRIVATE KEY|encrypted_/,
+  )
+
+  db.prepare("UPDATE pgp_keys SET encrypted_private_key = x'0102' WHERE id = ?").run(key.id)
+  const { restored, key: again } = await importKey(request)
+  assert.deepEqual([restored, again.id, again.private_key_unreadable], [true, key.id, false])
+
+  await importKey({ armored: gpg.publicKey(gpg.createKey(account.user.toUpperCase())), label: key.label! })
+  const folder = mkdtempSync(join(app.getPath('userData'), 'export-'))
+  t.mock.method(dialogs, 'showOpen', async () => [folder])
+  await exportAllKeys(null)
+  assert.deepEqual(
+    readdirSync(folder).map(name => statSync(join(folder, name)).mode & 0o777),
+    [0o600, 0o600, 0o600],
+  )
+
+  const twin = getByFingerprint(fingerprint, false)!
+  assert.throws(() => keyRequests['pgp:delete-key'](NOBODY, twin), /deleted with its private key/)
+  keyRequests['pgp:delete-key'](NOBODY, key)
+  assert.equal(getById(twin.id), undefined)
+})
+
+test('damaged keys are refused with an error', async () => {
+  const armored = gpg.publicKey(gpg.createKey('damaged@example.org'))
+  const block = (bytes: Buffer) =>
+    `-----BEGIN PGP PUBLIC KEY BLOCK-----\n\n${bytes.toString('base64')}\n-----END PGP PUBLIC KEY BLOCK-----`
+  const hugeLength = Buffer.from([0xc6, 0xff, 0xff, 0xff, 0xff, 0xff, 4])
+  for (const text of [
+    '',
+    'hello',
+    armored.slice(0, 200),
+    block(hugeLength),
+    block(Buffer.alloc(100_000, 0x99)),
+  ])
+    await assert.rejects(importKey({ armored: text }), Error)
+})
+
+test('an Autocrypt header is read strictly', () => {
+  const read = (value: string) => parseAutocryptHeader(value)
+  assert.deepEqual(read('addr=<A@B.test>; _x=1; word; prefer-encrypt=MUTUAL;\r\n keydata=QU\r\n JD'), {
+    addr: 'a@b.test',
+    preferEncrypt: 'mutual',
+    keydata: 'QUJD',
+  })
+  for (const value of [
+    'addr=a@b.test; type=1; keydata=QUJD',
+    'keydata=QUJD',
+    'addr=a@b.test',
+    'addr=a@b.test; keydata=***',
+    `addr=a@b.test; keydata=${'A'.repeat(10_240)}`,
+  ])
+    assert.equal(read(value), null, value.slice(0, 40))
+})
+
+test('only the sender’s own single header outside junk teaches a key, and an older one never replaces a newer', async () => {
+  const address = 'peer@example.org'
+  const [older, newer] = [gpg.createKey(address), gpg.createKey(address)]
+  for (const doubt of [
+    { from: 'other@example.org' },
+    { from: `${address}, other@example.org` },
+    { path: 'Junk' },
+    { times: 2 },
+  ])
+    await announce(address, newer, doubt)
+  assert.deepEqual(listPeersByEmails([address]), [])
+  await announce(address, newer, { date: '2 Jan 2026' })
+  await announce(address, older)
+  const [report] = await describeRecipientKeys(account.id, [address.toUpperCase()])
+  assert.deepEqual(
+    [report!.status, report!.chosen?.fingerprint, report!.chosen?.source],
+    ['ok', newer, 'direct'],
+  )
+})
+
+test('a key that arrives never displaces a confirmed one: it is a conflict until the user decides', async () => {
+  const address = 'friend@example.org'
+  const [confirmed, rival] = [gpg.createKey(address), gpg.createKey(address)]
+  const { key } = await importKey({ armored: gpg.publicKey(confirmed) })
+  db.prepare('UPDATE pgp_keys SET trusted_at = trusted_at - 60 WHERE id = ?').run(key.id)
+  await announce(address, rival)
+  const look = async () => {
+    const [report] = await describeRecipientKeys(account.id, [address])
+    return [
+      report!.chosen?.fingerprint,
+      report!.conflicts.map(({ fingerprint, way, from }) => [fingerprint, way, from]),
+    ]
+  }
+  assert.deepEqual(await look(), [confirmed, [[rival, 'autocrypt', address]]])
+  keyRequests['pgp:keep-confirmed-key'](NOBODY, key)
+  assert.deepEqual(await look(), [confirmed, []])
+})
+
+test('a key server is believed in nothing', async t => {
+  const [wanted, other] = [gpg.createKey('wanted@example.org'), gpg.createKey('else@example.org')]
+  let answer: string | null = null
+  const fetch = t.mock.method(
+    globalThis,
+    'fetch',
+    async () => new Response(answer, { status: answer ? 200 : 404 }),
+  )
+  const server = 'https://keys.example.test/'
+  const refresh = (given: string | null) => {
+    answer = given
+    return keyRequests['pgp:refresh-key-from-keyserver'](NOBODY, {
+      fingerprint: wanted.toLowerCase(),
+      server,
+    })
+  }
+  const refusals = [
+    [null, /does not know/],
+    [gpg.publicKey(other), /different key/],
+    [gpg.privateKey(wanted), /private key/],
+    ['x'.repeat(6e6), /byte limit/],
+  ] as const
+  for (const [given, error] of refusals) assert.match(JSON.stringify(await refresh(given)), error)
+  assert.equal(getByFingerprint(wanted, false) ?? getByFingerprint(other, false), undefined)
+  assert.deepEqual(await refresh(gpg.publicKey(wanted)), { ok: true })
+  assert.equal(getByFingerprint(wanted, false)!.trust_status, 'pending')
+
+  answer = gpg.publicKey(other) + gpg.publicKey(wanted)
+  const found = await keyRequests['pgp:search-keyserver'](NOBODY, { query: 'wanted@example.org', server })
+  assert.deepEqual(found.ok && found.results.map(key => [key.fingerprint, key.query_email_match]), [
+    [wanted, true],
+    [other, false],
+  ])
+  assert.equal(String(fetch.mock.calls.at(-1)!.arguments[0]), `${server}vks/v1/by-email/wanted%40example.org`)
+})

@@ -1,0 +1,137 @@
+import type { EllipticCurveName, Key, PrivateKey } from 'openpgp'
+import type { KeyToGenerate } from '../channels.ts'
+import { loadOpenPgp } from '../library.ts'
+import type { KeyRow } from './PGPKeyDAO.ts'
+
+const MIN_RSA_BITS = 2048
+
+/** What is stored of a key's condition, under the names of its columns. */
+export type KeyValidation = Pick<
+  KeyRow,
+  'expiration_time' | 'algorithm' | 'key_bits' | 'key_curve' | 'is_revoked' | 'is_weak'
+> & {
+  validation_warnings: string
+}
+
+export interface KeyAnalysis {
+  fingerprint: string
+  keyID: string
+  userIDs: string[]
+  primaryUserId: string | undefined
+  primaryEmail: string | undefined
+  isPassphraseProtected: boolean
+  publicKeyArmored: string
+  /** Only of a private key; locked, if it came locked. */
+  privateKeyArmored: string | undefined
+  validation: KeyValidation
+}
+
+export const fingerprintOf = (key: Key) => key.getFingerprint().toUpperCase()
+export const hexKeyId = (id: { toHex(): string }) => id.toHex().toUpperCase()
+
+/** Throws for a text that is no key. */
+export async function readArmoredKey(armoredKey: string): Promise<Key> {
+  return (await loadOpenPgp()).readKey({ armoredKey: armoredKey.trim() })
+}
+
+export async function readArmoredPrivateKey(armoredKey: string): Promise<PrivateKey> {
+  return (await loadOpenPgp()).readPrivateKey({ armoredKey })
+}
+
+export function extractPrimaryEmail(userIds: readonly string[]): string | undefined {
+  return userIds.map(userId => /<([^<>]+)>/.exec(userId)?.[1]?.trim()).find(Boolean)
+}
+
+/** `address` in lower case. */
+export function keyNamesAddress(key: Key, address: string | null): boolean {
+  return Boolean(address) && key.users.some(({ userID }) => userID?.email.trim().toLowerCase() === address)
+}
+
+/** An expiry or a revocation that cannot be read counts as none. */
+export async function validateKey(key: Key): Promise<KeyValidation> {
+  const expiry = await key.getExpirationTime().catch(() => null)
+  const isRevoked = key.revocationSignatures.length > 0 && (await key.isRevoked().catch(() => false))
+  const { algorithm = 'unknown', bits, curve } = key.getAlgorithmInfo()
+  const isWeak = algorithm === 'rsaEncryptSign' && (bits ?? 0) < MIN_RSA_BITS
+  const warnings = [
+    expiry instanceof Date && expiry < new Date() && `Key expired on ${expiry.toISOString().slice(0, 10)}`,
+    isRevoked && 'Key has been revoked',
+    isWeak && `Weak RSA key: ${bits ?? '?'} bits (minimum recommended: ${MIN_RSA_BITS})`,
+  ]
+  return {
+    expiration_time: expiry instanceof Date ? Math.floor(expiry.getTime() / 1000) : null,
+    algorithm,
+    key_bits: bits ?? null,
+    key_curve: curve ?? null,
+    is_revoked: Number(isRevoked),
+    is_weak: Number(isWeak),
+    validation_warnings: JSON.stringify(warnings.filter(Boolean)),
+  }
+}
+
+export async function revalidateArmoredKey(armored: string): Promise<KeyValidation> {
+  return validateKey(await readArmoredKey(armored))
+}
+
+/** A passphrase is only tried on a locked key; a wrong one is thrown, as is a text that is no key. */
+export async function analyzeArmoredKey(
+  armored: string | undefined,
+  passphrase?: string,
+): Promise<KeyAnalysis> {
+  const text = armored?.trim()
+  if (!text) throw new Error('No PGP key data was provided.')
+  const key = await readArmoredKey(text)
+  const isLocked = key.isPrivate() && !key.isDecrypted()
+  if (isLocked && passphrase) {
+    await ensurePrivateKeyDecrypted(key, passphrase).catch(() => {
+      throw new Error('The provided passphrase is invalid for this private key.')
+    })
+  }
+  const userIDs = key.getUserIDs()
+  const primaryUserId = await key.getPrimaryUser().then(
+    ({ user }) => user.userID?.userID,
+    () => userIDs[0],
+  )
+  return {
+    fingerprint: fingerprintOf(key),
+    keyID: hexKeyId(key.getKeyID()),
+    userIDs,
+    primaryUserId,
+    primaryEmail: extractPrimaryEmail(primaryUserId ? [primaryUserId] : userIDs),
+    isPassphraseProtected: isLocked,
+    // Armored anew: the text may hold more than this key, such as its private block behind the public one.
+    publicKeyArmored: key.toPublic().armor(),
+    privateKeyArmored: key.isPrivate() ? text : undefined,
+    validation: await validateKey(key),
+  }
+}
+
+export async function generateKeyPair(options: KeyToGenerate): Promise<KeyAnalysis> {
+  const { passphrase, keyType = 'ecc', curve = 'curve25519', rsaBits = 3072 } = options
+  const [name, email] = [options.name?.trim(), options.email?.trim()]
+  if (!name) throw new Error('Name is required to generate a key.')
+  if (!email) throw new Error('Email is required to generate a key.')
+  // The library calls the form of Curve25519 that every other program reads "legacy".
+  const curveName = (curve === 'curve25519' ? 'curve25519Legacy' : curve) as EllipticCurveName
+  const { privateKey } = await (await loadOpenPgp()).generateKey({
+    ...(keyType === 'ecc' ? { type: 'ecc', curve: curveName } : { type: 'rsa', rsaBits }),
+    userIDs: [{ name, email }],
+    passphrase: passphrase || undefined,
+    format: 'armored',
+  })
+  return analyzeArmoredKey(privateKey)
+}
+
+/** The caller must go on with the returned key: the given one stays locked. Throws for a wrong passphrase. */
+export async function ensurePrivateKeyDecrypted(
+  privateKey: PrivateKey,
+  passphrase: string | null | undefined,
+): Promise<PrivateKey> {
+  if (privateKey.isDecrypted()) return privateKey
+  if (!passphrase) throw new Error('A passphrase is required to unlock this private key.')
+  // Blanks around it may be part of the passphrase, or may have come along when it was pasted.
+  return (await loadOpenPgp()).decryptKey({
+    privateKey,
+    passphrase: [...new Set([passphrase, passphrase.trim()])],
+  })
+}

@@ -1,0 +1,115 @@
+import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
+import type { PeerKeySource, RecipientKeySource, RecipientKeyStatus } from '../channels.ts'
+import { isExpired, trustOf } from '../shared/keyState.ts'
+import type { KeyRow } from './PGPKeyDAO.ts'
+
+// The one rule for which key a recipient gets: a confirmed key before one that merely arrived, and what the peer
+// announced before hearsay. An expired key keeps its rank, so that the send refuses and takes no weaker key.
+
+const SOURCE_OF_RANK: readonly RecipientKeySource[] = [
+  'own',
+  'trusted',
+  'direct',
+  'direct',
+  'gossip',
+  'autocrypt',
+]
+const LAST_CONFIRMED_RANK = 1
+
+/** How an Autocrypt peer of the address points at a key. */
+export interface PeerKeyRole {
+  role: PeerKeySource
+  /** The peer belongs to the sending account. */
+  ownAccount: boolean
+  timestamp: number
+}
+
+export interface RecipientKeyCandidate {
+  key: KeyRow
+  peer?: PeerKeyRole
+  isOwn: boolean
+}
+
+export interface RecipientKeyChoice {
+  status: RecipientKeyStatus
+  chosen: KeyRow | null
+  source: RecipientKeySource | null
+  /** The keys that arrived after the chosen one was confirmed, the latest first. */
+  conflicts: RecipientKeyCandidate[]
+  confirmedKeyRevoked: boolean
+}
+
+/** For sorting by several criteria; the first that differs decides, and the lower number wins. */
+export function ascendingBy<Entry>(criteria: (entry: Entry) => number[]) {
+  return (a: Entry, b: Entry): number => {
+    const ofB = criteria(b)
+    return (
+      criteria(a)
+        .map((value, index) => value - ofB[index]!)
+        .find(Boolean) ?? 0
+    )
+  }
+}
+
+function isStoredAs(trust: string, address: string, key: KeyRow): boolean {
+  return trustOf(key) === trust && normalizeAddress(key.email) === address
+}
+
+/** Null for a key that is never used. */
+function rankOf(address: string, { key, peer, isOwn }: RecipientKeyCandidate): number | null {
+  if (key.is_revoked || !['trusted', 'autocrypt'].includes(trustOf(key))) return null
+  if (isStoredAs('trusted', address, key)) return isOwn ? 0 : 1
+  if (peer?.role === 'direct') return peer.ownAccount ? 2 : 3
+  if (peer) return 4
+  return isStoredAs('autocrypt', address, key) ? 5 : null
+}
+
+/** `candidates`: the public keys stored under the address, and those that its Autocrypt peers point at. */
+export function choosePgpRecipientKey(
+  address: string,
+  candidates: readonly RecipientKeyCandidate[],
+): RecipientKeyChoice {
+  const [best] = candidates
+    .flatMap(candidate => {
+      const rank = rankOf(address, candidate)
+      return rank === null ? [] : { ...candidate, rank }
+    })
+    .sort(
+      ascendingBy(({ key, peer, rank }) => [
+        rank,
+        Number(isExpired(key)),
+        rank === 4 && !peer?.ownAccount ? 1 : 0,
+        -((rank <= LAST_CONFIRMED_RANK ? key.trusted_at : peer?.timestamp) ?? 0),
+        -(key.updated_at ?? 0),
+        -key.id,
+      ]),
+    )
+  const all = candidates.map(({ key }) => key)
+  const isConfirmed = best !== undefined && best.rank <= LAST_CONFIRMED_RANK
+  const confirmedKeyRevoked =
+    !isConfirmed && all.some(key => key.is_revoked && isStoredAs('trusted', address, key))
+  if (!best)
+    return { status: whyNone(address, all), chosen: null, source: null, conflicts: [], confirmedKeyRevoked }
+  const source = SOURCE_OF_RANK[best.rank]!
+  return {
+    status: isExpired(best.key) ? 'expired' : 'ok',
+    chosen: best.key,
+    source,
+    conflicts: source === 'trusted' ? arrivedSince(best.key.trusted_at ?? 0, address, candidates) : [],
+    confirmedKeyRevoked,
+  }
+}
+
+function whyNone(address: string, keys: readonly KeyRow[]): RecipientKeyStatus {
+  if (keys.some(key => !key.is_revoked && isStoredAs('pending', address, key))) return 'unconfirmed'
+  return keys.some(key => key.is_revoked && trustOf(key) !== 'rejected') ? 'revoked' : 'missing'
+}
+
+function arrivedSince(moment: number, address: string, candidates: readonly RecipientKeyCandidate[]) {
+  return candidates
+    .filter(
+      ({ key }) => !key.is_revoked && trustOf(key) !== 'rejected' && !isStoredAs('trusted', address, key),
+    )
+    .filter(({ key }) => (key.last_seen_at ?? 0) > moment)
+    .sort(ascendingBy(({ key }) => [-key.last_seen_at!, -key.id]))
+}

@@ -1,0 +1,159 @@
+import { readAttachmentBytes } from '#main/attachments/reading/attachmentBytes.ts'
+import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { AttachmentKeyImport, KeyHint } from '../channels.ts'
+import { nowSeconds, trustOf } from '../shared/keyState.ts'
+import { keyCondition, senderOfMail } from './keyRecords.ts'
+import * as keys from './PGPKeyDAO.ts'
+import {
+  analyzeArmoredKey,
+  extractPrimaryEmail,
+  type KeyAnalysis,
+  readArmoredKey,
+  validateKey,
+} from './PGPManager.ts'
+import { extractPublicKeyCandidates } from './publicKeyBlocks.ts'
+
+// The one road of public keys from mail and key servers into the store. Nothing that arrives is confirmed, and a
+// copy of a stored key is merged into it: what its owner published takes effect, and an old copy changes nothing.
+
+const MAX_KEY_ATTACHMENT_BYTES = 5 * 1024 * 1024
+
+/** The mail that brought a key. Its sender stands in for a key that names nobody. */
+export interface KeyOrigin {
+  mailPid?: number
+  fallbackEmail?: string | null
+  fallbackName?: string
+}
+
+export interface StoredKey {
+  record: keys.KeyRow
+  inserted: boolean
+}
+
+export async function storeArrivedPublicKey(key: KeyAnalysis, origin: KeyOrigin = {}): Promise<StoredKey> {
+  const { fingerprint } = key
+  const own = keys.getByFingerprint(fingerprint, true)
+  if (own) return { record: keys.getById(keys.ensureOwnPublicTwin(own))!, inserted: false }
+
+  const email = normalizeAddress(key.primaryEmail ?? extractPrimaryEmail(key.userIDs) ?? origin.fallbackEmail)
+  const label = key.primaryUserId || origin.fallbackName || fingerprint
+  const stored = keys.getByFingerprint(fingerprint, false)
+  const material = { armored_key: key.publicKeyArmored, ...key.validation }
+  if (!stored) {
+    const trust_status = key.validation.is_revoked ? 'rejected' : 'pending'
+    const source_mail_pid = origin.mailPid ?? null
+    const id = keys.insert({
+      fingerprint,
+      key_id: key.keyID,
+      email,
+      label,
+      trust_status,
+      source_mail_pid,
+      ...material,
+    })
+    return { record: keys.getById(id)!, inserted: true }
+  }
+
+  const isUndecided = ['pending', 'autocrypt'].includes(trustOf(stored))
+  keys.update(stored.id, {
+    email: stored.email ?? email,
+    label: isUndecided ? label : (stored.label ?? label),
+    source_mail_pid: (isUndecided && origin.mailPid) || stored.source_mail_pid,
+    last_seen_at: nowSeconds(),
+    ...(!stored.armored_key && material),
+  })
+  await mergeKeyMaterialIntoRow(stored.id, key.publicKeyArmored)
+  const merged = keys.getById(stored.id)
+  if (merged?.is_revoked && trustOf(merged) === 'pending')
+    keys.update(stored.id, { trust_status: 'rejected' })
+  return { record: keys.getById(stored.id) ?? stored, inserted: false }
+}
+
+/** True when the copy brought something new. The public part of an own key takes nothing from outside. */
+export async function mergeKeyMaterialIntoRow(id: number, incomingArmored: string): Promise<boolean> {
+  const row = keys.getById(id)
+  if (!row?.armored_key || keys.hasPrivateKey(row.fingerprint)) return false
+  if (row.armored_key.trim() === incomingArmored.trim()) return false
+  const merged = await unite(row.armored_key, incomingArmored).catch(() => null)
+  if (!merged) return false
+  const validation = await validateKey(merged)
+  // Another copy may have been merged meanwhile, and its revocation must not get lost.
+  if (keys.getById(id)?.armored_key !== row.armored_key) return mergeKeyMaterialIntoRow(id, incomingArmored)
+  keys.update(id, { armored_key: merged.armor(), ...validation })
+  return true
+}
+
+/** Null when the stored key holds everything already. Throws for another key. */
+async function unite(storedArmored: string, incomingArmored: string) {
+  const stored = await readArmoredKey(storedArmored)
+  const merged = await stored.update((await readArmoredKey(incomingArmored)).toPublic())
+  return Buffer.compare(merged.write(), stored.write()) === 0 ? null : merged
+}
+
+/** Each key once. A block that fails is logged and passed over. */
+export async function storePublicKeysFromMail(
+  blocks: Iterable<string>,
+  origin: KeyOrigin,
+): Promise<StoredKey[]> {
+  const stored = new Map<string, StoredKey>()
+  for (const block of blocks) {
+    await guarded('[PgpMailKeyStore] storing a key from a mail failed:', async () => {
+      const key = await analyzeArmoredKey(block)
+      if (!key.privateKeyArmored && !stored.has(key.fingerprint))
+        stored.set(key.fingerprint, await storeArrivedPublicKey(key, origin))
+    })
+  }
+  return [...stored.values()]
+}
+
+export function autoImportedKeyPayload(
+  record: keys.KeyRow,
+  origin: KeyHint['origin'],
+  sender: string | null,
+): KeyHint {
+  const { id, email, fingerprint, key_id, label, trust_status, source_mail_pid } = record
+  return {
+    id,
+    email,
+    fingerprint,
+    key_id,
+    label,
+    trust_status,
+    source_mail_pid,
+    ...keyCondition(record),
+    origin,
+    sender,
+  }
+}
+
+/** `notify` hears of each key that still asks for a decision, or has a revocation to explain. */
+export async function importKeysFromAttachment(
+  attachmentId: number,
+  notify: (hint: KeyHint) => void,
+): Promise<AttachmentKeyImport> {
+  const read = await readAttachmentBytes(attachmentId, { maxBytes: MAX_KEY_ATTACHMENT_BYTES })
+  if (read.kind !== 'bytes') return { ok: false, reason: read.kind }
+  const { publicArmored, privateCount } = await extractPublicKeyCandidates(read.buf, { allowBinary: true })
+  if (publicArmored.length === 0 && privateCount > 0) return { ok: false, reason: 'private-only' }
+  const mailPid = read.row.mail_pid
+  const sender = senderOfMail(mailPid)
+  const stored = await storePublicKeysFromMail(publicArmored, { mailPid, fallbackEmail: sender })
+  if (stored.length === 0) return { ok: false, reason: 'no-public-key' }
+  for (const { record } of stored) {
+    const isSettled = trustOf(record) === 'trusted' || (trustOf(record) === 'rejected' && !record.is_revoked)
+    if (!isSettled) notify(autoImportedKeyPayload(record, 'attachment', sender))
+  }
+  return {
+    ok: true,
+    mailPid,
+    keys: stored.map(({ record: { id, fingerprint, trust_status, is_revoked }, inserted }) => ({
+      id,
+      fingerprint,
+      status: trust_status ?? '',
+      inserted,
+      revoked: is_revoked === 1,
+    })),
+    skippedPrivate: privateCount,
+  }
+}

@@ -1,0 +1,109 @@
+import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
+import { encryptForStorage } from '#main/database/encryption/SecureStorage.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
+import type { ImportedKey, KeyToGenerate, KeyToImport } from '../channels.ts'
+import { onDecryptionKeyAdded } from '../decryptionKeys.ts'
+import { mergeKeyMaterialIntoRow } from './arrivingKeys.ts'
+import { keyForPage } from './keyRecords.ts'
+import * as keys from './PGPKeyDAO.ts'
+import { analyzeArmoredKey, generateKeyPair, type KeyAnalysis } from './PGPManager.ts'
+import { openPrivateKey } from './sealedSecrets.ts'
+
+// Keys that the user makes or brings. There is no wait between the look for a stored row and the writes, so two
+// requests for one key never both insert it.
+
+type Options = Omit<KeyToImport, 'armored'>
+
+const ASKED_EACH_TIME = 'You will be prompted each time you sign or decrypt.'
+
+export async function generateKey(request: KeyToGenerate) {
+  const key = await generateKeyPair(request)
+  const { id, twinId } = addOwnKey(key, { ...request, makePrimary: request.makePrimary ?? true })
+  return { ok: true as const, privateKey: keyForPage(id), publicKey: keyForPage(twinId) }
+}
+
+export async function importKey(request: KeyToImport): Promise<ImportedKey> {
+  const key = await analyzeArmoredKey(request.armored, request.passphrase)
+  return key.privateKeyArmored ? importPrivateKey(key, request) : importPublicKey(key, request)
+}
+
+function importPrivateKey(key: KeyAnalysis, options: Options): ImportedKey {
+  const stored = keys.getByFingerprint(key.fingerprint, true)
+  if (!stored) return imported(addOwnKey(key, options).id, ...passphraseWarning(key, options))
+  if (!openPrivateKey(stored).unreadable)
+    throw new Error('A private key with this fingerprint already exists.')
+  keys.update(stored.id, {
+    armored_key: key.publicKeyArmored,
+    ...key.validation,
+    ...secretColumns(key, options),
+  })
+  onDecryptionKeyAdded(stored.mail_account_id)
+  return { ...imported(stored.id), restored: true }
+}
+
+async function importPublicKey(key: KeyAnalysis, options: Options): Promise<ImportedKey> {
+  const stored = keys.getByFingerprint(key.fingerprint, false)
+  if (stored) {
+    if (await mergeKeyMaterialIntoRow(stored.id, key.publicKeyArmored))
+      return { ...imported(stored.id), merged: true }
+    throw new Error('A public key with this fingerprint already exists.')
+  }
+  const own = keys.getByFingerprint(key.fingerprint, true)
+  if (own) return imported(keys.ensureOwnPublicTwin(own))
+  return imported(
+    keys.insert(publicColumns(key, options, options.trust === 'pending' ? 'pending' : 'trusted')),
+  )
+}
+
+function imported(id: number, ...moreWarnings: string[]): ImportedKey {
+  const key = keyForPage(id)
+  return { ok: true, key, warnings: [...key.validation_warnings, ...moreWarnings] }
+}
+
+function addOwnKey(key: KeyAnalysis, options: Options): { id: number; twinId: number } {
+  const accountId = positiveInt(options.mail_account_id)
+  const id = keys.insert({
+    ...publicColumns(key, options, 'trusted'),
+    ...secretColumns(key, options),
+    is_private: 1,
+    is_primary: options.makePrimary ? 1 : 0,
+  })
+  if (options.makePrimary && accountId) keys.setPrimary(id, accountId)
+  const twinId = keys.ensureOwnPublicTwin({ id, fingerprint: key.fingerprint })
+  onDecryptionKeyAdded(accountId)
+  return { id, twinId }
+}
+
+function publicColumns(key: KeyAnalysis, options: Options, trust: string): keys.NewKey {
+  return {
+    mail_account_id: positiveInt(options.mail_account_id),
+    email: normalizeAddress(key.primaryEmail),
+    fingerprint: key.fingerprint,
+    key_id: key.keyID,
+    label: options.label || key.primaryUserId || key.fingerprint,
+    armored_key: key.publicKeyArmored,
+    trust_status: key.validation.is_revoked ? 'rejected' : trust,
+    ...key.validation,
+  }
+}
+
+function secretColumns(
+  key: KeyAnalysis,
+  { passphrase, rememberPassphrase, passphraseHint }: Options,
+): keys.KeyColumns {
+  const remembered = (rememberPassphrase && key.isPassphraseProtected && passphrase) || null
+  return {
+    is_passphrase_protected: Number(key.isPassphraseProtected),
+    encrypted_private_key: encryptForStorage(key.privateKeyArmored ?? null),
+    encrypted_passphrase: encryptForStorage(remembered),
+    passphrase_stored: remembered ? 1 : 0,
+    ...(passphraseHint !== undefined && { passphrase_hint: passphraseHint || null }),
+  }
+}
+
+function passphraseWarning(key: KeyAnalysis, { passphrase, rememberPassphrase }: Options): string[] {
+  if (!key.isPassphraseProtected) return []
+  if (!passphrase)
+    return [`This private key is passphrase-protected but no passphrase was provided. ${ASKED_EACH_TIME}`]
+  return rememberPassphrase ? [] : [`Passphrase verified but not stored. ${ASKED_EACH_TIME}`]
+}

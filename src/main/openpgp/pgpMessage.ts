@@ -1,0 +1,104 @@
+import { isAscii, isUtf8 } from 'node:buffer'
+import type { Message } from 'openpgp'
+import { decodeWithCharset, normalizeCharsetLabel } from '#main/bodies/content/CharsetLabels.ts'
+import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/crypto/armoredMessage.ts'
+import { extractMimePart, type MimePart, readMimeParts } from '#main/mime/raw/RawMimeWalk.ts'
+import { loadOpenPgp } from './library.ts'
+
+// Where a mail's own OpenPGP message stands, and what its content is.
+
+const ARMOR_BEGIN = '-----BEGIN PGP MESSAGE-----'
+const PGP_ENCRYPTED = 'application/pgp-encrypted'
+const PGP_ENCRYPTED_MARKERS = ['pgp-encrypted', 'PGP-ENCRYPTED', 'Pgp-Encrypted']
+/** Symmetrically encrypted, integrity protected, and AEAD encrypted data. */
+const ENCRYPTED_DATA_TAGS = [9, 18, 20]
+const ENTITY_HEAD_BYTES = 4096
+
+export interface LocatedPgpMessage {
+  kind: 'pgp-mime' | 'inline'
+  /** Armored text, or packets. */
+  content: string | Buffer
+  /** Of the text part that the armor stood in. */
+  charset: string | null
+  /** The mail has no part beside it. */
+  isWholeMail: boolean
+}
+
+export async function locatePgpMessage(
+  raw: Buffer,
+  parsedText: string | null | undefined,
+): Promise<LocatedPgpMessage | null> {
+  const hasArmor = raw.includes(ARMOR_BEGIN) || parsedText?.includes(ARMOR_BEGIN)
+  if (!hasArmor && !PGP_ENCRYPTED_MARKERS.some(marker => raw.includes(marker))) return null
+  const parts = await readMimeParts(raw)
+
+  const container = parts.find(part => isPgpMimeContainer(part, parts))
+  const payload =
+    container &&
+    parts.find(
+      part => part.parentPartId === container.partId && !part.multipart && part.contentType !== PGP_ENCRYPTED,
+    )
+  const bytes = payload && (await extractMimePart(raw, payload.partId))
+  if (bytes?.length) {
+    const content = findArmoredMessageBlock(bytes.toString('latin1'))?.armored ?? bytes
+    return { kind: 'pgp-mime', content, charset: null, isWholeMail: container === parts[0] }
+  }
+
+  const textPart = parts.find(
+    part => part.contentType === 'text/plain' && part.disposition !== 'attachment' && !part.filename,
+  )
+  const text = textPart ? (await extractMimePart(raw, textPart.partId))?.toString('latin1') : parsedText
+  const block = openingArmoredMessage(text)
+  return (
+    block && {
+      kind: 'inline',
+      content: block.armored,
+      charset: textPart?.charset ?? null,
+      isWholeMail: false,
+    }
+  )
+}
+
+function isPgpMimeContainer(
+  { contentType, protocol, partId }: MimePart,
+  parts: readonly MimePart[],
+): boolean {
+  if (contentType !== 'multipart/encrypted') return false
+  return (
+    protocol === PGP_ENCRYPTED ||
+    parts.some(part => part.parentPartId === partId && part.contentType === PGP_ENCRYPTED)
+  )
+}
+
+/** Throws for broken armor or packets. A message can be decrypted only once, so each try reads it anew. */
+export async function readLocatedMessage({
+  content,
+}: LocatedPgpMessage): Promise<Message<Uint8Array | string>> {
+  const { readMessage } = await loadOpenPgp()
+  return typeof content === 'string'
+    ? readMessage({ armoredMessage: content })
+    : readMessage({ binaryMessage: content })
+}
+
+export function isEncryptedMessage(message: Message<Uint8Array | string>): boolean {
+  return message.packets.filterByTag(...ENCRYPTED_DATA_TAGS).length > 0
+}
+
+/** Header lines with a Content-Type, then an empty line. A text that begins with "Note:" stays text. */
+export function looksLikeMimeEntity(bytes: Buffer): boolean {
+  const lines = bytes.toString('latin1', 0, ENTITY_HEAD_BYTES).split(/\r?\n/).slice(0, -1)
+  const header = lines.slice(0, Math.max(0, lines.indexOf('')))
+  const isFieldLine = (line: string, index: number) =>
+    /^[!-9;-~]+:/.test(line) || (index > 0 && /^[ \t]/.test(line))
+  return header.every(isFieldLine) && header.some(line => /^content-type:/i.test(line))
+}
+
+/** Current programs write UTF-8, older ones the charset of the part that the armor stands in. */
+export function decodePgpPlaintext(bytes: Buffer, charset: string | null): string {
+  const label = normalizeCharsetLabel(charset)
+  // ISO-2022-JP has seven bits, and would pass as UTF-8 with its escapes left in.
+  const isJapanese = /^(?:jis$|(?:cs)?iso2022jp|cp5022[012]$)/.test(label) && isAscii(bytes)
+  const declared = charset && !['utf8', 'usascii', 'ascii'].includes(label) ? charset : 'windows-1252'
+  const text = !isJapanese && isUtf8(bytes) ? bytes.toString() : decodeWithCharset(bytes, declared)
+  return (text ?? bytes.toString('latin1')).replaceAll('\r\n', '\n')
+}

@@ -1,0 +1,131 @@
+import { isPgpMimeSignedMessage } from '#main/mime/crypto/cryptoStructure.ts'
+import { canonicalSignedText, extractCleartextSignedBytes } from '#main/mime/crypto/inlineSignedText.ts'
+import {
+  type ParsedAttachment,
+  type ParsedMessage,
+  parseWithSimpleParser,
+} from '#main/mime/parser/parsedMessage.ts'
+import { extractMimePartWithContentType, readMimeParts } from '#main/mime/raw/RawMimeWalk.ts'
+import {
+  isEncryptedMessage,
+  type LocatedPgpMessage,
+  locatePgpMessage,
+  readLocatedMessage,
+} from '../pgpMessage.ts'
+import { keylessVerdict, type PgpSignatureVerdict, type SignatureReason } from '../shared/verdicts.ts'
+import type { VerificationContext } from './candidateKeys.ts'
+import { extractPgpMimeSignedParts, isPgpSignatureAttachment } from './DetachedSignedParts.ts'
+import { verifyDetached, verifySignedMessage } from './PgpSignatureVerifier.ts'
+
+/** Each one costs a walk through the message. */
+const MAX_TEXT_PARTS_TRIED = 20
+
+export type SignatureCheckResult = { verdict: PgpSignatureVerdict } & (
+  | { kind: 'pgp-mime'; armoredSignature: string | null }
+  | { kind: 'inline' }
+  /** The caller shows the literal data in place of the armor. */
+  | { kind: 'armored'; literal: Uint8Array | null; located: LocatedPgpMessage }
+)
+
+/** Checks a whole message, whichever way it is signed. Null when it is not signed, or is encrypted. */
+export async function checkSourceSignature(
+  raw: Buffer,
+  parsed: ParsedMessage,
+  context: VerificationContext,
+): Promise<SignatureCheckResult | null> {
+  const detached = await checkPgpMimeSigned(raw, context)
+  if (detached) return detached
+  if (parsed.pgpInlineSigned)
+    return { kind: 'inline', verdict: await checkInlineSigned(raw, context, parsed.pgpInlineSigned) }
+
+  const located = await locatePgpMessage(raw, parsed.text)
+  const message = located && (await readLocatedMessage(located).catch(() => null))
+  if (!message || isEncryptedMessage(message) || message.getSigningKeyIDs().length === 0) return null
+  const { verdict, data } = await verifySignedMessage(message, context)
+  return {
+    kind: 'armored',
+    verdict: withCoverage(verdict, { attachments: hasFilesBeside(located, parsed) }),
+    literal: data,
+    located,
+  }
+}
+
+/** Null when the message's own type is not PGP/MIME signed. */
+export async function checkPgpMimeSigned(
+  raw: Buffer,
+  context: VerificationContext,
+): Promise<SignatureCheckResult | null> {
+  if (!isPgpMimeSignedMessage({ source: raw })) return null
+  const parts = await extractPgpMimeSignedParts(raw)
+  if (!parts.ok) {
+    const verdict = keylessVerdict(parts.problem === 'malformed' ? 'error' : 'invalid', parts.problem)
+    return { kind: 'pgp-mime', verdict, armoredSignature: null }
+  }
+  const { signedBytes, armoredSignature } = parts
+  return {
+    kind: 'pgp-mime',
+    verdict: await verifyDetached(signedBytes, armoredSignature, context),
+    armoredSignature,
+  }
+}
+
+/** The block that is checked must be the one that is shown. */
+async function checkInlineSigned(
+  raw: Buffer,
+  context: VerificationContext,
+  shown: NonNullable<ParsedMessage['pgpInlineSigned']>,
+): Promise<PgpSignatureVerdict> {
+  const texts = (await readMimeParts(raw)).filter(
+    part => part.contentType === 'text/plain' && part.disposition !== 'attachment',
+  )
+  let verdict = keylessVerdict('error', 'malformed')
+  for (const { partId } of texts.slice(0, MAX_TEXT_PARTS_TRIED)) {
+    const part = await extractMimePartWithContentType(raw, partId)
+    const block = part && extractCleartextSignedBytes(part.buf)
+    if (!block) continue
+    verdict = keylessVerdict('invalid', 'unsigned-content')
+    if (
+      canonicalSignedText(await decodeAsShown(block.blockBytes, part.contentTypeHeader)) !== shown.signedText
+    )
+      continue
+    const coverage = { partial: block.partial || shown.partial, attachments: shown.attachments }
+    return withCoverage(await verifyDetached(block.signedBytes, block.armoredSignature, context), coverage)
+  }
+  return verdict
+}
+
+/** By the parser that made the shown text, so that the two can differ only when the bytes do. */
+async function decodeAsShown(bytes: Buffer, contentType: string | null): Promise<string> {
+  const header = `Content-Type: ${contentType ?? 'text/plain'}\r\nContent-Transfer-Encoding: binary\r\n\r\n`
+  return (await parseWithSimpleParser(Buffer.concat([Buffer.from(header, 'latin1'), bytes]))).text ?? ''
+}
+
+/** Whether the mail shows files that lie outside its OpenPGP message. */
+export function hasFilesBeside(located: LocatedPgpMessage, parsed: ParsedMessage): boolean {
+  return !located.isWholeMail && parsed.attachments.length > 0
+}
+
+export function withCoverage(
+  verdict: PgpSignatureVerdict,
+  { partial = false, attachments = false },
+): PgpSignatureVerdict {
+  const reasons: SignatureReason[] = [...verdict.reasons]
+  if (partial) reasons.push('partial')
+  if (attachments) reasons.push('unsigned-attachments')
+  return { ...verdict, reasons }
+}
+
+/** The checked signature is shown as the verdict, not as a file. One that the signed part carries stays. */
+export function withoutSignatureAttachment(
+  attachments: ParsedAttachment[],
+  armoredSignature: string | null,
+): ParsedAttachment[] {
+  const bare = (text: string | null | undefined) => text?.replace(/\s/g, '')
+  const checked = attachments.find(
+    file =>
+      isPgpSignatureAttachment(file) &&
+      armoredSignature &&
+      bare(file.content?.toString('latin1')) === bare(armoredSignature),
+  )
+  return attachments.filter(file => file !== checked)
+}

@@ -1,0 +1,124 @@
+import type { Key, Message, VerifyMessageResult } from 'openpgp'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { fingerprintOf, hexKeyId, keyNamesAddress, validateKey } from '../keys/PGPManager.ts'
+import { loadOpenPgp } from '../library.ts'
+import { isExpired } from '../shared/keyState.ts'
+import {
+  keylessVerdict,
+  type PgpSignatureVerdict,
+  SIGNATURE_STATES,
+  type SignatureReason,
+} from '../shared/verdicts.ts'
+import {
+  loadVerificationCandidates,
+  type VerificationCandidate,
+  type VerificationContext,
+} from './candidateKeys.ts'
+
+// The one place where the outcome of a verification becomes a verdict. A bad message is a verdict, never an error.
+
+type SignatureEntry = VerifyMessageResult['signatures'][number]
+
+export const keysOf = (candidates: readonly VerificationCandidate[]) =>
+  candidates.map(({ key }) => key.toPublic())
+
+/** The best verdict; null without a signature. The entries must come from a verification with `keysOf(candidates)`. */
+export async function classifySignatures(
+  entries: readonly SignatureEntry[],
+  candidates: readonly VerificationCandidate[],
+  sender: string | null,
+): Promise<PgpSignatureVerdict | null> {
+  const verdicts = await Promise.all(entries.map(entry => classifyOne(entry, candidates, sender)))
+  return (
+    verdicts.sort((a, b) => SIGNATURE_STATES.indexOf(a.state) - SIGNATURE_STATES.indexOf(b.state))[0] ?? null
+  )
+}
+
+async function classifyOne(
+  { keyID, verified }: SignatureEntry,
+  candidates: readonly VerificationCandidate[],
+  sender: string | null,
+): Promise<PgpSignatureVerdict> {
+  const failure = await verified.then(() => null, errorMessage)
+  // The library verifies with the first key that has the ID, so the verdict speaks of the key that was used.
+  const signer = candidates.find(({ key }) => key.getKeys(keyID).length > 0)
+  if (!signer) return { state: 'unknown-key', signedBy: hexKeyId(keyID), reasons: [] }
+  const { key, trust } = signer
+  const signedBy = fingerprintOf(key)
+  if (failure !== null) return { state: 'invalid', signedBy, reasons: [reasonOfFailure(failure)] }
+
+  const notes = await notesOn(key)
+  if (trust === 'rejected') return { state: 'mismatch', signedBy, reasons: ['key-rejected', ...notes] }
+  if (!keyNamesAddress(key, sender))
+    return { state: 'mismatch', signedBy, reasons: ['sender-mismatch', ...notes] }
+  if (trust === 'own' || trust === 'trusted') return { state: 'valid', signedBy, reasons: notes }
+  const reason = trust === 'same-mail' ? 'key-from-this-mail' : 'key-unconfirmed'
+  return { state: 'valid-unconfirmed', signedBy, reasons: [reason, ...notes] }
+}
+
+function reasonOfFailure(text: string): SignatureReason {
+  if (/revoked/i.test(text)) return 'key-revoked'
+  return /expired/i.test(text) ? 'key-expired' : 'bad-signature'
+}
+
+/** What has become of a key that was good when it signed. */
+async function notesOn(key: Key): Promise<SignatureReason[]> {
+  const validation = await validateKey(key)
+  const notes: SignatureReason[] = validation.is_revoked ? ['key-revoked'] : []
+  return isExpired(validation) ? [...notes, 'key-expired'] : notes
+}
+
+const unreadable = (issuers: readonly string[]): PgpSignatureVerdict => ({
+  ...keylessVerdict('error', 'malformed'),
+  signedBy: issuers[0] ?? null,
+})
+
+export async function verifyDetached(
+  signedBytes: Uint8Array,
+  armoredSignature: string,
+  context: VerificationContext,
+): Promise<PgpSignatureVerdict> {
+  const openpgp = await loadOpenPgp()
+  const signature = await openpgp.readSignature({ armoredSignature }).catch(() => null)
+  if (!signature) return unreadable([])
+  const issuers = signature.getSigningKeyIDs().map(hexKeyId)
+  const candidates = await loadVerificationCandidates(context, issuers)
+  try {
+    const message = await openpgp.createMessage({ binary: signedBytes })
+    const { signatures } = await openpgp.verify({
+      message,
+      signature,
+      verificationKeys: keysOf(candidates),
+      format: 'binary',
+    })
+    return (await classifySignatures(signatures, candidates, context.senderAddress)) ?? unreadable([])
+  } catch (error) {
+    console.error('[PgpSignatureVerifier] verify failed:', error)
+    return unreadable(issuers)
+  }
+}
+
+/** A message that is signed and not encrypted. Its content comes back whatever the verdict, to be shown. */
+export async function verifySignedMessage(
+  message: Message<Uint8Array | string>,
+  context: VerificationContext,
+): Promise<{ verdict: PgpSignatureVerdict; data: Uint8Array | null }> {
+  const issuers = message.getSigningKeyIDs().map(hexKeyId)
+  const candidates = await loadVerificationCandidates(context, issuers)
+  try {
+    const { signatures, data } = await (await loadOpenPgp()).verify({
+      message,
+      verificationKeys: keysOf(candidates),
+      format: 'binary',
+    })
+    return {
+      verdict:
+        (await classifySignatures(signatures, candidates, context.senderAddress)) ?? unreadable(issuers),
+      data,
+    }
+  } catch (error) {
+    console.error('[PgpSignatureVerifier] verifying a signed message failed:', error)
+    const data = message.getLiteralData()
+    return { verdict: unreadable(issuers), data: data instanceof Uint8Array ? data : null }
+  }
+}

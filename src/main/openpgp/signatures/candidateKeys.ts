@@ -1,0 +1,85 @@
+import type { Key } from 'openpgp'
+import { guarded } from '#main/foundation/failures.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { parseAutocryptHeaders, readAutocryptKey } from '../autocrypt/AutocryptParser.ts'
+import {
+  type KeyRow,
+  listKeysByKeyIds,
+  listPrivateKeysForAccount,
+  listPublicKeysByEmails,
+} from '../keys/PGPKeyDAO.ts'
+import { readArmoredKey } from '../keys/PGPManager.ts'
+import { extractArmoredPublicKeyBlocks } from '../keys/publicKeyBlocks.ts'
+import { trustOf } from '../shared/keyState.ts'
+
+/** Of several copies of a key the first decides: a rejection holds against everything. */
+const TRUST_ORDER = ['rejected', 'own', 'trusted', 'pending', 'autocrypt', 'same-mail'] as const
+
+type Trust = (typeof TRUST_ORDER)[number]
+
+export interface VerificationCandidate {
+  key: Key
+  trust: Trust
+}
+
+/** What a check knows of the mail. */
+export interface VerificationContext {
+  mailAccountId: number | null
+  /** The displayed sender, in lower case. */
+  senderAddress: string | null
+  /** The keys that the mail carries; a check uses them and never stores them. */
+  sameMailArmoredKeys: readonly string[]
+}
+
+function trustOfRecord(row: KeyRow): Trust {
+  const trust = trustOf(row)
+  if (trust === 'rejected') return trust
+  if (row.is_private) return 'own'
+  return trust === 'pending' || trust === 'autocrypt' ? trust : 'trusted'
+}
+
+/** In the order of `TRUST_ORDER`. */
+export async function loadVerificationCandidates(
+  { mailAccountId, senderAddress, sameMailArmoredKeys }: VerificationContext,
+  issuerKeyIds: readonly string[] = [],
+): Promise<VerificationCandidate[]> {
+  const carried = await Promise.all(
+    sameMailArmoredKeys.map(armored => readArmoredKey(armored).catch(() => null)),
+  )
+  const carriedKeys = carried.filter(key => key !== null)
+  // What the user decided about a carried key counts, under whichever address it is stored.
+  const keyIds = [...issuerKeyIds, ...carriedKeys.map(key => key.getKeyID().toHex().toUpperCase())]
+  const rows = [
+    ...listPublicKeysByEmails([senderAddress]),
+    ...(mailAccountId ? listPrivateKeysForAccount(mailAccountId) : []),
+    ...listKeysByKeyIds(keyIds),
+  ]
+  const candidates: VerificationCandidate[] = []
+  for (const row of new Map(rows.map(row => [row.id, row])).values()) {
+    const { armored_key, fingerprint } = row
+    const key =
+      armored_key &&
+      (await guarded(`[PgpSignatureCheck] unreadable key ${fingerprint}`, () => readArmoredKey(armored_key)))
+    if (key) candidates.push({ key, trust: trustOfRecord(row) })
+  }
+  candidates.push(...carriedKeys.map(key => ({ key, trust: 'same-mail' as const })))
+  return candidates.sort((a, b) => TRUST_ORDER.indexOf(a.trust) - TRUST_ORDER.indexOf(b.trust))
+}
+
+/** The keys that the mail carries are that of its Autocrypt header and the first of each attached key file. */
+export async function verificationContextOf(
+  parsed: ParsedMessage,
+  mailAccountId: number | null,
+  senderAddress: string | null,
+): Promise<VerificationContext> {
+  const header = parseAutocryptHeaders(parsed.headers, senderAddress)
+  const announced = header && (await readAutocryptKey(header))
+  const attached = parsed.attachments
+    .filter(({ contentType }) => contentType.toLowerCase().startsWith('application/pgp-keys'))
+    .flatMap(({ content }) => extractArmoredPublicKeyBlocks(content?.toString()).slice(0, 1))
+  return {
+    mailAccountId,
+    senderAddress,
+    sameMailArmoredKeys: [...(announced ? [announced.armored_key] : []), ...attached],
+  }
+}

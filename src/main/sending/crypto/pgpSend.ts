@@ -1,0 +1,75 @@
+import type { Key, PrivateKey } from 'openpgp'
+import { getOwnAddressesForAccount } from '#main/compose/OwnAddresses.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { buildAutocryptField } from '#main/openpgp/autocrypt/AutocryptParser.ts'
+import { getAccountAutocryptPreferEncrypt } from '#main/openpgp/autocrypt/AutocryptPeerDAO.ts'
+import { selectAutocryptKey } from '#main/openpgp/CryptoIdentity.ts'
+import { listPrivateKeysForAccount } from '#main/openpgp/keys/PGPKeyDAO.ts'
+import { loadOpenPgp } from '#main/openpgp/library.ts'
+import type { SendCryptoOptions } from '../channels.ts'
+import { normalizeEmailAddress } from '../outgoingAddresses.ts'
+import type { CryptoParties } from './cryptoParties.ts'
+import { resolvePgpSendKeys } from './pgpSendKeys.ts'
+import { buildSignableEntity } from './SignableEntity.ts'
+import { pgpEncryptedMessage, pgpSignedMessage, withHeaderFields } from './wrappers.ts'
+
+/** The PGP/MIME form (RFC 3156) of a compiled message. The options ask for signing, encryption or both. */
+export async function applyPgpToRawMessage(
+  parties: CryptoParties,
+  raw: Buffer,
+  options: SendCryptoOptions,
+): Promise<Buffer> {
+  const { signingKey, recipientKeys } = await resolvePgpSendKeys(parties, options)
+  if (!recipientKeys) return signDetached(raw, signingKey!)
+  const openpgp = await loadOpenPgp()
+  const gossip = await guarded(
+    'Autocrypt-Gossip header generation failed:',
+    () => gossipFields(parties, recipientKeys),
+    [],
+  )
+  const armored = await openpgp.encrypt({
+    message: await openpgp.createMessage({ binary: withHeaderFields(raw, gossip) }),
+    encryptionKeys: [...recipientKeys.values()].map(key => key.toPublic()),
+    signingKeys: signingKey,
+  })
+  return pgpEncryptedMessage(raw, armored)
+}
+
+async function signDetached(raw: Buffer, signingKey: PrivateKey): Promise<Buffer> {
+  const openpgp = await loadOpenPgp()
+  const entity = buildSignableEntity(raw)
+  const message = await openpgp.createMessage({ text: entity.toString('latin1') })
+  const armoredSignature = await openpgp.sign({ message, signingKeys: signingKey, detached: true })
+  const [packet] = (await openpgp.readSignature({ armoredSignature })).packets
+  const hash = openpgp.enums.read(openpgp.enums.hash, packet!.hashAlgorithm!)
+  return pgpSignedMessage(raw, entity, armoredSignature, `pgp-${hash.replace('_', '-')}`)
+}
+
+/** Tells the recipients of a group mail each other's keys. Never of Bcc, which would give the hidden copy away. */
+async function gossipFields(
+  { accountId, visible }: CryptoParties,
+  keys: Map<string, Key>,
+): Promise<string[]> {
+  const own = getOwnAddressesForAccount(accountId)
+  const targets = visible.filter(address => !own.has(address))
+  if (targets.length < 2) return []
+  return Promise.all(
+    targets.map(address => buildAutocryptField('Autocrypt-Gossip', address, keys.get(address)!.armor())),
+  )
+}
+
+/** Announces the sender's key, if there is one for exactly this address. It never fails a send. */
+export function withAutocryptHeader(raw: Buffer, accountId: number, from: string): Promise<Buffer> {
+  const announce = async () => {
+    const armored = selectAutocryptKey(listPrivateKeysForAccount(accountId), from)?.armored_key
+    if (!armored) return raw
+    const field = await buildAutocryptField(
+      'Autocrypt',
+      normalizeEmailAddress(from),
+      armored,
+      getAccountAutocryptPreferEncrypt(accountId),
+    )
+    return withHeaderFields(raw, [field])
+  }
+  return guarded('Autocrypt header generation failed:', announce, raw)
+}

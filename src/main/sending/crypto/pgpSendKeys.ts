@@ -1,0 +1,102 @@
+import type { Key, PrivateKey } from 'openpgp'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { selectPgpSigningKey } from '#main/openpgp/CryptoIdentity.ts'
+import {
+  getById,
+  type KeyRow,
+  listPrivateKeysForAccount,
+  ownPgpEncryptionKey,
+} from '#main/openpgp/keys/PGPKeyDAO.ts'
+import {
+  ensurePrivateKeyDecrypted,
+  readArmoredKey,
+  readArmoredPrivateKey,
+} from '#main/openpgp/keys/PGPManager.ts'
+import { lookupPgpRecipientKeys } from '#main/openpgp/keys/PgpRecipientKeyLookup.ts'
+import { openPrivateKey, storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
+import type { SendCryptoOptions } from '../channels.ts'
+import { cryptoSendError } from '../shared/cryptoSendErrors.ts'
+import { type CryptoParties, refuseFor } from './cryptoParties.ts'
+
+// The keys of a send. Every refusal is a typed error, and their order is what the user is told first.
+
+export interface PgpSendKeys {
+  /** Unlocked. */
+  signingKey?: PrivateKey
+  /** By address, the sender's among them. */
+  recipientKeys?: Map<string, Key>
+}
+
+export async function resolvePgpSendKeys(
+  parties: CryptoParties,
+  options: SendCryptoOptions,
+): Promise<PgpSendKeys> {
+  return {
+    signingKey: options.sign ? await resolvePgpSigningKey(parties, options) : undefined,
+    recipientKeys: options.encrypt ? await resolvePgpRecipientKeys(parties) : undefined,
+  }
+}
+
+async function resolvePgpSigningKey(
+  { accountId, from }: CryptoParties,
+  options: SendCryptoOptions,
+): Promise<PrivateKey> {
+  const row =
+    getById(options.signingKeyId) ?? selectPgpSigningKey(listPrivateKeysForAccount(accountId), from).record
+  if (!row?.is_private) throw cryptoSendError('PGP_NO_SIGNING_KEY')
+  if (row.email !== from)
+    console.warn(`[PGP] The signing key ${row.fingerprint} is not stored under the From address`)
+  if (row.is_revoked) throw cryptoSendError('PGP_SIGNING_KEY_REVOKED')
+  const armored = openPrivateKey(row).value
+  if (!armored) throw cryptoSendError('PGP_SIGNING_KEY_UNAVAILABLE')
+  const key = await readArmoredPrivateKey(armored)
+  if (await failsAsExpired(key.getSigningKey())) throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
+  const passphrase = options.passphrase || storedPassphrase(row)
+  return ensurePrivateKeyDecrypted(key, passphrase).catch(() => {
+    throw cryptoSendError(passphrase ? 'PGP_PASSPHRASE_INVALID' : 'PGP_PASSPHRASE_REQUIRED')
+  })
+}
+
+/** The sender is always among them, so that the Sent copy can be read. */
+async function resolvePgpRecipientKeys({
+  accountId,
+  from,
+  recipients,
+}: CryptoParties): Promise<Map<string, Key>> {
+  const own = ownPgpEncryptionKey(accountId, from)
+  if (own.status === 'rejected') throw cryptoSendError('PGP_OWN_KEY_REJECTED', [from])
+  if (own.status === 'expired') throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
+  const choices: [string, { status: string; chosen?: KeyRow | null }][] = [
+    ...lookupPgpRecipientKeys(accountId, recipients),
+    [from, { status: own.status, chosen: own.record }],
+  ]
+  const having = (wanted: string) =>
+    choices.flatMap(([address, { status }]) => (status === wanted ? address : []))
+  refuseFor('PGP_REVOKED_KEYS', having('revoked'))
+  refuseFor('PGP_UNTRUSTED_KEYS', having('unconfirmed'))
+  refuseFor('EXPIRED_KEYS', having('expired'))
+  refuseFor(
+    'PGP_MISSING_KEYS',
+    choices.flatMap(([address, { chosen }]) => (chosen?.armored_key ? [] : address)),
+  )
+
+  // The stored expiry is the primary key's; only the key itself tells of an expired subkey.
+  const keys = new Map<string, Key>()
+  const expired: string[] = []
+  for (const [address, { chosen }] of choices) {
+    const key = await readArmoredKey(chosen!.armored_key!)
+    if (await failsAsExpired(key.getEncryptionKey())) expired.push(address)
+    keys.set(address, key)
+  }
+  if (expired.includes(from)) throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
+  refuseFor('EXPIRED_KEYS', expired)
+  return keys
+}
+
+/** Any other failure is left to the operation itself, which ends with its own error. */
+function failsAsExpired(subkey: Promise<unknown>): Promise<boolean> {
+  return subkey.then(
+    () => false,
+    error => /expired/i.test(errorMessage(error)),
+  )
+}

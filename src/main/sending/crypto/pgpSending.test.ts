@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { setAccountAutocryptPreferEncrypt } from '#main/openpgp/autocrypt/AutocryptPeerDAO.ts'
+import { getEncryptionRecommendation } from '#main/openpgp/autocrypt/recommendation.ts'
+import type { KeyToGenerate } from '#main/openpgp/channels.ts'
+import { generateKey, importKey } from '#main/openpgp/keys/keyImport.ts'
+import { cryptoOptions, opened, receive, TEXT } from '#test/cryptoMail.ts'
+import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
+import { startGnuPG } from '#test/servers/gnupg.ts'
+import { startMailWorld } from '#test/syncedAccount.ts'
+import { sendSMTPMail } from '../sendSMTPMail.ts'
+import { encryptDraftToSelf } from './outgoingCrypto.ts'
+
+const world = await startMailWorld()
+const gpg = startGnuPG()
+after(world.close)
+after(gpg.stop)
+
+async function sender(t: Parameters<typeof addSendingAccount>[1], key: Partial<KeyToGenerate> = {}) {
+  const account = await addSendingAccount(world, t)
+  const { publicKey } = await generateKey({
+    name: 'Me',
+    email: account.user,
+    mail_account_id: account.id,
+    ...key,
+  })
+  gpg.run(['--import'], publicKey.armored_key!)
+  const send = async (fields: Parameters<typeof account.mail>[0]) => {
+    const outcome = await sendSMTPMail(account.mail(fields))
+    assert.ok(outcome.ok, JSON.stringify(outcome))
+    return account.smtp.received.at(-1)!.raw
+  }
+  return { ...account, key: publicKey, send }
+}
+
+async function knownRecipient(
+  address: string,
+  options?: Parameters<typeof gpg.createKey>[1],
+  trust?: 'pending',
+) {
+  const fingerprint = gpg.createKey(address, options)
+  await importKey({ armored: gpg.publicKey(fingerprint), trust })
+  return fingerprint
+}
+
+await knownRecipient('bob@example.org')
+await knownRecipient('carol@example.org', { algorithms: ['rsa2048', 'rsa2048'] })
+await knownRecipient('hidden@example.org')
+
+const content = () => ({
+  mail_body: `<p>${TEXT}</p><p>From here on </p><img src="${PICTURE}">`,
+  attachments: [
+    { filename: 'Übersicht.txt', path: userFile('a.txt', 'From the file \n') },
+    { filename: 'safe.eml', path: userFile('a.eml', 'Subject: Safe\n\nText\n') },
+    { filename: 'wide.eml', path: userFile('b.eml', `Subject: Wide\n\n${TEXT} \nFrom here`) },
+  ],
+})
+
+for (const key of [{}, { keyType: 'rsa', rsaBits: 2048 }] satisfies Partial<KeyToGenerate>[]) {
+  test(`GnuPG verifies and decrypts what a generated ${key.keyType ?? 'ecc'} key sends`, async t => {
+    const account = await sender(t, { ...key, passphrase: 'secret' })
+    const good = new RegExp(`VALIDSIG .*${account.key.fingerprint}`)
+    for (const fields of [content(), { mail_body: 'Just <b>text</b>' }, { mail_body: '' }]) {
+      const signed = await account.send({
+        ...fields,
+        pgpOptions: cryptoOptions({ sign: true, passphrase: 'secret' }),
+      })
+      assert.match(gpg.verify(signed), good)
+      assert.match(signed.toString(), /micalg=pgp-sha\d+;/)
+    }
+    for (const sign of [false, true]) {
+      const wire = await account.send({
+        ...content(),
+        pgpOptions: cryptoOptions({ encrypt: true, sign, passphrase: 'secret' }),
+      })
+      const { bytes, status } = gpg.run(['--decrypt'], wire)
+      assert.equal(good.test(status), sign)
+      const { parts } = readWithPython(bytes)
+      assert.ok(parts.some(part => part.text.includes(TEXT)))
+      assert.ok(
+        parts.some(part => part.filename === 'Übersicht.txt' && part.text.startsWith('From the file')),
+      )
+      assert.deepEqual(
+        readWithPython(wire).parts.map(part => part.type),
+        ['multipart/encrypted', 'application/pgp-encrypted', 'application/octet-stream'],
+      )
+    }
+  })
+}
+
+test('the Sent copy and a draft are encrypted and can be read again; Bcc is neither named nor gossiped', async t => {
+  const account = await sender(t)
+  const fields = { cc: ['carol@example.org'], bcc: ['hidden@example.org'], mail_body: '<p>Plain words</p>' }
+  const wire = await account.send({ ...fields, pgpOptions: cryptoOptions({ encrypt: true, sign: true }) })
+  const { text: inner, status } = gpg.run(['--decrypt'], wire)
+  assert.equal(status.match(/ENC_TO/g)!.length, 4)
+  assert.deepEqual(inner.match(/(?<=^Autocrypt-Gossip: addr=)[^;]+/gm), [
+    'bob@example.org',
+    'carol@example.org',
+  ])
+  assert.doesNotMatch(wire + inner, /hidden@/)
+  assert.doesNotMatch(wire.toString(), /Gossip|Plain words/)
+
+  await account.settled()
+  assert.doesNotMatch(String(await sourcesOnServer(account, 'Sent')), /Plain words/)
+  await account.sync()
+  const copy = await opened(account.rows('Sent')[0]!.pid)
+  assert.deepEqual([copy.mail_body.includes('Plain words'), copy.pgp_signature_state], [true, 'valid'])
+
+  const draft = await encryptDraftToSelf(account.id, Buffer.from(inner), 'pgp', account.user)
+  assert.doesNotMatch(draft.toString(), /Plain words/)
+  assert.match((await receive(account, draft, 'Drafts')).mail_body, /Plain words/)
+})
+
+test('nothing leaves when a key is missing or may not be used', async t => {
+  const account = await sender(t, { passphrase: 'secret' })
+  await knownRecipient('pending@example.org', {}, 'pending')
+  await knownRecipient('expired@example.org', { expired: true })
+  const revoked = await knownRecipient('revoked@example.org')
+  gpg.revoke(revoked)
+  await importKey({ armored: gpg.publicKey(revoked) })
+  const encrypt = cryptoOptions({ encrypt: true })
+  const cases: [Parameters<typeof account.mail>[0], string][] = [
+    [{ bcc: ['Nobody@example.org'], pgpOptions: encrypt }, 'PGP_MISSING_KEYS:nobody@example.org'],
+    [{ to: ['pending@example.org'], pgpOptions: encrypt }, 'PGP_UNTRUSTED_KEYS:pending@example.org'],
+    [{ to: ['expired@example.org'], pgpOptions: encrypt }, 'EXPIRED_KEYS:expired@example.org'],
+    [
+      { to: ['pending@example.org', 'revoked@example.org'], pgpOptions: encrypt },
+      'PGP_REVOKED_KEYS:revoked@example.org',
+    ],
+    [{ pgpOptions: cryptoOptions({ sign: true }) }, 'PGP_PASSPHRASE_REQUIRED'],
+    [{ pgpOptions: cryptoOptions({ sign: true, passphrase: 'wrong' }) }, 'PGP_PASSPHRASE_INVALID'],
+  ]
+  for (const [fields, error] of cases)
+    assert.deepEqual(await sendSMTPMail(account.mail(fields)), { ok: false, error })
+  db.prepare('DELETE FROM pgp_keys WHERE fingerprint = ? AND is_private = 1').run(account.key.fingerprint)
+  assert.deepEqual(await sendSMTPMail(account.mail({ pgpOptions: encrypt })), {
+    ok: false,
+    error: `PGP_MISSING_KEYS:${account.user}`,
+  })
+  assert.equal(account.smtp.received.length, 0)
+})
+
+test('two people find to each other by Autocrypt alone, and learn of a third by gossip', async t => {
+  const [ann, ben] = [await sender(t), await sender(t)]
+  const people = [ann, ben].map(account => ({ ...account, address: `p${account.id}@far.test` }))
+  for (const { id, address } of people) {
+    await generateKey({ name: 'Far', email: address, mail_account_id: id })
+    setAccountAutocryptPreferEncrypt(id, 'mutual')
+  }
+  const [a, b] = people as [(typeof people)[0], (typeof people)[0]]
+  // Each one's computer knows nothing of the other's key.
+  const keysOf = (address: string) =>
+    db
+      .prepare<[string], Record<string, unknown>>('DELETE FROM pgp_keys WHERE email = ? RETURNING *')
+      .all(address)
+  const hello = await a.send({ from: a.address, to: [b.address] })
+  const keysOfA = keysOf(a.address)
+  assert.equal(getEncryptionRecommendation(b.id, [a.address], false).recommendation, 'disable')
+  await receive(b, hello)
+  assert.equal(getEncryptionRecommendation(b.id, [a.address], false).recommendation, 'encrypt')
+  const reply = await b.send({
+    from: b.address,
+    to: [a.address, 'carol@example.org'],
+    pgpOptions: cryptoOptions({ encrypt: true, sign: true }),
+  })
+
+  for (const address of [a.address, b.address, 'carol@example.org']) keysOf(address)
+  for (const row of keysOfA) {
+    const values = { ...row, validation_warnings: null }
+    db.prepare(
+      `INSERT INTO pgp_keys (${Object.keys(values)}) VALUES (${Object.keys(values).map(name => `@${name}`)})`,
+    ).run(values)
+  }
+  const row = await receive(a, reply)
+  assert.deepEqual([row.mail_body.includes('Hello'), row.pgp_signature_state], [true, 'valid-unconfirmed'])
+  const recommendation = (...to: string[]) => getEncryptionRecommendation(a.id, to, false).recommendation
+  assert.deepEqual(
+    [recommendation(b.address), recommendation(b.address, 'carol@example.org')],
+    ['encrypt', 'discourage'],
+  )
+})

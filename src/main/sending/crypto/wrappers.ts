@@ -1,0 +1,125 @@
+import { randomBytes } from 'node:crypto'
+import { buildOuterCryptoHeaders, findHeaderBodySeparator, headerBlocksOf } from '#main/mime/raw/MimeRaw.ts'
+
+// The messages that carry a signed or encrypted mail. Their header repeats that of the compiled message, but for
+// the fields that describe its content, and Bcc.
+
+type Line = string | Buffer
+
+const CRLF = Buffer.from('\r\n')
+const BASE64_LINE_LENGTH = 76
+
+const newBoundary = (name: string) => `${name}-${Date.now().toString(16)}-${randomBytes(7).toString('hex')}`
+const withCrlf = (armor: string) => armor.trim().replace(/\r?\n/g, '\r\n')
+
+function chunkBase64(bytes: Uint8Array): string {
+  const text = Buffer.from(bytes).toString('base64')
+  const lines: string[] = []
+  for (let at = 0; at < text.length; at += BASE64_LINE_LENGTH)
+    lines.push(text.slice(at, at + BASE64_LINE_LENGTH))
+  return lines.join('\r\n')
+}
+
+/** `lines` go on with the header, so an empty one must stand before the body. */
+function wrap(compiled: Buffer, contentType: string, lines: readonly Line[]): Buffer {
+  const { headerString } = buildOuterCryptoHeaders(headerBlocksOf(compiled), { contentType })
+  return Buffer.concat(
+    [headerString, ...lines].flatMap(line => [
+      typeof line === 'string' ? Buffer.from(line, 'latin1') : line,
+      CRLF,
+    ]),
+  )
+}
+
+export function pgpSignedMessage(
+  compiled: Buffer,
+  entity: Buffer,
+  armoredSignature: string,
+  micalg: string,
+): Buffer {
+  const boundary = newBoundary('pgp-signed')
+  return wrap(
+    compiled,
+    `multipart/signed; micalg=${micalg}; protocol="application/pgp-signature"; boundary="${boundary}"`,
+    [
+      '',
+      'This is an OpenPGP/MIME signed message (RFC 4880 and 3156)',
+      `--${boundary}`,
+      entity,
+      `--${boundary}`,
+      'Content-Type: application/pgp-signature; name="OpenPGP_signature.asc"',
+      'Content-Description: OpenPGP digital signature',
+      'Content-Disposition: attachment; filename="OpenPGP_signature.asc"',
+      '',
+      withCrlf(armoredSignature),
+      `--${boundary}--`,
+    ],
+  )
+}
+
+export function pgpEncryptedMessage(compiled: Buffer, armoredMessage: string): Buffer {
+  const boundary = newBoundary('pgp-encrypted')
+  return wrap(compiled, `multipart/encrypted; protocol="application/pgp-encrypted"; boundary="${boundary}"`, [
+    '',
+    `--${boundary}`,
+    'Content-Type: application/pgp-encrypted',
+    'Content-Transfer-Encoding: 7bit',
+    '',
+    'Version: 1',
+    '',
+    `--${boundary}`,
+    'Content-Type: application/octet-stream',
+    'Content-Transfer-Encoding: 7bit',
+    '',
+    withCrlf(armoredMessage),
+    '',
+    `--${boundary}--`,
+  ])
+}
+
+export function smimeSignedMessage(
+  compiled: Buffer,
+  entity: Buffer,
+  signature: Uint8Array,
+  micalg: string,
+): Buffer {
+  const boundary = newBoundary('smime-signed')
+  return wrap(
+    compiled,
+    `multipart/signed; protocol="application/pkcs7-signature"; micalg=${micalg}; boundary="${boundary}"`,
+    [
+      '',
+      'This is an S/MIME signed message.',
+      `--${boundary}`,
+      entity,
+      `--${boundary}`,
+      'Content-Type: application/pkcs7-signature; name="smime.p7s"',
+      'Content-Transfer-Encoding: base64',
+      'Content-Disposition: attachment; filename="smime.p7s"',
+      'Content-Description: S/MIME Cryptographic Signature',
+      '',
+      chunkBase64(signature),
+      `--${boundary}--`,
+    ],
+  )
+}
+
+export function smimeEnvelopedMessage(compiled: Buffer, envelope: Uint8Array): Buffer {
+  return wrap(compiled, 'application/pkcs7-mime; smime-type=enveloped-data; name="smime.p7m"', [
+    'Content-Transfer-Encoding: base64',
+    'Content-Disposition: attachment; filename="smime.p7m"',
+    '',
+    chunkBase64(envelope),
+  ])
+}
+
+/** The message with these folded fields at the end of its header. */
+export function withHeaderFields(raw: Buffer, fields: readonly string[]): Buffer {
+  const headerEnd = fields.length > 0 && findHeaderBodySeparator(raw)?.headerEnd
+  if (!headerEnd) return raw
+  return Buffer.concat([
+    raw.subarray(0, headerEnd),
+    Buffer.from(`\r\n${fields.join('\r\n')}`),
+    raw.subarray(headerEnd),
+  ])
+}

@@ -1,0 +1,99 @@
+import { Lock, LockKeyhole } from 'lucide'
+import { ref, watch } from 'vue'
+import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
+import { useOnlineState } from '#pages/composables/useOnlineState.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import type { Notice, NoticeSource } from './notice.ts'
+import { withPassphrase } from './passphrase.ts'
+
+const isDecrypted = (pgp: string | null, smime: string | null) =>
+  pgp === 'decrypted' || smime === 'encrypted' || smime === 'signed+encrypted'
+
+export const encryptedNotice: NoticeSource =
+  ({ mail }) =>
+  () => {
+    const { pgp_status, smime_status } = mail.value
+    if (!isDecrypted(pgp_status, smime_status)) return null
+    return {
+      icon: Lock,
+      tone: 'success',
+      label: t('reading.crypto.encryptedLabel'),
+      text: t('reading.crypto.encrypted', { method: pgp_status ? 'OpenPGP' : 'S/MIME' }),
+      isQuiet: true,
+    }
+  }
+
+/** Why the text or the files of an encrypted mail cannot be read. Also has a mail decrypted that still waits for it. */
+export const closedMailNotice: NoticeSource = ({ mail }) => {
+  const { pid } = mail.value
+  const { isOnline } = useOnlineState()
+  const areFilesLocked = ref(false)
+  const isOutOfReach = ref(false)
+  useEvent('crypto:attachment-needs-passphrase', ({ mailPid }) => {
+    if (mailPid === pid) areFilesLocked.value = true
+  })
+
+  async function decrypt(): Promise<void> {
+    const status = mail.value.crypto_content_status
+    if (status !== 'pending' && (status || mailBodyStateOf(mail.value) !== 'unavailable')) return
+    isOutOfReach.value = false
+    isOutOfReach.value = (await window.emailAPI.ensureMailCryptoContent(pid)).status === 'unavailable'
+  }
+  watch([() => mail.value.crypto_content_status, isOnline], decrypt, { immediate: true })
+
+  const unlock = () =>
+    withPassphrase(async passphrase => {
+      const { unlockMail } = mail.value.smime_status ? window.smimeAPI : window.pgpAPI
+      const answer = await unlockMail({ mailPid: pid, passphrase })
+      if (!answer.ok && answer.status === 'encrypted-locked') return 'wrong'
+      if (!answer.ok) useToast().error(answer.error, t('reading.crypto.notUnlocked'))
+      return 'done'
+    })
+
+  const unlockFiles = () =>
+    withPassphrase(async passphrase => {
+      const answer = await window.emailAPI.prepareEncryptedAttachments(pid, passphrase)
+      if (!answer.ok && answer.status === 'needs-passphrase') return 'wrong'
+      areFilesLocked.value = !answer.ok
+      if (!answer.ok) useToast().error(t('reading.crypto.notUnlocked'))
+      return 'done'
+    })
+
+  return (): Notice | null => {
+    const { crypto_content_status: status, pgp_status, smime_status } = mail.value
+    const locked = (text: string, run: () => unknown): Notice => ({
+      icon: LockKeyhole,
+      label: t('reading.crypto.lockedLabel'),
+      text,
+      actions: [{ label: t('reading.crypto.enterPassphrase'), run }],
+    })
+    if (areFilesLocked.value) return locked(t('reading.crypto.filesLocked'), unlockFiles)
+    const source = encryptedSourceOf(mail.value)
+    const isShown = isDecrypted(pgp_status, smime_status) && mailBodyStateOf(mail.value) === 'present'
+    if (!source || isShown) return null
+    if (status === 'locked') return locked(t('reading.crypto.locked'), unlock)
+
+    const closed = { icon: LockKeyhole, label: t('reading.crypto.closedLabel') }
+    if (status === 'pending' && !isOutOfReach.value)
+      return { ...closed, text: t('reading.crypto.decrypting') }
+    if (status === 'pending')
+      return {
+        ...closed,
+        text: t('reading.crypto.outOfReach'),
+        actions: [{ label: t('reading.tryAgain'), run: decrypt }],
+      }
+    if (status === 'key-missing')
+      return {
+        ...closed,
+        tone: 'warning',
+        text: t(
+          source.method === 'smime' ? 'reading.crypto.certificateMissing' : 'reading.crypto.keyMissing',
+        ),
+      }
+    const details = [mail.value.pgp_error ?? mail.value.smime_error ?? ''].filter(Boolean)
+    return { ...closed, tone: 'warning', text: t('reading.crypto.failed'), details }
+  }
+}
