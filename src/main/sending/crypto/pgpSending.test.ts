@@ -8,7 +8,9 @@ import { generateKey, importKey } from '#main/openpgp/keys/keyImport.ts'
 import { cryptoOptions, opened, receive, TEXT } from '#test/cryptoMail.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
-import { startMailWorld } from '#test/syncedAccount.ts'
+import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { scheduleDelayedSend } from '../outbox/delayedSends.ts'
+import { processOutbox } from '../outbox/processOutbox.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
 import { encryptDraftToSelf } from './outgoingCrypto.ts'
 
@@ -140,6 +142,23 @@ test('nothing leaves when a key is missing or may not be used', async t => {
     error: `PGP_MISSING_KEYS:${account.user}`,
   })
   assert.equal(account.smtp.received.length, 0)
+})
+
+test('a mail that waited in the outbox leaves encrypted, or not at all when its key has gone', async t => {
+  const account = await sender(t)
+  const gone = await knownRecipient('gone@example.org')
+  const pgpOptions = cryptoOptions({ encrypt: true })
+  for (const to of ['bob@example.org', 'gone@example.org'])
+    await scheduleDelayedSend(account.mail({ to: [to], mail_body: 'Plain words', pgpOptions }), 1)
+  db.prepare('DELETE FROM pgp_keys WHERE fingerprint = ?').run(gone)
+  await until(async () => {
+    await processOutbox()
+    return db.prepare('SELECT group_concat(status) FROM outbox').pluck().get() === 'failed'
+  })
+  assert.deepEqual(
+    account.smtp.received.map(({ to, raw }) => [to, raw.includes('Plain words')]),
+    [[['bob@example.org'], false]],
+  )
 })
 
 test('two people find to each other by Autocrypt alone, and learn of a third by gossip', async t => {

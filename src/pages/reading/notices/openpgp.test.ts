@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { filePart, mailFrom, mixed, textPart } from '#test/cryptoMail.ts'
+import { findSecrets } from '#test/secrets.ts'
+import { startGnuPG } from '#test/servers/gnupg.ts'
+
+const BOB = 'bob@example.org'
+const PASSPHRASE = 'a rare passphrase'
+const gpg = startGnuPG()
+after(gpg.stop)
+gpg.createKey(ALICE, { passphrase: PASSPHRASE })
+gpg.createKey(BOB)
+const bobsKey = filePart('bob.asc', Buffer.from(gpg.publicKey(BOB)), 'application/pgp-keys')
+
+const { app, main, shows, close } = await startAppWithMail({
+  displaySize: '1500x1000',
+  mails: [
+    mailFrom(BOB, gpg.signed(mixed(textPart('Here it is'), bobsKey), BOB), 'My key'),
+    mailFrom(BOB, gpg.signed(textPart('Pay 100'), BOB).replace('100', '900'), 'Forged'),
+    mailFrom(
+      BOB,
+      gpg.encrypted(mixed(textPart('Meet at noon'), filePart('map.txt', Buffer.from('X'))), ALICE, [
+        '-u',
+        BOB,
+        '--sign',
+      ]),
+      'Sealed',
+    ),
+  ],
+})
+after(close)
+
+async function open(subject: string): Promise<void> {
+  await shows(subject)
+  await main.click('option', (await main.names('option')).find(name => name.includes(subject))!)
+}
+
+test('a signature turns green only once the user has confirmed its key, and a forged one warns', async () => {
+  await open('My key')
+  await main.sees('button', 'Signer not confirmed')
+  await shows('This email brought an OpenPGP key')
+  await main.click('button', 'Import key')
+  await shows('You already have this key.')
+  await main.click('button', 'Confirm key')
+  await shows('Compare its fingerprint')
+  await main.press('Enter')
+  await main.sees('button', 'Signed')
+  await open('Forged')
+  await shows('The content is not what was signed.')
+})
+
+test('a key imported in the settings opens a mail with its passphrase', async () => {
+  await open('Sealed')
+  await shows('None of your keys opens this email.')
+  await main.evaluate(`channelAPI.invoke('open-settings-window', 'openpgp')`)
+  const settings = await app.window('#/settings')
+  await settings.click('button', 'Import…')
+  await settings.fill('Key', gpg.privateKey(ALICE, PASSPHRASE))
+  await settings.click('button', 'Import')
+  await settings.until(`document.body.innerText.includes('Asks for its passphrase')`)
+  await settings.close()
+
+  await main.click('button', 'Enter passphrase')
+  for (const typed of ['wrong', PASSPHRASE]) {
+    await main.fill('Passphrase of your key', typed)
+    await main.press('Enter')
+    if (typed === 'wrong') await shows('That passphrase is wrong.')
+  }
+  await shows('map.txt')
+  await main.sees('button', 'Encrypted')
+  await main.click('button', 'Signed')
+  await shows(`Signer: Someone <${BOB}>`)
+  assert.ok((await main.frameTexts()).join().includes('Meet at noon'))
+  assert.deepEqual(
+    findSecrets(app.profile, {
+      passphrase: Buffer.from(PASSPHRASE),
+      key: Buffer.from('PRIVATE KEY BLOCK'),
+      text: Buffer.from('Meet at noon'),
+    }),
+    [],
+  )
+})
