@@ -20,6 +20,8 @@ const WINDOWS: Record<string, Loader> = {
     const [component] = await Promise.all([view(import('./settings/Settings.vue')), loadSettingsStart()])
     return component
   },
+  'compose-mail': () => view(import('./compose/ComposeWindow.vue')),
+  'thread-window': () => view(import('./threadWindow/ThreadWindow.vue')),
   'setup-mailaccount': () => view(import('./accountSetup/AccountSetup.vue')),
 }
 

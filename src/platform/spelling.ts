@@ -30,16 +30,25 @@ export const spelling = {
 
   /** Null for a word that is right in one of the languages, or when nothing is known of it. */
   async suggestionsFor(word: string): Promise<string[] | null> {
-    if (!isEnabled) return null
-    const known = findDictionaries().filter(({ language }) => languages.includes(language))
-    const all = await Promise.all(known.map(openDictionary))
+    const all = await chosenCheckers()
     if (!all.length || all.some(checker => checker.spell(word))) return null
     return [...new Set(all.flatMap(checker => checker.suggest(word)))].slice(0, MAX_SUGGESTIONS)
+  },
+
+  /** The browser underlines nothing, so a page asks which of its words to mark. */
+  async misspelledAmong(words: string[]): Promise<string[]> {
+    const all = await chosenCheckers()
+    return all.length ? words.filter(word => !all.some(checker => checker.spell(word))) : []
   },
 
   addWord(word: string): void {
     for (const checker of checkers.values()) checker.then(({ addWord }) => addWord(word)).catch(() => {})
   },
+}
+
+function chosenCheckers(): Promise<Hunspell[]> {
+  const chosen = isEnabled ? findDictionaries().filter(({ language }) => languages.includes(language)) : []
+  return Promise.all(chosen.map(openDictionary))
 }
 
 function findDictionaries(): Dictionary[] {

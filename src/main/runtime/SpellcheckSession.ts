@@ -1,5 +1,6 @@
 import { getLocale, mapAppLocaleToSpellcheckLang } from '#main/i18n/mainI18n.ts'
 import { session } from '#platform/session.ts'
+import { spelling } from '#platform/spelling.ts'
 import type { Session } from '#platform/types.ts'
 import type { Handlers } from './requests.ts'
 import { store } from './Store.ts'
@@ -15,6 +16,7 @@ interface SpellcheckSettings {
 }
 
 export const spellcheckRequests = {
+  'spelling:misspelled': (_event, words) => spelling.misspelledAmong(words),
   'apply-spellcheck-settings': () => {
     applySpellcheckSettings()
     return true

@@ -12,6 +12,8 @@ export interface RuntimeRequests {
   'store-get': (key: string) => unknown
   'store-set': (key: string, value: unknown) => boolean
   'apply-spellcheck-settings': () => boolean
+  /** Those of the words that no chosen dictionary knows; none while checking is off. */
+  'spelling:misspelled': (words: string[]) => string[]
 }
 
 export interface RuntimeEvents {

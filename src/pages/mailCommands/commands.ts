@@ -1,22 +1,31 @@
 import {
+  AlarmClock,
+  AppWindow,
   Archive,
+  BellRing,
+  Copy,
+  CornerUpRight,
   Flag,
   FlagOff,
   FolderInput,
   Forward,
   type IconNode,
   Inbox,
+  Keyboard,
   Mail as MailIcon,
   MailOpen,
+  NotebookPen,
   OctagonAlert,
   PencilLine,
   Pin,
   PinOff,
+  Printer,
   RefreshCw,
   Reply,
   ReplyAll,
   Send,
   SquarePen,
+  Tag,
   Trash2,
   Undo2,
 } from 'lucide'
@@ -26,16 +35,33 @@ import type { SourceMailPayload } from '#main/compose/channels.ts'
 import { FLAG_COLOR_META, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { listSettings } from '#main/search/settings.ts'
+import { tagSettings } from '#main/tags/settings.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import {
+  computeSnoozePresetTimestamp,
+  PRESET_LABELS,
+  SNOOZE_PRESETS,
+} from '#main/triage/shared/snoozePresets.ts'
 import type { MenuItem } from '#pages/components/Menu.vue'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import FolderPicker from '#pages/folders/FolderPicker.vue'
+import { showShortcuts } from '#pages/help/helpDialogs.ts'
 import { t } from '#pages/i18n.ts'
+import {
+  askAndSnooze,
+  askForFollowUp,
+  editNote,
+  pickTags,
+  snooze,
+  timeText,
+} from '#pages/triage/triageActions.ts'
 import { setFlag, setSeen } from './markMails.ts'
 import {
   canMoveTo,
+  copyToFolder,
   deleteForGood,
   type MoveRole,
   moveToFolder,
@@ -189,6 +215,38 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     ],
   },
   {
+    id: 'tags',
+    label: 'messageContextMenu.tags',
+    icon: Tag,
+    key: 'Mod+T',
+    place: 'mark',
+    isOffered: () => useSetting(tagSettings.enabled).value,
+    isEnabled: someRows,
+    run: pickTags,
+  },
+  {
+    id: 'snooze',
+    label: 'messageContextMenu.snooze',
+    icon: AlarmClock,
+    key: 'Mod+Shift+S',
+    place: 'mark',
+    isOffered: () => useSetting(triageSettings.snoozeEnabled).value,
+    isEnabled: target => someRows(target) && !allLieIn('drafts', target),
+    run: askAndSnooze,
+    choices: target => [
+      ...SNOOZE_PRESETS.flatMap(preset => {
+        const at = computeSnoozePresetTimestamp(preset)
+        if (at === null) return []
+        return {
+          label: t(PRESET_LABELS[preset]),
+          shortcut: timeText(at),
+          run: () => attempt(() => snooze(target, { at })),
+        }
+      }),
+      { label: t('messageContextMenu.snoozeCustom'), run: () => attempt(() => askAndSnooze(target)) },
+    ],
+  },
+  {
     id: 'markRead',
     label: 'messageContextMenu.markAsRead',
     icon: MailOpen,
@@ -250,6 +308,34 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
       window.emailAPI.bulkSetPin(columnsOf(mails.filter(mail => mail.isPinned)).pids, false),
   },
   {
+    id: 'note',
+    label: 'messageContextMenu.note',
+    icon: NotebookPen,
+    place: 'more',
+    isOffered: () => useSetting(triageSettings.notesEnabled).value,
+    isEnabled: oneRow,
+    run: ({ leads }) => editNote(leads[0]!),
+  },
+  {
+    id: 'followUp',
+    label: 'triage.followUp.command',
+    icon: BellRing,
+    place: 'more',
+    isOffered: () => useSetting(triageSettings.followUpEnabled).value,
+    isEnabled: oneRow,
+    run: ({ leads }) => askForFollowUp(leads[0]!),
+  },
+  {
+    id: 'redirect',
+    label: 'redirect.command',
+    icon: CornerUpRight,
+    place: 'more',
+    isOffered: target => !allLieIn('drafts', target),
+    isEnabled: oneRow,
+    run: async ({ leads }) =>
+      showDialog((await import('#pages/sending/RedirectDialog.vue')).default, { mail: leads[0] }),
+  },
+  {
     id: 'resend',
     label: 'mailCommands.resend',
     icon: Send,
@@ -257,6 +343,42 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isOffered: target => allLieIn('sent', target),
     isEnabled: oneRow,
     run: target => compose('resend', target),
+  },
+  {
+    id: 'copy',
+    label: 'messageContextMenu.copyToMailbox',
+    icon: Copy,
+    place: 'more',
+    isEnabled: someRows,
+    run: askAndCopy,
+  },
+  {
+    id: 'openInWindow',
+    label: 'mailCommands.openInWindow',
+    icon: AppWindow,
+    key: 'Mod+O',
+    place: 'more',
+    isOffered: target => !target.isOwnWindow,
+    isEnabled: oneRow,
+    run: ({ leads }) =>
+      window.windowAPI.openThreadWindow({ mailPid: leads[0]!.pid, subject: leads[0]!.subject }),
+  },
+  {
+    id: 'print',
+    label: 'messageContextMenu.print',
+    icon: Printer,
+    key: 'Mod+P',
+    place: 'more',
+    isEnabled: oneRow,
+    run: async ({ leads }) => (await import('#pages/reading/printing.ts')).printMail(leads[0]!.pid),
+  },
+  {
+    id: 'shortcuts',
+    label: 'shortcuts.title',
+    icon: Keyboard,
+    key: 'Mod+/',
+    isEnabled: always,
+    run: showShortcuts,
   },
 ]
 
@@ -298,6 +420,16 @@ async function askAndMove(target: CommandTarget): Promise<void> {
     isOffered: (folder: FolderRecord) => canMoveTo(target, folder),
   })
   if (folder) await moveTargetTo(target, folder)
+}
+
+async function askAndCopy(target: CommandTarget): Promise<void> {
+  const folder = await showDialog<FolderRecord>(FolderPicker, {
+    title: t('mailCommands.copyTitle'),
+    verb: t('mailCommands.copyVerb'),
+    firstAccountId: target.leads[0]?.mail_account_id,
+    isOffered: (folder: FolderRecord) => canMoveTo(target, folder),
+  })
+  if (folder) await copyToFolder(target, folder)
 }
 
 const unflag = async (target: CommandTarget) => setFlag(await allMailsOf(target), null)

@@ -1,7 +1,9 @@
 import {
+  Bell,
   BookOpen,
   EyeOff,
   type IconNode,
+  Keyboard,
   KeyRound,
   List,
   Mail,
@@ -17,7 +19,6 @@ import {
 import { type Component, defineAsyncComponent, h } from 'vue'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import ContactsStep from '#pages/firstRun/ContactsStep.vue'
-import SoundsStep from '#pages/firstRun/SoundsStep.vue'
 import AppearancePage from './AppearancePage.vue'
 import AccountsPage from './accounts/AccountsPage.vue'
 import GeneralPage from './GeneralPage.vue'
@@ -25,9 +26,12 @@ import IntegrationsPage from './IntegrationsPage.vue'
 import LibraryPage from './library/LibraryPage.vue'
 import { LIBRARY_ICONS } from './library/libraries.ts'
 import MailListPage from './MailListPage.vue'
+import NotificationsPage from './notifications/NotificationsPage.vue'
+import SoundsPage from './notifications/SoundsPage.vue'
 import PrivacyPage from './PrivacyPage.vue'
 import ReadingPage from './ReadingPage.vue'
 import SecurityPage from './SecurityPage.vue'
+import ShortcutsPage from './ShortcutsPage.vue'
 import TagsPage from './TagsPage.vue'
 import WritingPage from './WritingPage.vue'
 
@@ -81,13 +85,9 @@ export const PAGES: readonly SettingsPage[] = [
     view: ContactsStep,
     question: 'wizard.contacts.title',
   },
-  {
-    id: 'sounds',
-    label: 'settings.items.sounds',
-    icon: Volume2,
-    view: SoundsStep,
-    question: 'wizard.sounds.title',
-  },
+  { id: 'notifications', label: 'settings.items.notifications', icon: Bell, view: NotificationsPage },
+  { id: 'sounds', label: 'settings.items.sounds', icon: Volume2, view: SoundsPage },
+  { id: 'shortcuts', label: 'settings.items.shortcuts', icon: Keyboard, view: ShortcutsPage },
   { id: 'privacy', label: 'settings.items.privacy', icon: EyeOff, view: PrivacyPage },
   { id: 'security', label: 'settings.items.security', icon: ShieldCheck, view: SecurityPage },
   {

@@ -1,3 +1,4 @@
+import type { MenuIcon } from '../types.ts'
 import { createLayer, element } from './elements.ts'
 import type { MenuEntry } from './reports.ts'
 
@@ -18,8 +19,10 @@ const CSS = `
   .row:focus, .row[aria-expanded=true] { background: var(--hover); }
   .row[aria-disabled=true] { color: var(--ink-off); background: none; }
   .mark { flex: none; width: 16px; height: 16px; }
-  .mark canvas { width: 16px; height: 16px; display: block; }
   .mark svg { width: 16px; height: 16px; fill: none; stroke: currentColor; stroke-width: 1.5; display: block; }
+  .mark .icon { stroke-width: 1.8; stroke-linecap: round; stroke-linejoin: round; color: var(--ink-2); }
+  [aria-disabled=true] .mark .icon { color: inherit; }
+  .keys svg { display: block; fill: none; stroke: currentColor; stroke-width: 1.5; }
   .label { flex: auto; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
   .keys { flex: none; padding-left: 16px; color: var(--ink-3); font-size: 12px; }
   [aria-disabled=true] .keys { color: inherit; }
@@ -29,6 +32,7 @@ const CSS = `
 const TICK = 'M3.5 8.5l3 3 6-7'
 const DOT = 'M8 6.5a1.5 1.5 0 1 0 0 3a1.5 1.5 0 1 0 0-3'
 const ARROW = 'M6.5 4.5l3.5 3.5-3.5 3.5'
+const SVG = 'http://www.w3.org/2000/svg'
 const EDGE = 4
 const SUBMENU_DELAY_MS = 120
 
@@ -44,6 +48,7 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
   let typed = ''
   let typedAt = 0
   let hoverTimer = 0
+  let wasPressed = false
 
   const finish = (chosen: number | null) => {
     if (closeCurrent !== cancel) return
@@ -58,6 +63,7 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
   }
   const cancel = () => finish(null)
   const onOutside = (event: Event) => {
+    wasPressed = true
     if (event.target !== root.host) cancel()
   }
   // A click into a frame takes the focus out of this document; an own window of the menu does not exist.
@@ -76,6 +82,8 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
     closeLevelsFrom(depth)
     const menu = element('div', { role: 'menu', popover: 'manual', tabindex: '-1' })
     for (const item of items) menu.append(item.type === 'separator' ? element('hr') : createRow(item, depth))
+    // Places are measured on the screen, whatever the page's zoom.
+    menu.style.zoom = String(1 / document.documentElement.currentCSSZoom)
     root.append(menu)
     levels.push(menu)
     menu.showPopover()
@@ -99,7 +107,7 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
   const createRow = (item: MenuEntry, depth: number) => {
     const hasTick = item.type === 'checkbox' || item.type === 'radio'
     const mark = element('span', { class: 'mark' })
-    if (item.icon) void drawIcon(mark, item.icon)
+    if (item.icon) mark.append(drawIcon(item.icon))
     else if (item.checked) mark.append(drawing(item.type === 'radio' ? DOT : TICK))
     const row = element(
       'div',
@@ -121,6 +129,7 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
       element('span', { class: 'keys' }, item.accelerator),
     )
     if (item.type === 'submenu') row.lastElementChild?.replaceChildren(drawing(ARROW, 'mark'))
+    else if (item.icon && item.checked) row.lastElementChild?.replaceChildren(drawing(TICK, 'mark'))
 
     const choose = () => {
       if (!item.enabled) return
@@ -136,7 +145,8 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
         else closeLevelsFrom(depth + 1)
       }, SUBMENU_DELAY_MS)
     })
-    row.addEventListener('pointerup', choose)
+    // Near an edge the menu opens under the pointer, whose right button is still down.
+    row.addEventListener('pointerup', event => (event.button === 0 || wasPressed) && choose())
     row.addEventListener('choose', choose)
     return row
   }
@@ -203,20 +213,23 @@ function rowsOf(menu: HTMLElement | undefined): HTMLElement[] {
 }
 
 function drawing(path: string, className = ''): SVGElement {
-  const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
+  const svg = document.createElementNS(SVG, 'svg')
   svg.setAttribute('viewBox', '0 0 16 16')
   svg.setAttribute('class', className)
-  const line = document.createElementNS('http://www.w3.org/2000/svg', 'path')
+  const line = document.createElementNS(SVG, 'path')
   line.setAttribute('d', path)
   svg.append(line)
   return svg
 }
 
-/** Painted on a canvas, since the page's policy may refuse image addresses of any kind. */
-async function drawIcon(mark: HTMLElement, icon: string): Promise<void> {
-  const bytes = Uint8Array.from(atob(icon), char => char.charCodeAt(0))
-  const image = await createImageBitmap(new Blob([bytes], { type: 'image/png' }))
-  const canvas = element('canvas', { width: String(image.width), height: String(image.height) })
-  canvas.getContext('2d')?.drawImage(image, 0, 0)
-  mark.append(canvas)
+function drawIcon({ shapes, color = '' }: MenuIcon): SVGElement {
+  const svg = document.createElementNS(SVG, 'svg')
+  svg.setAttribute('viewBox', '0 0 24 24')
+  svg.setAttribute('class', 'icon')
+  svg.style.color = color
+  for (const [tag, attributes] of shapes) {
+    const shape = svg.appendChild(document.createElementNS(SVG, tag))
+    for (const [name, value] of Object.entries(attributes)) shape.setAttribute(name, String(value))
+  }
+  return svg
 }

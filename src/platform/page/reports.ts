@@ -1,4 +1,4 @@
-import type { EditorContext, KeyInput } from '../types.ts'
+import type { EditorContext, KeyInput, MenuIcon } from '../types.ts'
 
 /** What the shell's own script tells the main process about its document. */
 export type ShellReport =
@@ -33,8 +33,7 @@ export interface MenuEntry {
   enabled: boolean
   checked: boolean
   accelerator: string
-  /** PNG in base64. */
-  icon: string
+  icon: MenuIcon | null
   submenu: MenuEntry[]
 }
 

@@ -7,7 +7,7 @@ import { showMenu } from './menuView.ts'
 import { showMessageBox } from './messageBoxView.ts'
 import type { MenuPlace, ShellFunctions, ShellReport } from './reports.ts'
 import { OPEN_EVENT } from './windowOpen.ts'
-import { noteClickedWord, replaceClickedWord } from './wordAtPointer.ts'
+import { noteClickedWord, replaceClickedWord, takeReplacements } from './wordAtPointer.ts'
 
 const APPLICATION_MENU = '[data-application-menu]'
 /** Chromium tells scripts nothing when a window is only moved. */
@@ -281,6 +281,7 @@ watchKeys()
 watchPointer()
 watchNavigation()
 watchFocus()
+if (window !== window.top) takeReplacements()
 if (window === window.top) {
   Object.assign(globalThis, { shell })
   watchWindow()

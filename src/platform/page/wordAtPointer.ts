@@ -7,6 +7,8 @@ interface Word {
   replace(replacement: string): void
 }
 
+const REPLACE_EVENT = 'shell-replace-word'
+
 let clicked: Word | null = null
 
 /** Answers the word that was clicked, or the empty text; `replaceClickedWord` then means this one. */
@@ -21,8 +23,20 @@ export function noteClickedWord(event: MouseEvent): string {
 
 /** As typed by the user: the page gets its input events, and undo brings the old word back. */
 export function replaceClickedWord(replacement: string): void {
-  clicked?.replace(replacement)
+  // A click in a frame has given it the focus, and only the frame's own script knows the word.
+  const frame = document.activeElement instanceof HTMLIFrameElement ? document.activeElement : null
+  if (frame) frame.contentDocument?.dispatchEvent(new CustomEvent(REPLACE_EVENT, { detail: replacement }))
+  else clicked?.replace(replacement)
   clicked = null
+}
+
+/** For a frame: takes the replacements that the document around it passes on. */
+export function takeReplacements(): void {
+  window.addEventListener(
+    REPLACE_EVENT,
+    event => replaceClickedWord(String((event as CustomEvent<string>).detail)),
+    true,
+  )
 }
 
 function isTextField(target: HTMLElement): target is Field {

@@ -1,13 +1,24 @@
-import { computed, shallowRef, watch } from 'vue'
+import { computed, type Ref, shallowRef, watch } from 'vue'
+import type { EventName } from '#bridge/channels.ts'
 import type { QueueCounts, QueueItem } from '#main/queue/channels.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 
 const NOTHING: QueueCounts & { items: QueueItem[] } = { pendingCount: 0, failedCount: 0, items: [] }
 
 export const queueStatus = shallowRef(NOTHING)
+const mailCount = shallowRef(0)
+const owedCopyCount = shallowRef(0)
+export const owedDraftCount = shallowRef(0)
 
 /** Everything that the outbox lists. */
-export const waitingCount = computed(() => queueStatus.value.pendingCount + queueStatus.value.failedCount)
+export const waitingCount = computed(
+  () =>
+    queueStatus.value.pendingCount +
+    queueStatus.value.failedCount +
+    mailCount.value +
+    owedCopyCount.value +
+    owedDraftCount.value,
+)
 
 /** Keeps the outbox's lists as the main process has them, for as long as the main window lives. */
 export function followWaitingWork(): void {
@@ -16,4 +27,15 @@ export function followWaitingWork(): void {
     initial: NOTHING,
   })
   watch(data, status => (queueStatus.value = status))
+
+  const { invoke } = window.channelAPI
+  const follow = (count: Ref<number>, event: EventName, load: () => Promise<number>) =>
+    watch(useQuery(load, { staleOn: [event], initial: 0 }).data, loaded => (count.value = loaded))
+  follow(mailCount, 'outbox:changed', () =>
+    invoke('outbox:count').then(({ pending, failed }) => pending + failed),
+  )
+  follow(owedCopyCount, 'sent-sync:changed', () =>
+    invoke('sent-sync:unsynced-count').then(({ unsyncedCount }) => unsyncedCount),
+  )
+  follow(owedDraftCount, 'draft-sync:changed', () => invoke('draft-sync:unsynced-count'))
 }

@@ -1,0 +1,77 @@
+import { nextTick } from 'vue'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { t } from '#pages/i18n.ts'
+import { phase } from './composition.ts'
+import { draft, savesByItself } from './draft.ts'
+import { releaseTemporaryFiles } from './files.ts'
+
+let isSavedForQuit = false
+
+/** No way of closing the window loses the mail. `commitFields` takes in what is typed but not yet a recipient. */
+export function guardClosing(commitFields: () => void): void {
+  const settled = () => {
+    commitFields()
+    return nextTick()
+  }
+  window.addEventListener('beforeunload', event => {
+    const holdsMail = phase.value === 'writing' || phase.value === 'sending'
+    if (!holdsMail || (isSavedForQuit && !draft.isChanged)) return
+    event.preventDefault()
+    // A page cannot close itself from within this event.
+    if (phase.value === 'writing') setTimeout(() => settled().then(saveAndClose))
+  })
+  window.windowAPI.onSaveForQuit(async () => {
+    await settled()
+    isSavedForQuit = await draft.saveForGood()
+    return isSavedForQuit
+  })
+  window.windowAPI.onSessionEndSnapshotNow(() => settled().then(() => draft.handOver()))
+}
+
+async function saveAndClose(): Promise<void> {
+  const { ask, confirm } = useConfirm()
+  if (draft.isChanged && !savesByItself()) {
+    const choice = await ask({
+      title: t('compose.window.saveQuestion'),
+      message: t('compose.window.saveText'),
+      confirmLabel: t('common.save'),
+      secondaryLabel: t('compose.window.dontSave'),
+    })
+    if (choice === 'cancel') return
+    if (choice === 'secondary') return closeWindow()
+  }
+  const mayClose =
+    (await draft.saveForGood()) ||
+    (await confirm({
+      title: t('compose.window.closeUnsavedQuestion'),
+      message: t('compose.window.closeUnsavedText'),
+      confirmLabel: t('common.close'),
+      variant: 'danger',
+    }))
+  if (mayClose) await closeWindow()
+}
+
+export async function discardMail(): Promise<void> {
+  const isWanted =
+    (draft.pid === null && !draft.isChanged) ||
+    (await useConfirm().confirm({
+      title: t('compose.window.discardQuestion'),
+      message: t('compose.window.discardText'),
+      confirmLabel: t('compose.window.discard'),
+      variant: 'danger',
+    }))
+  if (isWanted) await closeWindow({ deletesDraft: true })
+}
+
+/** Saves nothing more. */
+export async function closeWindow({ deletesDraft = false } = {}): Promise<void> {
+  phase.value = 'done'
+  try {
+    const pid = await draft.stop()
+    window.windowAPI.clearSessionEndSnapshot()
+    if (deletesDraft && pid !== null) await window.emailAPI.discardDraftMail(pid)
+    releaseTemporaryFiles()
+  } finally {
+    window.close()
+  }
+}

@@ -1,0 +1,103 @@
+import type { SendCryptoOptions, SubmittedMail } from '#main/sending/channels.ts'
+import { describeCryptoSendError, parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
+import { type Confirmation, useConfirm } from '#pages/composables/useConfirm.ts'
+import { t } from '#pages/i18n.ts'
+import { translate } from '../translate.ts'
+import { lookUpAbilities, protection } from './protection.ts'
+
+/**
+ * The mail with signing and encryption that are known to work, after asking the user whatever that
+ * takes. Null when the user goes back to the mail; throws what no answer can mend.
+ */
+export async function settleCrypto(
+  mail: SubmittedMail,
+  wasShownEncrypted: boolean,
+): Promise<SubmittedMail | null> {
+  await lookUpAbilities()
+  const { method, encrypts, signs, signingKeyId } = protection.value
+  // A recipient who was added at the last moment does not switch encryption off without a question.
+  const encrypt = encrypts || wasShownEncrypted
+  const options: SendCryptoOptions = {
+    method,
+    encrypt,
+    sign: signs,
+    signingKeyId,
+    passphrase: null,
+    allowFromMismatch: false,
+  }
+  const {
+    mail_account_id,
+    from,
+    to,
+    cc,
+    bcc,
+    contentSourcePid: sourcePid,
+    draftPid,
+    inReplyTo,
+    forwardedOf,
+  } = mail
+  const content = { sourcePid, draftPid, inReplyTo, forwardedOf }
+  let plaintextConfirmed = false
+
+  for (;;) {
+    const settled = {
+      pgpOptionsJson: options.encrypt || options.sign ? JSON.stringify(options) : null,
+      plaintextConfirmed,
+    }
+    const check = await window.smtpAPI.preflightCrypto({
+      mail_account_id,
+      from,
+      to,
+      cc,
+      bcc,
+      content,
+      ...settled,
+    })
+    if (check.ok) return { ...mail, ...settled }
+    const message = describeCryptoSendError(check.error, translate) ?? check.error
+
+    switch (parseCryptoSendError(check.error)?.code) {
+      case 'PGP_PASSPHRASE_REQUIRED':
+      case 'PGP_PASSPHRASE_INVALID':
+        options.passphrase = await useConfirm().prompt({
+          title: t('compose.crypto.passphraseTitle'),
+          message,
+          inputType: 'password',
+          confirmLabel: t('compose.window.send'),
+        })
+        if (options.passphrase === null) return null
+        break
+      case 'SMIME_SIGN_FROM_MISMATCH':
+        if (
+          !(await agrees({
+            title: t('compose.crypto.signQuestion'),
+            message,
+            confirmLabel: t('compose.crypto.signAnyway'),
+          }))
+        )
+          return null
+        options.allowFromMismatch = true
+        break
+      case 'REPLY_NEEDS_ENCRYPTION':
+        if (!(await agreesToPlain(t('compose.crypto.cameEncrypted')))) return null
+        plaintextConfirmed = true
+        break
+      case 'PGP_MISSING_KEYS':
+      case 'PGP_UNTRUSTED_KEYS':
+      case 'PGP_REVOKED_KEYS':
+      case 'EXPIRED_KEYS':
+      case 'SMIME_MISSING_CERTS':
+      case 'SMIME_UNTRUSTED_CERTS':
+        if (!(await agreesToPlain(message))) return null
+        options.encrypt = false
+        break
+      default:
+        throw new Error(check.error)
+    }
+  }
+}
+
+const agrees = (question: Partial<Confirmation>) => useConfirm().confirm({ ...question, variant: 'danger' })
+
+const agreesToPlain = (message: string) =>
+  agrees({ title: t('compose.crypto.plainQuestion'), message, confirmLabel: t('compose.crypto.sendPlain') })

@@ -1,0 +1,47 @@
+import { reactive } from 'vue'
+import type { DraftSavePayload } from '#main/compose/channels.ts'
+import { composeSettings } from '#main/compose/settings.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { wrappedText } from './bodyParts.ts'
+import { editor, mail, origin, plainCopy } from './composition.ts'
+import { protection } from './crypto/protection.ts'
+import { DraftSaver, type SaveState } from './DraftSaver.ts'
+import { adoptStoredFiles } from './files.ts'
+import { identityOf } from './senders.ts'
+
+export const saveState = reactive<SaveState>({ savedAt: null, hasFailed: false, isOnDevice: false })
+
+export const savesByItself = (): boolean => useSetting(composeSettings.autoSaveDrafts).value
+
+export const draft = new DraftSaver({
+  payload: draftPayload,
+  savesByItself,
+  create: payload => window.emailAPI.saveDraftMail(payload),
+  update: payload => window.emailAPI.updateDraftMail(payload),
+  flush: pid => window.emailAPI.flushDraftUpload(pid),
+  handOver: snapshot => window.windowAPI.setSessionEndSnapshot(snapshot),
+  adopt: adoptStoredFiles,
+  report: state => Object.assign(saveState, state),
+})
+
+export const mailBody = (): string => wrappedText(editor.value!.html(), editor.value!.font)
+
+function draftPayload(): DraftSavePayload | null {
+  const identity = identityOf(mail.from)
+  if (!identity) return null
+  const { to, cc, bcc, replyTo, subject, files, crypto } = plainCopy(mail)
+  return {
+    mail_account_id: identity.mailAccountId,
+    from: { name: identity.fromName, address: identity.fromAddress },
+    to,
+    cc,
+    bcc,
+    reply_to: replyTo,
+    subject,
+    mail_body: mailBody(),
+    in_reply_to: origin.value.inReplyTo ?? null,
+    attachments: files.map(({ resized, ...file }) => ({ ...file, retainPath: resized?.original.filePath })),
+    draft_protection: protection.value.encrypts ? protection.value.method : null,
+    draft_crypto_choice: crypto,
+  }
+}

@@ -1,0 +1,119 @@
+import { computed, ref } from 'vue'
+import { cidKey } from '#main/attachments/shared/cidImages.ts'
+import type { DraftAdoption, ResizePreset } from '#main/compose/channels.ts'
+import { formatByteSize } from '#main/foundation/format/ByteSize.ts'
+import { sendingSettings } from '#main/sending/settings.ts'
+import { attachmentLimitBytes } from '#main/sending/shared/attachmentLimit.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { base64Of } from '#pages/editor/editorCommands.ts'
+import { formatLocale } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+import { type AttachedFile, mail, origin, type StoredFile } from './composition.ts'
+
+/** Files are on their way; the mail must not leave without them. */
+export const pendingFileWork = ref(0)
+/** Every file that was ever attached; the main process knows which of them are temporary. */
+const usedPaths = new Set<string>()
+
+const byteUnits = () => window.channelAPI.byteUnits ?? 'gnome'
+const limit = () => attachmentLimitBytes(useSetting(sendingSettings.maxAttachmentSizeMB).value, byteUnits())
+export const sizeText = (bytes: number): string => formatByteSize(bytes, formatLocale(), byteUnits())
+const tooLarge = (size: number) =>
+  t('compose.send_.attachmentLimitExceeded', { size: sizeText(size), limit: sizeText(limit()) })
+
+export const sizeProblem = computed(() => {
+  const total = mail.files.reduce((sum, { size }) => sum + size, 0)
+  return total > limit() ? tooLarge(total) : ''
+})
+
+export const isResizable = ({ filename }: AttachedFile): boolean => /\.(jpe?g|png|webp)$/i.test(filename)
+
+export function attach(files: readonly StoredFile[]): void {
+  for (const { filePath, filename, size } of files) {
+    usedPaths.add(filePath)
+    mail.files.push({ filePath, filename, size, clientId: crypto.randomUUID() })
+  }
+}
+
+export const pickFiles = async (): Promise<void> => attach(await window.windowAPI.chooseFiles())
+
+export function attachDropped(files: readonly File[]): Promise<void> {
+  return whileWorking(async () => {
+    for (const file of files) {
+      const stored = await storedFileOf(file).catch(() => null)
+      if (stored) attach([stored])
+      else
+        useToast().error(
+          file.size > limit() ? tooLarge(file.size) : t('compose.files.unreadable', { name: file.name }),
+        )
+    }
+  })
+}
+
+async function storedFileOf(file: File): Promise<StoredFile | undefined> {
+  const { name, size } = file
+  // A folder is dropped like a file, but cannot be read.
+  await file.slice(0, 1).arrayBuffer()
+  const filePath = await window.windowAPI.getPathForFile(file)
+  if (filePath) return { filePath, filename: name, size }
+  if (size > limit()) return undefined
+  return (await window.windowAPI.saveDroppedFiles([{ name, size, base64Content: await base64Of(file) }]))[0]
+}
+
+export function attachFilesOfMail(pid: number, embeddedCids: readonly string[]): Promise<void> {
+  return whileWorking(async () => {
+    const exported = await window.attachmentAPI.exportMailAttachmentsToTemp(pid).catch(() => null)
+    const files = exported?.files ?? []
+    for (const { filePath } of files) usedPaths.add(filePath)
+    attach(files.filter(({ cid }) => !cid || !embeddedCids.includes(cidKey(cid))))
+    if (exported?.status !== 'ok' && exported?.status !== 'none')
+      useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
+  })
+}
+
+/** Always from the originals, so that going back up loses nothing. */
+export function resizePictures(preset: ResizePreset): Promise<void> {
+  return whileWorking(async () => {
+    for (const file of mail.files.filter(isResizable)) {
+      const { filePath, filename, size } = file.resized?.original ?? file
+      const original = { filePath, filename, size }
+      const sealed = Boolean(origin.value.protection)
+      const [copy] =
+        preset === 'original'
+          ? []
+          : await window.windowAPI.resizeComposeImages({ files: [original], preset, sealed })
+      if (copy) usedPaths.add(copy.filePath)
+      if (!copy && preset !== 'original') useToast().error(t('compose.files.notResized', { name: filename }))
+      if (copy && copy.size < size)
+        Object.assign(file, {
+          filePath: copy.filePath,
+          filename: copy.filename,
+          size: copy.size,
+          resized: { preset, original },
+        })
+      else Object.assign(file, original, { resized: undefined })
+    }
+  })
+}
+
+/** An entry that names another file by now keeps it. */
+export function adoptStoredFiles(adopted: readonly DraftAdoption[]): void {
+  for (const { clientId, sentPath, filePath } of adopted) {
+    const file = mail.files.find(one => one.clientId === clientId && one.filePath === sentPath)
+    if (file) file.filePath = filePath
+  }
+}
+
+export function releaseTemporaryFiles(): void {
+  if (usedPaths.size > 0) void window.windowAPI.cleanupComposeTempFiles([...usedPaths])
+}
+
+async function whileWorking(work: () => Promise<void>): Promise<void> {
+  pendingFileWork.value++
+  try {
+    await work()
+  } finally {
+    pendingFileWork.value--
+  }
+}

@@ -1,0 +1,32 @@
+import { parseTemplateVariables } from '#main/compose/shared/templateVariableSyntax.ts'
+import { showDialog } from '#pages/composables/useDialog.ts'
+import { formatLocale } from '#pages/formats.ts'
+import { editor, mail } from './composition.ts'
+import { identityOf } from './senders.ts'
+import TemplateValuesDialog from './TemplateValuesDialog.vue'
+import { fillTemplate, knownValues } from './templateValues.ts'
+
+/** Puts a template at the caret, after asking for the values that are not known. */
+export async function insertTemplate({
+  name,
+  content_html,
+}: {
+  name: string
+  content_html: string
+}): Promise<void> {
+  const { fromName = '', fromAddress = '' } = identityOf(mail.from) ?? {}
+  const known = knownValues({
+    recipient: mail.to[0],
+    sender: { name: fromName, address: fromAddress },
+    subject: mail.subject,
+    locale: formatLocale(),
+  })
+  const missing = parseTemplateVariables(content_html).filter(key => !known.get(key))
+  const asked =
+    missing.length > 0
+      ? await showDialog<[string, string][]>(TemplateValuesDialog, { title: name, keys: missing })
+      : []
+  // The dialog is still in front of the editor.
+  await new Promise(requestAnimationFrame)
+  if (asked) editor.value?.insert(fillTemplate(content_html, new Map([...known, ...asked])))
+}

@@ -1,0 +1,67 @@
+import { watch } from 'vue'
+import type { ComposePayload } from '#main/compose/channels.ts'
+import { composeSettings } from '#main/compose/settings.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import type { Editor } from '#pages/editor/RichEditor.vue'
+import { editor, mail, origin, phase } from './composition.ts'
+import { draft } from './draft.ts'
+import { attach, attachFilesOfMail } from './files.ts'
+import { prefillFor } from './prefill.ts'
+import { identityOf, loadSenders, offeredSenders } from './senders.ts'
+import { loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
+
+let followsRecipient = false
+
+/** Fills the window with what it was opened for, and saves every change from then on. */
+export async function openMail(editorReady: Promise<Editor>): Promise<void> {
+  const given = new Promise<ComposePayload>(resolve => window.windowAPI.onInitData(resolve))
+  const [payload] = await Promise.all([given, loadSenders(), loadSignatures()])
+  const prefill = await prefillFor(payload)
+  editor.value = await editorReady
+
+  Object.assign(mail, prefill.fields)
+  attach(prefill.files ?? [])
+  origin.value = { ...prefill.origin, protection: payload.draftProtection }
+  editor.value.start(prefill.html)
+  noteSignature()
+  draft.pid = prefill.draftPid ?? null
+  phase.value = 'writing'
+
+  watch(changeableState, () => draft.changed())
+  if (prefill.filesOf) void attachFilesOfMail(prefill.filesOf.pid, prefill.filesOf.embeddedCids)
+  if (payload.type === 'new' || payload.type === 'mailto') {
+    followsRecipient = useSetting(composeSettings.senderMode).value === 'by-recipient'
+    watch(() => mail.to[0]?.address, takeSenderKnownTo, { immediate: true })
+  }
+  // The outbox or a notification has given the text up: until this save, the window has the only copy.
+  if (payload.type === 'editoutbox' || 'prefillMessageText' in payload) {
+    draft.changed()
+    void draft.save()
+  }
+}
+
+/** Without the files' paths, which a save changes. */
+function changeableState(): string {
+  return JSON.stringify({
+    ...mail,
+    files: mail.files.map(({ clientId, filename, size }) => [clientId, filename, size]),
+  })
+}
+
+export function chooseSender(selection: string): void {
+  followsRecipient = false
+  changeSender(selection)
+}
+
+function changeSender(selection: string): void {
+  swapDefaultSignature(identityOf(mail.from)?.signatureId ?? null, identityOf(selection)?.signatureId ?? null)
+  mail.from = selection
+}
+
+async function takeSenderKnownTo(address: string | undefined): Promise<void> {
+  if (!followsRecipient || !address) return
+  const known = await window.emailAPI.senderForRecipient(address)
+  const isStillWanted = followsRecipient && phase.value === 'writing' && mail.to[0]?.address === address
+  if (known && isStillWanted && offeredSenders().some(({ selection }) => selection === known))
+    changeSender(known)
+}

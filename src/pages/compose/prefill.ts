@@ -1,0 +1,234 @@
+import { findCidImageRefs, replaceCidImages } from '#main/attachments/shared/cidImages.ts'
+import { normalizeAddressEntries, toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
+import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
+import type {
+  ComposePayload,
+  DraftCryptoChoice,
+  EditDraftPayload,
+  EditOutboxPayload,
+  MailtoPayload,
+  NewMailPayload,
+  SourceMailPayload,
+} from '#main/compose/channels.ts'
+import { composeSettings } from '#main/compose/settings.ts'
+import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
+import {
+  determineReplyIdentity,
+  fromSelectionForAddress,
+  fromSelectionValueForAccount,
+} from '#main/foundation/addresses/senderIdentity.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { EMPTY_LINE, forwardQuote, linesOf, replyQuote, unwrappedText } from './bodyParts.ts'
+import { type MailFields, type MailOrigin, type StoredFile, untouchedCrypto } from './composition.ts'
+import { replyAddressing } from './recipients/replyAddressing.ts'
+import { typedAddresses } from './recipients/typedAddresses.ts'
+import { aliases, identityOf, offeredSenders, sendingAccounts } from './senders.ts'
+import { signatureHtml } from './signature.ts'
+
+/** What a window starts with. */
+export interface Prefill {
+  fields: Partial<MailFields>
+  html: string
+  origin?: MailOrigin
+  draftPid?: number | null
+  files?: StoredFile[]
+  /** The files of this mail are attached too, except the pictures that stand in the text. They may have to be fetched. */
+  filesOf?: { pid: number; embeddedCids: string[] }
+}
+
+/** Needs the senders and the signatures. Throws when the mail to start from is gone. */
+export function prefillFor(payload: ComposePayload): Prefill | Promise<Prefill> {
+  switch (payload.type) {
+    case 'new':
+    case 'mailto':
+      return newMail(payload)
+    case 'editdraft':
+      return fromDraft(payload)
+    case 'editoutbox':
+      return fromOutbox(payload)
+    default:
+      return fromSourceMail(payload)
+  }
+}
+
+function newMail(payload: NewMailPayload | MailtoPayload): Prefill {
+  const from = senderOfNewMail(payload.mailAccountId)
+  const [to, cc, bcc] = [payload.to, payload.cc, payload.bcc].map(list =>
+    (list ?? []).flatMap(typedAddresses),
+  )
+  return {
+    fields: { from, to, cc, bcc, subject: payload.subject ?? '' },
+    html: linesOf(payload.type === 'mailto' ? payload.body : '') + defaultSignature(from),
+  }
+}
+
+function senderOfNewMail(accountId: number | undefined): string {
+  const offered = offeredSenders()
+  const lastUsed = offered.find(
+    ({ selection }) => selection === useSetting(composeSettings.lastUsedSender).value,
+  )
+  const inView = offered.find(({ mailAccountId }) => mailAccountId === accountId)
+  const prefersLast = useSetting(composeSettings.senderMode).value === 'last-used'
+  const chosen = (prefersLast ? (lastUsed ?? inView) : inView) ?? offered[0]
+  return (
+    chosen?.selection ??
+    (sendingAccounts.value[0] ? fromSelectionValueForAccount(sendingAccounts.value[0].id) : '')
+  )
+}
+
+const defaultSignature = (from: string) => signatureHtml(identityOf(from)?.signatureId ?? null)
+
+function senderWith(address: string | undefined, accountId: number): string {
+  const selection =
+    fromSelectionForAddress(address, sendingAccounts.value, aliases.value, accountId) ??
+    fromSelectionValueForAccount(accountId)
+  return identityOf(selection) ? selection : senderOfNewMail(accountId)
+}
+
+async function fromSourceMail({ type, mailPid, prefillMessageText }: SourceMailPayload): Promise<Prefill> {
+  const { source, html, embeddedCids, isComplete } = await loadMail(mailPid)
+  if (!isComplete)
+    useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
+  const subject = prefixedSubject(source.subject, type)
+  const origin = { sourcePid: mailPid, originalAccountId: source.mail_account_id }
+  const filesOf = { pid: mailPid, embeddedCids }
+  if (type === 'resend')
+    return {
+      fields: { ...ownFields(source), subject },
+      html: unwrappedText(html),
+      origin: { sourcePid: mailPid },
+      filesOf,
+    }
+
+  const [sender, to, cc] = [source.mail_from, source.mail_to, source.mail_cc].map(toAddressStrings)
+  const answered = { mailAccountId: source.mail_account_id, from: sender, to, cc }
+  const from =
+    determineReplyIdentity(answered, sendingAccounts.value, aliases.value)?.selection ??
+    senderOfNewMail(undefined)
+  const start = (prefillMessageText ? linesOf(prefillMessageText) : EMPTY_LINE) + defaultSignature(from)
+  if (type === 'forward') {
+    const text = start + forwardQuote(source, html)
+    return {
+      fields: { from, subject },
+      html: text,
+      origin: { ...origin, forwardedOf: source.message_id },
+      filesOf,
+    }
+  }
+  const own = [...sendingAccounts.value, ...aliases.value].map(({ email_address }) => email_address ?? '')
+  return {
+    fields: { from, subject, ...replyAddressing(source, type === 'replyall', own) },
+    html: start + replyQuote(source, html),
+    origin: { ...origin, inReplyTo: source.message_id },
+  }
+}
+
+async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Promise<Prefill> {
+  const [{ source, html }, files] = await Promise.all([
+    loadMail(mailPid),
+    window.emailAPI.getDraftAttachmentsForPrefill(mailPid),
+  ])
+  return {
+    fields: {
+      ...ownFields(source),
+      subject: source.subject ?? '',
+      crypto: draftCryptoChoice ?? untouchedCrypto(),
+    },
+    html: unwrappedText(html),
+    origin: { inReplyTo: source.in_reply_to },
+    draftPid: mailPid,
+    files: files.map(({ filepath, filename, size }) => ({ filePath: filepath, filename, size })),
+  }
+}
+
+/** Of a mail that the user wrote. */
+function ownFields(source: Mail): Partial<MailFields> {
+  const [from = [], to, cc, bcc, replyTo = []] = [
+    source.mail_from,
+    source.mail_to,
+    source.mail_cc,
+    source.mail_bcc,
+    source.mail_replyto,
+  ].map(normalizeAddressEntries)
+  const sender = from[0]?.address
+  // A server names the sender as Reply-To where the mail has none.
+  return {
+    from: senderWith(sender, source.mail_account_id),
+    to,
+    cc,
+    bcc,
+    replyTo: replyTo.filter(({ address }) => address !== sender),
+  }
+}
+
+function fromOutbox(payload: EditOutboxPayload): Prefill {
+  const { recipientNames, inReplyTo, forwardedOf, originalAccountId, postSendAction } = payload
+  const [to, cc, bcc, replyTo] = [payload.to, payload.cc, payload.bcc, payload.replyTo].map(list =>
+    list
+      .map(parseFromHeader)
+      .map(({ address, name }) => ({ address, name: name || recipientNames[address] || '' })),
+  )
+  const from = senderWith(parseFromHeader(payload.from).address, payload.mailAccountId)
+  return {
+    fields: {
+      from,
+      to,
+      cc,
+      bcc,
+      replyTo,
+      subject: payload.subject,
+      requestsReceipt: payload.requestReadReceipt,
+      crypto: cryptoChoiceOf(payload.pgpOptions),
+    },
+    html: unwrappedText(payload.body),
+    origin: { inReplyTo, forwardedOf, originalAccountId, postSendAction },
+    draftPid: payload.draftPid,
+    files: payload.attachments.map(({ path, filePath, filename, size }) => ({
+      filePath: path || filePath || '',
+      filename: filename ?? '',
+      size: size ?? 0,
+    })),
+  }
+}
+
+function cryptoChoiceOf(options: EditOutboxPayload['pgpOptions']): DraftCryptoChoice {
+  const choice = untouchedCrypto()
+  if (!options) return choice
+  const { sign = false, signingKeyId = null } = options
+  const encrypt = options.encrypt ? 'on' : 'off'
+  return options.method === 'smime'
+    ? { pgp: { ...choice.pgp, encrypt: 'off' }, smime: { encrypt, sign, signingCertId: signingKeyId } }
+    : {
+        pgp: { encrypt, sign: sign ? 'on' : 'off', signingKeyId },
+        smime: { ...choice.smime, encrypt: 'off' },
+      }
+}
+
+/** With its text, fetched if need be, and the pictures of the text as data: addresses. */
+async function loadMail(pid: number) {
+  const stored = await window.emailAPI.getMailForMailPid(pid)
+  if (!stored) throw new Error(`Mail ${pid} no longer exists`)
+  const hasText = (mail: Mail) => mailBodyStateOf(mail) === 'present'
+  const source = hasText(stored)
+    ? stored
+    : ((await window.emailAPI.fetchFullMailBody(pid).catch(() => null)) ?? stored)
+  const body = hasText(source) ? (source.mail_body ?? '') : ''
+  const cids = findCidImageRefs(body)
+  const pictures: Record<string, string> =
+    cids.length > 0 ? await window.attachmentAPI.getInlineImagesForMail(pid).catch(() => ({})) : {}
+  const { html, unresolved } = replaceCidImages(
+    body,
+    (reference, bare) => pictures[reference] ?? pictures[bare],
+    'remove',
+  )
+  return {
+    source,
+    html,
+    embeddedCids: cids.filter(cid => !unresolved.includes(cid)),
+    isComplete: hasText(source) && unresolved.length === 0,
+  }
+}

@@ -1,0 +1,28 @@
+import { normalizeAddressEntries } from '#main/bodies/shared/replyRecipients.ts'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { withoutRepeats } from './typedAddresses.ts'
+
+type Addressed = Pick<Mail, 'mail_from' | 'mail_replyto' | 'mail_to' | 'mail_cc'>
+
+/** Whom a reply goes to. One to the user's own mail goes to those whom that mail went to. */
+export function replyAddressing(
+  mail: Addressed,
+  toAll: boolean,
+  ownAddresses: readonly string[],
+): { to: AddressEntry[]; cc: AddressEntry[] } {
+  const [from = [], replyTo = [], to = [], cc = []] = [
+    mail.mail_from,
+    mail.mail_replyto,
+    mail.mail_to,
+    mail.mail_cc,
+  ].map(normalizeAddressEntries)
+  const author = replyTo.length > 0 ? replyTo : from
+  const others = (entries: AddressEntry[]) => withoutRepeats(entries, ownAddresses)
+  // A web form may send in the user's name and ask for replies elsewhere.
+  const isOwn =
+    from.length > 0 && others(from).length === 0 && (others(author).length === 0 || others(to).length > 0)
+  const first = !isOwn ? author : others(to).length > 0 ? others(to) : to.length > 0 ? to : author
+  const taken = [...ownAddresses, ...first.map(({ address }) => address)]
+  return { to: withoutRepeats(first), cc: toAll ? withoutRepeats([...to, ...cc], taken) : [] }
+}

@@ -1,0 +1,28 @@
+import { type AddressEntry, parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
+
+/** Up to a separator that stands outside quotes and angle brackets. */
+const PIECE = /(?:"[^"]*"|<[^>]*>|[^,;\r\n])+/g
+
+/** What was typed or pasted into an address field. Text that is no address stays, so that the field can mark it. */
+export function typedAddresses(text: string): AddressEntry[] {
+  const entries: AddressEntry[] = []
+  const pieces = (text.match(PIECE) ?? []).map(piece => piece.trim()).filter(Boolean)
+  for (let at = 0; at < pieces.length; at++) {
+    let piece = pieces[at]!
+    // "Doe, Jane <jane@example.org>" is one person.
+    if (!piece.includes('@') && /^[^<]+</.test(pieces[at + 1] ?? '')) piece += `, ${pieces[++at]}`
+    const words = piece.split(/\s+/)
+    const isList = !piece.includes('<') && words.every(word => word.includes('@'))
+    for (const one of isList ? words : [piece]) entries.push(parseFromHeader(one.replace(/^mailto:/i, '')))
+  }
+  return entries
+}
+
+/** The entries whose address is neither taken nor repeated. */
+export function withoutRepeats(
+  entries: readonly AddressEntry[],
+  taken: readonly string[] = [],
+): AddressEntry[] {
+  const seen = new Set(taken.map(address => address.toLowerCase()))
+  return entries.filter(({ address }) => !seen.has(address.toLowerCase()) && seen.add(address.toLowerCase()))
+}

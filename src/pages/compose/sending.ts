@@ -1,0 +1,151 @@
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import type { SenderIdentity } from '#main/foundation/addresses/senderIdentity.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import type { PostSendAction, SendOutcome, SubmittedMail } from '#main/sending/channels.ts'
+import { sendingSettings } from '#main/sending/settings.ts'
+import { describeCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
+import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { closeWindow } from './closing.ts'
+import { addressesOf, mail, origin, phase, recipients } from './composition.ts'
+import { settleCrypto } from './crypto/preflight.ts'
+import { protection } from './crypto/protection.ts'
+import { draft, mailBody } from './draft.ts'
+import { pendingFileWork, sizeProblem } from './files.ts'
+import { identityOf } from './senders.ts'
+import { translate } from './translate.ts'
+
+let failureToast = 0
+
+/** Closes the window once the mail is sent or waits in the outbox. Otherwise the window stays as it was, and says why. */
+export async function sendMail(
+  postSendAction: PostSendAction | null = origin.value.postSendAction ?? null,
+): Promise<void> {
+  if (phase.value !== 'writing') return
+  useToast().remove(failureToast)
+  const identity = identityOf(mail.from)
+  const problem = identity ? problemOfMail() : t('compose.problems.noSender')
+  if (!identity || problem) return showFailure(problem)
+
+  const isShownEncrypted = protection.value.encrypts
+  phase.value = 'sending'
+  try {
+    if (!(await confirmSubject())) return
+    // Until the mail has left, its draft is the copy that outlives a crash.
+    draft.changed()
+    await draft.save()
+    const submitted = await settleCrypto(submittedMail(identity, postSendAction), isShownEncrypted)
+    if (submitted) await submit(submitted)
+  } catch (error) {
+    const message = errorMessage(error)
+    showFailure(describeCryptoSendError(message, translate) ?? message)
+  } finally {
+    if (phase.value === 'sending') phase.value = 'writing'
+  }
+}
+
+function problemOfMail(): string {
+  const faulty = [...recipients.value, ...mail.replyTo].find(({ address }) => !isValidEmail(address))
+  if (faulty) return t('compose.recipients.invalid', { address: faulty.address })
+  if (recipients.value.length === 0) return t('compose.problems.noRecipient')
+  return pendingFileWork.value > 0 ? t('compose.problems.filesPending') : sizeProblem.value
+}
+
+async function confirmSubject(): Promise<boolean> {
+  if (mail.subject.trim()) return true
+  return useConfirm().confirm({
+    title: t('compose.problems.noSubjectQuestion'),
+    message: t('compose.problems.noSubjectText'),
+    confirmLabel: t('compose.window.send'),
+  })
+}
+
+function submittedMail(identity: SenderIdentity, postSendAction: PostSendAction | null): SubmittedMail {
+  const { inReplyTo, forwardedOf, originalAccountId, sourcePid } = origin.value
+  const [to = '[]', cc, bcc, replyTo] = [mail.to, mail.cc, mail.bcc, mail.replyTo].map(list =>
+    JSON.stringify(addressesOf(list)),
+  )
+  const names = recipients.value.filter(({ name }) => name).map(({ address, name }) => [address, name])
+  return {
+    mail_account_id: identity.mailAccountId,
+    from: identity.fromHeader,
+    to,
+    cc,
+    bcc,
+    replyTo,
+    recipientNamesJson: JSON.stringify(Object.fromEntries(names)),
+    subject: mail.subject,
+    mail_body: mailBody(),
+    attachmentsJson: JSON.stringify(
+      mail.files.map(({ filePath, filename, size }) => ({ path: filePath, filename, size })),
+    ),
+    requestReadReceipt: mail.requestsReceipt,
+    inReplyTo,
+    forwardedOf,
+    originalAccountId,
+    contentSourcePid: sourcePid,
+    draftPid: draft.pid,
+    postSendAction,
+  }
+}
+
+/** Throws when the mail was not taken on. The outbox deletes the draft of a mail that waits there, once it is sent. */
+async function submit(submitted: SubmittedMail): Promise<void> {
+  const delaySeconds = useSetting(sendingSettings.undoSendDelay).value
+  if (delaySeconds > 0) {
+    const scheduled = await window.smtpAPI.scheduleDelayedSend({ ...submitted, delaySeconds })
+    if (!scheduled.ok) throw new Error(scheduled.error)
+    return closeWindow()
+  }
+  const outcome = await sendAtOnce(submitted)
+  if (!outcome.ok) throw new Error(outcome.error)
+  const subject = mail.subject || t('outboxPanel.noSubject')
+  void window.windowAPI.showToastInMain(
+    outcome.queued
+      ? {
+          type: 'info',
+          title: t('compose.window.queuedTitle'),
+          message: t('compose.window.queuedText', { subject }),
+        }
+      : (partialDeliveryToast(outcome, translate) ?? {
+          type: 'success',
+          title: t('compose.send_.sentTitle'),
+          message: t('outboxPanel.toast.sentMessage', { subject }),
+        }),
+  )
+  await closeWindow({ deletesDraft: !outcome.queued })
+}
+
+function sendAtOnce(submitted: SubmittedMail): Promise<SendOutcome> {
+  const { contentSourcePid, draftPid, plaintextConfirmed, originalAccountId } = submitted
+  return window.smtpAPI.sendSMTPMail(
+    submitted.mail_account_id,
+    submitted.mail_body,
+    submitted.subject,
+    submitted.to,
+    submitted.from,
+    submitted.cc,
+    submitted.bcc,
+    submitted.replyTo,
+    submitted.inReplyTo,
+    submitted.attachmentsJson,
+    submitted.pgpOptionsJson,
+    submitted.requestReadReceipt,
+    submitted.forwardedOf,
+    submitted.recipientNamesJson,
+    submitted.postSendAction,
+    { contentSourcePid, draftPid, plaintextConfirmed, originalAccountId },
+  )
+}
+
+function showFailure(message: string): void {
+  failureToast = useToast().add({
+    type: 'error',
+    title: t('outboxPanel.toast.sendFailedTitle'),
+    message,
+    timeoutMs: 0,
+  })
+}

@@ -1,0 +1,51 @@
+import { ref, shallowRef } from 'vue'
+import type { Signature } from '#main/foundation/Signature.ts'
+import { editableHtml, editableNodes } from '#pages/editor/editableHtml.ts'
+import { EMPTY_LINE } from './bodyParts.ts'
+import { editor } from './composition.ts'
+
+export const signatures = shallowRef<Signature[]>([])
+export const signatureId = ref<number | null>(null)
+
+export async function loadSignatures(): Promise<void> {
+  signatures.value = await window.signatureAPI.list()
+}
+
+const signatureWith = (id: number | null) => signatures.value.find(signature => signature.id === id)
+const block = () => editor.value!.squire.getRoot().querySelector<HTMLElement>(':scope > [data-signature]')
+
+/** Empty without a signature. */
+export function signatureHtml(id: number | null): string {
+  const signature = signatureWith(id)
+  return signature
+    ? `<div data-signature="${id}">${EMPTY_LINE}${editableHtml(signature.content_html)}</div>`
+    : ''
+}
+
+/** After the editor got a whole text. */
+export function noteSignature(): void {
+  signatureId.value = Number(block()?.dataset.signature) || null
+}
+
+/** Puts the signature in place of the present one, or before the quote. It can be undone. */
+export function chooseSignature(id: number | null): void {
+  const { squire } = editor.value!
+  const root = squire.getRoot()
+  squire.saveUndoState()
+  const nodes = root.ownerDocument.importNode(editableNodes(signatureHtml(id)), true)
+  const quote = root.querySelector(':scope > [data-quote]')
+  const gap = quote?.previousElementSibling
+  const isGap = gap?.outerHTML === EMPTY_LINE && gap !== root.firstElementChild
+  const present = block()
+  if (present) present.replaceWith(nodes)
+  else root.insertBefore(nodes, isGap ? gap : quote)
+  noteSignature()
+}
+
+/** Follows a change of sender, unless the user has chosen another signature or written into this one. */
+export function swapDefaultSignature(before: number | null, after: number | null): void {
+  noteSignature()
+  const isDefault = signatureId.value === (signatureWith(before)?.id ?? null)
+  const isUnchanged = (block()?.textContent ?? '') === editableNodes(signatureHtml(before)).textContent
+  if (before !== after && isDefault && isUnchanged) chooseSignature(after)
+}

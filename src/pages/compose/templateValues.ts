@@ -1,0 +1,51 @@
+import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { findTemplateVariables } from '#main/compose/shared/templateVariableSyntax.ts'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+
+/** The variables that the app fills in; the user is asked for any other. */
+export const KNOWN_VARIABLES = [
+  'first_name',
+  'last_name',
+  'name',
+  'email',
+  'my_name',
+  'my_email',
+  'subject',
+  'date',
+  'time',
+] as const
+
+export interface TemplateContext {
+  recipient: AddressEntry | undefined
+  sender: AddressEntry
+  subject: string
+  locale: string
+}
+
+/** A value that is not known is empty. */
+export function knownValues({ recipient, sender, subject, locale }: TemplateContext): Map<string, string> {
+  // "Doe, Jane" is Jane Doe.
+  const name = (recipient?.name ?? '').split(',').reverse().join(' ').trim().split(/\s+/)
+  const values: Record<(typeof KNOWN_VARIABLES)[number], string> = {
+    first_name: name[0] ?? '',
+    last_name: name.slice(1).at(-1) ?? '',
+    name: name.join(' '),
+    email: recipient?.address ?? '',
+    my_name: sender.name,
+    my_email: sender.address,
+    subject,
+    date: formatLocaleDateTime(new Date(), locale, { dateStyle: 'long' }),
+    time: formatLocaleDateTime(new Date(), locale, { timeStyle: 'short' }),
+  }
+  return new Map(Object.entries(values))
+}
+
+/** Values are text. Formatting that begins or ends inside a placeholder is kept, so that every tag still has its partner. */
+export function fillTemplate(html: string, values: ReadonlyMap<string, string>): string {
+  return findTemplateVariables(html).reduceRight((filled, { key, placeholder, start, end }) => {
+    const value = escapeHtml(values.get(key) ?? '').replaceAll('"', '&quot;')
+    const tags = placeholder.match(/<[^>]*>/g) ?? []
+    return filled.slice(0, start) + value + tags.join('') + filled.slice(end)
+  }, html)
+}

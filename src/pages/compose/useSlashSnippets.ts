@@ -1,0 +1,69 @@
+import { computed, ref, shallowRef } from 'vue'
+import type { Snippet } from '#main/foundation/Snippet.ts'
+import { editor } from './composition.ts'
+
+const SHOWN = 8
+const SLASH_WORD = /(?:^|\s)\/([^\s/]*)$/
+const MAX_KEYWORD_LENGTH = 100
+
+/** A "/" at the start of a word lists the snippets at the caret; what follows narrows the list, and Tab or Enter inserts. */
+export function useSlashSnippets(snippets: () => readonly Snippet[]) {
+  const typed = shallowRef<{ word: string; style: Record<string, string> } | null>(null)
+  const active = ref(0)
+
+  const matches = computed(() => {
+    if (!typed.value) return []
+    const word = typed.value.word.toLowerCase()
+    const isExact = (snippet: Snippet) => Number(snippet.trigger_keyword?.toLowerCase() === word)
+    return snippets()
+      .filter(({ name, trigger_keyword = '' }) => `${name} ${trigger_keyword}`.toLowerCase().includes(word))
+      .sort((a, b) => isExact(b) - isExact(a))
+      .slice(0, SHOWN)
+  })
+
+  function wordAtCaret(): string | undefined {
+    const { collapsed, startContainer: node, startOffset: offset } = editor.value!.squire.getSelection()
+    if (!collapsed || node.nodeType !== Node.TEXT_NODE) return undefined
+    return SLASH_WORD.exec((node as Text).data.slice(Math.max(0, offset - MAX_KEYWORD_LENGTH), offset))?.[1]
+  }
+
+  /** After every change of the text. */
+  function follow(): void {
+    const word = snippets().length > 0 ? wordAtCaret() : undefined
+    active.value = 0
+    if (word === undefined) return close()
+    const { left, top, bottom } = editor.value!.caretPlace()
+    const side: Record<string, string> =
+      bottom < innerHeight * 0.6 ? { top: `${bottom + 4}px` } : { bottom: `${innerHeight - top + 4}px` }
+    typed.value = { word, style: { ...side, left: `min(${left}px, 100vw - 260px)` } }
+  }
+
+  function close(): void {
+    typed.value = null
+  }
+
+  function insert(snippet: Snippet): void {
+    const word = wordAtCaret()
+    close()
+    if (word === undefined) return
+    const { squire } = editor.value!
+    const range = squire.getSelection().cloneRange()
+    range.setStart(range.startContainer, range.startOffset - word.length - 1)
+    squire.setSelection(range)
+    editor.value!.insert(snippet.content_html)
+  }
+
+  function pressed(event: KeyboardEvent): void {
+    const count = matches.value.length
+    if (count === 0 || event.isComposing || event.ctrlKey || event.metaKey) return
+    if (wordAtCaret() !== typed.value?.word) return close()
+    if (event.key === 'ArrowDown') active.value = (active.value + 1) % count
+    else if (event.key === 'ArrowUp') active.value = (active.value + count - 1) % count
+    else if (event.key === 'Tab' || event.key === 'Enter') insert(matches.value[active.value]!)
+    else if (event.key === 'Escape') close()
+    else return
+    event.preventDefault()
+  }
+
+  return { matches, active, style: computed(() => typed.value?.style), follow, close, insert, pressed }
+}

@@ -1,0 +1,225 @@
+import assert from 'node:assert/strict'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, test } from 'node:test'
+import type { ComposePayload } from '#main/compose/channels.ts'
+import type { AppWindow } from '#test/app.ts'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { readWithPython } from '#test/sending.ts'
+
+const requests: string[] = []
+const web = createServer((request, response) => response.end(String(requests.push(request.url!)))).listen(0)
+const SPY = `http://127.0.0.1:${(web.address() as AddressInfo).port}`
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+const HOSTILE = `<script>parent.hacked = 1</script><img src="${SPY}/img" onerror="parent.hacked = 1">
+<link rel="stylesheet" href="${SPY}/css"><div style="background: url(${SPY}/back)">Hostile</div><iframe src="${SPY}/frame"></iframe>`
+
+const NEWSLETTER = `From: =?utf-8?q?J=C3=BCrgen?= <juergen@example.org>
+To: ${ALICE}, Bea <bea@example.org>
+Cc: carl@example.org
+Subject: Stairs
+Date: ${new Date().toUTCString()}
+Message-ID: <stairs@example.org>
+Content-Type: multipart/mixed; boundary=m
+
+--m
+Content-Type: multipart/related; boundary=r
+
+--r
+Content-Type: text/html; charset=utf-8
+
+<style>td.price { color: rgb(200, 0, 0) }</style>
+<table width="400"><tr><td width="300"><img src="cid:logo"></td><td class="price">912 mm</td></tr></table>${HOSTILE}
+--r
+Content-Type: image/png
+Content-ID: <logo>
+Content-Transfer-Encoding: base64
+
+${PIXEL}
+--r--
+--m
+Content-Type: text/plain
+Content-Disposition: attachment; filename*=utf-8''Ma%C3%9Fe.txt
+
+912
+--m--
+`.replaceAll('\n', '\r\n')
+
+const world = await startAppWithMail({ mails: [NEWSLETTER] })
+const { app, smtp, shows, xdotool } = world
+after(() => Promise.all([world.close(), web.close()]))
+await shows('Stairs')
+
+const TEXT = `document.querySelector('iframe').contentDocument.getElementById('text')`
+const inMain = async <T>(expression: string) => (await app.window()).evaluate<T>(expression)
+const setDelay = (seconds: number) => inMain(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${seconds})`)
+
+async function mailsIn(role: string): Promise<{ pid: number; subject: string }[]> {
+  return inMain(`emailAPI.loadMailAccountsFromDB().then(async ([{ mailboxes }]) => {
+    const folder = mailboxes.find(({ path }) => path.toLowerCase() === '${role}')
+    return (await emailAPI.getMailsByMailboxIdPaged(folder.id)).map(({ pid, subject }) => ({ pid, subject }))
+  })`)
+}
+
+async function composeWindow(): Promise<AppWindow> {
+  const window = await app.window('compose-mail')
+  await window.until(`document.querySelector('main:not([inert])') && document.activeElement !== document.body`)
+  return window
+}
+
+async function open(payload: ComposePayload): Promise<AppWindow> {
+  await inMain(`windowAPI.openComposeMailWindow(${JSON.stringify(payload)})`)
+  return composeWindow()
+}
+
+const closed = () => eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+
+async function send(window: AppWindow) {
+  const before = smtp.received.length
+  await window.click('button', 'Send')
+  await eventually(() => smtp.received.length > before, 'the mail arrives')
+  await closed()
+  const { raw, to } = smtp.received.at(-1)!
+  const mail = readWithPython(raw)
+  assert.deepEqual(mail.defects, [])
+  return { ...mail, envelope: to, part: (type: string) => mail.parts.find(part => part.type === type)!.text }
+}
+
+await setDelay(0)
+const { pid: mailPid } = (await mailsIn('inbox'))[0]!
+
+test('a reply to all keeps the layout of its quote, which runs and requests nothing', async () => {
+  const window = await open({ type: 'replyall', mailPid })
+  await window.type('Agreed')
+  await window.press('Control+z')
+  await window.type('Thanks')
+  await window.evaluate(`{
+    const { DataTransfer, ClipboardEvent } = document.querySelector('iframe').contentWindow
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', ${JSON.stringify(HOSTILE.replace('Hostile', 'Pasted'))})
+    ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }`)
+  await window.until(`${TEXT}.innerText.includes('Pasted') && document.body.innerText.includes('Draft saved')`)
+  assert.equal(await window.evaluate('window.hacked'), undefined)
+  if (process.env.SHOT) await window.screenshot(`${process.env.SHOT}/reply.png`)
+
+  const { headers, parts, part } = await send(window)
+  assert.deepEqual(
+    [headers.subject, headers.to, headers.cc, headers['in-reply-to'], headers.references],
+    ['Re: Stairs', 'Jürgen <juergen@example.org>', 'Bea <bea@example.org>, carl@example.org', '<stairs@example.org>', '<stairs@example.org>'],
+  )
+  assert.match(part('text/plain'), /^Thanks[^]*wrote:[^]*> .*912 mm/)
+  assert.match(part('text/html'), /<td width="300"><img src="cid:[^>]+><\/td><td class="price" style="color: rgb\(200, 0, 0\);">/)
+  assert.doesNotMatch(part('text/html'), /hacked|<iframe|<link|Agreed/)
+  assert.ok(parts.some(({ type, cid }) => type === 'image/png' && cid))
+  assert.deepEqual(requests, [])
+  await eventually(async () => (await mailsIn('drafts')).length === 0, 'the draft is deleted')
+})
+
+test('a forward carries the files, and a refused recipient is named', async () => {
+  const window = await open({ type: 'forward', mailPid })
+  await window.sees('button', 'Remove Maße.txt')
+  await window.fill('To', 'nobody@example.org', 'combobox')
+  smtp.refuse('recipient', 550, 'No such user', 'nobody@example.org')
+  await window.click('button', 'Send')
+  await window.until(`document.body.innerText.includes('refused all recipients: nobody@example.org')`)
+
+  await window.click('button', 'Bcc')
+  await window.fill('Bcc', 'Doe, Zoë <zoe@example.org>', 'combobox')
+  const { headers, parts, envelope } = await send(window)
+  assert.deepEqual([headers.subject, headers.bcc, envelope], ['Fwd: Stairs', undefined, ['zoe@example.org']])
+  assert.deepEqual(parts.filter(({ disposition }) => disposition === 'attachment').map(({ filename }) => filename), ['Maße.txt'])
+  await shows('refused these recipients: nobody@example.org')
+})
+
+test('signature, snippet, template and a corrected word go into a new mail', async () => {
+  await inMain(`(async () => {
+    const [{ id }] = await emailAPI.loadMailAccountsFromDB()
+    await signatureAPI.setDefaultForMailAccount(id, (await signatureAPI.upsert({ name: 'Work', content_html: '<div>Alice, Quay 4</div>' })).id)
+    await snippetAPI.upsert({ name: 'Thanks', trigger_keyword: 'ty', content_html: '<div>Many thanks.</div>' })
+    await templateAPI.upsert({ name: 'Offer', content_html: '<div>Dear {{first_name}}, it costs {{price}}.</div>' })
+  })()`)
+  const window = await open({ type: 'mailto', to: ['Zoë Doe <zoe@example.org>'], cc: [], bcc: [], subject: 'Grüße', body: '' })
+  await window.type('recieve')
+  const MARKED = `[...(document.querySelector('iframe').contentWindow.CSS.highlights.get('misspelled') ?? [])]`
+  await window.until(`${MARKED}.join() === 'recieve'`)
+  const [x, y] = await window.evaluate<number[]>(`{
+    const [word, frame] = [${MARKED}[0], document.querySelector('iframe')].map(one => one.getBoundingClientRect())
+    ;[screenX + word.x + 20, screenY + outerHeight - innerHeight + frame.y + word.y + 6].map(Math.round)
+  }`)
+  xdotool('mousemove', String(x), String(y), 'click', '3')
+  await window.click('menuitem', 'receive')
+  await window.until(`${TEXT}.innerText.startsWith('receive')`)
+
+  await window.type(' /ty')
+  await window.sees('option', 'Thanks /ty')
+  await window.press('Tab')
+  await window.press('Enter')
+  await window.click('button', 'Templates and snippets')
+  await window.click('menuitem', 'Offer')
+  await window.fill('price', '<5 €')
+  await window.click('button', 'Insert')
+  await window.until(`${TEXT}.innerText.includes('costs')`)
+  const { headers, part } = await send(window)
+  assert.equal(headers.subject, 'Grüße')
+  assert.match(part('text/plain'), /^receive\sMany thanks\.\s+Dear Zoë, it costs <5 €\.\s+Alice, Quay 4/)
+})
+
+test('undo sends nothing and brings the mail back; closing keeps it as one draft', async () => {
+  await setDelay(30)
+  const sent = smtp.received.length
+  const first = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Too soon' })
+  await first.type('Second thoughts')
+  await first.click('button', 'Send')
+  await closed()
+  await world.main.click('button', 'Undo')
+  const again = await composeWindow()
+  await again.until(`${TEXT}.innerText.startsWith('Second thoughts')`)
+  await again.type('Last words. ')
+  xdotool('key', 'alt+F4')
+  await closed()
+
+  const drafts = await mailsIn('drafts')
+  assert.deepEqual([drafts.map(({ subject }) => subject), smtp.received.length], [['Too soon'], sent])
+  const reopened = await open({ type: 'editdraft', mailPid: drafts[0]!.pid })
+  assert.match(await reopened.evaluate(`${TEXT}.innerText`), /^Last words\.\sSecond thoughts/)
+  await reopened.click('button', 'Discard')
+  await reopened.until(`document.querySelector('dialog[open]')`)
+  await reopened.evaluate(`[...document.querySelectorAll('dialog button')].find(({ innerText }) => innerText === 'Discard').click()`)
+  await closed()
+  assert.deepEqual(await mailsIn('drafts'), [])
+})
+
+test('a mail is reacted to and redirected from the main window', async () => {
+  const { main } = world
+  const sent = smtp.received.length
+  await main.evaluate(`document.querySelector('.mail-list').focus()`)
+  await main.press('ArrowDown')
+  await main.click('button', 'React with an emoji')
+  await main.click('button', '🎉')
+  await eventually(() => smtp.received.length === sent + 1, 'the reaction arrives')
+  assert.ok(readWithPython(smtp.received.at(-1)!.raw).parts.some(({ disposition }) => disposition === 'reaction'))
+
+  await main.click('button', 'More')
+  await main.click('menuitem', 'Redirect…')
+  await main.fill('To', 'zoe@example.org', 'combobox')
+  if (process.env.SHOT) await main.screenshot(`${process.env.SHOT}/redirect.png`)
+  await main.click('button', 'Redirect')
+  await shows('The email was redirected')
+  assert.equal(readWithPython(smtp.received.at(-1)!.raw).headers['resent-to'], 'zoe@example.org')
+})
+
+test('a draft comes back when the app is killed while the user types', async () => {
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Interrupted' })
+  await eventually(async () => {
+    await window.type('word ')
+    return (await window.text()).includes('Draft saved')
+  }, 'it saves without a pause in the typing')
+  await app.kill('SIGKILL')
+  app.start()
+  await shows('Stairs')
+  const [draft] = await mailsIn('drafts')
+  const reopened = await open({ type: 'editdraft', mailPid: draft!.pid })
+  assert.match(await reopened.evaluate(`${TEXT}.innerText`), /^word\sword/)
+})

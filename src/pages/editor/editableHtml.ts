@@ -1,0 +1,74 @@
+import { cleanMail } from '#pages/reading/frame/cleanMail.ts'
+
+/** Each rule costs a search through the whole mail. */
+const MAX_INLINED_RULES = 1_000
+
+/**
+ * HTML from anywhere as nodes that the editor may hold: cleaned, and with the rules of its style
+ * sheets written into the elements, since a sheet would restyle the whole mail.
+ * They belong to a document that loads nothing; import them only into the editor's frame.
+ */
+export function editableNodes(html: string): DocumentFragment {
+  const { root } = cleanMail(html)
+  inlineStyleSheets(root)
+  for (const element of root.querySelectorAll('[id], [name]')) {
+    element.removeAttribute('id')
+    element.removeAttribute('name')
+  }
+  const nodes = root.ownerDocument.createDocumentFragment()
+  const body = root.querySelector('body')
+  if (body) nodes.append(...contentWithItsLook(body))
+  return nodes
+}
+
+/** The same as text, for HTML that becomes part of a larger piece: every tag of it is closed. */
+export function editableHtml(html: string): string {
+  const nodes = editableNodes(html)
+  const holder = nodes.ownerDocument.createElement('div')
+  holder.append(nodes)
+  return holder.innerHTML
+}
+
+function inlineStyleSheets(root: HTMLElement): void {
+  const rules = [...root.querySelectorAll('style')].flatMap(element => {
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync(element.textContent)
+    element.remove()
+    return [...sheet.cssRules].filter(rule => rule instanceof CSSStyleRule)
+  })
+  const declarations = new Map<Element, string>()
+  for (const { selectorText, style } of rules.slice(0, MAX_INLINED_RULES).sort(bySpecificity)) {
+    for (const element of matching(root, selectorText))
+      declarations.set(element, (declarations.get(element) ?? '') + style.cssText)
+  }
+  for (const [element, css] of declarations)
+    element.setAttribute('style', css + (element.getAttribute('style') ?? ''))
+}
+
+/** Near enough for the plain selectors of mail: ids weigh more than classes, classes more than tags. */
+function bySpecificity(a: CSSStyleRule, b: CSSStyleRule): number {
+  const weight = ({ selectorText }: CSSStyleRule) => {
+    const [first = ''] = selectorText.split(',')
+    return first.split('#').length * 100 + first.split(/[.[]/).length
+  }
+  return weight(a) - weight(b)
+}
+
+function matching(root: HTMLElement, selector: string): Iterable<Element> {
+  try {
+    return root.querySelectorAll(selector)
+  } catch {
+    // A sheet may hold selectors that a search refuses, such as those with a namespace.
+    return []
+  }
+}
+
+function contentWithItsLook(body: HTMLElement): Node[] {
+  const background = body.getAttribute('bgcolor')
+  if (!background && !body.getAttribute('style')) return [...body.childNodes]
+  const holder = body.ownerDocument.createElement('div')
+  holder.setAttribute('style', body.getAttribute('style') ?? '')
+  if (background) holder.style.backgroundColor ||= background
+  holder.append(...body.childNodes)
+  return [holder]
+}

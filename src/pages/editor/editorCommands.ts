@@ -1,0 +1,74 @@
+import type Squire from 'squire-rte'
+import { isSafePictureUrl } from '#main/attachments/shared/cidImages.ts'
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+
+export const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+/** The picture is part of the text, which is copied with every save. */
+const MAX_PICTURE_MB = 10
+
+export function linkAtCaret(squire: Squire): HTMLAnchorElement | null {
+  const node = squire.getSelection().commonAncestorContainer
+  return (node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement)?.closest('a') ?? null
+}
+
+/** Makes the selection a link, or changes the link that it lies in; an empty address takes the link away. */
+export async function askForLink(squire: Squire): Promise<void> {
+  const link = selectLink(squire)
+  const range = squire.getSelection().cloneRange()
+  const entered = await useConfirm().prompt({
+    title: t('editor.link'),
+    message: t('editor.linkAddress'),
+    confirmLabel: t('common.apply'),
+    inputValue: link?.getAttribute('href') ?? '',
+    placeholder: 'https://',
+  })
+  // The dialog is still in front of the editor.
+  await new Promise(requestAnimationFrame)
+  squire.focus().setSelection(range)
+  if (entered === null) return
+  const address = linkAddress(entered.trim())
+  if (address) squire.makeLink(address)
+  else if (entered.trim() === '') squire.removeLink()
+  else useToast().error(t('editor.badLink'))
+}
+
+export function removeLink(squire: Squire): void {
+  if (selectLink(squire)) squire.removeLink()
+}
+
+function selectLink(squire: Squire): HTMLAnchorElement | null {
+  const link = linkAtCaret(squire)
+  if (!link) return null
+  const range = link.ownerDocument.createRange()
+  range.selectNodeContents(link)
+  squire.setSelection(range)
+  return link
+}
+
+function linkAddress(text: string): string | null {
+  if (/^(https?:\/\/|mailto:|tel:)/i.test(text)) return URL.parse(text)?.href ?? null
+  if (isValidEmail(text) && !text.includes('/')) return `mailto:${text}`
+  return URL.parse(`https://${text}`)?.href ?? null
+}
+
+export async function insertPictures(squire: Squire, files: readonly File[]): Promise<void> {
+  for (const file of files) {
+    const fits = PICTURE_TYPES.includes(file.type) && file.size <= MAX_PICTURE_MB * 2 ** 20
+    const url = fits && `data:${file.type};base64,${await base64Of(file)}`
+    if (isSafePictureUrl(url))
+      squire.focus().saveUndoState().insertImage(url, { alt: '', style: 'max-width: 100%' })
+    else useToast().error(t('editor.badPicture', { name: file.name, limit: MAX_PICTURE_MB }))
+  }
+}
+
+export function base64Of(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result).split(',').at(-1) ?? '')
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(file)
+  })
+}

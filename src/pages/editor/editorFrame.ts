@@ -1,0 +1,86 @@
+import type Squire from 'squire-rte'
+import squireFile from 'squire-rte/dist/squire.js?url'
+import type { ComposeFont } from '#main/compose/shared/composeDefaultFont.ts'
+import { editableNodes } from './editableHtml.ts'
+
+export type EditorWindow = Window & typeof globalThis & { Squire: typeof Squire }
+
+const STYLES = `
+html { height: 100%; scrollbar-width: thin; color: var(--text) }
+body { margin: 0; height: 100% }
+#text { position: relative; box-sizing: border-box; min-height: 100%; padding: 8px var(--inset) 16px; outline: none;
+  line-height: 1.5; overflow-wrap: break-word }
+#text > div:not([dir]), #text > * > li { unicode-bidi: plaintext }
+:where(#text > :not([data-quote])) { max-width: 43rem }
+:where(img) { max-width: 100% }
+:where(a:any-link) { color: var(--accent-text) }
+:where(pre) { white-space: pre-wrap }
+:where(blockquote) { margin: 8px 0; padding-inline-start: 14px; border-inline-start: 2px solid var(--line) }
+[data-quote] { contain: paint; overflow-x: auto; line-height: normal; color: var(--text-3) }
+[data-quote] > blockquote { border-color: var(--line) !important }
+[data-quote] > :last-child:has([style*="color"], [style*="background"], [bgcolor], [color]) {
+  color: #16181d; background: #fff; --accent-text: #1a4fc4 }
+::highlight(misspelled) { text-decoration: spelling-error }`
+
+const TOKENS = ['--text', '--text-3', '--line', '--accent-text']
+
+/**
+ * The editor lives in a document of its own, whose policy lets quoted and pasted HTML request
+ * nothing and run nothing, whatever the cleaning may have missed.
+ */
+export function editorDocument(): string {
+  const script = new URL(squireFile, location.href).href
+  const policy = [
+    "default-src 'none'",
+    `script-src ${script}`,
+    "style-src 'unsafe-inline'",
+    'img-src data:',
+    'font-src data:',
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join('; ')
+  return `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}"><style>${STYLES}</style>
+<div id="text" role="textbox" aria-multiline="true" spellcheck="true"></div><script src="${script}"></script>`
+}
+
+export function styleEditor(
+  { document: { documentElement: root } }: EditorWindow,
+  font: ComposeFont,
+  inset: number,
+): void {
+  const page = getComputedStyle(document.documentElement)
+  for (const name of TOKENS) root.style.setProperty(name, page.getPropertyValue(name))
+  root.style.setProperty('--inset', `${inset}px`)
+  root.style.colorScheme = page.colorScheme
+  root.style.fontFamily = font.family
+  root.style.fontSize = font.size
+}
+
+export function createSquire(frame: EditorWindow): Squire {
+  const root = frame.document.getElementById('text')!
+  const squire = new frame.Squire(root, {
+    sanitizeToDOMFragment: html => frame.document.importNode(editableNodes(html), true),
+    undo: { documentSizeThreshold: 200_000, undoLimit: 50 },
+  })
+  // Undo goes through here; the original adds line breaks that change the layout of a quote.
+  squire._setRawHTML = html => {
+    root.innerHTML = html
+    squire._ignoreChange = true
+    return squire
+  }
+  return squire
+}
+
+/** Replaces the text and forgets what could be undone. Squire's own `setHTML` would rewrite a quote. */
+export function startText(squire: Squire, html: string): void {
+  const root = squire.getRoot()
+  squire.modifyDocument(() => {
+    root.replaceChildren(root.ownerDocument.importNode(editableNodes(html), true))
+    if (!root.hasChildNodes()) root.append(squire.createDefaultBlock())
+  })
+  Object.assign(squire, { _undoIndex: -1, _undoStack: [], _undoStackLength: 0, _isInUndoState: false })
+  const start = root.ownerDocument.createRange()
+  start.setStart(root.firstChild?.hasChildNodes() ? root.firstChild : root, 0)
+  squire.modifyDocument(() => squire.saveUndoState(start))
+  squire.setSelection(start)
+}

@@ -1,0 +1,68 @@
+import type { EditorWindow } from './editorFrame.ts'
+
+const PAUSE_MS = 400
+const MAX_WORDS = 5_000
+/** Addresses, paths and words with digits are nothing that a dictionary knows. */
+const NO_PROSE = /[@\\\d_]|\/\S|\w\.\w/
+const WORD = /\p{L}[\p{L}\p{M}]*(?:['’]\p{L}+)*/gu
+
+interface Word {
+  text: string
+  node: Text
+  start: number
+}
+
+/** Answers a function that underlines the misspelled words once the user pauses. Quoted text is not the user's to mend. */
+export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => void {
+  let timer = 0
+  let round = 0
+
+  async function mark(): Promise<void> {
+    const ownRound = round
+    const words = wordsOf(root)
+    const distinct = [...new Set(words.map(({ text }) => text))]
+    const wrong = new Set(
+      distinct.length > 0 ? await window.channelAPI.invoke('spelling:misspelled', distinct) : [],
+    )
+    if (ownRound !== round) return
+    const ranges = words
+      .filter(({ text }) => wrong.has(text))
+      .map(({ text, node, start }) => {
+        const range = frame.document.createRange()
+        range.setStart(node, start)
+        range.setEnd(node, start + text.length)
+        return range
+      })
+    frame.CSS.highlights.set('misspelled', new frame.Highlight(...ranges))
+  }
+
+  return () => {
+    round++
+    frame.clearTimeout(timer)
+    timer = frame.setTimeout(
+      () => mark().catch(error => console.warn('Spelling was not checked:', error)),
+      PAUSE_MS,
+    )
+  }
+}
+
+function wordsOf(root: HTMLElement): Word[] {
+  const walker = root.ownerDocument.createTreeWalker(
+    root,
+    NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT,
+    node => {
+      if (node.nodeType === Node.TEXT_NODE) return NodeFilter.FILTER_ACCEPT
+      const isForeign = (node as Element).matches('blockquote, code, pre, [data-quote], [data-signature]')
+      return isForeign ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
+    },
+  )
+  const words: Word[] = []
+  while (words.length < MAX_WORDS && walker.nextNode()) {
+    const node = walker.currentNode as Text
+    const prose = node.data.replace(/\S+/g, chunk =>
+      NO_PROSE.test(chunk) ? ' '.repeat(chunk.length) : chunk,
+    )
+    for (const { 0: text, index } of prose.matchAll(WORD)) words.push({ text, node, start: index })
+  }
+  return words.slice(0, MAX_WORDS)
+}

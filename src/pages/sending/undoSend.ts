@@ -1,0 +1,47 @@
+import type { DelayedSend } from '#main/sending/channels.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { attempt } from '#pages/mailCommands/commands.ts'
+
+const notices = new Map<string, { toastId: number; timer: ReturnType<typeof setTimeout> }>()
+
+/** Counts down every mail that can still be taken back, also one from before a restart; for the main window. */
+export function showUndoSendNotices(): void {
+  useEvent('delayed-send-started', ({ id, delaySeconds }) =>
+    show({ id, delayUntil: Date.now() + delaySeconds * 1_000, undoable: true }),
+  )
+  useEvent('delayed-send-cancelled', ({ id }) => withdraw(id))
+  useEvent('delayed-send-completed', ({ id }) => withdraw(id))
+  void attempt(async () => {
+    for (const send of await window.smtpAPI.listDelayedSends()) if (!notices.has(send.id)) show(send)
+  })
+}
+
+function show({ id, delayUntil, undoable }: Omit<DelayedSend, 'totalSeconds'>): void {
+  withdraw(id)
+  const { add, update } = useToast()
+  const action = undoable
+    ? { label: t('compose.undo.action'), callback: () => void attempt(() => undo(id)) }
+    : undefined
+  const toastId = add({ type: 'info', message: '', action, timeoutMs: 0 })
+  const tick = () => {
+    const leftMs = delayUntil - Date.now()
+    notices.set(id, { toastId, timer: setTimeout(tick, leftMs % 1_000 || 1_000) })
+    const message = t('compose.undo.countdown', { seconds: Math.ceil(leftMs / 1_000) })
+    if (leftMs <= 0 || !update(toastId, { message })) withdraw(id)
+  }
+  tick()
+}
+
+function withdraw(id: string): void {
+  const notice = notices.get(id)
+  if (!notice) return
+  notices.delete(id)
+  clearTimeout(notice.timer)
+  useToast().remove(notice.toastId)
+}
+
+async function undo(id: string): Promise<void> {
+  if (!(await window.smtpAPI.cancelDelayedSend(id)).ok) useToast().warning(t('compose.undo.tooLate'))
+}
