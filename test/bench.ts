@@ -23,12 +23,18 @@ export async function ratio(
   reportRatio(name, median(times[0]), median(times[1]), atMost)
 }
 
-/** For works that measure themselves; both in milliseconds. */
-export function reportRatio(name: string, measuredMs: number, againstMs: number, atMost: number): void {
-  const times = measuredMs / againstMs
+/** For works that measure themselves; both in milliseconds, unless `show` writes another unit. */
+export function reportRatio(
+  name: string,
+  measured: number,
+  against: number,
+  atMost: number,
+  show = format,
+): void {
+  const times = measured / against
   const isKept = times <= atMost
   if (!isKept) process.exitCode = 1
-  const figures = `${times.toFixed(2)} times, at most ${atMost} (${format(measuredMs)} against ${format(againstMs)})`
+  const figures = `${times.toFixed(2)} times, at most ${atMost} (${show(measured)} against ${show(against)})`
   console.log(`${isKept ? '✔' : '✖'} ${name}: ${figures}`)
 }
 

@@ -1,8 +1,8 @@
+import { showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
-import { notifications } from '#platform/notifications.ts'
+import { isAppLocked } from '#main/security/AppLockMain.ts'
 import { syncWhenFree } from './AccountSyncSoon.ts'
 
 /** The first sync of an account that the user has just added; a notification tells of its success. */
@@ -15,14 +15,12 @@ export async function syncNewAccount(accountId: number, accountName: unknown): P
 }
 
 function notifyDone(account: unknown): void {
-  const isNamed = typeof account === 'string' && account.trim() !== ''
-  const notification = notifications.create({
+  const isNamed = typeof account === 'string' && account.trim() !== '' && !isAppLocked()
+  showNotification('initial-sync', 'main-window', {
     title: t('notifications.syncCompleteTitle'),
     body: isNamed
       ? t('notifications.syncCompleteBodyAccount', { account })
       : t('notifications.syncCompleteBodyGeneric'),
     silent: true,
   })
-  notification.on('click', () => revealMainWindow())
-  notification.show()
 }

@@ -67,8 +67,13 @@ reportRatio(
   LONGEST_TURN_MS,
   1,
 )
-console.log(`  peak memory: ${large.peakMb} MB with 50,000 mails, ${small.peakMb} MB with 10,000`)
-reportRatio('peak memory with 50,000 mails, against 10,000', large.peakMb, small.peakMb, 1.5)
+reportRatio(
+  'peak memory with 50,000 mails, against 10,000',
+  large.peakMb,
+  small.peakMb,
+  1.5,
+  mb => `${mb} MB`,
+)
 for (const [count, { idleSyncMs, listAndStatusMs }] of [
   ['10,000', small],
   ['50,000', large],
