@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path'
 import { build as bundle } from 'esbuild'
 import { build as buildPages } from 'vite'
 import { writePageScripts } from '#platform/browser/pageScripts.ts'
+import { writeLicenses } from './licenses.ts'
 
 /**
  * Makes the app's bundle: pages, page scripts, the main process and its workers. It goes to
@@ -22,6 +23,7 @@ await Promise.all([
   writePageScripts(dist),
   bundleMainProcess(),
 ])
+await writeLicenses(dist)
 
 async function bundleMainProcess(): Promise<void> {
   await bundle({

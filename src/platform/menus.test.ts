@@ -71,7 +71,7 @@ test('the application menu opens from its button, and its keys work without it',
   await delay(500)
   const { click, press, evaluate, sees, until } = shell.hands(window)
   const chosen: string[] = []
-  menus.setApplicationMenu([
+  menus.setApplicationMenu(() => [
     {
       label: 'File',
       submenu: [

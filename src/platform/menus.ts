@@ -56,11 +56,11 @@ const MODIFIERS = ['Ctrl', 'Alt', 'Shift', 'Cmd']
 const MAC_SYMBOLS: Record<string, string> = { Ctrl: '⌃', Alt: '⌥', Shift: '⇧', Cmd: '⌘' }
 
 const zoomLevels = new WeakMap<AppWindow, number>()
-let applicationMenu: MenuItem[] = []
+let applicationMenu: (window: AppWindow) => MenuItem[] = () => []
 
 export const menus: Menus = {
-  setApplicationMenu(items) {
-    applicationMenu = items ?? []
+  setApplicationMenu(build) {
+    applicationMenu = build
   },
   popup: (window, items, at) => show(window, items, at ?? (window.page as ShellPage).pointer),
 }
@@ -70,11 +70,10 @@ export function attachApplicationMenu(): void {
   appEvents.on('window-created', window => {
     if (window.modal && !isMac) return
     const page = window.page as ShellPage
-    page.onApplicationMenu = () => {
-      if (applicationMenu.length) void show(window, applicationMenu, 'application')
-    }
+    page.onApplicationMenu = () => void show(window, applicationMenu(window), 'application')
     page.onUnusedKey = input => {
-      const item = findByKey(applicationMenu, input)
+      if (matches('F10', input)) return page.onApplicationMenu()
+      const item = findByKey(applicationMenu(window), input)
       if (item) run(item, window)
     }
   })
@@ -110,7 +109,7 @@ function describe(items: MenuItem[], shown: MenuItem[]): MenuEntry[] {
       enabled: item.enabled !== false,
       checked: item.checked === true,
       accelerator: displayAccelerator(item.accelerator ?? role?.accelerator),
-      icon: item.icon?.toString('base64') ?? '',
+      icon: item.icon ?? null,
       submenu: item.submenu ? describe(item.submenu, shown) : [],
     })
   }

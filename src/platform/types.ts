@@ -372,6 +372,14 @@ export type MenuRole =
   | 'startSpeaking'
   | 'stopSpeaking'
 
+/** A line drawing of 24 by 24 units. */
+export interface MenuIcon {
+  /** SVG elements with their attributes. */
+  shapes: readonly (readonly [tag: string, attributes: Record<string, string | number | undefined>])[]
+  /** Without one it has the color of the menu's text. */
+  color?: string
+}
+
 export interface MenuItem {
   id?: string
   type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
@@ -382,14 +390,14 @@ export interface MenuItem {
   checked?: boolean
   /** Such as "CmdOrCtrl+Shift+N". */
   accelerator?: string
-  /** PNG bytes, shown 16 pixels wide. */
-  icon?: Buffer
+  icon?: MenuIcon
   submenu?: MenuItem[]
   click?: (window: AppWindow | null) => void
 }
 
 export interface Menus {
-  setApplicationMenu(items: MenuItem[] | null): void
+  /** `build` runs whenever the menu or one of its keys is used, so the menu is never out of date. */
+  setApplicationMenu(build: (window: AppWindow) => MenuItem[]): void
   /** Shows a context menu; settles when it is closed, after the chosen item's `click`. */
   popup(window: AppWindow, items: MenuItem[], at?: { x: number; y: number }): Promise<void>
 }

@@ -22,7 +22,8 @@ export function buildOnce(): Promise<string> {
 async function build(): Promise<string> {
   const folder = privateFolder()
   cpSync(join(root, 'package.json'), join(folder, 'package.json'))
-  for (const name of ['node_modules', 'src']) symlinkSync(join(root, name), join(folder, name))
+  for (const name of ['node_modules', 'src', 'CHANGELOG.md'])
+    symlinkSync(join(root, name), join(folder, name))
   const { child, output } = startProcess(process.execPath, [join(root, 'script/build.ts'), folder], {
     folder,
     asTester: true,

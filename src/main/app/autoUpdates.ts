@@ -59,7 +59,7 @@ export const updateRequests = {
 } satisfies Handlers
 
 /** A build without updates tells the asking page so. */
-async function checkForUpdates(asking: Page, { silent }: { silent: boolean }): Promise<boolean> {
+export async function checkForUpdates(asking: Page, { silent = false } = {}): Promise<boolean> {
   if (updates) return updates.check({ silent })
   const why = app.isPackaged ? 'noFeed' : 'devMode'
   if (!silent)

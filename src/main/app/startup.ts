@@ -12,12 +12,15 @@ import { warmMailTrustAnchors } from '#main/connections/MailTrustAnchors.ts'
 import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { provideShutdownState } from '#main/database/upkeep/integrityCheck.ts'
+import { createAppMenu } from '#main/desktop/appMenu.ts'
+import { followUnreadCount } from '#main/desktop/badge/UnreadBadge.ts'
+import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { cleanupOrphanedLocalMailFiles } from '#main/folders/local/LocalMailStore.ts'
 import { loadMailboxSwitchState } from '#main/folders/MailboxSwitch.ts'
 import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { setLocale, t } from '#main/i18n/mainI18n.ts'
+import { provideCatalogues, setLocale, t } from '#main/i18n/mainI18n.ts'
 import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
 import { replayPendingMailDeletions } from '#main/live/reconcile/guardedDeletion.ts'
 import {
@@ -26,6 +29,7 @@ import {
   settleUnreplayableCrossAccountMoves,
 } from '#main/queue/endings/sweeps.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
+import { readCatalogueFile } from '#main/runtime/catalogueFiles.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import {
@@ -57,11 +61,12 @@ import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { app } from '#platform/app.ts'
 import { armStepsAfterFirstLoad } from './afterFirstLoad.ts'
 import { fillAppSettingsDefaults } from './appSettingsDefaults.ts'
-import { setupAutoUpdates } from './autoUpdates.ts'
+import { checkForUpdates, setupAutoUpdates } from './autoUpdates.ts'
 import { seedMicrosoftClientId, seedZoomClient } from './clientIds.ts'
 import { BRING_UP_DATABASE } from './databaseBringUp.ts'
 import { followEndOfSession } from './endOfSession.ts'
 import { sendSetupNotification } from './firstRunNotice.ts'
+import { requestImportExport } from './ImportExportRequest.ts'
 import { isMailtoLink } from './MailtoLink.ts'
 import { mailtoInbox, releaseMailtoLinks } from './mailtoLinks.ts'
 import { createWindow } from './mainWindow.ts'
@@ -99,7 +104,10 @@ const AFTER_DATABASE: readonly Step[] = [
   // The lock must not hide the splashes and the key prompt of the start.
   { run: installAppLockGuards },
   { run: keepWindowIcons },
+  { run: () => createAppMenu({ requestImportExport, checkForUpdates }) },
   { run: createWindow },
+  { run: followUnreadCount },
+  { run: () => checkAndInsertChangelogMail(), ifItFails: 'checkAndInsertChangelogMail failed:' },
   { run: armStepsAfterFirstLoad },
   { run: startDatabaseWorkers, inBackground: true, ifItFails: 'initDBWorker failed:' },
   { run: sweepStaleAppTempDirs, inBackground: true, ifItFails: '[startup] temp sweep failed:' },
@@ -175,6 +183,7 @@ export async function startUp(links: readonly string[]): Promise<void> {
 /** The lower folders know nothing of those above them; they get what they need from there here. */
 function joinModules(): void {
   provideSchemaSetUp(setUpSchema)
+  provideCatalogues(readCatalogueFile)
   provideShutdownState(isLeaving)
   provideAccountNotices({ translate: t, readRows: sql => db.prepare(sql).all() })
   provideMainWindowFactory(createWindow)

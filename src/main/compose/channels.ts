@@ -48,6 +48,9 @@ export interface MailtoPayload extends PayloadBase {
 export interface SourceMailPayload extends PayloadBase {
   type: 'reply' | 'replyall' | 'forward' | 'resend'
   mailPid: number
+  /** What the user typed into a notification, and why it was not sent from there. */
+  prefillMessageText?: string
+  prefillReason?: `inline-reply-${'while-locked' | 'encrypted' | 'failed'}`
 }
 
 export interface EditDraftPayload extends PayloadBase {

@@ -1,3 +1,5 @@
+import { stat } from 'node:fs/promises'
+import { isResolvedSaveDestination } from '#main/attachments/handOver/SaveDestination.ts'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast, getMainWindow } from '#main/runtime/MainProcessHelper.ts'
@@ -5,12 +7,26 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { app } from '#platform/app.ts'
 import { clipboard } from '#platform/clipboard.ts'
+import { opener } from '#platform/opener.ts'
 import { windows } from '#platform/windows.ts'
 import { createMailAccountSetupWindow } from './createMailAccountSetupWindow.ts'
 import { createSettingsWindow } from './createSettingsWindow.ts'
+import { createThreadWindow } from './createThreadWindow.ts'
 
 /** What pages ask about windows, the clipboard and the system's browser. */
 export const windowRequests = {
+  'open-thread-window': (_event, payload) => {
+    if (refuseWhileLocked()) return
+    const mailPid = Number(payload?.mailPid)
+    if (!Number.isFinite(mailPid)) return console.warn('open-thread-window called without a valid mailPid')
+    const subject = typeof payload.subject === 'string' ? payload.subject : null
+    const contactEmail = (typeof payload.contactEmail === 'string' && payload.contactEmail.trim()) || null
+    guarded('open-thread-window handler failed', () => createThreadWindow({ mailPid, subject, contactEmail }))
+  },
+
+  'open-save-folder': (_event, folder) =>
+    guarded('[open-save-folder] Error:', () => openSaveFolder(folder), false),
+
   'open-settings-window': (event, page) => {
     if (refuseWhileLocked()) return
     const parent = windows.fromPage(event.page) ?? windows.focused()
@@ -60,3 +76,14 @@ export const windowRequests = {
 
   'app:get-locale': () => guarded('app:get-locale error:', () => app.getLocale() || null, null),
 } satisfies Handlers
+
+async function openSaveFolder(folder: unknown): Promise<boolean> {
+  if (!isResolvedSaveDestination(folder)) {
+    console.warn('[open-save-folder] Not a folder a save went to')
+    return false
+  }
+  if (!(await stat(folder)).isDirectory()) return false
+  const problem = await opener.openPath(folder)
+  if (problem) console.error('[open-save-folder] Failed to open the folder:', problem)
+  return !problem
+}

@@ -10,7 +10,200 @@ export interface NewFolder {
   name: string
 }
 
+export interface ThreadWindowPayload {
+  mailPid: number
+  subject?: string | null
+  contactEmail?: string | null
+}
+
+export interface FileEntry {
+  filePath: string
+  filename: string
+  size: number
+  /** Without the dot. */
+  ext: string
+}
+
+export interface DroppedFile {
+  name: string
+  base64Content: string
+  size: number
+}
+
+/** What an editor says of a right-click, just before it leaves the click to the menu. */
+export interface EditorClick {
+  hasLink?: boolean
+  linkUrl?: string
+  hasSelection?: boolean
+}
+
+export interface PrintPayload {
+  subject?: string
+  from?: string
+  to?: string
+  cc?: string
+  date?: string
+  attachments?: string[]
+  /** Cleaned by the page. */
+  html: string
+  /** "https:", or origins such as "https://*.example.org"; no other remote picture loads. */
+  allowedImageSources?: string[]
+}
+
+export interface MailTextClick {
+  href?: string
+  selectedText?: string
+  /** The whole mail, for copying. */
+  copyHtml?: string
+  copyText?: string
+  image?: { save?: boolean; copy?: boolean; address?: string }
+}
+
+export type MailTextChoice = 'open-link' | 'image-save-as' | 'image-save-downloads' | 'image-copy' | 'print'
+export type AttachmentChoice = 'quick-look' | 'open' | 'copy' | 'save-as' | 'save-downloads'
+export type AddressRole = 'from' | 'reply_to' | 'to' | 'cc' | 'bcc'
+export type AddressChoice = 'compose' | `rule:${'sender' | 'domain' | 'recipient'}`
+
+/** A mail as a page names it to the message menu. Uid and folder are claims, checked against the row. */
+export interface SelectionItem {
+  pid: number
+  uid: number
+  messageId: string
+  mailAccountId: number
+  mailboxId: string
+  mailboxPath: string
+  mailboxSpecialUse: string
+  from: { address: string; name: string }[]
+  flagColor: string | null
+  pendingSnoozeId: number | null
+}
+
+export interface MessageMenuRequest {
+  /** Of the rows. */
+  selectedPids?: number[]
+  selectionDetails?: SelectionItem[]
+  /** What moving, copying and snoozing take; the selection when left out. */
+  moveDetails?: SelectionItem[]
+  /** The mails whose senders count; the selection when left out. */
+  representativeDetails?: SelectionItem[]
+  /** The mail that a single row shows. */
+  targetDetail?: SelectionItem
+  rowCount?: number
+  showMarkAsRead?: boolean
+  showMarkAsUnread?: boolean
+  canBlock?: boolean
+  canArchive?: boolean
+  canMoveToJunk?: boolean
+  canMoveToInbox?: boolean
+  /** The pids of each row. */
+  unitPids?: number[][]
+  /** Stand for their whole conversations when tags change. */
+  conversationPids?: number[]
+  /** The mails of a sender's group that the list has not loaded. */
+  senderExpansion?: { count: number; sender?: string }
+}
+
+export interface SelectionTransfer {
+  selection: SelectionItem[]
+  targetAccountId: number
+  targetMailboxPath: string
+}
+
+export interface CreateRuleRequest {
+  preset: 'sender' | 'domain' | 'subject'
+  address: string
+  mailAccountId: number
+  mailPids: number[]
+  /** When all the mails lie in one folder. */
+  mailboxId?: string
+  subject?: string
+}
+
+export interface FolderMenuRequest {
+  mailboxId: string
+  specialUse?: string | null
+  mail_account_id: number
+  isLocalFolder?: boolean
+  mailboxPath: string
+}
+
+export type SoundKind = 'newMail' | 'send' | 'delete'
+
+export interface SoundChoice {
+  id: string
+  name: string
+}
+
+export interface ChangelogEntry {
+  version: string
+  date: string
+  sections: {
+    title: string
+    emoji: string
+    items: { text: string; subItems: { text: string; subItems: string[] }[] }[]
+  }[]
+  images: string[]
+  rawMarkdown: string
+}
+
+export interface LicensedPackage {
+  name: string
+  version: string
+  license: string
+  /** Empty for a package that ships none. */
+  text: string
+}
+
 export interface DesktopRequests {
+  /** Nothing while the app is locked. */
+  'open-thread-window': (payload: ThreadWindowPayload) => void
+  /** Only a folder that a file was saved to in this run. */
+  'open-save-folder': (folder: string) => boolean
+  'choose-files': () => FileEntry[]
+  'choose-emlx-files': () => (FileEntry & { isDirectory: boolean })[]
+  /** At most one. */
+  'choose-image-files': () => FileEntry[]
+  'save-dropped-files': (files: DroppedFile[]) => FileEntry[]
+  /** Answers when the print dialog has closed. */
+  'print-mail': (payload: PrintPayload) => boolean
+
+  'set-editor-context': (click?: EditorClick) => void
+  /** These three answer what the page is to do, or null. */
+  'show-mail-body-context-menu': (click: MailTextClick) => MailTextChoice | null
+  'show-address-context-menu': (request: { address: string; role?: AddressRole }) => AddressChoice | null
+  'show-attachment-context-menu': (request: {
+    attachmentId: number
+    busy?: boolean
+  }) => AttachmentChoice | null
+  /** These answer at once; the choice comes as an event. */
+  'show-message-context-menu': (request: MessageMenuRequest) => void
+  'show-mailbox-context-menu': (request: FolderMenuRequest) => void
+  'show-saved-search-context-menu': (request: { searchId: number; searchName: string }) => void
+  'show-smart-folder-context-menu': (request: { folderId: number; folderName: string }) => void
+  'show-tag-context-menu': (request: { tagId: number; tagName: string }) => void
+  /** True when at least one mail was snoozed. */
+  'message-context-apply-snooze': (request: {
+    selection: SelectionItem[]
+    wakeAt: number
+    notify?: boolean
+    note?: string
+  }) => boolean
+  /** True once the move has started. */
+  'message-context-move-selection': (request: SelectionTransfer) => boolean
+  'message-context-copy-selection': (request: SelectionTransfer) => boolean
+  'group-selection:confirm-expansion': (isWanted: boolean, requestId: number) => { handled: boolean }
+
+  'badge:refresh': () => number
+  /** Also while the badge is switched off. */
+  'badge:count': () => number
+  'sound:get-options': () => Record<SoundKind, SoundChoice[]> & { defaults: Record<SoundKind, string> }
+  /** Plays what the event itself would: nothing while its switch is off. */
+  'sound:preview': (kind: SoundKind) => { success: true }
+  'changelog:get-all': () => ChangelogEntry[]
+  'changelog:get-since': (version: string) => ChangelogEntry[]
+  'changelog:parse': (text: string) => ChangelogEntry[]
+  'third-party-licenses:get-all': () => LicensedPackage[] | null
+
   'create-new-mailbox': (folder: NewFolder) => FolderOpResult
   /** Nothing while the app is locked. */
   'open-settings-window': (page?: string) => void
@@ -27,5 +220,60 @@ export interface DesktopRequests {
 }
 
 export interface DesktopEvents {
+  'init-thread-window-data': (payload: Required<ThreadWindowPayload>) => void
+  'badge:count-changed': (count: number) => void
+
+  'print-selected-mail': () => void
+  'open-imap-migration-wizard': () => void
+  'open-changelog-modal': () => void
+  'open-licenses-modal': () => void
+  'open-shortcuts-overlay': () => void
+
+  'edit-link-in-editor': (link: { url: string }) => void
+  'remove-link-in-editor': () => void
+  'clear-formatting-in-editor': () => void
+  'attachment-context-menu-closed': (attachmentId: number) => void
+
+  'message-context-open-thread': (mail: { pid: number }) => void
+  'message-context-compose': (mail: {
+    pid: number
+    mailAccountId: number
+    type: 'reply' | 'replyall' | 'forward'
+  }) => void
+  'message-context-open-redirect': (mail: SelectionItem & { subject: string }) => void
+  'message-context-open-snooze-custom': (items: SelectionItem[]) => void
+  'message-context-open-move-to-mailbox': (move: { items: SelectionItem[]; rowPids: number[] }) => void
+  'message-context-open-copy-to-mailbox': (items: SelectionItem[]) => void
+  'message-context-open-tags-management': () => void
+  'message-context-open-note-modal': (mail: { pid: number }) => void
+  'message-context-open-create-rule': (request: CreateRuleRequest) => void
+  /** The page runs these itself, since it offers their undo. */
+  'message-context-run-mail-action': (run: {
+    action: 'move-to-archive' | 'move-to-junk' | 'delete'
+    selection: SelectionItem[]
+  }) => void
+  'message-context-print': (mail: { pid: number }) => void
+  'message-context-menu-closed': (rowPids: number[]) => void
+  'group-selection:confirm-expansion-request': (question: {
+    requestId: number
+    count: number
+    sender?: string
+  }) => void
+
+  'open-new-mailbox-modal': (near: { mailboxId: string; mail_account_id: number }) => void
+  'open-rename-mailbox-modal': (folder: { mailboxId: string; isLocal: boolean }) => void
+  'reset-mailbox-order-requested': (account: { mail_account_id: number }) => void
+  'context-menu-closed': (mailboxId: string) => void
+  /** A deletion has been confirmed already. */
+  'saved-search-context-menu-action': (choice: { action: 'edit' | 'delete'; searchId: number }) => void
+  'saved-search-context-menu-closed': (searchId: number) => void
+  'smart-folder-context-menu-action': (choice: {
+    action: 'edit' | 'duplicate' | 'delete'
+    folderId: number
+  }) => void
+  'smart-folder-context-menu-closed': (folderId: number) => void
+  'tag-context-menu-action': (choice: { action: 'edit' | 'delete' | 'hide'; tagId: number }) => void
+  'tag-context-menu-closed': (tagId: number) => void
+
   'navigate-settings-page': (page: string) => void
 }

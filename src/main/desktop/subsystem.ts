@@ -1,8 +1,39 @@
 import type { Subsystem } from '#main/runtime/requests.ts'
+import { app } from '#platform/app.ts'
+import { badgeRequests } from './badge/UnreadBadge.ts'
+import { changelogRequests } from './changelog/ChangelogParser.ts'
 import type { DesktopRequests } from './channels.ts'
 import { createFolder } from './createFolder.ts'
+import { filePickerRequests } from './filePickers.ts'
 import { windowRequests } from './IPC-WindowAPI.ts'
+import { licenseRequests } from './licenses.ts'
+import { editorMenuRequests, registerEditorContextMenu } from './menus/editorMenu.ts'
+import { messageMenuRequests } from './menus/messageMenu.ts'
+import { readingMenuRequests } from './menus/readingMenus.ts'
+import { sidebarMenuRequests } from './menus/sidebarMenus.ts'
+import { printRequests } from './printing/printWindow.ts'
+import { groupExpansionRequests } from './selection/groupExpansionConfirm.ts'
+import { selectionMoveRequests } from './selection/selectionMoves.ts'
+import { selectionSnoozeRequests } from './selection/selectionSnooze.ts'
+import { soundRequests } from './sounds.ts'
 
 export const desktopSubsystem: Subsystem<DesktopRequests> = {
-  requests: { ...windowRequests, 'create-new-mailbox': (_event, folder) => createFolder(folder) },
+  requests: {
+    ...windowRequests,
+    ...filePickerRequests,
+    ...printRequests,
+    ...editorMenuRequests,
+    ...readingMenuRequests,
+    ...messageMenuRequests,
+    ...sidebarMenuRequests,
+    ...selectionSnoozeRequests,
+    ...selectionMoveRequests,
+    ...groupExpansionRequests,
+    ...badgeRequests,
+    ...soundRequests,
+    ...changelogRequests,
+    ...licenseRequests,
+    'create-new-mailbox': (_event, folder) => createFolder(folder),
+  },
+  join: () => void app.on('page-created', registerEditorContextMenu),
 }

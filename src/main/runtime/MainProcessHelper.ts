@@ -29,6 +29,7 @@ interface RefreshBurst {
 let mainWindow: AppWindow | null = null
 let burst: RefreshBurst | null = null
 let lastProgressAt = 0
+const broadcastListeners: ((channel: EventName) => void)[] = []
 
 /**
  * Pushes an event to every window. Two channels that come in storms are thinned
@@ -36,11 +37,17 @@ let lastProgressAt = 0
  * there is one, and the progress of a synchronisation.
  */
 export function broadcast<C extends EventName>(channel: C, ...payload: Parameters<Events[C]>): void {
+  for (const listener of broadcastListeners) listener(channel)
   if (channel === 'refresh-all-mail-data-from-db') {
     scheduleRefresh(payload[0] as RefreshPayload)
   } else if (channel !== 'imap-sync-progress' || isProgressDue(payload[0])) {
     for (const page of windowPages()) sendTo(page, channel, ...payload)
   }
+}
+
+/** For what the main process shows by itself, and must follow the same changes as the windows. */
+export function onBroadcast(listener: (channel: EventName) => void): void {
+  broadcastListeners.push(listener)
 }
 
 /** Leaves out the page that already shows the change. */

@@ -14,6 +14,8 @@ const TIMEOUT_MS = 30_000
 /** For each page, the address that the mail names by the one that the browser asks for. */
 const allowed = new WeakMap<Page, Map<string, string>>()
 
+const rules = new WeakMap<Page, (url: string) => string | undefined>()
+
 export const remotePictureRequests = {
   'remote-pictures:allow': ({ page }, addresses) => allowRemotePictures(page, addresses),
 } satisfies Handlers
@@ -28,13 +30,19 @@ export function allowRemotePictures(page: Page, addresses: readonly string[]): v
   for (const oldest of ofPage.keys().take(Math.max(0, ofPage.size - MAX_ALLOWED))) ofPage.delete(oldest)
 }
 
+/** For a page without scripts. The rule answers the address to fetch, or nothing for a picture that it refuses. */
+export function allowRemotePicturesBy(page: Page, rule: (url: string) => string | undefined): void {
+  rules.set(page, rule)
+}
+
 /** The browser drops the fragment, and asks for "http:" pictures of a secure page by "https:". */
 function requestKey(address: string): string {
   return address.replace(/^https?:|#.*$/g, '')
 }
 
 function allowedAddress({ page, url, resourceType }: ResourceRequest): string | undefined {
-  return page && resourceType === 'image' ? allowed.get(page)?.get(requestKey(url)) : undefined
+  if (!page || resourceType !== 'image') return undefined
+  return allowed.get(page)?.get(requestKey(url)) ?? rules.get(page)?.(url)
 }
 
 export function isAllowedRemotePicture(request: ResourceRequest): boolean {

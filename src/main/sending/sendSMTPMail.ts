@@ -1,5 +1,6 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
@@ -173,6 +174,7 @@ function recordAcceptedMail(mail: OutgoingMail, message: WireMessage): void {
     }),
   )
   if (jobId) keepSentCopy(jobId, message)
+  playSendSound()
   // The local row must be there before the server's copy is stored, or the mail would show twice.
   void guarded('saveLocallyAndNotify failed:', () => saveLocallyAndNotify(mail, message, jobId)).then(() =>
     guarded('Post-send processing failed (job stays queued):', processSentCopies),

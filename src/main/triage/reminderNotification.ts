@@ -1,3 +1,4 @@
+import { type ClickTarget, showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
@@ -15,9 +16,14 @@ export function wantsNotification(notify: number): boolean {
 }
 
 /** While the app is locked it shows `neutral`, which tells nothing of the mail. Never throws. */
-export function showReminder(label: 'snooze' | 'follow-up', text: ReminderText, neutral: ReminderText): void {
+export function showReminder(
+  label: 'snooze' | 'follow-up',
+  opens: ClickTarget,
+  text: ReminderText,
+  neutral: ReminderText,
+): void {
   guarded(`[${label}] notification failed:`, () => {
     if (!notifications.isSupported()) return
-    notifications.create({ ...notificationTextWhileLocked(text, neutral), silent: false }).show()
+    showNotification(label, opens, { ...notificationTextWhileLocked(text, neutral), silent: false })
   })
 }

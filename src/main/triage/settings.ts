@@ -5,6 +5,7 @@ export const triageSettings = {
   snoozeEnabled: setting('mail.snoozeFeatureEnabled', true),
   followUpEnabled: setting('mail.followUpFeatureEnabled', true),
   notesEnabled: setting('mail.notesFeatureEnabled', true),
+  confirmDeleteNote: setting('confirmDialogs.deleteNote', true),
   /** With "new_and_immediate", blocking a sender also moves the mails that are stored already. */
   moveBlockedWhen: setting<'new_only' | 'new_and_immediate'>('blockedContacts.moveWhen', 'new_only'),
 }

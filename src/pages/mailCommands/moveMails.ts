@@ -10,7 +10,7 @@ import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving } from './leavingMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
-import { allMailsOf, type CommandTarget, columnsOf, pathOf, roleOf } from './target.ts'
+import { allMailsOf, type CommandTarget, columnsOf, pathOf, roleOf, selectionItemOf } from './target.ts'
 import { offerUndo } from './undoMove.ts'
 
 export type MoveRole = 'archive' | 'junk' | 'trash'
@@ -35,6 +35,7 @@ export function moveToRole(target: CommandTarget, role: MoveRole): Promise<void>
     trash: moveMessagesToTrashMailbox,
   }[role]
   const history = newHistory()
+  if (role === 'trash') playDeleteSound()
   return takeOut(target, {
     takes: mail => roleOf(mail) !== role,
     batchOf: mail => mail.mail_account_id,
@@ -96,6 +97,7 @@ export function moveToFolder(target: CommandTarget, folder: FolderRecord): Promi
 export async function deleteForGood(target: CommandTarget): Promise<void> {
   const mails = (await allMailsOf(target)).filter(mail => roleOf(mail) === 'trash')
   if (mails.length === 0 || !(await confirmDeletion(mails.length))) return
+  playDeleteSound()
   await takeOut(
     { leads: mails, mails },
     {
@@ -111,6 +113,12 @@ export async function deleteForGood(target: CommandTarget): Promise<void> {
   )
 }
 
+export async function copyToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
+  const selection = (await allMailsOf(target)).filter(mail => !staysBehind(mail, target)).map(selectionItemOf)
+  const copy = { selection, targetAccountId: folder.mail_account_id, targetMailboxPath: folder.path }
+  await window.channelAPI.invoke('message-context-copy-selection', copy)
+}
+
 export function confirmDeletion(count: number): Promise<boolean> {
   return useConfirm().confirm({
     title: counted('mailCommands.deleteQuestion', count),
@@ -119,6 +127,8 @@ export function confirmDeletion(count: number): Promise<boolean> {
     variant: 'danger',
   })
 }
+
+const playDeleteSound = () => void window.channelAPI.invoke('sound:preview', 'delete')
 
 const newHistory = (): PageHistory => ({ actionId: crypto.randomUUID() })
 
@@ -154,7 +164,7 @@ async function takeOut(target: CommandTarget, departure: Departure): Promise<voi
 }
 
 /** One's own answers and drafts stay where they are when their conversation moves. */
-function staysBehind(mail: Mail, { leads }: CommandTarget): boolean {
+export function staysBehind(mail: Mail, { leads }: CommandTarget): boolean {
   const role = roleOf(mail)
   return (role === 'sent' || role === 'drafts') && !leads.some(lead => roleOf(lead) === role)
 }

@@ -1,3 +1,6 @@
+import { desktopSettings } from '#main/desktop/settings.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { t } from '#pages/i18n.ts'
 import { MAIL_COMMANDS, type MailCommand, runCommand } from './commands.ts'
 import type { CommandTarget } from './target.ts'
 
@@ -5,15 +8,48 @@ const MAC_SIGNS: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧'
 
 const isMac = () => window.channelAPI.platform === 'darwin'
 
-/** The key that runs a command. */
-export const keyOf = (command: MailCommand): string | undefined => command.key
+/** The keys that cannot be changed. */
+export const FIXED_KEYS = [
+  { key: 'F10', label: 'shortcuts.menu' },
+  { key: 'F6', label: 'shortcuts.nextPane' },
+  { key: 'Enter', label: 'shortcuts.open' },
+  { key: 'Mod+A', label: 'shortcuts.selectAll' },
+  { key: 'Escape', label: 'shortcuts.clear' },
+  { key: 'F2', label: 'shortcuts.renameFolder' },
+  { key: 'Mod+,', label: 'menu.app.settings' },
+  { key: 'Mod+W', label: 'shortcuts.closeWindow' },
+  { key: 'F11', label: 'menu.role.toggleFullScreen' },
+  { key: 'Mod+Q', label: 'menu.role.quit' },
+] as const
+
+/** Those of editing, of moving around and of the application menu. */
+const RESERVED = /^Mod\+[CVXYMU0=+-]$|(^|\+)(Arrow\w+|Home|End|Page\w+|Enter|Escape|F6|F12)$/
+
+/** The key that runs a command: the user's choice, or else its own. */
+export function keyOf(command: MailCommand): string | undefined {
+  return (useSetting(desktopSettings.shortcuts).value[command.id] ?? command.key) || undefined
+}
+
+export function shortcutText(command: MailCommand): string | undefined {
+  const key = keyOf(command)
+  return key && keyText(key)
+}
 
 /** As the user reads it, such as "Ctrl+R". */
-export function shortcutText(command: MailCommand): string | undefined {
-  const parts = keyOf(command)?.split('+')
-  return isMac()
-    ? parts?.map(part => MAC_SIGNS[part] ?? part).join('')
-    : parts?.join('+').replace('Mod', 'Ctrl')
+export function keyText(key: string): string {
+  return isMac() ? key.replace(/(\w+)\+?/g, (_, part) => MAC_SIGNS[part] ?? part) : key.replace('Mod', 'Ctrl')
+}
+
+/** Why a command cannot have a key; nothing when it can. Opposites that come with one key may go on sharing one. */
+export function keyProblem(command: MailCommand, key: string): string | undefined {
+  const keys = keyText(key)
+  if (RESERVED.test(key) || FIXED_KEYS.some(fixed => fixed.key === key))
+    return t('shortcuts.reserved', { keys })
+  if (/^(Shift\+)?.$/.test(key)) return t('shortcuts.needsModifier', { modifier: keyText('Mod') })
+  const holder = MAIL_COMMANDS.find(
+    other => other !== command && keyOf(other) === key && (!other.key || other.key !== command.key),
+  )
+  return holder && t('shortcuts.taken', { keys, command: t(holder.label).replace('…', '') })
 }
 
 /** In the form of a command's `key`. */

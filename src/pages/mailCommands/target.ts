@@ -14,6 +14,8 @@ export interface CommandTarget {
   loadRest?(): Promise<Mail[] | null>
   /** The list shows a mail wherever it lies, as that of a tag does. */
   keepsMovedMails?: boolean
+  /** The window shows nothing but this conversation. */
+  isOwnWindow?: boolean
   /** Set when everything in the view is selected, loaded or not. */
   wholeView?: WholeView
 }

@@ -53,14 +53,10 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
 }
 
 function useRemotePictures(mail: Readonly<Ref<Mail>>, addresses: () => string[]) {
-  const trustedSenders = useSetting(readingSettings.trustedSenders)
-  const trustedDomains = useSetting(readingSettings.trustedImageDomains)
   const isAllowedOnce = ref(false)
-  const isAllowed = computed(() => {
-    const sender = displayedSenderAddress(mail.value.mail_from) ?? ''
-    const isTrusted = trustedSenders.value.includes(sender) || trustedDomains.value.includes(domainOf(sender))
-    return (isAllowedOnce.value && mayShowPictures(mail.value)) || (isTrusted && mayTrustSender(mail.value))
-  })
+  const isAllowed = computed(
+    () => (isAllowedOnce.value && mayShowPictures(mail.value)) || trustsPicturesOf(mail.value),
+  )
   const { data: showsRemotePictures } = useQuery(
     async () => {
       if (!isAllowed.value || addresses().length === 0) return false
@@ -76,6 +72,15 @@ function useRemotePictures(mail: Readonly<Ref<Mail>>, addresses: () => string[])
       isAllowedOnce.value = true
     },
   }
+}
+
+/** The user always wants the remote pictures of this sender. */
+export function trustsPicturesOf(mail: Mail): boolean {
+  const sender = displayedSenderAddress(mail.mail_from) ?? ''
+  const isTrusted =
+    useSetting(readingSettings.trustedSenders).value.includes(sender) ||
+    useSetting(readingSettings.trustedImageDomains).value.includes(domainOf(sender))
+  return isTrusted && mayTrustSender(mail)
 }
 
 export const domainOf = (address: string) => address.slice(address.lastIndexOf('@') + 1)

@@ -1,13 +1,11 @@
 import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { MAX_BODY_CHARS, showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { type NotificationText, notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
-import { notifications } from '#platform/notifications.ts'
 import { getBounceSettings } from './BounceSettings.ts'
-
-const MAX_BODY_CHARS = 240
 
 interface BounceRow {
   is_bounce?: number | boolean | null
@@ -21,7 +19,7 @@ interface BounceRow {
 export function maybeNotifyBounce(
   row: BounceRow | null | undefined,
   mailAccountId: number,
-  _mailPid: number,
+  mailPid: number,
 ): boolean {
   if (row?.is_bounce !== 1) return false
   const { enabled, notifyEnabled, notifyScope } = getBounceSettings()
@@ -32,7 +30,7 @@ export function maybeNotifyBounce(
 
   const content = bounceNotificationText(row)
   const text = notificationTextWhileLocked(content, { title: content.title })
-  notifications.create({ ...text, silent: true }).show()
+  showNotification('bounce', { mailPid, subject: row.subject }, { ...text, silent: true })
   return true
 }
 

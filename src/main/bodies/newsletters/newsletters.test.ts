@@ -28,7 +28,7 @@ import { performUnsubscribe } from './unsubscribe.ts'
 const world = await startMailWorld()
 after(world.close)
 afterEach(() => provideHeaderVerifier(null))
-mock.method(notifications, 'create', () => ({ show() {} }))
+mock.method(notifications, 'create', () => ({ show() {}, on() {} }))
 
 const event = {} as RequestEvent
 const requests = newsletterRequests

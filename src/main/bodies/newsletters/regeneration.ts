@@ -7,6 +7,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import type { SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/MailAccount.ts'
@@ -16,7 +17,6 @@ import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { isEmailSyncActive } from '#main/sync/SyncState.ts'
-import { notifications } from '#platform/notifications.ts'
 import type { RegenerationStart, RegenerationStatus } from '../channels.ts'
 import { type HeaderRecord, headerRecordOf, parseHeadersBuffer } from '../content/headerValues.ts'
 import { newsletterEntryOf, recordNewsletterMail } from './NewsletterArrival.ts'
@@ -202,6 +202,6 @@ function announceEnd(): void {
   broadcast('show-toast', { type: 'success', title: t('notifications.newsletterDoneToastTitle'), message })
   guarded(`${TAG} OS notification failed:`, () => {
     const body = t('notifications.newsletterDoneOsBody', { count })
-    notifications.create({ title: t('notifications.appName'), body, silent: true }).show()
+    showNotification('newsletter', 'main-window', { title: t('notifications.appName'), body, silent: true })
   })
 }

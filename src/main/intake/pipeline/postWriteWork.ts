@@ -8,6 +8,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import type { MailAccount } from '#main/foundation/MailAccount.ts'
@@ -142,16 +143,35 @@ async function handleArrival(pid: number, item: PreparedMailItem, context: PostW
     await guarded('auto-move blocked mail (sync) failed:', () =>
       move([{ pid, uid: item.uid, messageId: item.messageId }]),
     )
-  } else if (item.structuralBounce && item.tempMessage.is_bounce === 1 && rulesRunOnArrival(item, context)) {
+    return
+  }
+  if (!isRefetched(item, context)) {
+    await announceIfNewArrival({
+      accountId: mailAccount.id,
+      mailboxPath: mailbox.path,
+      mailboxSpecialUse: mailbox.specialUse,
+      uidValidity: item.tempMessage.uid_validity,
+      uid: item.uid,
+      pid,
+      tempMessage: item.tempMessage,
+      envelope: item.message.envelope,
+      flags: item.message.flags,
+      isStructuralBounce: item.structuralBounce,
+    })
+  }
+  if (item.structuralBounce && item.tempMessage.is_bounce === 1 && rulesRunOnArrival(item, context)) {
     await guarded('bounce cleanup (sync new mail) failed:', () =>
       queueOrRunBounceCleanup(pid, mailAccount.id),
     )
   }
 }
 
+function isRefetched(item: PreparedMailItem, { mailboxId }: Pick<FolderContext, 'mailboxId'>): boolean {
+  return isRefetchedFallbackMail(mailboxId, [item.messageId, ...fallbackIdsOfEnvelope(item.message.envelope)])
+}
+
 function rulesRunOnArrival(item: PreparedMailItem, { mailbox, mailboxId }: FolderContext): boolean {
-  const ids = [item.messageId, ...fallbackIdsOfEnvelope(item.message.envelope)]
-  if (item.metadataOnly || isRefetchedFallbackMail(mailboxId, ids)) return false
+  if (item.metadataOnly || isRefetched(item, { mailboxId })) return false
   const folder = prepared(db, 'SELECT special_use FROM mailboxes WHERE id = ?').get(mailboxId) as
     | { special_use: string | null }
     | undefined

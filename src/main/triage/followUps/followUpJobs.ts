@@ -131,7 +131,8 @@ function fire({ id }: FollowUp, mail: TrackedMail | undefined): FollowUp | undef
   const recipients = others.length > 0 ? `${first} +${others.length}` : first
   if (wantsNotification(reminder.notify)) {
     const body = recipients ? t('toastContainer.noReplyFrom', { recipients }) : neutral.body
-    showReminder('follow-up', { title: t('toastContainer.followUpTitle', { subject }), body }, neutral)
+    const opens = mail ? { mailPid: mail.pid, subject: mail.subject } : 'main-window'
+    showReminder('follow-up', opens, { title: t('toastContainer.followUpTitle', { subject }), body }, neutral)
   }
   broadcast('followup-reminder-fired', {
     id,

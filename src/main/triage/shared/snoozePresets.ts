@@ -4,6 +4,14 @@ import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 export const SNOOZE_PRESETS = ['today', 'tonight', 'tomorrow', 'this_week', 'next_week'] as const
 export type SnoozePreset = (typeof SNOOZE_PRESETS)[number]
 
+export const PRESET_LABELS = {
+  today: 'messageContextMenu.snoozeToday',
+  tonight: 'messageContextMenu.snoozeTonight',
+  tomorrow: 'messageContextMenu.snoozeTomorrow',
+  this_week: 'messageContextMenu.snoozeThisWeek',
+  next_week: 'messageContextMenu.snoozeNextWeek',
+} as const satisfies Record<SnoozePreset, string>
+
 const HOUR_MS = 60 * 60_000
 const MORNING_HOUR = 9
 const END_OF_WORK_HOUR = 17

@@ -264,6 +264,7 @@ function notify(mail: SnoozedMail, body = ''): void {
   }
   showReminder(
     'snooze',
+    { mailPid: mail.pid, subject: mail.subject },
     { title: visibleDisplayText(mail.subject) || neutral.title, body: body || neutral.body },
     neutral,
   )

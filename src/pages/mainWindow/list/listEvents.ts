@@ -107,6 +107,11 @@ function followMoves(refresh: () => void): void {
     const ended = pids.filter(pid => announced.delete(pid))
     if (ended.length > 0) settleLeaving(ended, ended)
   }
+  const announce = (pids: number[]) => {
+    for (const pid of pids) announced.add(pid)
+    markLeaving(pids)
+    setTimeout(endAnnouncement, ANNOUNCED_MOVE_MS, pids)
+  }
   const drop = (gone: ReadonlySet<number>) => {
     forgetConversations(gone)
     if (gone.size > 0) editRows(row => (gone.has(row.pid) ? null : row))
@@ -115,12 +120,9 @@ function followMoves(refresh: () => void): void {
 
   onMailsLeft(drop)
   useEvent('mail-moves-pending', ({ mails, target }) => {
-    if (showsFolder(`${target.accountId}-${target.path}`)) return
-    const pids = mails.map(({ pid }) => pid)
-    for (const pid of pids) announced.add(pid)
-    markLeaving(pids)
-    setTimeout(endAnnouncement, ANNOUNCED_MOVE_MS, pids)
+    if (!showsFolder(`${target.accountId}-${target.path}`)) announce(mails.map(({ pid }) => pid))
   })
+  useEvent('message-items-removing', ({ pids }) => openedView.value?.folders && announce(pids))
   useEvent('mail-move-failed', ({ pids, counters = [] }) => {
     adoptCounters(counters)
     endAnnouncement(pids)

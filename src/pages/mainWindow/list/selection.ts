@@ -7,6 +7,7 @@ import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
+import type { MailView } from '../views.ts'
 import type { GroupedList, MailGroup } from './grouping.ts'
 import {
   groupedList,
@@ -108,32 +109,40 @@ export async function selectWholeView(): Promise<void> {
 }
 
 export function targetOf(groups: readonly MailGroup[]): CommandTarget {
-  const query = shownQuery.value
-  const { mode, senders } = groupingOptions.value
-  const mails = groups.flatMap(group => group.mails)
-  const target = { leads: groups.map(group => group.mails[0]!), mails, keepsMovedMails: !query?.view.folders }
-  const view = query?.view.scope
-  if (!view || mode === 'none') return target
-
+  const view = shownQuery.value?.view.scope
   const loadRest = async () => {
-    const { rows } = await window.emailAPI.getGroupMembers({
-      view,
-      mode,
-      keys: groups.map(group => group.key),
-      senderEmails: [...senders],
-      excludePids: mails.map(mail => mail.pid),
-      limit: MAX_GROUP_MEMBERS,
-    })
-    const ofSenders = rows.filter(row => row.gkey.startsWith(SENDER_GROUP_KEY_PREFIX) && !row.is_reaction)
-    return ofSenders.length === 0 || (await mayTakeUnloaded(ofSenders.length))
-      ? rows.map(row => new Mail(row))
-      : null
+    const { rest, unloadedOfSenders } = await loadGroupRest(groups, view)
+    return unloadedOfSenders === 0 || (await mayTakeUnloaded(unloadedOfSenders)) ? rest : null
   }
-  return { ...target, loadRest }
+  return {
+    leads: groups.map(group => group.mails[0]!),
+    mails: groups.flatMap(group => group.mails),
+    keepsMovedMails: !shownQuery.value?.view.folders,
+    loadRest,
+  }
+}
+
+/** The mails of the rows' groups that the list has not loaded. */
+export async function loadGroupRest(
+  groups: readonly MailGroup[],
+  view: MailView['scope'],
+): Promise<{ rest: Mail[]; unloadedOfSenders: number }> {
+  const { mode, senders } = groupingOptions.value
+  if (!view || mode === 'none') return { rest: [], unloadedOfSenders: 0 }
+  const { rows } = await window.emailAPI.getGroupMembers({
+    view,
+    mode,
+    keys: groups.map(group => group.key),
+    senderEmails: [...senders],
+    excludePids: groups.flatMap(group => group.mails.map(mail => mail.pid)),
+    limit: MAX_GROUP_MEMBERS,
+  })
+  const ofSenders = rows.filter(row => row.gkey.startsWith(SENDER_GROUP_KEY_PREFIX) && !row.is_reaction)
+  return { rest: rows.map(row => new Mail(row)), unloadedOfSenders: ofSenders.length }
 }
 
 /** A sender's group may hold years of mail that the user has not seen in the list. */
-function mayTakeUnloaded(count: number): Promise<boolean> {
+export function mayTakeUnloaded(count: number): Promise<boolean> {
   return useConfirm().confirm({
     title: counted('mailList.unloadedQuestion', count),
     message: t('mailList.unloadedText'),

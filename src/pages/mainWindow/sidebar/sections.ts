@@ -25,6 +25,7 @@ import {
   type MailView,
   tagView,
 } from '../views.ts'
+import { showFolderMenu, showTagMenu } from './sidebarMenus.ts'
 
 export interface SidebarEntry {
   id: string
@@ -40,6 +41,7 @@ export interface SidebarEntry {
   view?: MailView
   folder?: FolderRecord
   open(): void
+  showMenu?(): Promise<void>
 }
 
 export interface SidebarSection {
@@ -106,6 +108,7 @@ export function useSidebarSections() {
         const view = folderView(folder)
         return viewEntry(view, {
           folder,
+          showMenu: () => showFolderMenu(folder),
           count: folderCount(view),
           countsUnread: !['drafts', 'junk', 'trash'].includes(view.role!),
           depth: ancestors.length,
@@ -134,7 +137,12 @@ export function useSidebarSections() {
       }),
     )
     const tagged = (showsTags.value ? tags.value : []).map(tag =>
-      viewEntry(tagView(tag), { count: tagCountsById[tag.id] ?? 0, color: `#${tag.color_hex}`, depth: 1 }),
+      viewEntry(tagView(tag), {
+        count: tagCountsById[tag.id] ?? 0,
+        color: `#${tag.color_hex}`,
+        showMenu: () => showTagMenu(tag),
+        depth: 1,
+      }),
     )
     return [
       ...withChildren(flaggedView(), flaggedTotal, colors),

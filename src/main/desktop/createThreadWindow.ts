@@ -1,0 +1,48 @@
+import { t } from '#main/i18n/mainI18n.ts'
+import { sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
+import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
+import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
+import { displays } from '#platform/displays.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+import type { ThreadWindowPayload } from './channels.ts'
+import { loadOrClose } from './modalChildWindow.ts'
+import { nextWindowPlacement } from './windowCascade.ts'
+import { buildWindowTitle } from './windowTitle.ts'
+
+const THREAD_WINDOW_SIZE = { width: 1_100, height: 768, minWidth: 720, minHeight: 540 }
+
+const threadWindows = new Set<AppWindow>()
+
+/** Opens a new window on every call. The lock is the caller's to check. */
+export function createThreadWindow({
+  mailPid,
+  subject = null,
+  contactEmail = null,
+}: ThreadWindowPayload): AppWindow {
+  const window = windows.create({
+    ...THREAD_WINDOW_SIZE,
+    ...nextWindowPlacement(
+      [...threadWindows],
+      THREAD_WINDOW_SIZE,
+      bounds => displays.matching(bounds).workArea,
+    ),
+    title: buildWindowTitle(t('notifications.appName'), t('threadWindow.documentTitleFallback'), subject),
+    show: false,
+    page: appWindowWebPreferences(),
+  })
+  threadWindows.add(window)
+
+  // Also after a crash, when the page is loaded again.
+  window.page.on('did-finish-load', () =>
+    sendTo(window.page, 'init-thread-window-data', { mailPid, subject, contactEmail }),
+  )
+  window.once('ready-to-show', () => {
+    window.show()
+    window.focus()
+    if (shouldOpenDevTools()) window.page.openDevTools()
+  })
+  window.once('closed', () => threadWindows.delete(window))
+  loadOrClose(window, buildRendererUrl('thread-window'), 'ThreadWindow')
+  return window
+}

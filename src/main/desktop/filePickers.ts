@@ -1,0 +1,54 @@
+import { stat } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
+import { getAppTempDir } from '#main/attachments/AppTempDir.ts'
+import { writeFileInFreshDir } from '#main/attachments/PrivateTempDir.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { defuseDeviceName } from '#main/foundation/fileNames.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { dialogs } from '#platform/dialogs.ts'
+import type { DroppedFile, FileEntry } from './channels.ts'
+
+export const filePickerRequests = {
+  'choose-files': () =>
+    choose('choose-files', { title: t('mainProcess.fileDialog.chooseFiles'), multiple: true }),
+  'choose-emlx-files': () =>
+    choose('choose-emlx-files', {
+      title: t('mainProcess.fileDialog.chooseEmlx'),
+      multiple: true,
+      filters: [
+        { name: 'Apple Mail', extensions: ['emlx'] },
+        { name: 'All Files', extensions: ['*'] },
+      ],
+    }),
+  'choose-image-files': () =>
+    choose('choose-image-files', {
+      title: t('mainProcess.fileDialog.chooseImage'),
+      filters: [{ name: 'Images', extensions: ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'ico'] }],
+    }),
+  'save-dropped-files': (_event, files) =>
+    guarded('save-dropped-files error:', () => Promise.all(files.map(saveDroppedFile)), []),
+} satisfies Handlers
+
+function choose(channel: string, options: Parameters<typeof dialogs.showOpen>[1]) {
+  const ask = async () => Promise.all(((await dialogs.showOpen(null, options)) ?? []).map(describeFile))
+  return guarded(`${channel} error:`, ask, [])
+}
+
+async function describeFile(filePath: string): Promise<FileEntry & { isDirectory: boolean }> {
+  const found = await stat(filePath)
+  const ext = extname(filePath).slice(1)
+  return { filePath, filename: basename(filePath), size: found.size, ext, isDirectory: found.isDirectory() }
+}
+
+/** For a file that came into a compose window without a path on disk. */
+async function saveDroppedFile({ name, base64Content, size }: DroppedFile): Promise<FileEntry> {
+  const plain = name.replace(/[^\w.-]/g, '_')
+  const diskName = /^\.{0,2}$/.test(plain) ? 'attachment' : defuseDeviceName(plain)
+  const filePath = await writeFileInFreshDir(
+    getAppTempDir('compose'),
+    diskName,
+    Buffer.from(base64Content, 'base64'),
+  )
+  return { filePath, filename: name, size, ext: extname(name).slice(1).toLowerCase() }
+}

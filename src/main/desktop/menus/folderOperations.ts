@@ -1,0 +1,134 @@
+import type { EmptyFolderRole } from '#main/actions/channels.ts'
+import { emptySpecialFolders } from '#main/actions/delete/emptyFolders.ts'
+import { purgeFlaggedFolder, surveyFlaggedFolder } from '#main/actions/delete/FlaggedDeletionPurge.ts'
+import { actionSettings } from '#main/actions/settings.ts'
+import { emptyFolderNotice } from '#main/actions/shared/emptySpecialFolder.ts'
+import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
+import { findById } from '#main/folders/MailboxDAO.ts'
+import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
+import type { Toast } from '#main/runtime/channels.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import type { FolderMenuRequest } from '../channels.ts'
+import { confirm } from './contextMenu.ts'
+
+// What the user sees of a folder operation: the question before it and the toasts. The work is done elsewhere.
+
+export function tell(
+  type: Toast['type'],
+  title: MessageKey,
+  message: MessageKey,
+  params?: MessageParams,
+): void {
+  broadcast('show-toast', { type, title: t(title), message: t(message, params) })
+}
+
+/** As the sidebar names it. */
+function folderMenuLabel({ mailboxId, mailboxPath, specialUse }: FolderMenuRequest): string {
+  if (specialUse === 'inbox') return t('sidebar.inbox')
+  return findById(mailboxId)?.name || mailboxPath || t('mainProcess.confirm.thisMailbox')
+}
+
+export async function resyncMailboxFromMenu(folder: FolderMenuRequest): Promise<void> {
+  const named = { mailbox: folderMenuLabel(folder) }
+  const isWanted = await confirm({
+    type: 'question',
+    title: t('mainProcess.confirm.forceResyncTitle'),
+    message: t('mainProcess.confirm.forceResyncMessage', named),
+    detail: t('mainProcess.confirm.forceResyncDetail'),
+    verb: t('mainProcess.confirm.forceResyncButton'),
+  })
+  if (!isWanted) return
+  tell('info', 'mainProcess.toast.resyncStartedTitle', 'mainProcess.toast.resyncStartedMessage', named)
+  if (!(await guarded('Force resync error:', () => forceFullResyncMailbox(folder))))
+    return tell(
+      'error',
+      'mainProcess.toast.resyncFailedTitle',
+      'mainProcess.toast.resyncFailedMessage',
+      named,
+    )
+  tell('success', 'mainProcess.toast.resyncCompletedTitle', 'mainProcess.toast.resyncCompletedMessage', named)
+  broadcast('refresh-all-mail-data-from-db')
+}
+
+/** True when the sync of the account, which fetches the folder anew, has run through. */
+async function forceFullResyncMailbox({
+  mail_account_id: accountId,
+  mailboxId,
+}: FolderMenuRequest): Promise<boolean> {
+  const { bodiesReset } = await resetMailboxForResync(accountId, mailboxId)
+  console.info(`[forceFullResyncMailbox] ${bodiesReset} mails of ${mailboxId} are fetched again`)
+  allowSignInRetry([accountId])
+  return syncWhenFree([accountId], { forceFreshList: true, userRequested: true }, { immediate: true })
+}
+
+/** On a server that cannot expunge single mails, this also takes those that other programs have marked. */
+export async function purgeFlaggedDeletionsWithConsent(folder: FolderMenuRequest): Promise<void> {
+  const named = { mailbox: folderMenuLabel(folder) }
+  const outcome = await guarded(
+    'purge flagged deletions error:',
+    () => purge(folder, named),
+    'failed' as const,
+  )
+  if (outcome === 'nothing')
+    tell(
+      'info',
+      'mainProcess.toast.purgeFlaggedNothingTitle',
+      'mainProcess.toast.purgeFlaggedDoneMessage',
+      named,
+    )
+  else if (outcome === 'done')
+    tell(
+      'success',
+      'mainProcess.toast.purgeFlaggedDoneTitle',
+      'mainProcess.toast.purgeFlaggedDoneMessage',
+      named,
+    )
+  else if (outcome !== 'canceled')
+    tell(
+      'error',
+      'mainProcess.toast.purgeFlaggedFailedTitle',
+      `mainProcess.toast.purgeFlagged${outcome === 'changed' ? 'Changed' : 'Failed'}Message`,
+      named,
+    )
+}
+
+async function purge(
+  { mail_account_id: accountId, mailboxPath }: FolderMenuRequest,
+  named: { mailbox: string },
+) {
+  const survey = await surveyFlaggedFolder(accountId, mailboxPath)
+  if (!survey.ok) return 'failed'
+  const counts = { own: survey.own, foreign: survey.foreign.length }
+  if (counts.own + counts.foreign === 0) return 'nothing'
+  const isWanted = await confirm({
+    title: t('mainProcess.confirm.purgeFlaggedTitle'),
+    message: t('mainProcess.confirm.purgeFlaggedMessage', named),
+    detail: t(`mainProcess.confirm.purgeFlaggedDetail${counts.foreign > 0 ? 'Foreign' : ''}`, counts),
+    verb: t('mainProcess.confirm.purgeFlaggedButton'),
+  })
+  if (!isWanted) return 'canceled'
+  const answer = await purgeFlaggedFolder(accountId, mailboxPath, survey)
+  return answer.ok ? 'done' : answer.reason
+}
+
+export async function emptyFolderFromMenu(role: EmptyFolderRole, mailboxId: string): Promise<void> {
+  const question = role === 'trash' ? 'emptyTrash' : 'deleteAllJunk'
+  const isWanted = await confirm({
+    askSetting: role === 'trash' ? actionSettings.confirmEmptyTrash : actionSettings.confirmDeleteAllJunk,
+    title: t(`mainProcess.confirm.${question}Title`),
+    message: t(`mainProcess.confirm.${question}Message`),
+    detail: t('mainProcess.confirm.cannotBeUndone'),
+    verb: t(`mainProcess.confirm.${question}Button`),
+  })
+  // Without its id, the folders of all accounts would be emptied.
+  if (!isWanted || !mailboxId) return
+  const answer = await guarded(`Exception while emptying ${role}:`, () =>
+    emptySpecialFolders(role, mailboxId),
+  )
+  if (answer) broadcast('show-toast', { title: '', ...emptyFolderNotice(role, false, answer, t) })
+  else tell('error', 'mainProcess.toast.errorTitle', 'mailList.emptyFolder.error')
+  broadcast('refresh-all-mail-data-from-db')
+}

@@ -1,0 +1,164 @@
+import { actionSettings } from '#main/actions/settings.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { FLAG_COLOR_META, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { getLocale, t } from '#main/i18n/mainI18n.ts'
+import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { listSettings } from '#main/search/settings.ts'
+import { getAllTags, sortTags } from '#main/tags/MailTagDAO.ts'
+import { tagSettings } from '#main/tags/settings.ts'
+import { tagStatesByRows } from '#main/tags/shared/tagSelectionState.ts'
+import { getNoteForPid } from '#main/triage/NoteDAO.ts'
+import { isPinned } from '#main/triage/PinDAO.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import {
+  computeSnoozePresetTimestamp,
+  formatSnoozePreview,
+  PRESET_LABELS,
+  SNOOZE_PRESETS,
+} from '#main/triage/shared/snoozePresets.ts'
+import type { MenuItem } from '#platform/types.ts'
+import { isMovable, pidsOf } from '../selection/selectionItems.ts'
+import {
+  applyFlagColorForSelection,
+  applySeenState,
+  applyTagToSelection,
+  deleteNoteForMail,
+  pinSelection,
+} from '../selection/selectionMarks.ts'
+import { removeSnoozeForSelection, snoozeSelectionWithPreset } from '../selection/selectionSnooze.ts'
+import { type MenuItems, SEPARATOR } from './contextMenu.ts'
+import { getMenuIcon } from './menuIcons.ts'
+import { entry, type MessageMenuContext } from './messageMenuContext.ts'
+
+const ASSIGNED_TAGS = `
+  SELECT m.pid, t.tag_id AS tagId FROM mails m
+  JOIN mail_tag_metadata t ON t.mail_account_id = m.mail_account_id AND t.identity = m.mail_identity
+  WHERE m.pid IN (SELECT value FROM json_each(?))`
+
+/** The entries that mark mail. One whose state cannot be read is left out, and the menu opens all the same. */
+export function markEntries(context: MessageMenuContext): MenuItems {
+  return [flagEntry, readEntry, snoozeEntry, tagsEntry, noteEntry, pinEntry].map(build =>
+    guarded('[menu] an entry could not be built:', () => build(context)),
+  )
+}
+
+function flagEntry({ page, selection, asking }: MessageMenuContext): MenuItem | null {
+  if (!selection.some(item => item.mailboxPath)) return null
+  const colors = getEnabledFlagColors(readSetting(actionSettings.disabledFlagColors))
+  const carried = new Set(selection.flatMap(item => item.flagColor ?? []))
+  const current = carried.size === 1 ? colors.find(color => carried.has(color)) : undefined
+  const choices = colors.map(
+    (color): MenuItem => ({
+      type: 'radio',
+      label: t(FLAG_COLOR_META[color].labelKey),
+      icon: getMenuIcon('flag', FLAG_COLOR_META[color].hex),
+      checked: color === current,
+      click: asking(() => applyFlagColorForSelection(color, selection, page)),
+    }),
+  )
+  const remove = entry(
+    'removeFlag',
+    'x',
+    asking(() => applyFlagColorForSelection(null, selection, page)),
+  )
+  return {
+    ...entry('flag', null, [...choices, SEPARATOR, remove]),
+    icon: getMenuIcon('flag', current && FLAG_COLOR_META[current].hex),
+  }
+}
+
+function readEntry({ request, selection, asking }: MessageMenuContext): MenuItem | null {
+  if (request.showMarkAsRead)
+    return entry(
+      'markAsRead',
+      'mark-read',
+      asking(() => applySeenState('seen', selection)),
+    )
+  return request.showMarkAsUnread
+    ? entry(
+        'markAsUnread',
+        'mark-unread',
+        asking(() => applySeenState('unseen', selection)),
+      )
+    : null
+}
+
+function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): MenuItem | null {
+  const eligible = selection.filter(isMovable)
+  if (!readSetting(triageSettings.snoozeEnabled) || eligible.length === 0) return null
+  const snoozed = eligible.filter(item => item.pendingSnoozeId !== null)
+  const remove = entry('removeSnooze', null, () => removeSnoozeForSelection(selection, page))
+  if (snoozed.length === eligible.length) return remove
+
+  const presets = SNOOZE_PRESETS.flatMap(preset => {
+    const wakeAt = computeSnoozePresetTimestamp(preset)
+    if (wakeAt === null) return []
+    const label = `${t(PRESET_LABELS[preset])} (${formatSnoozePreview(wakeAt, getLocale())})`
+    return { label, click: asking(() => snoozeSelectionWithPreset(preset, moveSet, page)) }
+  })
+  const custom = entry(
+    'snoozeCustom',
+    null,
+    asking(() => sendTo(page, 'message-context-open-snooze-custom', moveSet)),
+  )
+  return entry('snooze', 'snooze', [
+    ...presets,
+    SEPARATOR,
+    custom,
+    SEPARATOR,
+    { ...remove, visible: snoozed.length > 0 },
+  ])
+}
+
+function tagsEntry({ page, request, selection, asking }: MessageMenuContext): MenuItem | null {
+  if (!readSetting(tagSettings.enabled)) return null
+  const pids = pidsOf(selection)
+  const assigned = Map.groupBy(
+    db.prepare<[string], { pid: number; tagId: number }>(ASSIGNED_TAGS).all(JSON.stringify(pids)),
+    row => row.pid,
+  )
+  const states = tagStatesByRows(
+    pids,
+    pid => assigned.get(pid)?.map(row => row.tagId) ?? [],
+    request.unitPids,
+  )
+  const tags = sortTags(getAllTags(), getLocale()).map(({ id, name, color_hex }): MenuItem => {
+    const checked = states.get(id) === 'on'
+    return {
+      type: 'checkbox',
+      label: name,
+      icon: getMenuIcon('tag', color_hex ? `#${color_hex}` : undefined),
+      checked,
+      click: asking(() => applyTagToSelection(id, !checked, selection, request.conversationPids ?? [])),
+    }
+  })
+  return entry('tags', 'tag', [
+    ...tags,
+    SEPARATOR,
+    entry('manageTags', null, () => sendTo(page, 'message-context-open-tags-management')),
+  ])
+}
+
+function noteEntry({ page, selection, target }: MessageMenuContext): MenuItem | null {
+  const pid = (target ?? (selection.length === 1 ? selection[0] : undefined))?.pid
+  if (!readSetting(triageSettings.notesEnabled) || pid === undefined) return null
+  const edit = () => sendTo(page, 'message-context-open-note-modal', { pid })
+  return getNoteForPid(pid)?.note?.trim()
+    ? entry('note', 'note', [
+        entry('editNote', null, edit),
+        entry('deleteNote', null, () => deleteNoteForMail(pid, page)),
+      ])
+    : entry('addNote', 'note', edit)
+}
+
+function pinEntry({ page, selection, representatives, asking }: MessageMenuContext): MenuItem | null {
+  if (!readSetting(listSettings.pinToTopEnabled)) return null
+  const areAllPinned = pidsOf(representatives).every(isPinned)
+  return entry(
+    areAllPinned ? 'unpin' : 'pinToTop',
+    'pin',
+    asking(() => pinSelection(selection, !areAllPinned, page)),
+  )
+}

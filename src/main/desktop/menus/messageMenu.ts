@@ -1,0 +1,122 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { applyQuarantineFlag } from '#main/attachments/FileQuarantine.ts'
+import { fetchRawSourceForPid } from '#main/folders/MailRawSourceDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
+import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
+import { app } from '#platform/app.ts'
+import { dialogs } from '#platform/dialogs.ts'
+import type { Page } from '#platform/types.ts'
+import type { SelectionItem } from '../channels.ts'
+import { isMovable, pidsOf, sendToast } from '../selection/selectionItems.ts'
+import { moveSelectionToInbox } from '../selection/selectionMoves.ts'
+import { type MenuItems, popUp, SEPARATOR } from './contextMenu.ts'
+import { markEntries } from './markEntries.ts'
+import { entry, type MessageMenuContext, readMessageMenuRequest } from './messageMenuContext.ts'
+
+const MAX_FILE_NAME_LENGTH = 80
+
+export const messageMenuRequests = {
+  'show-message-context-menu': ({ page }, request) => {
+    const context = readMessageMenuRequest(page, request ?? {})
+    const groups = context.selection.length > 0 ? [answerEntries, markEntries, moveEntries, fileEntries] : []
+    const items = groups.flatMap(group => [...group(context), SEPARATOR])
+    void popUp(page, items).then(() => sendTo(page, 'message-context-menu-closed', rowPidsOf(context)))
+  },
+} satisfies Handlers
+
+const rowPidsOf = ({ request, selection }: MessageMenuContext) => request.selectedPids ?? pidsOf(selection)
+
+const subjectOf = (pid: number) => getMailForMailPid(pid)?.subject ?? ''
+
+function answerEntries({ page, target }: MessageMenuContext): MenuItems {
+  if (!target) return []
+  const { pid, mailAccountId } = target
+  const compose = (type: 'reply' | 'replyall' | 'forward') => () =>
+    sendTo(page, 'message-context-compose', { pid, mailAccountId, type })
+  return [
+    entry('open', 'open', () => sendTo(page, 'message-context-open-thread', { pid })),
+    entry('reply', 'reply', compose('reply')),
+    entry('replyAll', 'reply-all', compose('replyall')),
+    entry('forward', 'forward', compose('forward')),
+    target.uid > 0 &&
+      !isDraftsSpecialUse(target.mailboxSpecialUse) &&
+      entry('redirect', 'redirect', () =>
+        sendTo(page, 'message-context-open-redirect', { ...target, subject: subjectOf(pid) }),
+      ),
+  ]
+}
+
+function moveEntries(context: MessageMenuContext): MenuItems {
+  const { page, request, moveSet, representatives, asking } = context
+  const canMove = moveSet.some(isMovable)
+  const inPage = (action: 'move-to-archive' | 'move-to-junk' | 'delete') => () =>
+    sendTo(page, 'message-context-run-mail-action', { action, selection: representatives })
+  return [
+    request.canMoveToInbox &&
+      entry(
+        'moveToInbox',
+        'inbox',
+        asking(() => moveSelectionToInbox(moveSet, page)),
+      ),
+    canMove &&
+      entry(
+        'moveToMailbox',
+        'move-to-mailbox',
+        asking(() =>
+          sendTo(page, 'message-context-open-move-to-mailbox', {
+            items: moveSet,
+            rowPids: rowPidsOf(context),
+          }),
+        ),
+      ),
+    canMove &&
+      entry(
+        'copyToMailbox',
+        'copy-to-mailbox',
+        asking(() => sendTo(page, 'message-context-open-copy-to-mailbox', moveSet)),
+      ),
+    {
+      ...entry('moveToJunk', 'move-to-junk', inPage('move-to-junk')),
+      enabled: request.canMoveToJunk !== false,
+    },
+    {
+      ...entry('moveToArchive', 'move-to-archive', inPage('move-to-archive')),
+      enabled: request.canArchive !== false,
+    },
+    entry('delete', 'delete', inPage('delete')),
+  ]
+}
+
+function fileEntries({ page, target }: MessageMenuContext): MenuItems {
+  if (!target) return []
+  return [
+    entry('saveAs', 'save-as', async () => {
+      if (!(await guarded('save as .eml from context menu failed', () => saveAsFile(target, page))))
+        sendToast(page, 'error', 'mainProcess.toast.errorTitle', 'mainProcess.toast.saveMailFailed')
+    }),
+    entry('print', 'print', () => sendTo(page, 'message-context-print', { pid: target.pid })),
+  ]
+}
+
+/** False when the mail's source cannot be had. */
+async function saveAsFile({ pid, messageId }: SelectionItem, page: Page): Promise<boolean> {
+  const fetched = await fetchRawSourceForPid(pid)
+  if (!fetched.success) return false
+  const subject = subjectOf(pid).trim()
+  const name = subject ? slugify(subject).slice(0, MAX_FILE_NAME_LENGTH) : messageId.replace(/[<>]/g, '')
+  const file = await dialogs.showSave(page.window, {
+    title: t('mainProcess.fileDialog.saveEmailAsEml'),
+    defaultPath: join(app.getPath('downloads'), `${plainFileName(name, 'message')}.eml`),
+    filters: [{ name: 'Email', extensions: ['eml'] }],
+  })
+  if (!file) return true
+  await writeFile(file, fetched.source)
+  await applyQuarantineFlag(file)
+  return true
+}

@@ -1,0 +1,52 @@
+import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
+import type { MenuItem, Page } from '#platform/types.ts'
+import type { MessageMenuRequest, SelectionItem } from '../channels.ts'
+import { requestGroupExpansionConfirm } from '../selection/groupExpansionConfirm.ts'
+import { readSelection } from '../selection/selectionItems.ts'
+import { getMenuIcon, type MenuIconName } from './menuIcons.ts'
+
+/** What one message menu is about. Its items act on this, whatever the page shows by then. */
+export interface MessageMenuContext {
+  page: Page
+  request: MessageMenuRequest
+  selection: SelectionItem[]
+  moveSet: SelectionItem[]
+  representatives: SelectionItem[]
+  /** Set when the menu is for exactly one row. */
+  target: SelectionItem | undefined
+  /** Wraps an action that would also take mails which the list has not loaded: the user is asked first. */
+  asking(action: () => unknown): () => Promise<void>
+}
+
+export function readMessageMenuRequest(page: Page, request: MessageMenuRequest): MessageMenuContext {
+  const selection = readSelection(request.selectionDetails)
+  const orSelection = (raw: unknown) => (Array.isArray(raw) ? readSelection(raw) : selection)
+  const targets = request.targetDetail ? readSelection([request.targetDetail]) : selection
+  const count = Math.floor(Number(request.senderExpansion?.count)) || 0
+  return {
+    page,
+    request,
+    selection,
+    moveSet: orSelection(request.moveDetails),
+    representatives: orSelection(request.representativeDetails),
+    target: (request.rowCount ?? selection.length) === 1 && targets.length === 1 ? targets[0] : undefined,
+    asking: action => async () => {
+      if (count <= 0 || (await requestGroupExpansionConfirm({ ...request.senderExpansion, count }, page)))
+        await action()
+    },
+  }
+}
+
+/** An item of the message menu; a list makes it a submenu. */
+export function entry(
+  label: KeyEnding<'messageContextMenu.'>,
+  icon: MenuIconName | null,
+  does: (() => unknown) | MenuItem[],
+): MenuItem {
+  const key: string = `messageContextMenu.${label}`
+  return {
+    label: t(key),
+    icon: icon ? getMenuIcon(icon) : undefined,
+    ...(Array.isArray(does) ? { submenu: does } : { click: does }),
+  }
+}

@@ -1,0 +1,105 @@
+import type { MessageEnvelopeObject } from 'imapflow'
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { maybeNotifyBounce } from '#main/bodies/kinds/BounceNotifier.ts'
+import { getBounceSettings } from '#main/bodies/kinds/BounceSettings.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { isMailboxNotificationsEnabled } from '#main/folders/MailboxDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
+import { folderAnnouncesNewMail } from '#main/live/FolderStatusPoll.ts'
+import { claimArrival, isNewArrival } from '#main/live/NewMailArrivals.ts'
+import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
+import { desktopSettings } from '../settings.ts'
+import { type Notice, queueNotice } from './noticeBursts.ts'
+
+export interface AnnounceRequest {
+  accountId: number
+  mailboxPath: string
+  mailboxSpecialUse?: string | null
+  uidValidity: unknown
+  uid: number
+  pid: number
+  /** The row as it was written. */
+  tempMessage: MailRow
+  envelope: MessageEnvelopeObject
+  flags?: Iterable<string>
+  isStructuralBounce: boolean
+  /** Left out when no rules run on this arrival. It must not lease a connection: a sync holds its folder's lock. */
+  wouldRuleMove?: () => Promise<boolean>
+}
+
+type Outcome =
+  | 'no-row'
+  | 'not-arrival'
+  | 'folder'
+  | 'seen'
+  | 'already-announced'
+  | 'bounce'
+  | 'rule-moves'
+  | 'disabled'
+  | 'queued'
+
+/** Told of every row that a fetch has inserted, and decides whether the user hears of it. Never rejects. */
+export function announceIfNewArrival(request: AnnounceRequest): Promise<Outcome> {
+  return guarded('[new-mail] announce failed:', () => announce(request), 'no-row' as const)
+}
+
+async function announce(request: AnnounceRequest): Promise<Outcome> {
+  const { accountId, mailboxPath: path, uid, pid, tempMessage: row, flags = [], wouldRuleMove } = request
+  if (!(pid > 0)) return 'no-row'
+  if (!isNewArrival(accountId, path, request.uidValidity, uid)) return 'not-arrival'
+  if (!folderAnnouncesNewMail(path, request.mailboxSpecialUse, isGmailAccount(accountId))) return 'folder'
+  if ([...flags].some(flag => flag.toLowerCase() === '\\seen')) return 'seen'
+
+  const claim = () => claimArrival(accountId, String(row.message_id ?? ''), { path, uid })
+  const isBounce = row.is_bounce === 1
+  if (isBounce) {
+    if (!claim()) return 'already-announced'
+    const isShown = guarded('[new-mail] bounce notification failed:', () =>
+      maybeNotifyBounce(row, accountId, pid),
+    )
+    const { enabled, autoCleanup } = getBounceSettings()
+    if (isShown || (enabled && autoCleanup === 'mark-read-archive' && request.isStructuralBounce))
+      return 'bounce'
+  }
+  if (wouldRuleMove && (await guarded('[new-mail] rule check failed:', wouldRuleMove))) return 'rule-moves'
+  if (!notificationsAllowed(accountId, path)) return 'disabled'
+  if (!isBounce && !claim()) return 'already-announced'
+  queueNotice(noticeOf(request))
+  return 'queued'
+}
+
+function notificationsAllowed(accountId: number, path: string): boolean {
+  if (readSetting(desktopSettings.dndEnabled)) return false
+  const account = findById(accountId)
+  return (
+    account !== undefined &&
+    account.notifications_enabled !== 0 &&
+    isMailboxNotificationsEnabled(accountId, path)
+  )
+}
+
+function noticeOf({ accountId, pid, tempMessage: row, envelope }: AnnounceRequest): Notice {
+  const addresses = (list: MessageEnvelopeObject['to']) =>
+    (list ?? []).flatMap(({ address }) => address?.trim() || [])
+  const encrypted = encryptedSourceOf(row) !== null
+  return {
+    accountId,
+    pid,
+    messageId: String(row.message_id ?? ''),
+    subject: String(row.subject ?? ''),
+    fromName: envelope.from?.[0]?.name ?? '',
+    fromAddress: envelope.from?.[0]?.address ?? '',
+    encrypted,
+    // What a notification shows leaves the app: it stands in the system's history and on shared screens.
+    preview: encrypted
+      ? ''
+      : String(row.mail_preview ?? '')
+          .replace(/\s+/g, ' ')
+          .trim(),
+    toAddresses: addresses(envelope.to),
+    ccAddresses: addresses(envelope.cc),
+    replyToAddresses: addresses(envelope.replyTo),
+  }
+}

@@ -1,0 +1,140 @@
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
+import type { SourceMailPayload } from '#main/compose/channels.ts'
+import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
+import { composeDefaultFontOf, wrapInDefaultFont } from '#main/compose/shared/composeDefaultFont.ts'
+import { createComposeWindowOnContent } from '#main/compose/windows/openComposeWindow.ts'
+import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { buildFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
+import { determineReplyIdentity } from '#main/foundation/addresses/senderIdentity.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import { settings } from '#main/foundation/settings.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { isAppLocked, refuseWhileLocked, runWhenUnlocked } from '#main/security/AppLockMain.ts'
+import type { SendCryptoOptions } from '#main/sending/channels.ts'
+import type { MailParties } from '#main/sending/crypto/cryptoParties.ts'
+import { encryptedContentOfSend } from '#main/sending/crypto/EncryptedReplyGuard.ts'
+import { preflightCrypto } from '#main/sending/crypto/outgoingCrypto.ts'
+import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
+import { parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
+import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts'
+import { plainTextToComposeHtml } from '../shared/plainTextToComposeHtml.ts'
+import type { Notice } from './noticeBursts.ts'
+import { reportToUser } from './reportToUser.ts'
+
+type Prefill = Required<Pick<SourceMailPayload, 'prefillMessageText' | 'prefillReason'>>
+
+/** True when the window has opened, or will with its typed text after the unlock. */
+export function openReplyComposeFromNotification(notice: Notice, prefill?: Prefill): boolean {
+  if (prefill && isAppLocked()) {
+    runWhenUnlocked(() => openReplyComposeFromNotification(notice, prefill))
+    return true
+  }
+  if (refuseWhileLocked()) return false
+  const { pid: mailPid, accountId: mailAccountId, subject } = notice
+  const open = () =>
+    createComposeWindowOnContent({
+      type: 'reply',
+      mailPid,
+      mailAccountId,
+      threadSubject: subject,
+      ...prefill,
+    })
+  return guarded('[notification-action] open reply compose failed:', open) !== undefined
+}
+
+/** Typed text is never lost: what cannot be sent goes into a reply window, or else into the notice of the failure. Never rejects. */
+export async function sendInlineReply(notice: Notice, typed: string): Promise<void> {
+  const text = typed.trim()
+  if (!text) return
+  const handOver = (prefillReason: Prefill['prefillReason']) =>
+    openReplyComposeFromNotification(notice, { prefillMessageText: text, prefillReason })
+  if (isAppLocked()) return void handOver('inline-reply-while-locked')
+  try {
+    const account = findById(notice.accountId)
+    if (!account) return reportFailure(t('compose.send_.noCredentials'), text)
+    const to =
+      notice.replyToAddresses.length > 0 ? notice.replyToAddresses : [notice.fromAddress].filter(Boolean)
+    if (to.length === 0) return reportFailure(t('conversation.chatReply.noRecipients'), text)
+
+    const parties = { mail_account_id: account.id, from: replyFrom(account, notice), to }
+    const source = encryptedContentOfSend({ sourcePid: notice.pid })
+    const pgpOptions = source?.method ? await encryptedReplyOptions(source.method, parties) : null
+    if (!source || pgpOptions) await send(notice, text, parties, pgpOptions)
+    else if (!handOver('inline-reply-encrypted'))
+      throw new Error(t('compose.cryptoError.replyNeedsEncryption'))
+  } catch (error) {
+    console.error('[notification-action] inline reply send failed:', error)
+    reportFailure(errorMessage(error), handOver('inline-reply-failed') ? null : text)
+  }
+}
+
+async function send(
+  notice: Notice,
+  text: string,
+  parties: MailParties,
+  pgpOptions: SendCryptoOptions | null,
+): Promise<void> {
+  smtpSignInGate.allowRetry([notice.accountId])
+  const outcome = await sendMailOrQueue({
+    ...parties,
+    mail_body: wrapInDefaultFont(
+      plainTextToComposeHtml(text),
+      composeDefaultFontOf(settings().get('appSettings.compose')),
+    ),
+    subject: prefixedSubject(notice.subject, 'reply'),
+    inReplyTo: notice.messageId || undefined,
+    pgpOptions,
+    originalAccountId: notice.accountId,
+  })
+  if (!outcome.ok) throw new Error(outcome.error)
+  broadcast('refresh-all-mail-data-from-db')
+  if (outcome.queued)
+    return reportToUser('info', t('compose.send_.queuedTitle'), t('compose.send_.queuedMessage'))
+  const warning = partialDeliveryToast(outcome, t)
+  if (warning) reportToUser('warning', warning.title, warning.message)
+}
+
+/** The address that the mail was sent to, which may be an alias. */
+function replyFrom(account: MailAccount, { fromAddress, toAddresses: to, ccAddresses: cc }: Notice): string {
+  const answered = { mailAccountId: account.id, from: [fromAddress], to, cc }
+  const identity = determineReplyIdentity(answered, [account], listByAccount(account.id))
+  return identity?.fromHeader ?? buildFromHeader(account.name, account.email_address)
+}
+
+/** Null when a key is missing or needs its passphrase: only a compose window can ask about that. */
+async function encryptedReplyOptions(
+  method: 'pgp' | 'smime',
+  parties: MailParties,
+  sign = method === 'pgp',
+): Promise<SendCryptoOptions | null> {
+  const options = {
+    method,
+    encrypt: true,
+    sign,
+    recipientEmails: parties.to,
+    signingKeyId: null,
+    passphrase: null,
+    allowFromMismatch: false,
+  }
+  try {
+    await preflightCrypto(parties, options)
+    return options
+  } catch (error) {
+    if (sign && parseCryptoSendError(errorMessage(error))?.code === 'PGP_NO_SIGNING_KEY')
+      return encryptedReplyOptions(method, parties, false)
+    console.warn('[notification-action] inline reply cannot be encrypted here:', errorMessage(error))
+    return null
+  }
+}
+
+/** `unsavedText` exists nowhere else. */
+function reportFailure(error: string, unsavedText: string | null): void {
+  const message =
+    unsavedText === null
+      ? t('notifications.actions.replyFailedRecoveredMessage', { error })
+      : `${t('notifications.actions.replyFailedMessage', { error })}\n\n${unsavedText}`
+  reportToUser('error', t('notifications.actions.replyFailedTitle'), message)
+}

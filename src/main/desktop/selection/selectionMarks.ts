@@ -1,0 +1,87 @@
+import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
+import { setMailsAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { handleSetNote } from '#main/intake/mailNotes.ts'
+import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { applyTagChanges } from '#main/tags/changes/applyTagChanges.ts'
+import { tagChangesWithConversations } from '#main/tags/changes/tagTargets.ts'
+import { bulkSetPin } from '#main/triage/PinDAO.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import type { Page } from '#platform/types.ts'
+import type { SelectionItem } from '../channels.ts'
+import { confirm } from '../menus/contextMenu.ts'
+import { columnsOf, inOwnFolders, pidsOf, sendToast } from './selectionItems.ts'
+
+// The services write locally first, announce the change, and reach the server or the queue by themselves.
+
+/** Null takes the flag off. */
+export async function applyFlagColorForSelection(
+  color: FlagColor | null,
+  selection: SelectionItem[],
+  page: Page,
+): Promise<void> {
+  const updated = new Set<number>()
+  const kept = inOwnFolders('applyFlagColorForSelection', selection)
+  for (const items of Map.groupBy(kept, item => item.mailAccountId).values()) {
+    const { pids, uids, accountIds, paths } = columnsOf(items)
+    const write = () =>
+      setFlagColorForMails(color ?? 'none', uids, pids, accountIds, paths, color ? 'add' : 'remove')
+    if (await guarded('applyFlagColorForSelection failed', write)) for (const pid of pids) updated.add(pid)
+  }
+  const failed = pidsOf(selection).filter(pid => !updated.has(pid))
+  if (failed.length === 0) return
+  sendTo(page, 'mail-flags-update-failed', { pids: failed, flag_color: color })
+  sendToast(
+    page,
+    'error',
+    'mainProcess.toast.flagsTitle',
+    `mainProcess.toast.flags${updated.size > 0 ? 'Partial' : 'Update'}Failed`,
+  )
+}
+
+export async function applySeenState(state: 'seen' | 'unseen', selection: SelectionItem[]): Promise<void> {
+  const kept = inOwnFolders('applySeenState', selection)
+  if (kept.length > 0) await setMailsAsSeenOrUnseen(state, kept)
+}
+
+/** `conversationPids` stand for their whole conversations, in every folder of the account. */
+export async function applyTagToSelection(
+  tagId: number,
+  add: boolean,
+  selection: SelectionItem[],
+  conversationPids: number[],
+): Promise<void> {
+  const pids = pidsOf(selection)
+  const anchors = [...new Set(conversationPids).intersection(new Set(pids))]
+  const { threadScopedPids, ...changes } = tagChangesWithConversations(
+    add ? { add: pids, addThreadsOf: anchors } : { remove: pids, removeThreadsOf: anchors },
+  )
+  await applyTagChanges(tagId, changes, { interactive: true, threadScopedPids })
+}
+
+export function pinSelection(selection: SelectionItem[], pinned: boolean, page: Page): void {
+  const count = guarded('pinning the selection failed', () => bulkSetPin(pidsOf(selection), pinned).skipped)
+  if (count === undefined)
+    sendToast(page, 'error', 'mainProcess.toast.pinTitle', 'mainProcess.toast.pinFailed')
+  else if (count > 0)
+    sendToast(page, 'warning', 'mainProcess.toast.pinTitle', 'mainProcess.toast.pinNoMessageId', { count })
+}
+
+export async function deleteNoteForMail(pid: number, page: Page): Promise<void> {
+  const isWanted = await confirm({
+    askSetting: triageSettings.confirmDeleteNote,
+    type: 'question',
+    title: t('mainProcess.confirm.deleteNoteTitle'),
+    message: t('mainProcess.confirm.deleteNoteMessage'),
+  })
+  if (!isWanted) return
+  const { success: isGone } = await handleSetNote({ mailPid: pid, note: null })
+  sendToast(
+    page,
+    isGone ? 'success' : 'error',
+    'mainProcess.toast.noteTitle',
+    `mainProcess.toast.noteDelete${isGone ? 'd' : 'Failed'}`,
+  )
+}

@@ -1,0 +1,75 @@
+import { guarded } from '#main/foundation/failures.ts'
+import type { MessageKey } from '#main/i18n/mainI18n.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { computeSnoozePresetTimestamp, type SnoozePreset } from '#main/triage/shared/snoozePresets.ts'
+import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
+import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
+import type { Page } from '#platform/types.ts'
+import type { SelectionItem } from '../channels.ts'
+import { isMovable, readSelection, sendToast } from './selectionItems.ts'
+
+const MIN_LEAD_MS = 5_000
+
+export const selectionSnoozeRequests = {
+  'message-context-apply-snooze': ({ page }, { selection, wakeAt, notify, note }) => {
+    const items = readSelection(selection)
+    const details = { notify: notify !== false, note: typeof note === 'string' && note ? note : undefined }
+    return items.length > 0 && snoozeSelectionAt(items, Number(wakeAt), page, details)
+  },
+} satisfies Handlers
+
+/** The time is worked out anew: the menu may have been open for a while. */
+export async function snoozeSelectionWithPreset(
+  preset: SnoozePreset,
+  selection: SelectionItem[],
+  page: Page,
+): Promise<void> {
+  const wakeAt = computeSnoozePresetTimestamp(preset)
+  if (wakeAt === null) refuse(page, 'mainProcess.toast.snoozeNoTime')
+  else await snoozeSelectionAt(selection, wakeAt, page, { notify: true })
+}
+
+export async function removeSnoozeForSelection(selection: SelectionItem[], page: Page): Promise<void> {
+  const ids = [...new Set(selection.flatMap(item => item.pendingSnoozeId ?? []))]
+  if (ids.length === 0) refuse(page, 'mainProcess.toast.snoozeNoEntries')
+  else if ((await unsnoozeMany(ids)).success === 0) refuse(page, 'mainProcess.toast.snoozeRemoveFailed')
+}
+
+/** True when at least one mail was snoozed. */
+async function snoozeSelectionAt(
+  selection: SelectionItem[],
+  wakeAt: number,
+  page: Page,
+  details: { notify: boolean; note?: string },
+): Promise<boolean> {
+  if (!Number.isFinite(wakeAt) || wakeAt <= Date.now() + MIN_LEAD_MS)
+    return refuse(page, 'contextSnoozeModal.errorPastDate')
+  const items = selection.filter(isMovable)
+  if (items.length === 0) return refuse(page, 'mainProcess.toast.snoozeNoMessage')
+
+  let snoozed = 0
+  let lacksFolder = false
+  for (const { pid, messageId, mailAccountId, mailboxPath } of items) {
+    const request = {
+      mailPid: pid,
+      message_id: messageId,
+      mail_account_id: mailAccountId,
+      current_mailbox_path: mailboxPath,
+      wake_at: wakeAt,
+      ...details,
+    }
+    const result = await guarded('snoozing a selected mail failed', () => scheduleSnooze(request))
+    if (result?.ok) snoozed++
+    else if (result) lacksFolder = result.reason === 'mailbox-needs-connection'
+  }
+  if (snoozed === 0)
+    return refuse(page, `mainProcess.toast.snooze${lacksFolder ? 'FolderMissing' : 'ApplyFailed'}`)
+  if (snoozed < items.length)
+    refuse(page, `mainProcess.toast.snoozePartial${lacksFolder ? 'FolderMissing' : 'Failed'}`)
+  return true
+}
+
+function refuse(page: Page, message: MessageKey): false {
+  sendToast(page, 'error', 'messageContextMenu.snooze', message)
+  return false
+}

@@ -1,0 +1,101 @@
+import { spawn } from 'node:child_process'
+import { guarded } from '#main/foundation/failures.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { SoundKind } from './channels.ts'
+import { soundSettings } from './settings.ts'
+
+/** Sounds that the systems bring along: the name, which is also that of the file on macOS, and the files of Windows and Linux. */
+const ALL_SOUNDS = (
+  [
+    ['Glass', 'Windows Message Nudge', 'message-sent-instant'],
+    ['Blow', 'Windows Notify Email', 'complete'],
+    ['Pop', 'Windows Navigation Start', 'button-pressed'],
+    ['Purr', 'Windows Balloon', 'service-login'],
+    ['Submarine', 'Windows Information Bar', 'message'],
+    ['Hero', 'notify', 'message-new-instant'],
+    ['Ping', 'Windows Notify System Generic', 'bell'],
+    ['Tink', 'Windows Print complete', 'dialog-information'],
+    ['Morse', 'Windows Ding', 'phone-incoming-call'],
+    ['Sosumi', 'chimes', 'alarm-clock-elapsed'],
+    ['Funk', 'Windows Recycle', 'trash-empty'],
+    ['Basso', 'Windows Critical Stop', 'dialog-warning'],
+    ['Bottle', 'Windows Exclamation', 'window-attention'],
+    ['Frog', 'Windows Error', 'suspend-error'],
+  ] as const
+).map(([name, windows, linux]) => ({
+  id: name.toLowerCase(),
+  name,
+  paths: {
+    darwin: `/System/Library/Sounds/${name}.aiff`,
+    win32: `C:\\Windows\\Media\\${windows}.wav`,
+    linux: `/usr/share/sounds/freedesktop/stereo/${linux}.oga`,
+  },
+}))
+
+const SAMPLE_RATE = 22_050
+const CHIME_SECONDS = 0.5
+
+export const playNewMailSound = (): void => void play('newMail')
+export const playSendSound = (): void => void play('send')
+
+export const soundRequests = {
+  'sound:get-options': () => {
+    const { newMail, send, delete: deletion } = soundSettings
+    const defaults = {
+      newMail: newMail.soundId.byDefault,
+      send: send.soundId.byDefault,
+      delete: deletion.soundId.byDefault,
+    }
+    return { newMail: ALL_SOUNDS, send: ALL_SOUNDS, delete: ALL_SOUNDS, defaults }
+  },
+  'sound:preview': (_event, kind) => {
+    if (Object.hasOwn(soundSettings, kind)) void play(kind)
+    return { success: true as const }
+  },
+} satisfies Handlers
+
+function play(kind: SoundKind): Promise<void> {
+  return guarded('[sound] sound playback failed:', async () => {
+    const { isOn, soundId } = soundSettings[kind]
+    const id = readSetting(soundId) || soundId.byDefault
+    const at = ALL_SOUNDS.findIndex(sound => sound.id === id)
+    const paths = ALL_SOUNDS[at]?.paths
+    if (!paths || !readSetting(isOn)) return
+    if (!(await playFile(paths, at))) console.debug(`[sound] no player could play "${id}"`)
+  })
+}
+
+async function playFile(paths: (typeof ALL_SOUNDS)[number]['paths'], place: number): Promise<boolean> {
+  if (process.platform === 'darwin') return run('/usr/bin/afplay', [paths.darwin])
+  if (process.platform === 'win32')
+    return run('powershell.exe', ['-c', `(New-Object Media.SoundPlayer "${paths.win32}").PlaySync();`])
+  if (await run('paplay', [paths.linux])) return true
+  // aplay cannot decode the file, and would play its bytes as loud noise.
+  return run('aplay', ['-q', '-t', 'raw', '-f', 'S16_LE', '-r', String(SAMPLE_RATE)], chime(place))
+}
+
+/** A fading tone, a semitone higher for each place in the list. */
+function chime(place: number): Buffer {
+  const pitch = 523 * 2 ** (place / 12)
+  const samples = Buffer.alloc(Math.round(SAMPLE_RATE * CHIME_SECONDS) * 2)
+  for (let at = 0; at < samples.length; at += 2) {
+    const time = at / 2 / SAMPLE_RATE
+    const loudness = 8_000 * Math.min(1, time * 200) * Math.exp(-10 * time)
+    samples.writeInt16LE(Math.round(loudness * Math.sin(2 * Math.PI * pitch * time)), at)
+  }
+  return samples
+}
+
+function run(program: string, args: string[], input?: Buffer): Promise<boolean> {
+  return new Promise(resolve => {
+    const player = spawn(program, args, {
+      stdio: [input ? 'pipe' : 'ignore', 'ignore', 'ignore'],
+      windowsHide: true,
+    })
+    player.once('error', () => resolve(false))
+    player.once('exit', code => resolve(code === 0))
+    player.stdin?.on('error', () => {}).end(input)
+    player.unref()
+  })
+}

@@ -1,0 +1,97 @@
+import { ref } from 'vue'
+import type { SelectionItem } from '#main/desktop/channels.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
+import { commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
+import { staysBehind } from '#pages/mailCommands/moveMails.ts'
+import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
+import type { MailGroup } from './grouping.ts'
+import { shownQuery } from './listState.ts'
+import {
+  loadGroupRest,
+  mayTakeUnloaded,
+  selectedGroups,
+  selectedKeys,
+  selectLoadedRows,
+  targetOf,
+  wholeView,
+} from './selection.ts'
+
+const COMPOSE_COMMANDS = { reply: 'reply', replyall: 'replyAll', forward: 'forward' }
+const FILING_COMMANDS = { 'move-to-archive': 'archive', 'move-to-junk': 'junk', delete: 'delete' }
+
+/** The row outside the selection that the open menu is for. */
+export const menuRowKey = ref<string | null>(null)
+
+/** The rows of the last menu. `confirmed` holds all their mails, for the choices that the main process has asked about. */
+let shown: { target: CommandTarget; confirmed: CommandTarget } | null = null
+
+/** A row outside the selection gets a menu of its own, and is not opened by that. */
+export async function showMessageMenu(group: MailGroup): Promise<void> {
+  const isSelected = selectedKeys.value.has(group.key)
+  // The menu cannot reach a whole view, so the selection shrinks to what it will act on.
+  if (isSelected && wholeView.value) selectLoadedRows()
+  const groups = isSelected ? selectedGroups.value : [group]
+  const target = targetOf(groups)
+  const { leads } = target
+  const { rest, unloadedOfSenders } = await loadGroupRest(groups, shownQuery.value?.view.scope)
+  const mails = [...target.mails, ...rest]
+  const itemOf = await selectionItems(mails)
+  const applies = (id: string) => isOffered(commandById(id), target) && commandById(id).isEnabled(target)
+  const hasUnread = mails.some(mail => !mail.isSeen)
+
+  shown = { target, confirmed: { ...target, mails, loadRest: undefined } }
+  menuRowKey.value = isSelected ? null : group.key
+  await window.channelAPI.invoke('show-message-context-menu', {
+    selectedPids: leads.map(mail => mail.pid),
+    selectionDetails: mails.map(itemOf),
+    moveDetails: mails.filter(mail => !staysBehind(mail, target)).map(itemOf),
+    representativeDetails: leads.map(itemOf),
+    targetDetail: itemOf(leads[0]!),
+    rowCount: groups.length,
+    showMarkAsRead: hasUnread,
+    showMarkAsUnread: !hasUnread,
+    canBlock: leads.every(mail => !['sent', 'drafts'].includes(roleOf(mail))),
+    canArchive: applies('archive'),
+    canMoveToJunk: applies('junk'),
+    canMoveToInbox: applies('moveToInbox'),
+    unitPids: groups.map(({ mails }) => mails.map(mail => mail.pid)),
+    conversationPids: groups
+      .filter(({ key, mails }) => key === mails[0]!.thread_id)
+      .map(({ mails }) => mails[0]!.pid),
+    senderExpansion: { count: unloadedOfSenders },
+  })
+}
+
+/** A row does not know the id of its snooze. */
+async function selectionItems(mails: readonly Mail[]): Promise<(mail: Mail) => SelectionItem> {
+  const snoozes = mails.some(mail => roleOf(mail) === 'snoozed') ? await window.emailAPI.listSnoozes() : []
+  const idByPid = new Map(
+    snoozes.filter(({ status }) => status === 'pending').map(({ mail_pid, id }) => [mail_pid, id]),
+  )
+  return mail => ({ ...selectionItemOf(mail), pendingSnoozeId: idByPid.get(mail.pid) ?? null })
+}
+
+/** Carries out what the menu hands back, by the toolbar's commands, for as long as the main window lives. */
+export function followMessageMenu(): void {
+  const run = (id: string, on: 'target' | 'confirmed' = 'target') =>
+    shown && runCommand(commandById(id), shown[on])
+  useEvent('message-context-menu-closed', () => (menuRowKey.value = null))
+  useEvent('message-context-open-thread', () => run('editDraft') || run('openInWindow'))
+  useEvent('message-context-compose', ({ type }) => run(COMPOSE_COMMANDS[type]))
+  useEvent('message-context-open-redirect', () => run('redirect'))
+  useEvent('message-context-open-snooze-custom', () => run('snooze', 'confirmed'))
+  useEvent('message-context-open-move-to-mailbox', () => run('move', 'confirmed'))
+  useEvent('message-context-open-copy-to-mailbox', () => run('copy', 'confirmed'))
+  useEvent('message-context-open-note-modal', () => run('note'))
+  useEvent('message-context-run-mail-action', ({ action }) => run(FILING_COMMANDS[action]))
+  useEvent('message-context-print', () => run('print'))
+  useEvent('message-context-open-tags-management', () => window.windowAPI.openSettingsWindow('tags'))
+  useEvent('group-selection:confirm-expansion-request', async ({ requestId, count }) => {
+    await window.channelAPI.invoke(
+      'group-selection:confirm-expansion',
+      await mayTakeUnloaded(count),
+      requestId,
+    )
+  })
+}

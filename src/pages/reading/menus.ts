@@ -1,0 +1,75 @@
+import type { AddressRole } from '#main/desktop/channels.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { copyAttachment, openAttachment, saveAttachments } from './attachments/attachmentActions.ts'
+import type { MailLink } from './frame/MailFrame.vue'
+import { openMailLink } from './links.ts'
+import { printMail } from './printing.ts'
+
+// The main process shows these menus and answers what is left for the page to do.
+
+export async function showAddressMenu(
+  address: string,
+  role: AddressRole,
+  mailAccountId: number,
+): Promise<void> {
+  const choice = await window.contextMenuAPI.showAddressContextMenu({ address, role })
+  if (choice === 'compose')
+    await window.windowAPI.openComposeMailWindow({ type: 'new', to: [address], mailAccountId })
+}
+
+export async function showAttachmentMenu(attachmentId: number): Promise<void> {
+  const choice = await window.contextMenuAPI.showAttachmentContextMenu({ attachmentId })
+  if (choice === 'open' || choice === 'quick-look')
+    await openAttachment(attachmentId, { quickLook: choice === 'quick-look' })
+  else if (choice === 'copy') await copyAttachment(attachmentId)
+  else if (choice) await saveAttachments([attachmentId], choice === 'save-as' ? 'ask' : 'downloads')
+}
+
+/** `event` is that of the mail's frame. */
+export async function showMailTextMenu(pid: number, event: MouseEvent, link: MailLink | null): Promise<void> {
+  event.preventDefault()
+  const clicked = event.target as Element
+  const frame = clicked.ownerDocument
+  const picture = clicked.closest('img')
+  const address = picture?.getAttribute('src') ?? ''
+  // A remote picture belongs to another origin, so the page cannot read its bytes.
+  const isOwn = address.startsWith('data:image/')
+  const choice = await window.channelAPI.invoke('show-mail-body-context-menu', {
+    href: link?.href,
+    selectedText: String(frame.getSelection() ?? ''),
+    ...wholeMail(frame),
+    image: picture ? { save: isOwn, copy: isOwn, address: isOwn ? undefined : address } : undefined,
+  })
+  if (choice === 'open-link') await openMailLink(link!)
+  else if (choice === 'print') await printMail(pid)
+  else if (choice === 'image-copy') await copyPicture(picture!)
+  else if (choice) await savePicture(address, choice === 'image-save-as' ? 'ask' : 'downloads')
+}
+
+/** With the quoted text that is folded away. */
+function wholeMail({ body }: Document): { copyHtml: string; copyText: string } {
+  const folded = body.querySelectorAll('[data-folded]')
+  for (const element of folded) element.toggleAttribute('data-folded', false)
+  // biome-ignore lint/performance/useDomNodeTextContent: the text must keep its lines
+  const whole = { copyHtml: body.innerHTML, copyText: body.innerText }
+  for (const element of folded) element.toggleAttribute('data-folded', true)
+  return whole
+}
+
+async function copyPicture(picture: HTMLImageElement): Promise<void> {
+  const canvas = Object.assign(document.createElement('canvas'), {
+    width: picture.naturalWidth,
+    height: picture.naturalHeight,
+  })
+  if (canvas.width > 0) canvas.getContext('2d')?.drawImage(picture, 0, 0)
+  const { status } = await window.attachmentAPI.copyMailBodyImage(canvas.toDataURL('image/png'))
+  if (status === 'error') useToast().error(t('reading.files.copyFailed'))
+}
+
+async function savePicture(dataUrl: string, mode: 'ask' | 'downloads'): Promise<void> {
+  const result = await window.attachmentAPI.saveMailBodyImage(dataUrl, mode)
+  if (result.status === 'error') useToast().error(t('reading.files.saveFailed'))
+  else if (result.status === 'ok')
+    useToast().success(t('reading.files.savedOne', { name: result.savedName, folder: result.dir }))
+}

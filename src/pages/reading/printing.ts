@@ -1,0 +1,68 @@
+import { cidKey } from '#main/attachments/shared/cidImages.ts'
+import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import type { Mail, MailAddress } from '#main/foundation/Mail.ts'
+import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
+import { personOf } from './people.ts'
+import { fullTime } from './times.ts'
+import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
+
+/** The messages that this window shows, by pid: they are printed as they are seen. */
+export const openBodies = new Map<number, MessageBody>()
+
+/** Remote pictures print only where the user has allowed them. */
+export async function printMail(pid: number): Promise<void> {
+  const [mail, files] = await Promise.all([
+    window.emailAPI.getMailForMailPid(pid),
+    window.attachmentAPI.getAttachmentsForMailPid(pid),
+  ])
+  const shown = openBodies.get(pid)
+  const clean = shown?.clean.value ?? (mail && (await loadBody(mail)))
+  if (!mail || !clean) return void useToast().error(t('reading.printNoText'))
+
+  const showsPictures = shown ? shown.showsRemotePictures.value : trustsPicturesOf(mail)
+  const isPrinted = await window.windowAPI.printMail({
+    subject: cleanDisplayText(mail.subject) || t('threadContent.noSubject'),
+    from: addressLine(mail.mail_from),
+    to: addressLine(mail.mail_to),
+    cc: addressLine(mail.mail_cc),
+    date: fullTime(mail.date),
+    attachments: files.filter(file => file.is_inline !== 1).map(file => cleanDisplayText(file.filename)),
+    html: standaloneHtml(clean, await window.attachmentAPI.getInlineImagesForMail(pid)),
+    allowedImageSources: showsPictures
+      ? [...new Set(clean.remotePictures.map(address => new URL(address).origin))]
+      : [],
+  })
+  if (!isPrinted) useToast().error(t('reading.printFailed'))
+}
+
+async function loadBody(stored: Mail): Promise<CleanMail | null> {
+  const mail = bodyNeedsFetch(mailBodyStateOf(stored))
+    ? await window.emailAPI.fetchMailBodyOnDemand(stored.pid)
+    : stored
+  return mail && mailBodyStateOf(mail) === 'present' ? cleanMail(mail.mail_body ?? '') : null
+}
+
+function addressLine(entries: MailAddress[]): string {
+  return entries
+    .map(personOf)
+    .map(({ name, address }) => (address && name !== address ? `${name} <${address}>` : name))
+    .join(', ')
+}
+
+/** The mail with its own pictures inside, and without links that would lead into the app. */
+function standaloneHtml({ root }: CleanMail, inlinePictures: Record<string, string>): string {
+  const copy = root.cloneNode(true) as HTMLElement
+  const byKey = new Map(Object.entries(inlinePictures).map(([id, picture]) => [cidKey(id), picture]))
+  for (const picture of copy.querySelectorAll('img[src^="cid:" i]')) {
+    const content = byKey.get(cidKey(picture.getAttribute('src')!))
+    if (content?.startsWith('data:image/')) picture.setAttribute('src', content)
+  }
+  for (const link of copy.querySelectorAll('[href]')) {
+    if (!URL.canParse(link.getAttribute('href')!)) link.removeAttribute('href')
+  }
+  // In another document, the attributes of the body go to that document's.
+  return [...copy.querySelectorAll('head > style, body')].map(element => element.outerHTML).join('')
+}

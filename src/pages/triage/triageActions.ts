@@ -1,0 +1,124 @@
+import { defineAsyncComponent } from 'vue'
+import type { Mail } from '#main/foundation/Mail.ts'
+import type { FollowUp, FollowUpRequest } from '#main/triage/channels.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import { computeSnoozePresetTimestamp, formatSnoozePreview } from '#main/triage/shared/snoozePresets.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { showDialog } from '#pages/composables/useDialog.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { formatLocale } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+import { markLeaving, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
+import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
+import { personOf, senderOf } from '#pages/reading/people.ts'
+import type { Reminder } from './ReminderDialog.vue'
+
+const ReminderDialog = defineAsyncComponent(() => import('./ReminderDialog.vue'))
+const NoteDialog = defineAsyncComponent(() => import('./NoteDialog.vue'))
+const TagPicker = defineAsyncComponent(() => import('#pages/tags/TagPicker.vue'))
+
+const FOLLOW_UP_AFTER_DAYS = 3
+const DAY_MS = 24 * 60 * 60 * 1000
+
+export const timeText = (moment: number): string => formatSnoozePreview(moment, formatLocale())
+
+export async function pickTags(target: CommandTarget): Promise<void> {
+  const mails = await allMailsOf(target)
+  if (mails.length > 0) await showDialog(TagPicker, { mails })
+}
+
+export async function askAndSnooze(target: CommandTarget): Promise<void> {
+  const reminder = await showDialog<Reminder>(ReminderDialog, {
+    title: t('triage.snooze.title'),
+    verb: t('messageContextMenu.snooze'),
+  })
+  if (reminder) await snooze(target, reminder)
+}
+
+/** A conversation's mails in other folders, such as the user's own answers, stay where they are. */
+export async function snooze(
+  target: CommandTarget,
+  { at, note, notify = true }: Pick<Reminder, 'at'> & Partial<Reminder>,
+): Promise<void> {
+  const folders = new Set(target.leads.map(({ mailbox_id }) => mailbox_id))
+  const mails = (await allMailsOf(target)).filter(({ mailbox_id }) => folders.has(mailbox_id))
+  if (mails.length === 0) return
+  const leaving = target.keepsMovedMails
+    ? []
+    : mails.filter(mail => roleOf(mail) !== 'snoozed').map(({ pid }) => pid)
+  const stayed = new Set(leaving)
+  let refusal: string | undefined
+  markLeaving(leaving)
+  try {
+    for (const { pid } of mails) {
+      const result = await window.emailAPI.scheduleSnooze({ mailPid: pid, wake_at: at, note, notify })
+      if (result.ok) stayed.delete(pid)
+      else
+        refusal = t(
+          result.reason === 'mailbox-needs-connection'
+            ? 'triage.snooze.needsConnection'
+            : 'triage.snooze.failed',
+        )
+    }
+  } finally {
+    settleLeaving(leaving, [...stayed])
+  }
+  if (refusal) useToast().error(refusal)
+  else useToast().success(t('reading.history.snoozed', { time: timeText(at) }))
+}
+
+export function askForFollowUp(mail: Mail): Promise<void> {
+  const awaited = senderOf(mail).isOwn ? [...mail.mail_to, ...mail.mail_cc] : mail.mail_from
+  return setFollowUp(
+    { mailPid: mail.pid },
+    awaited.map(entry => personOf(entry).address),
+  )
+}
+
+export async function setFollowUp(
+  mail: Omit<FollowUpRequest, 'remind_at' | 'tracked_recipients'>,
+  addresses: readonly string[],
+): Promise<void> {
+  const reminder = await showDialog<Reminder>(ReminderDialog, {
+    title: t('triage.followUp.title'),
+    verb: t('triage.followUp.verb'),
+    proposed: computeSnoozePresetTimestamp('tomorrow', Date.now() + (FOLLOW_UP_AFTER_DAYS - 1) * DAY_MS),
+    addresses: [...new Set(addresses.filter(Boolean).map(address => address.toLowerCase()))],
+  })
+  if (!reminder) return
+  const { at, awaited, note, notify } = reminder
+  const isSet = await window.emailAPI.scheduleFollowUp({
+    ...mail,
+    remind_at: at,
+    tracked_recipients: awaited,
+    note,
+    notify,
+  })
+  if (isSet) useToast().success(t('reading.history.followUpSet', { time: timeText(at) }))
+  else useToast().error(t('triage.followUp.failed'))
+}
+
+export async function rescheduleFollowUp({ id, remind_at }: FollowUp): Promise<void> {
+  const reminder = await showDialog<Reminder>(ReminderDialog, {
+    title: t('triage.followUp.title'),
+    verb: t('triage.followUp.verb'),
+    proposed: remind_at > Date.now() ? remind_at : undefined,
+    asksOnlyTime: true,
+  })
+  if (reminder && !(await window.emailAPI.rescheduleFollowUp(id, reminder.at)))
+    useToast().error(t('triage.followUp.failed'))
+}
+
+export const editNote = (mail: Pick<Mail, 'pid' | 'note'>): Promise<void> => showDialog(NoteDialog, { mail })
+
+export async function deleteNote(mailPid: number): Promise<void> {
+  const question = {
+    title: t('triage.note.deleteQuestion'),
+    confirmLabel: t('common.delete'),
+    variant: 'danger',
+  } as const
+  if (useSetting(triageSettings.confirmDeleteNote).value && !(await useConfirm().confirm(question))) return
+  if (!(await window.emailAPI.setMailNote({ mailPid, note: null })).success)
+    useToast().error(t('triage.note.failed'))
+}
