@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type AppWindow, startApp, type TestApp } from '#test/app.ts'
+import { eventually } from '#test/pages/hands.ts'
 
 let app: TestApp
 let page: AppWindow
@@ -22,7 +23,10 @@ test('a page reaches the channels of its bridge and the settings of the user, no
 
   assert.equal(await page.evaluate(`store.get('mailCredentials').then(value => value === undefined)`), true)
   assert.equal(await page.evaluate(`store.set('encryptedDbKey', 'secret')`), false)
-  assert.match(app.log(), /Blocked renderer store access on store-set: encryptedDbKey\n/)
+  await eventually(
+    () => /Blocked renderer store access on store-set: encryptedDbKey\n/.test(app.log()),
+    'the line in the log',
+  )
 })
 
 test('neither a frame nor another document gets a bridge', async () => {
@@ -39,5 +43,8 @@ test('neither a frame nor another document gets a bridge', async () => {
   await page.evaluate(`void (location.href = '/other.html')`)
   assert.equal(await page.evaluate('typeof channelAPI'), 'object')
   assert.equal(page.url, url)
-  assert.match(app.log(), /\[nav-guard\] blocked navigation https:\/\/example\.com\//)
+  await eventually(
+    () => /\[nav-guard\] blocked navigation https:\/\/example\.com\//.test(app.log()),
+    'the line in the log',
+  )
 })

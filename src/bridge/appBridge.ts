@@ -4,12 +4,17 @@ import { accountsBridge } from './groups/accounts.ts'
 import { actionsBridge } from './groups/actions.ts'
 import { appBridge } from './groups/app.ts'
 import { attachmentsBridge } from './groups/attachments.ts'
+import { authenticityBridge } from './groups/authenticity.ts'
+import { automationBridge } from './groups/automation.ts'
+import { backupBridge } from './groups/backup.ts'
 import { bodiesBridge } from './groups/bodies.ts'
+import { calendarBridge } from './groups/calendar.ts'
 import { composeBridge } from './groups/compose.ts'
 import { connectionsBridge } from './groups/connections.ts'
 import { desktopBridge } from './groups/desktop.ts'
 import { foldersBridge } from './groups/folders.ts'
 import { intakeBridge } from './groups/intake.ts'
+import { integrationsBridge } from './groups/integrations.ts'
 import { liveBridge } from './groups/live.ts'
 import { mimeBridge } from './groups/mime.ts'
 import { openpgpBridge } from './groups/openpgp.ts'
@@ -18,6 +23,7 @@ import { runtimeBridge } from './groups/runtime.ts'
 import { searchBridge } from './groups/search.ts'
 import { securityBridge } from './groups/security.ts'
 import { sendingBridge } from './groups/sending.ts'
+import { smimeBridge } from './groups/smime.ts'
 import { syncBridge } from './groups/sync.ts'
 import { tagsBridge } from './groups/tags.ts'
 import { threadsBridge } from './groups/threads.ts'
@@ -39,11 +45,14 @@ export function createAppBridge(host: BridgeHost) {
     appBridge(calls, host.pathOfFile),
     composeBridge(calls),
     attachmentsBridge(calls),
+    authenticityBridge(calls),
     bodiesBridge(calls),
     connectionsBridge(calls),
     desktopBridge(calls),
     foldersBridge(calls),
     intakeBridge(calls),
+    integrationsBridge(calls),
+    calendarBridge(calls),
     mimeBridge(calls),
     liveBridge(calls),
     openpgpBridge(calls),
@@ -53,9 +62,12 @@ export function createAppBridge(host: BridgeHost) {
     searchBridge(calls),
     securityBridge(calls),
     sendingBridge(calls),
+    smimeBridge(calls),
     syncBridge(calls),
     tagsBridge(calls),
     triageBridge(calls),
+    backupBridge(calls),
+    automationBridge(calls),
   ])
 }
 

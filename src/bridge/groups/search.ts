@@ -1,6 +1,25 @@
 import type { Calls } from '../calls.ts'
 
-export function searchBridge({ request }: Calls) {
+export function searchBridge({ request, allow }: Calls) {
+  allow(
+    'sender-search:take-request',
+    'sender-search-requested',
+    'saved-searches:changed',
+    'statistics:overview',
+    'dashboard:upcoming-snoozes',
+    'dashboard:account-stats',
+    'dashboard:attachment-stats',
+    'dashboard:recent-notes',
+    'dashboard:top-contacts',
+    'dashboard:recent-activity',
+    'dashboard:bounce-stats',
+    'dashboard:auth-stats',
+    'dashboard:pgp-stats',
+    'dashboard:unanswered-mails',
+    'dashboard:outbox-overview',
+    'dashboard:email-volume-trend',
+    'dashboard:priority-mails',
+  )
   return {
     emailAPI: {
       getMailsByMailboxIdPaged: request('get-mails-for-mailboxid-paged'),
@@ -12,6 +31,36 @@ export function searchBridge({ request }: Calls) {
       findMissingMailPids: request('mails:missing-pids'),
       getAllMailsForSenderEmail: request('get-all-mails-for-sender-email'),
       getGroupMembers: request('group-selection:members'),
+      searchMailsPaged: request('search-mails-paged'),
+      countSearchMails: request('count-search-mails'),
+      searchMailsFirstPage: request('search-mails-first-page'),
+      searchGlobal: request('search-global'),
     },
+    savedSearchAPI: {
+      list: request('saved-searches:list'),
+      get: request('saved-searches:get'),
+      create: request('saved-searches:create'),
+      update: request('saved-searches:update'),
+      delete: request('saved-searches:delete'),
+      reorder: request('saved-searches:reorder'),
+      updateCachedCount: request('saved-searches:update-cached-count'),
+      deleteAll: request('saved-searches:delete-all'),
+    },
+    smartFolderAPI: {
+      list: request('smart-folders:list'),
+      get: request('smart-folders:get'),
+      create: request('smart-folders:create'),
+      update: request('smart-folders:update'),
+      delete: request('smart-folders:delete'),
+      reorder: request('smart-folders:reorder'),
+      getMails: request('smart-folders:get-mails'),
+      count: request('smart-folders:count'),
+      countUnread: request('smart-folders:count-unread'),
+      refreshCounts: request('smart-folders:refresh-counts'),
+      previewCount: request('smart-folders:preview-count'),
+      previewMails: request('smart-folders:preview-mails'),
+      deleteAll: request('smart-folders:delete-all'),
+    },
+    windowAPI: { requestSenderSearch: request('sender-search:request') },
   }
 }

@@ -7,6 +7,8 @@ import { backfillKeyValidation } from '#main/openpgp/keys/keyRequests.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
+import { backfillCertValidation } from '#main/smime/roots/trustedRoots.ts'
+import { recheckStaleSmimeVerdicts } from '#main/smime/SmimeVerifyMail.ts'
 import {
   healOrphanedDupRowsInBackground,
   runFirstSync,
@@ -56,6 +58,8 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     run: runStartupThreadMaintenanceWithSplash,
     ifItFails: '[Main] Startup thread maintenance failed:',
   },
+  { afterMs: 15_000, run: backfillCertValidation, ifItFails: 'S/MIME cert validation backfill failed:' },
+  { afterMs: 20_000, run: recheckStaleSmimeVerdicts, ifItFails: 'S/MIME verdict recheck failed:' },
   { afterMs: 60_000, run: runDraftRetryPass, ifItFails: '[startup] uploading the owed drafts failed:' },
 ]
 

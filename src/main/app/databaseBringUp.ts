@@ -7,6 +7,7 @@ import {
   sealAttachmentCacheAtStart,
   sealOutgoingStoresAtStart,
 } from '#main/attachments/stores/storesAtStart.ts'
+import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import {
@@ -58,7 +59,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: recoverLostKey },
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
-  { run: initDB },
+  { run: openDatabaseAndFinishRestore },
   { run: () => loadHeldBackTagChanges(db) },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
   { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },

@@ -3,6 +3,7 @@ import {
   discardSealedForwardExports,
   discardSealedPreviews,
 } from '#main/attachments/PreviewFiles.ts'
+import { shutdownPhishingWorker } from '#main/authenticity/phishing/PhishingAnalyzerService.ts'
 import { suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
@@ -138,6 +139,7 @@ async function stopBackgroundActivities(): Promise<void> {
     within(STOP_MS, 'DBWorkerPool', shutdownDBWorker()),
     within(STOP_MS, 'nativeParserPool', shutdownPool()),
     within(STOP_MS, 'ThreadBuilder', shutdownThreadBuilder()),
+    within(STOP_MS, 'PhishingWorker', shutdownPhishingWorker()),
     integrityCheck,
   ])
 }

@@ -6,6 +6,9 @@ import {
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { createMissingCredentialsStore } from '#main/accounts/sealedCredentials.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
+import { ensureBimiCacheTable } from '#main/authenticity/bimi/bimiCache.ts'
+import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
+import { applyStagedRestore } from '#main/backup/full/stagedRestore.ts'
 import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { ensureDomainIntelTable } from '#main/compose/insights/domainDns.ts'
 import { warmMailTrustAnchors } from '#main/connections/MailTrustAnchors.ts'
@@ -29,6 +32,7 @@ import {
   settleUnreplayableCrossAccountMoves,
 } from '#main/queue/endings/sweeps.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
+import { provideAppRestart } from '#main/runtime/appRestart.ts'
 import { readCatalogueFile } from '#main/runtime/catalogueFiles.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
@@ -55,6 +59,8 @@ import {
   resetInterruptedSentCopies,
   resolveStrandedRawSentCopies,
 } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { seedSystemRootCAs } from '#main/smime/roots/trustedRoots.ts'
+import { shouldRunStartupThreadRebuild } from '#main/sync/threadRebuild.ts'
 import { startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
 import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
 import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
@@ -74,7 +80,7 @@ import { startNetworkMonitor, startWakeHandling } from './networkWatch.ts'
 import { servePages } from './pageServer.ts'
 import { armEarlyJobs, armPeriodicJobs } from './periodicJobs.ts'
 import { installProcessErrorHandlers } from './processErrors.ts'
-import { handleBeforeQuit } from './shutdown.ts'
+import { handleBeforeQuit, restartApp } from './shutdown.ts'
 import { showStartupErrorDialog } from './startupDialogs.ts'
 import { runSteps, type Step } from './steps.ts'
 import { joinSubsystems } from './subsystems.ts'
@@ -89,6 +95,7 @@ const BEFORE_DATABASE: readonly Step[] = [
   { run: installPermissionGuard },
   { run: installFileRequestGuard },
   { run: servePages },
+  { run: applyStagedRestore },
   { run: () => setLocale(readSetting(runtimeSettings.language), app.getLocale()) },
   { run: applySpellcheckSettings },
 ]
@@ -101,6 +108,8 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: seedZoomClient, ifItFails: 'Seeding ZOOM_OAUTH_* failed:', level: 'warn' },
   { run: loadMailboxSwitchState, ifItFails: 'loadMailboxSwitchState failed:' },
   { run: ensureDomainIntelTable, ifItFails: '[RecipientIntel] Failed to create domain_intel_cache table:' },
+  { run: ensureBimiCacheTable, ifItFails: '[BIMI] Failed to create bimi_cache table:' },
+  { run: ensureDkimDnsCacheTable, ifItFails: '[DKIM-DNS] Failed to create dkim_dns_cache table:' },
   // The lock must not hide the splashes and the key prompt of the start.
   { run: installAppLockGuards },
   { run: keepWindowIcons },
@@ -108,9 +117,12 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: createWindow },
   { run: followUnreadCount },
   { run: () => checkAndInsertChangelogMail(), ifItFails: 'checkAndInsertChangelogMail failed:' },
+  // Asked while the database may still be empty, so that a new profile's first mails bring no splash.
+  { run: shouldRunStartupThreadRebuild, ifItFails: 'shouldRunStartupThreadRebuild failed:' },
   { run: armStepsAfterFirstLoad },
   { run: startDatabaseWorkers, inBackground: true, ifItFails: 'initDBWorker failed:' },
   { run: sweepStaleAppTempDirs, inBackground: true, ifItFails: '[startup] temp sweep failed:' },
+  { run: seedSystemRootCAs, inBackground: true, ifItFails: 'S/MIME root seeding failed:' },
   { run: ignoreZoomCallbackOfThisStart },
   { run: keepDefaultMailClient, ifItFails: 'Auto-register mailto protocol failed:' },
   { run: sendSetupNotification, ifItFails: 'check setup status/notify failed:' },
@@ -183,6 +195,7 @@ export async function startUp(links: readonly string[]): Promise<void> {
 /** The lower folders know nothing of those above them; they get what they need from there here. */
 function joinModules(): void {
   provideSchemaSetUp(setUpSchema)
+  provideAppRestart(restartApp)
   provideCatalogues(readCatalogueFile)
   provideShutdownState(isLeaving)
   provideAccountNotices({ translate: t, readRows: sql => db.prepare(sql).all() })

@@ -6,7 +6,7 @@ import { createSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { logger } from '#main/foundation/Logger.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
-import { promptForDatabaseKey } from '#main/security/DatabaseKeyPrompt.ts'
+import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'
 import { wantsNewMasterPassword } from '#main/security/masterPassword/masterPassword.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { opener } from '#platform/opener.ts'
@@ -43,13 +43,7 @@ async function restoreKey(): Promise<boolean> {
     if (!isSecureStorageAvailable()) await offerToStoreReadableKey()
     return true
   }
-  await dialogs.showMessage(null, {
-    type: 'error',
-    title: t('dialog.orphanedDb.invalidKey.title'),
-    message: t('dialog.orphanedDb.invalidKey.message'),
-    detail: t('dialog.orphanedDb.invalidKey.detail'),
-    buttons: [t('dialog.orphanedDb.invalidKey.ok')],
-  })
+  await tellOfInvalidKey()
   return false
 }
 

@@ -2,6 +2,8 @@ import type { MessageName } from '#bridge/channels.ts'
 import { accountsSubsystem } from '#main/accounts/subsystem.ts'
 import { actionsSubsystem } from '#main/actions/subsystem.ts'
 import { attachmentsSubsystem } from '#main/attachments/subsystem.ts'
+import { authenticitySubsystem } from '#main/authenticity/subsystem.ts'
+import { backupSubsystem } from '#main/backup/subsystem.ts'
 import { bodiesSubsystem } from '#main/bodies/subsystem.ts'
 import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { connectionsSubsystem } from '#main/connections/subsystem.ts'
@@ -18,6 +20,7 @@ import { runtimeSubsystem } from '#main/runtime/subsystem.ts'
 import { searchSubsystem } from '#main/search/subsystem.ts'
 import { securitySubsystem } from '#main/security/subsystem.ts'
 import { sendingSubsystem } from '#main/sending/subsystem.ts'
+import { smimeSubsystem } from '#main/smime/subsystem.ts'
 import { syncSubsystem } from '#main/sync/subsystem.ts'
 import { onWallClockStepBack } from '#main/sync/WallClockStepBack.ts'
 import { tagsSubsystem } from '#main/tags/subsystem.ts'
@@ -39,6 +42,8 @@ const allSubsystems = (): Subsystem<object>[] => [
   searchSubsystem,
   sendingSubsystem,
   pgpSubsystem,
+  smimeSubsystem,
+  authenticitySubsystem,
   composeSubsystem,
   bodiesSubsystem,
   attachmentsSubsystem,
@@ -46,6 +51,7 @@ const allSubsystems = (): Subsystem<object>[] => [
   actionsSubsystem,
   tagsSubsystem,
   triageSubsystem,
+  backupSubsystem,
   desktopSubsystem,
   appSubsystem,
 ]

@@ -35,8 +35,16 @@ type ParamsFor<Key> =
 /** `t` as it is handed to text builders that do not import it. */
 export type Translate = typeof t
 
-/** Languages without a catalogue show the English texts. */
-const messages: Partial<Record<LocaleCode, Catalogue>> = { en }
+type ReadCatalogue = (code: LocaleCode) => object | undefined
+
+/** Only the languages that were chosen in this run. */
+const messages = new Map<LocaleCode, object | undefined>([['en', en]])
+let readCatalogue: ReadCatalogue | null = null
+
+/** Without it every language shows the English texts. The pages load their catalogues themselves. */
+export function provideCatalogues(read: ReadCatalogue): void {
+  readCatalogue = read
+}
 
 /** The spell checker has no Finnish dictionary, so Finnish has no entry. */
 const SPELLCHECK_LANG_MAP: Partial<Record<LocaleCode, string>> = {
@@ -73,6 +81,7 @@ export function getLocale(): LocaleCode {
  */
 export function setLocale(code?: string, systemLocale?: string): LocaleCode {
   currentLocale = supportedLocale(code) ?? resolveOSLocale(systemLocale) ?? 'en'
+  if (readCatalogue && !messages.has(currentLocale)) messages.set(currentLocale, readCatalogue(currentLocale))
   return currentLocale
 }
 
@@ -105,11 +114,11 @@ export function t<const Key extends string | undefined>(
   ...[params]: ParamsFor<Key>
 ): string {
   if (key === undefined) return ''
-  const text = lookup(messages[currentLocale], key) ?? lookup(en, key) ?? key
+  const text = lookup(messages.get(currentLocale), key) ?? lookup(en, key) ?? key
   return params ? interpolate(text, params) : text
 }
 
-function lookup(catalogue: Catalogue | undefined, key: string): string | undefined {
+function lookup(catalogue: object | undefined, key: string): string | undefined {
   let node: unknown = catalogue
   for (const name of key.split('.')) {
     if (typeof node !== 'object' || node === null || !Object.hasOwn(node, name)) return undefined

@@ -11,6 +11,7 @@ const APP_ENV_KEYS = [
   'GOOGLE_OAUTH_CLIENT_SECRET',
   'ASANA_CLIENT_ID',
   'ASANA_CLIENT_SECRET',
+  'TRELLO_API_KEY',
   'TODOIST_CLIENT_ID',
   'TODOIST_CLIENT_SECRET',
   'JIRA_CLIENT_ID',
@@ -51,6 +52,13 @@ export function loadAppEnvironment(file: string, isPackaged: boolean): { skipped
 /** The empty text when neither the process environment nor the file has it. */
 export function appEnv(key: AppEnvKey): string {
   return process.env[key] ?? values.get(key) ?? ''
+}
+
+/** For a program of the user's: without the registrations that the app itself may have been started with. */
+export function environmentWithoutSecrets(): NodeJS.ProcessEnv {
+  const environment = { ...process.env }
+  for (const key of APP_ENV_KEYS) delete environment[key]
+  return environment
 }
 
 function readPairs(file: string): NodeJS.Dict<string> {

@@ -21,6 +21,7 @@ export interface NotificationText {
 
 let appLock: AppLock<AppWindow> | null = null
 let isInstalled = false
+const lockListeners = new Set<() => void>()
 /** On the monotonic clock: setting the wall clock must neither lock nor keep the app open. */
 let lastAppActivity = 0
 
@@ -78,7 +79,14 @@ export function lockApp(reason: string): boolean {
   if (!theLock().lock()) return false
   if (!wasLocked) console.info(`[AppLock] Locked (${reason})`)
   clearDecryptedContent('app locked')
+  for (const listener of lockListeners) listener()
   return true
+}
+
+/** Until the returned function is called. */
+export function onAppLocked(listener: () => void): () => void {
+  lockListeners.add(listener)
+  return () => void lockListeners.delete(listener)
 }
 
 /** Only for whoever has just tested or removed the master password. */

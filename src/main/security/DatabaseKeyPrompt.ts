@@ -6,6 +6,7 @@ import { staticWindowWebPreferences } from '#main/runtime/secureWebPreferences.t
 import { app } from '#platform/app.ts'
 import { appearance } from '#platform/appearance.ts'
 import { channels } from '#platform/channels.ts'
+import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { buildKeyPromptPage, KEY_PROMPT_SCRIPT } from './databaseKeyPromptPage.ts'
@@ -38,6 +39,16 @@ export function promptForDatabaseKey({ intro }: { intro?: string } = {}): Promis
   }
 }
 
+export async function tellOfInvalidKey(): Promise<void> {
+  await dialogs.showMessage(null, {
+    type: 'error',
+    title: t('dialog.orphanedDb.invalidKey.title'),
+    message: t('dialog.orphanedDb.invalidKey.message'),
+    detail: t('dialog.orphanedDb.invalidKey.detail'),
+    buttons: [t('dialog.orphanedDb.invalidKey.ok')],
+  })
+}
+
 function showPrompt(folder: string, pagePath: string): Promise<string | null> {
   const window = windows.create({
     width: 520,
@@ -62,7 +73,8 @@ function showPrompt(folder: string, pagePath: string): Promise<string | null> {
       isSettled = true
       channels.removeHandler(SUBMIT)
       channels.removeHandler(CANCEL)
-      if (!window.isDestroyed()) window.close()
+      // At once, or the next question would be asked over a window that is closing.
+      window.destroy()
       rmSync(folder, { recursive: true, force: true })
       resolve(value)
     }

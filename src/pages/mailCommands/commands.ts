@@ -3,8 +3,10 @@ import {
   AppWindow,
   Archive,
   BellRing,
+  Code,
   Copy,
   CornerUpRight,
+  Download,
   Flag,
   FlagOff,
   FolderInput,
@@ -12,6 +14,7 @@ import {
   type IconNode,
   Inbox,
   Keyboard,
+  ListTree,
   Mail as MailIcon,
   MailOpen,
   NotebookPen,
@@ -29,6 +32,7 @@ import {
   Trash2,
   Undo2,
 } from 'lucide'
+import { defineAsyncComponent } from 'vue'
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import type { SourceMailPayload } from '#main/compose/channels.ts'
@@ -42,6 +46,7 @@ import {
   PRESET_LABELS,
   SNOOZE_PRESETS,
 } from '#main/triage/shared/snoozePresets.ts'
+import { saveAsEml } from '#pages/backup/fileActions.ts'
 import type { MenuItem } from '#pages/components/Menu.vue'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
@@ -87,6 +92,8 @@ export interface MailCommand {
   /** With choices its button opens a menu, and only its key calls `run`. */
   choices?(target: CommandTarget): MenuItem[]
 }
+
+const SourceDialog = defineAsyncComponent(() => import('#pages/backup/SourceDialog.vue'))
 
 const always = () => true
 const anySelection = ({ leads }: CommandTarget) => leads.length > 0
@@ -379,6 +386,31 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+/',
     isEnabled: always,
     run: showShortcuts,
+  },
+  {
+    id: 'saveAsEml',
+    label: 'messageContextMenu.saveAs',
+    icon: Download,
+    place: 'more',
+    isEnabled: oneRow,
+    run: ({ leads }) => saveAsEml(leads[0]!),
+  },
+  {
+    id: 'source',
+    label: 'backup.source.showSource',
+    icon: Code,
+    key: 'Mod+U',
+    place: 'more',
+    isEnabled: oneRow,
+    run: ({ leads }) => showDialog(SourceDialog, { pid: leads[0]!.pid }),
+  },
+  {
+    id: 'headers',
+    label: 'backup.source.showHeaders',
+    icon: ListTree,
+    place: 'more',
+    isEnabled: oneRow,
+    run: ({ leads }) => showDialog(SourceDialog, { pid: leads[0]!.pid, onlyHeaders: true }),
   },
 ]
 

@@ -1,4 +1,4 @@
-import type { AddressRole } from '#main/desktop/channels.ts'
+import type { AddressRole } from '#main/automation/shared/rulePresets.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { copyAttachment, openAttachment, saveAttachments } from './attachments/attachmentActions.ts'

@@ -30,7 +30,7 @@ export async function printMail(pid: number): Promise<void> {
     cc: addressLine(mail.mail_cc),
     date: fullTime(mail.date),
     attachments: files.filter(file => file.is_inline !== 1).map(file => cleanDisplayText(file.filename)),
-    html: standaloneHtml(clean, await window.attachmentAPI.getInlineImagesForMail(pid)),
+    html: standaloneHtml(clean, await window.attachmentAPI.getInlineImagesForMail(pid), showsPictures),
     allowedImageSources: showsPictures
       ? [...new Set(clean.remotePictures.map(address => new URL(address).origin))]
       : [],
@@ -53,13 +53,19 @@ function addressLine(entries: MailAddress[]): string {
 }
 
 /** The mail with its own pictures inside, and without links that would lead into the app. */
-function standaloneHtml({ root }: CleanMail, inlinePictures: Record<string, string>): string {
+function standaloneHtml(
+  { root }: CleanMail,
+  inlinePictures: Record<string, string>,
+  showsRemote: boolean,
+): string {
   const copy = root.cloneNode(true) as HTMLElement
   const byKey = new Map(Object.entries(inlinePictures).map(([id, picture]) => [cidKey(id), picture]))
   for (const picture of copy.querySelectorAll('img[src^="cid:" i]')) {
     const content = byKey.get(cidKey(picture.getAttribute('src')!))
     if (content?.startsWith('data:image/')) picture.setAttribute('src', content)
   }
+  // A picture that may not load would print as a broken one.
+  if (!showsRemote) for (const picture of copy.querySelectorAll('img:not([src^="data:" i])')) picture.remove()
   for (const link of copy.querySelectorAll('[href]')) {
     if (!URL.canParse(link.getAttribute('href')!)) link.removeAttribute('href')
   }

@@ -1,6 +1,7 @@
 import {
   Bell,
   BookOpen,
+  DatabaseBackup,
   EyeOff,
   type IconNode,
   Keyboard,
@@ -21,6 +22,7 @@ import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import ContactsStep from '#pages/firstRun/ContactsStep.vue'
 import AppearancePage from './AppearancePage.vue'
 import AccountsPage from './accounts/AccountsPage.vue'
+import DataPage from './DataPage.vue'
 import GeneralPage from './GeneralPage.vue'
 import IntegrationsPage from './IntegrationsPage.vue'
 import LibraryPage from './library/LibraryPage.vue'
@@ -97,5 +99,6 @@ export const PAGES: readonly SettingsPage[] = [
     view: defineAsyncComponent(() => import('./openpgp/OpenPgpPage.vue')),
   },
   { id: 'integrations', label: 'settings.sections.integrations', icon: Plug, view: IntegrationsPage },
+  { id: 'data', label: 'backup.title', icon: DatabaseBackup, view: DataPage },
   { id: 'general', label: 'settings.items.general', icon: SlidersHorizontal, view: GeneralPage },
 ]

@@ -20,6 +20,17 @@ const personal = accountRecord(2, 'Personal', {}, { provider: 'microsoft365' })
 const answers: Answers = {
   ...calmAnswers([studio, personal]),
   'app:get-launch-at-startup': () => false,
+  'get-tag-usage-counts': () => ({}),
+  'get-hidden-tags': () => [],
+  'badge:count': () => 0,
+  'sound:get-options': () => ({
+    newMail: [],
+    send: [],
+    delete: [],
+    defaults: { newMail: '', send: '', delete: '' },
+  }),
+  'pgp:list-keys': () => [],
+  'autocrypt:list-peers': () => ({ ok: true, peers: [] }),
   'app:is-default-mail-client': () => false,
   'security:auto-lock-get': () => ({ success: true, enabled: true, timeout: 7 }),
   'gmail-tag-labels:get': () => ({ applies: false, enabled: false }),
@@ -53,7 +64,8 @@ function summaryOf(id: number): CredentialsSummary {
 
 test('every page can be used by everybody', async () => {
   const page = await pages.open({ route: 'settings', answers, width: 1450, height: 850 })
-  const names = (await page.names('button')).slice(0, 10)
+  const buttons = await page.names('button')
+  const names = buttons.slice(0, buttons.indexOf('General') + 1)
   assert.equal(names.at(-1), 'General')
   for (const [i, name] of names.entries()) {
     await page.click('button', name)

@@ -74,7 +74,9 @@ test('the saved key opens the mail on a computer that has never seen it', async 
   // Not awaited: the window may be gone before the key is let go.
   prompt.press('Enter').catch(() => {})
   // The old master password went with the keyring.
-  await (await app.window()).click('button', 'Open security settings')
+  const recovered = await app.window()
+  await recovered.sees('button', 'Open security settings')
+  await recovered.press('Enter')
   await (await app.window('#/settings')).sees('button', 'Set password')
   assert.doesNotMatch(app.log(), new RegExp(key!, 'i'))
   assert.match(app.log(), /finish called, value present: true/)

@@ -1,0 +1,118 @@
+export interface FileMeta {
+  version?: string | null
+  exportedAt?: string | null
+}
+
+export type Canceled = { success: false; canceled: true; error?: undefined }
+/** `error` is ready for display. */
+export type Refused = { success: false; canceled?: undefined; error: string; path?: string }
+export type Saved = { success: true; path: string; meta: FileMeta } | Canceled | Refused
+/** The token goes to the request that applies the file, once the user has confirmed. */
+export type Picked<Meta> = { success: true; token: string; path: string; meta: Meta } | Canceled | Refused
+
+export interface BackupMeta extends FileMeta {
+  localMailCount: number | null
+  databaseBytes: number
+}
+
+export interface HeldWork {
+  outboxHeld: number
+  queueHeld: number
+  calendarHeld: number
+}
+
+export type RestoreReport =
+  | { ok: false; error: string; meta: FileMeta }
+  | ({
+      ok: true
+      meta: FileMeta
+      credentialsNotTransferred: boolean
+      integrationsNotTransferred: string[]
+      privateKeysUnreadable: { pgp: number; smime: number }
+    } & HeldWork)
+
+/** A mail by its pid, or a server mail by its place. */
+export interface MailLocator {
+  pid?: number
+  uid?: number
+  mail_account_id?: number
+  mailbox_path?: string
+}
+
+export interface HeaderLine {
+  name: string
+  value: string
+}
+
+export interface MboxExportRequest {
+  mailbox_id: string
+  mail_account_id: number
+  mailbox_path: string
+  mailbox_name?: string
+}
+
+export interface ExportCounts {
+  mailCount: number
+  errorCount: number
+}
+
+export type MboxExportResult =
+  ({ success: true; filePath: string } & ExportCounts) | Canceled | (Refused & Partial<ExportCounts>)
+
+export interface ExportedFolder {
+  mailboxId: string
+  mailAccountId: number
+  mailboxPath: string
+  mailboxName: string
+  accountName: string
+}
+
+export type ExportFormat = 'mbox' | 'eml'
+
+export type FoldersExportResult =
+  | { success: boolean; totalMailCount: number; errorCount: number; mailboxCount: number; exportPath: string }
+  | Canceled
+  | Refused
+
+export interface ExportProgress {
+  percent: number
+  /** Counted from 0. */
+  currentMailbox: number
+  totalMailboxes: number
+  mailboxName: string
+  mailsProcessed: number
+  totalMailCount: number
+}
+
+export interface BackupRequests {
+  'backup:export-full': () => Saved
+  'backup:import-full-pick': () => Picked<BackupMeta>
+  'backup:import-full-cancel': (token: string) => void
+  /** After a success the app restarts, and puts the backup in place before it opens its database. */
+  'backup:import-full-apply': (
+    token: string,
+  ) => { success: true; staged: true; path: string; meta: FileMeta } | Canceled | Refused
+  /** Handed out once. */
+  'backup:take-restore-report': () => RestoreReport | null
+
+  'settings:export': () => Saved
+  'settings:import-pick': () => Picked<FileMeta>
+  'settings:import-cancel': (token: string) => void
+  'settings:import-apply': (token: string) => { success: true; applied: string[] } | Refused
+  'feedback:export-diagnostic': () => Saved
+
+  'save-mail-as-eml': (
+    mail: MailLocator & { subject?: string | null; message_id?: string | null },
+  ) => { success: true; filePath: string } | Canceled | Refused
+  'get-raw-eml': (mail: MailLocator) => { success: true; content: string } | Refused
+  /** Empty after any failure. */
+  'get-mail-headers': (mail: MailLocator) => HeaderLine[]
+  'print-current-window': () => boolean
+
+  'export-mailbox-as-mbox': (folder: MboxExportRequest) => MboxExportResult
+  'export-mailboxes': (request: { mailboxes: ExportedFolder[]; format: ExportFormat }) => FoldersExportResult
+}
+
+export interface BackupEvents {
+  'export-progress': (progress: ExportProgress) => void
+}

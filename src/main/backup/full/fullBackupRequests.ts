@@ -1,0 +1,129 @@
+import type { FileHandle } from 'node:fs/promises'
+import { UNREADABLE_CREDENTIALS_KEY } from '#main/accounts/sealedCredentials.ts'
+import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { DatabaseFileBusyError } from '#main/database/upkeep/frozenFile.ts'
+import { answerOrFailure, errorMessage, guarded } from '#main/foundation/failures.ts'
+import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
+import { requestAppRestart } from '#main/runtime/appRestart.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
+import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import type { BackupMeta, BackupRequests, Picked, Saved } from '../channels.ts'
+import {
+  askForFile,
+  askWhereToSave,
+  CANCELED,
+  fileMetaText,
+  newStamp,
+  PendingPick,
+  refused,
+} from '../fileChoice.ts'
+import { readFullBackupSource } from './readBackup.ts'
+import { withFile } from './records.ts'
+import { type StagingQuestions, stageBackup } from './stageBackup.ts'
+import { RESTORE_REPORT_STORE_KEY, takeRestoreReport } from './stagedRestore.ts'
+import { writeFullBackupFile } from './writeBackup.ts'
+
+const FULL_IMPORT_PICK_TTL_MS = 30 * 60_000
+/** Lets the answer reach the page first. */
+const RESTART_AFTER_STAGING_MS = 600
+const BACKUP_FILES = { name: 'Full Backup', extensions: ['json'] }
+
+type Applied = ReturnType<BackupRequests['backup:import-full-apply']>
+
+const pendingFullImport = new PendingPick<{ path: string; fingerprint: string }>(FULL_IMPORT_PICK_TTL_MS)
+let fullImportRunning = false
+
+export const fullBackupRequests = {
+  'backup:export-full': exportFullBackup,
+  'backup:import-full-pick': event =>
+    answerOrFailure('backup:import-full-pick error:', () => pickBackup(event)),
+  'backup:import-full-cancel': (_event, token) => void pendingFullImport.take(token),
+  'backup:import-full-apply': async (_event, token) => {
+    if (fullImportRunning) return CANCELED
+    fullImportRunning = true
+    const answer = await answerOrFailure('backup:import-full-apply error:', () => applyBackup(token))
+    fullImportRunning = false
+    return answer
+  },
+  'backup:take-restore-report': takeRestoreReport,
+} satisfies Handlers
+
+const refusal = (why: KeyEnding<'mainProcess.fullBackup.'>, path?: string) =>
+  refused(t(`mainProcess.fullBackup.${why}`), path)
+
+/** The restart would save their text into the database that the backup then replaces. */
+const composeWindowsOpen = () => openComposeWindows().length > 0
+
+async function fingerprintOf(file: FileHandle): Promise<string> {
+  const { size, mtimeMs } = await file.stat()
+  return `${size} ${mtimeMs}`
+}
+
+async function exportFullBackup(event: RequestEvent): Promise<Saved> {
+  try {
+    const path = await askWhereToSave(event, `pendravell-full-backup-${newStamp()}.json`, {
+      title: t('mainProcess.fileDialog.exportFullBackup'),
+      filters: [BACKUP_FILES],
+    })
+    if (!path) return CANCELED
+    const {
+      [UNREADABLE_CREDENTIALS_KEY]: _unreadable,
+      [RESTORE_REPORT_STORE_KEY]: _report,
+      ...carried
+    } = store.snapshot()
+    return { success: true, path, meta: await writeFullBackupFile(path, carried) }
+  } catch (error) {
+    console.error('backup:export-full error:', error)
+    return error instanceof DatabaseFileBusyError ? refusal('databaseBusy') : refused(errorMessage(error))
+  }
+}
+
+async function pickBackup(event: RequestEvent): Promise<Picked<BackupMeta>> {
+  pendingFullImport.forget()
+  if (fullImportRunning) return CANCELED
+  if (composeWindowsOpen()) return refusal('composeOpen')
+  const path = await askForFile(event, t('mainProcess.fileDialog.importFullBackup'), BACKUP_FILES)
+  if (!path) return CANCELED
+  return withFile(path, 'r', async file => {
+    const source = await readFullBackupSource(file)
+    if (typeof source === 'string') return refusal(source, path)
+    const token = pendingFullImport.hold({ path, fingerprint: await fingerprintOf(file) })
+    const meta = {
+      ...fileMetaText(source.meta),
+      localMailCount: source.local?.count ?? null,
+      databaseBytes: source.db.length,
+    }
+    return { success: true, token, path, meta }
+  })
+}
+
+async function applyBackup(token: string): Promise<Applied> {
+  const pick = pendingFullImport.take(token)
+  if (typeof pick === 'string') return refusal(pick)
+  const { path, fingerprint } = pick
+  if (composeWindowsOpen()) return refusal('composeOpen', path)
+  return withFile(path, 'r', async file => {
+    if ((await fingerprintOf(file)) !== fingerprint) return refusal('fileChanged', path)
+    const source = await readFullBackupSource(file)
+    if (typeof source === 'string') return refusal(source, path)
+    const outcome = await stageBackup(file, source, { askForKey, isComposing: composeWindowsOpen })
+    if (outcome !== 'staged') return refusal(outcome, path)
+    setTimeout(
+      () => guarded('[restart] the requested restart failed:', requestAppRestart),
+      RESTART_AFTER_STAGING_MS,
+    )
+    return { success: true, staged: true, path, meta: fileMetaText(source.meta) }
+  })
+}
+
+const askForKey: StagingQuestions['askForKey'] = async tryKey => {
+  for (;;) {
+    const entered = await promptForDatabaseKey({ intro: t('mainProcess.fullBackup.keyPromptIntro') })
+    if (entered === null) return null
+    const fileKey = tryKey(entered)
+    if (fileKey) return fileKey
+    await tellOfInvalidKey()
+  }
+}

@@ -1,0 +1,107 @@
+import type { FileHandle } from 'node:fs/promises'
+import { join } from 'node:path'
+import { getDatabasePath, removeCompanionFiles } from '#main/database/databaseFile.ts'
+import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
+import { type DatabaseFileKey, findDatabaseFileKey } from '#main/database/encryption/foreignFileKey.ts'
+import { encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
+import { isDatabaseFileSound } from '#main/database/upkeep/soundFile.ts'
+import { localMailStoreDir } from '#main/folders/local/LocalMailStore.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { app } from '#platform/app.ts'
+import { fileMetaText, newStamp } from '../fileChoice.ts'
+import type { BackupSource } from './readBackup.ts'
+import { copyFileRange, createFile, extractLocalFiles, extractStoreFiles } from './records.ts'
+import { stagedStoreFromBackup, unsealed } from './restoredStore.ts'
+import { noteManifest, removeManifest, type Swap, swapOf, sweepOrphanedStaging } from './restoreManifest.ts'
+
+export type StagingRefusal =
+  'damaged' | 'localFilesFailed' | 'storeFilesFailed' | 'stagingFailed' | 'keyRequired' | 'composeOpen'
+
+export interface StagingQuestions {
+  /** Asks the user until `tryKey` answers something; null when they give up. */
+  askForKey(tryKey: (key: string) => DatabaseFileKey | null): Promise<DatabaseFileKey | null>
+  isComposing(): boolean
+}
+
+/**
+ * Unpacks a backup beside the live data, which it never touches, for the next start to swap in.
+ * It takes the place of an earlier staged one. Unless it answers "staged", nothing of it is left.
+ */
+export async function stageBackup(
+  file: FileHandle,
+  source: BackupSource,
+  questions: StagingQuestions,
+): Promise<'staged' | StagingRefusal> {
+  removeManifest()
+  sweepOrphanedStaging()
+  let outcome: 'staged' | StagingRefusal | undefined
+  try {
+    outcome = await stage(file, source, questions)
+    return outcome
+  } finally {
+    if (outcome !== 'staged') sweepOrphanedStaging()
+  }
+}
+
+async function stage(
+  file: FileHandle,
+  source: BackupSource,
+  { askForKey, isComposing }: StagingQuestions,
+): Promise<'staged' | StagingRefusal> {
+  const decision = stagedStoreFromBackup(source.store)
+  if (!decision) return 'damaged'
+  const stamp = newStamp()
+  const stagedDb = swapOf(getDatabasePath(), stamp).staging
+  const dirs = await unpack(file, source, stamp, stagedDb)
+  if (typeof dirs === 'string') return dirs
+
+  const knownKeys = [keyOfDatabaseFile(), unsealed(Object(source.store).encryptedDbKey)]
+  const fileKey =
+    findDatabaseFileKey(stagedDb, knownKeys) ?? (await askForKey(key => findDatabaseFileKey(stagedDb, [key])))
+  if (!fileKey) return 'keyRequired'
+  if (!(await isDatabaseFileSound(stagedDb, fileKey.encrypted ? fileKey.key : null))) return 'damaged'
+  removeCompanionFiles(stagedDb)
+  // All this may have taken long.
+  if (isComposing()) return 'composeOpen'
+
+  noteManifest({
+    format: 1,
+    stamp,
+    stagedDb,
+    dirs,
+    ...decision,
+    fileKey: fileKey.encrypted ? { encrypted: true, sealedKey: encryptToBase64(fileKey.key) } : fileKey,
+    phase: 'staged',
+    meta: fileMetaText(source.meta),
+    openAttempts: 0,
+  })
+  return 'staged'
+}
+
+async function unpack(
+  file: FileHandle,
+  { db, local, stores }: BackupSource,
+  stamp: string,
+  stagedDb: string,
+): Promise<Swap[] | StagingRefusal> {
+  const fails = (what: string, work: () => Promise<void>) =>
+    guarded(`backup:import-full-apply: ${what} did not unpack:`, () => work().then(() => false), true)
+  const dirs: Swap[] = []
+  if (local) {
+    const swap = swapOf(localMailStoreDir(), stamp)
+    if (await fails('Local Folders files', () => extractLocalFiles(file, local, swap.staging)))
+      return 'localFilesFailed'
+    dirs.push(swap)
+  }
+  if (stores) {
+    const swaps = stores.stores.map(name => swapOf(join(app.getPath('userData'), name), stamp))
+    const targets = new Map(stores.stores.map((name, at) => [name, swaps[at]!.staging]))
+    if (await fails('stored files', () => extractStoreFiles(file, stores, targets))) return 'storeFilesFailed'
+    dirs.push(...swaps)
+  }
+  const writeDatabase = () =>
+    createFile(stagedDb, staged =>
+      Buffer.isBuffer(db) ? staged.writeFile(db) : copyFileRange(file, db, staged),
+    )
+  return (await fails('the database', writeDatabase)) ? 'stagingFailed' : dirs
+}

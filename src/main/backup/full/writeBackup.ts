@@ -1,0 +1,101 @@
+import { type FileHandle, open, rename, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { withFrozenDatabaseFile } from '#main/database/upkeep/frozenFile.ts'
+import { resolveRawPath } from '#main/folders/local/LocalMailFiles.ts'
+import { listReferencedRawFiles, localMailStoreDir } from '#main/folders/local/LocalMailStore.ts'
+import { app } from '#platform/app.ts'
+import type { FileMeta } from '../channels.ts'
+import { currentMeta } from '../fileChoice.ts'
+import {
+  BACKUP_FORMAT,
+  BACKUP_STORE_DIRS,
+  FULL_BACKUP_SEPARATOR,
+  FULL_BACKUP_TYPE,
+  isValidStoreFileName,
+  recordBytes,
+} from './backupFormat.ts'
+import { listBackupStoreFiles, type StoreFile } from './backupStoreFiles.ts'
+import { copyFileRange, createFile, LOCAL_RECORDS, STORE_RECORDS, withFile, writeRecord } from './records.ts'
+
+export const STORE_STAGING_PREFIX = 'backup-store-files-'
+
+/**
+ * Writes one consistent state of the profile while the app goes on working. The file gets its name
+ * only when it is complete, so a failure never costs an older backup of that name.
+ */
+export async function writeFullBackupFile(target: string, store: object): Promise<FileMeta> {
+  const meta = currentMeta()
+  const run = `${process.pid}-${Date.now()}`
+  const partial = `${target}.${run}.partial`
+  const stagingPath = join(app.getPath('userData'), `${STORE_STAGING_PREFIX}${run}.tmp`)
+  try {
+    await withFile(stagingPath, 'wx+', staging =>
+      createFile(partial, backup => writeSections(backup, staging, meta, store)),
+    )
+    await rename(partial, target)
+    return meta
+  } finally {
+    await Promise.allSettled([rm(stagingPath), rm(partial)])
+  }
+}
+
+async function writeSections(
+  backup: FileHandle,
+  staging: FileHandle,
+  meta: FileMeta,
+  store: object,
+): Promise<void> {
+  const { localFiles, staged } = await withFrozenDatabaseFile(async ({ conn, path, size, read }) => {
+    const localFiles = listReferencedRawFiles(conn)
+    // These files come and go with drafts and sends, and the header must announce their exact size.
+    const staged = await stageStoreFiles(listBackupStoreFiles(conn, app.getPath('userData')), staging)
+    const header = {
+      type: FULL_BACKUP_TYPE,
+      format: BACKUP_FORMAT,
+      ...meta,
+      sqlite: { filename: basename(path), size },
+      localMail: {
+        count: localFiles.length,
+        bytes: localFiles.reduce((sum, { file, size }) => sum + recordBytes(file, size), 0),
+      },
+      storeFiles: { ...staged, stores: BACKUP_STORE_DIRS },
+      store,
+    }
+    await backup.writeFile(JSON.stringify(header) + FULL_BACKUP_SEPARATOR)
+    for await (const block of read()) await backup.writeFile(block)
+    return { localFiles, staged }
+  })
+
+  // A Local Folders file is never rewritten, so these need no frozen state.
+  for (const { file, size } of localFiles) {
+    await withFile(resolveRawPath(localMailStoreDir(), file), 'r', async source => {
+      if ((await source.stat()).size !== size)
+        throw new Error('A Local Folders file changed during the backup')
+      await writeRecord(backup, LOCAL_RECORDS, file, source, size)
+    })
+  }
+  await copyFileRange(staging, { start: 0, length: staged.bytes }, backup)
+}
+
+async function stageStoreFiles(
+  files: StoreFile[],
+  staging: FileHandle,
+): Promise<{ count: number; bytes: number }> {
+  const staged = { count: 0, bytes: 0 }
+  for (const { name, abs } of files) {
+    const source = isValidStoreFileName(name) && (await open(abs).catch(() => null))
+    if (!source) continue
+    try {
+      const { size } = await source.stat()
+      await writeRecord(staging, STORE_RECORDS, name, source, size)
+      staged.count++
+      staged.bytes += recordBytes(name, size)
+    } finally {
+      await source.close()
+    }
+  }
+  const skipped = files.length - staged.count
+  if (skipped > 0)
+    console.warn(`[FullBackup] ${skipped} stored file(s) named in the database were gone or not carried`)
+  return staged
+}

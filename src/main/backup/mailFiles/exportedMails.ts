@@ -1,0 +1,146 @@
+import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import { withOwnClient } from '#main/connections/useImapflow.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { flagBitKeywordsOf, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
+import { Mail, type MailAddress } from '#main/foundation/Mail.ts'
+import { contentBodyOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { exportTagKeywordsOf } from '#main/tags/MboxTags.ts'
+import type { ExportedFolder } from '../channels.ts'
+
+export type FolderPlace = Pick<ExportedFolder, 'mailboxId' | 'mailAccountId' | 'mailboxPath'>
+
+export interface ExportedMail {
+  source: Buffer
+  sender: string | undefined
+  subject: string | null | undefined
+  /** When it was written, and when it arrived. */
+  date: Date | string | undefined
+  receivedAt: Date | string | undefined
+  /** Only of a server mail. */
+  uid?: number
+  flags: Iterable<string>
+  tagKeywords(): string[]
+}
+
+/** Gets null for a message that cannot be read. What it throws ends the export. */
+export type TakeMail = (mail: ExportedMail | null, inFolder: number) => Promise<void>
+
+export class NoConnectionError extends Error {}
+
+/** Hands over a folder's mails one by one: what the server holds now, or what Local Folders have stored. */
+export function forEachMailOf(
+  folder: FolderPlace,
+  localOrder: 'ASC' | 'DESC',
+  take: TakeMail,
+): Promise<void> {
+  return isLocalMailAccount(folder.mailAccountId)
+    ? forEachLocalMail(folder, localOrder, take)
+    : forEachServerMail(folder, take)
+}
+
+async function forEachServerMail({ mailAccountId, mailboxPath }: FolderPlace, take: TakeMail): Promise<void> {
+  await withOwnClient(
+    mailAccountId,
+    client =>
+      withMailboxLock(client, mailboxPath, async () => {
+        const inFolder = client.mailbox ? client.mailbox.exists : 0
+        if (inFolder === 0) return
+        const fetched = client.fetch(
+          '1:*',
+          { source: true, envelope: true, flags: true, internalDate: true },
+          { uid: true },
+        )
+        for await (const { source, envelope, flags = [], internalDate, uid } of fetched) {
+          const tagKeywords = () =>
+            exportTagKeywordsOf(mailAccountId, { serverFlags: flags, messageId: envelope?.messageId })
+          const { date, subject, from } = envelope ?? {}
+          await take(
+            source
+              ? {
+                  source,
+                  sender: from?.[0]?.address,
+                  subject,
+                  date,
+                  receivedAt: internalDate ?? date,
+                  uid,
+                  flags,
+                  tagKeywords,
+                }
+              : null,
+            inFolder,
+          )
+        }
+      }),
+    () => Promise.reject(new NoConnectionError()),
+  )
+}
+
+async function forEachLocalMail(
+  { mailboxId }: FolderPlace,
+  order: 'ASC' | 'DESC',
+  take: TakeMail,
+): Promise<void> {
+  const pids = await dbAsync.all<{ pid: number }>(
+    `SELECT pid FROM mails WHERE mailbox_id = ? ORDER BY date ${order}, pid ${order}`,
+    [mailboxId],
+  )
+  const readRow = db.prepare('SELECT * FROM mails WHERE pid = ?')
+  for (const { pid } of pids) {
+    const row = readRow.get(pid)
+    await take(row ? await localMail(new Mail(row)) : null, pids.length)
+  }
+}
+
+async function localMail(mail: Mail): Promise<ExportedMail> {
+  const stored = await readRawForPid(mail.pid).catch(error => {
+    console.warn(
+      `[LocalMailExport] stored message of pid ${mail.pid} not readable, rebuilding it:`,
+      errorMessage(error),
+    )
+  })
+  return {
+    source: stored ?? rebuildLocalMessage(mail),
+    sender: mail.mail_from[0]?.address,
+    subject: mail.subject,
+    date: mail.date,
+    receivedAt: mail.date,
+    flags: exportFlagsOf(mail),
+    tagKeywords: () => exportTagKeywordsOf(mail.mail_account_id, { messageId: mail.message_id }),
+  }
+}
+
+/** A local mail is flagged exactly when it has a color, as the lists show it. */
+function exportFlagsOf({ flags, flag_color }: Mail): string[] {
+  const others = [...flags].filter(flag => !/^\\?(?:flagged|\$mailflagbit\d)$/i.test(flag))
+  return normalizeFlagColor(flag_color) ? [...others, 'flagged', ...flagBitKeywordsOf(flag_color)] : others
+}
+
+/** For a mail whose stored message is gone: what its row knows. */
+function rebuildLocalMessage(mail: Mail): Buffer {
+  const addresses = (list: MailAddress[]) =>
+    list
+      .map(({ name, address }) => (name ? `"${name.replace(/["\\]/g, '\\$&')}" <${address}>` : address))
+      .filter(Boolean)
+      .join(', ')
+  const fields = {
+    From: addresses(mail.mail_from),
+    To: addresses(mail.mail_to),
+    Cc: addresses(mail.mail_cc),
+    Subject: mail.subject,
+    Date: mail.date.toUTCString(),
+    'Message-ID': `<${mail.message_id?.replace(/^<|>$/g, '') || `local-${mail.pid}@pendravell`}>`,
+    'In-Reply-To': mail.in_reply_to,
+    References: [mail.mail_references ?? []].flat().join(' '),
+    'MIME-Version': '1.0',
+    'Content-Type': 'text/html; charset=UTF-8',
+    'Content-Transfer-Encoding': '8bit',
+  }
+  const lines = Object.entries(fields).flatMap(([name, value]) =>
+    value ? [`${name}: ${value.replace(/[\r\n]+/g, ' ')}`] : [],
+  )
+  return Buffer.from(`${lines.join('\r\n')}\r\n\r\n${contentBodyOf(mail.mail_body)}`)
+}

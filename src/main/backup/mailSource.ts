@@ -1,0 +1,84 @@
+import { writeFile } from 'node:fs/promises'
+import { applyQuarantineFlag } from '#main/attachments/FileQuarantine.ts'
+import {
+  fetchRawSourceBuffer,
+  fetchRawSourceForPid,
+  type RawSourceResult,
+} from '#main/folders/MailRawSourceDAO.ts'
+import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
+import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+import type { BackupRequests, HeaderLine, MailLocator } from './channels.ts'
+import { askWhereToSave, CANCELED, refused } from './fileChoice.ts'
+
+const MAX_NAME_LENGTH = 80
+
+type SaveAsEml = BackupRequests['save-mail-as-eml']
+
+export const mailSourceRequests = {
+  'save-mail-as-eml': saveMailAsEml,
+  'get-raw-eml': (_event, mail) =>
+    answerOrFailure('get-raw-eml top-level error:', async () => {
+      const fetched = await sourceOf(mail)
+      return fetched.success ? { success: true, content: fetched.source.toString() } : fetched
+    }),
+  'get-mail-headers': (_event, mail) =>
+    guarded('get-mail-headers top-level error:', async () => {
+      const fetched = await sourceOf(mail)
+      return fetched.success ? parseHeaderLines(fetched.source) : []
+    }, []),
+  'print-current-window': () =>
+    guarded(
+      'print-current-window error:',
+      async () => (await windows.focused()?.page.print()) ?? false,
+      false,
+    ),
+} satisfies Handlers
+
+/** The bytes as the server or Local Folders hold them, fetched anew. */
+async function sourceOf({ pid, uid, mail_account_id, mailbox_path }: MailLocator): Promise<RawSourceResult> {
+  if (pid) {
+    const fetched = await fetchRawSourceForPid(Number(pid))
+    const isLost = !fetched.success && fetched.error === 'local-source-unavailable'
+    return isLost ? refused(t('mainProcess.localMail.sourceUnavailable')) : fetched
+  }
+  if (!uid || !mail_account_id || !mailbox_path) return refused('Missing required parameters')
+  return fetchRawSourceBuffer(Number(uid), Number(mail_account_id), mailbox_path)
+}
+
+export function saveMailAsEml(
+  event: RequestEvent | null,
+  mail: Parameters<SaveAsEml>[0],
+): Promise<ReturnType<SaveAsEml>> {
+  return answerOrFailure('save-mail-as-eml top-level error:', async () => {
+    const fetched = await sourceOf(mail)
+    if (!fetched.success) return fetched
+    const name = mail.subject?.trim()
+      ? slugify(mail.subject).slice(0, MAX_NAME_LENGTH)
+      : getSanitizedMessageId(mail.message_id)
+    const filePath = await askWhereToSave(event, `${plainFileName(name ?? '', 'message')}.eml`, {
+      title: t('mainProcess.fileDialog.saveEmailAsEml'),
+      filters: [{ name: 'Email', extensions: ['eml'] }],
+    })
+    if (!filePath) return CANCELED
+    await writeFile(filePath, fetched.source)
+    await applyQuarantineFlag(filePath)
+    return { success: true, filePath }
+  })
+}
+
+function parseHeaderLines(source: Buffer): HeaderLine[] {
+  const ends = ['\n\r\n', '\n\n'].map(blankLine => source.indexOf(blankLine)).filter(at => at >= 0)
+  const lines = source
+    .toString('utf8', 0, Math.min(source.length, ...ends))
+    .replace(/\r?\n[ \t]+/g, ' ')
+    .split('\n')
+  return lines.flatMap(line => {
+    const colon = line.indexOf(':')
+    return colon > 0 ? [{ name: line.slice(0, colon).trim(), value: line.slice(colon + 1).trim() }] : []
+  })
+}

@@ -1,0 +1,105 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { answerOrFailure } from '#main/foundation/failures.ts'
+import { parsedJson } from '#main/foundation/rowShaping.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import type { FileMeta, Picked, Refused, Saved } from './channels.ts'
+import {
+  askForFile,
+  askWhereToSave,
+  CANCELED,
+  currentMeta,
+  fileMetaText,
+  isRecord,
+  JSON_FILES,
+  newStamp,
+  PendingPick,
+  refused,
+} from './fileChoice.ts'
+
+/** The user's preferences as a small file. Accounts, credentials and mail move only with the full backup. */
+
+const SETTINGS_IMPORT_TTL_MS = 5 * 60_000
+
+type Settings = Record<string, unknown>
+
+/** Null deletes. */
+interface Payload {
+  appSettings?: Settings | null
+  lastSeenChangelogVersion?: string | null
+}
+
+const pendingSettingsImport = new PendingPick<Payload>(SETTINGS_IMPORT_TTL_MS)
+
+export const settingsFileRequests = {
+  'settings:export': event => answerOrFailure('settings:export error:', () => exportSettings(event)),
+  'settings:import-pick': event => answerOrFailure('settings:import-pick error:', () => pickSettings(event)),
+  'settings:import-cancel': (_event, token) => void pendingSettingsImport.take(token),
+  'settings:import-apply': (_event, token) =>
+    answerOrFailure('settings:import-apply error:', () => applySettings(token)),
+} satisfies Handlers
+
+async function exportSettings(event: RequestEvent): Promise<Saved> {
+  const path = await askWhereToSave(event, `pendravell-settings-${newStamp()}.json`, {
+    title: t('mainProcess.fileDialog.exportSettings'),
+    filters: [JSON_FILES],
+  })
+  if (!path) return CANCELED
+  const meta = currentMeta()
+  const data = {
+    appSettings: store.get('appSettings') ?? null,
+    lastSeenChangelogVersion: store.get('lastSeenChangelogVersion') || null,
+  }
+  await writeFile(path, JSON.stringify({ ...meta, data }, null, 2))
+  return { success: true, path, meta }
+}
+
+async function pickSettings(event: RequestEvent): Promise<Picked<FileMeta>> {
+  pendingSettingsImport.forget()
+  const path = await askForFile(event, t('mainProcess.fileDialog.importSettings'), JSON_FILES)
+  if (!path) return CANCELED
+  const file = parsedJson(await readFile(path, 'utf8'))
+  const payload = isRecord(file) && readSettingsImportPayload(isRecord(file.data) ? file.data : file)
+  if (!payload) return refused(t('mainProcess.settingsImport.invalidFile'), path)
+  return { success: true, token: pendingSettingsImport.hold(payload), path, meta: fileMetaText(file) }
+}
+
+function readSettingsImportPayload({
+  appSettings,
+  lastSeenChangelogVersion: version,
+}: Settings): Payload | null {
+  const payload: Payload = {}
+  if (appSettings === null || isRecord(appSettings)) payload.appSettings = appSettings
+  else if (appSettings !== undefined) return null
+  if (version === null || typeof version === 'string') payload.lastSeenChangelogVersion = version
+  return Object.keys(payload).length > 0 ? payload : null
+}
+
+function applySettings(token: string): { success: true; applied: string[] } | Refused {
+  const payload = pendingSettingsImport.take(token)
+  if (typeof payload === 'string') return refused(t(`mainProcess.settingsImport.${payload}`))
+  const values = { ...payload }
+  if (payload.appSettings !== undefined)
+    values.appSettings = keepDeviceBoundAppSettings(payload.appSettings, Object(store.get('appSettings')))
+  for (const [key, value] of Object.entries(values)) {
+    if (value === null) store.delete(key)
+    else store.set(key, value)
+  }
+  if (payload.appSettings !== undefined) broadcastAppSettings()
+  return { success: true, applied: Object.keys(values) }
+}
+
+/** Whether the first run is over and whether the database is encrypted describe this installation, so no file changes them. */
+function keepDeviceBoundAppSettings(imported: Settings | null, current: Settings): Settings | null {
+  const { hasCompletedFirstRun } = current
+  const { databaseEncryption } = Object(current.security)
+  if (!imported && hasCompletedFirstRun === undefined && databaseEncryption === undefined) return null
+  // What is undefined is not written.
+  const kept: Settings = { ...imported, hasCompletedFirstRun }
+  if (isRecord(kept.security)) kept.security = { ...kept.security, databaseEncryption }
+  else if (databaseEncryption !== undefined) kept.security = { databaseEncryption }
+  return kept
+}

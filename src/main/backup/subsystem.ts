@@ -1,0 +1,17 @@
+import type { Subsystem } from '#main/runtime/requests.ts'
+import type { BackupRequests } from './channels.ts'
+import { diagnosticRequests } from './diagnosticReport.ts'
+import { fullBackupRequests } from './full/fullBackupRequests.ts'
+import { exportRequests } from './mailFiles/mailboxExport.ts'
+import { mailSourceRequests } from './mailSource.ts'
+import { settingsFileRequests } from './settingsFile.ts'
+
+export const backupSubsystem: Subsystem<BackupRequests> = {
+  requests: {
+    ...fullBackupRequests,
+    ...settingsFileRequests,
+    ...diagnosticRequests,
+    ...mailSourceRequests,
+    ...exportRequests,
+  },
+}

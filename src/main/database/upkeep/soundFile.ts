@@ -1,0 +1,16 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { workerEntry } from '../workerEntry.ts'
+import type { IntegrityCheckTarget, IntegrityReport } from './integrityCheckProcess.ts'
+
+/** Reads a database file that nothing has open from end to end, in a process of its own. */
+export async function isDatabaseFileSound(path: string, key: string | null): Promise<boolean> {
+  const child = fork(workerEntry('./integrityCheckProcess.ts', import.meta.url), { execArgv: [] })
+  let isSound = false
+  child.on('message', (report: IntegrityReport) => {
+    isSound = report.ok
+  })
+  child.send({ path, key } satisfies IntegrityCheckTarget)
+  await once(child, 'close')
+  return isSound
+}

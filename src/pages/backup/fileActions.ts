@@ -1,0 +1,60 @@
+import type { FileMeta, Saved } from '#main/backup/channels.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { formatDay, formatSize } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+
+/** Each of these tells the user how it went. */
+
+function tellRefusal({ error }: { error?: string }): void {
+  if (error) useToast().add({ type: 'error', message: error, timeoutMs: 0 })
+}
+
+export async function saveFile(save: () => Promise<Saved>): Promise<void> {
+  const saved = await save()
+  if (saved.success) useToast().success(t('backup.saved', { path: saved.path }))
+  else tellRefusal(saved)
+}
+
+export async function saveAsEml({ pid, subject, message_id }: Mail): Promise<void> {
+  const saved = await window.windowAPI.saveMailAsEml({ pid, subject, message_id })
+  if (saved.success) useToast().success(t('backup.saved', { path: saved.filePath }))
+  else if (saved.error) useToast().error(t('mainProcess.toast.saveMailFailed'))
+}
+
+function origin({ version, exportedAt }: FileMeta): string {
+  return version && exportedAt ? t('backup.origin', { date: formatDay(exportedAt), version }) : ''
+}
+
+export async function importSettings(): Promise<void> {
+  const { windowAPI } = window
+  const picked = await windowAPI.pickSettingsImport()
+  if (!picked.success) return tellRefusal(picked)
+  const isSure = await useConfirm().confirm({
+    title: t('backup.settings.question'),
+    message: `${origin(picked.meta)} ${t('backup.settings.consequence')}`.trim(),
+    confirmLabel: t('backup.import'),
+  })
+  if (!isSure) return windowAPI.cancelSettingsImport(picked.token)
+  const applied = await windowAPI.applySettingsImport(picked.token)
+  if (applied.success) useToast().success(t('backup.settings.imported'))
+  else tellRefusal(applied)
+}
+
+export async function restoreBackup(): Promise<void> {
+  const { windowAPI } = window
+  const picked = await windowAPI.pickFullBackupImport()
+  if (!picked.success) return tellRefusal(picked)
+  const isSure = await useConfirm().confirm({
+    title: t('backup.full.question'),
+    message:
+      `${origin(picked.meta)} ${t('backup.full.consequence', { size: formatSize(picked.meta.databaseBytes) })}`.trim(),
+    confirmLabel: t('backup.full.restoreAndRestart'),
+    variant: 'danger',
+  })
+  if (!isSure) return windowAPI.cancelFullBackupImport(picked.token)
+  const applied = await windowAPI.applyFullBackupImport(picked.token)
+  if (applied.success) useToast().info(t('backup.full.restarting'))
+  else tellRefusal(applied)
+}

@@ -1,0 +1,46 @@
+import { defineAsyncComponent, onMounted } from 'vue'
+import type { RestoreReport } from '#main/backup/channels.ts'
+import { showDialog } from '#pages/composables/useDialog.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
+import { type NewToast, useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+
+const ExportDialog = defineAsyncComponent(() => import('./ExportDialog.vue'))
+
+/** For the main window: the dialogs that the File menu asks for, and how a restore ended. */
+export function useBackupNotices(): void {
+  useEvent('import-export-requested', openRequestedDialog)
+  onMounted(async () => {
+    void openRequestedDialog()
+    const report = await window.windowAPI.takeRestoreReport()
+    if (report) useToast().add({ ...reportToast(report), timeoutMs: 0 })
+  })
+}
+
+async function openRequestedDialog(): Promise<void> {
+  if ((await window.channelAPI.invoke('import-export:take-request')) === 'export')
+    await showDialog(ExportDialog)
+}
+
+function reportToast(report: RestoreReport): NewToast {
+  if (!report.ok)
+    return {
+      type: 'error',
+      title: t('backup.report.failed'),
+      message: `${t('backup.report.unchanged')} ${report.error}`,
+    }
+  const held = report.outboxHeld + report.queueHeld + report.calendarHeld
+  const keys = report.privateKeysUnreadable.pgp + report.privateKeysUnreadable.smime
+  const toDo = [
+    report.credentialsNotTransferred && t('backup.report.credentials'),
+    report.integrationsNotTransferred.length > 0 &&
+      t('backup.report.integrations', { names: report.integrationsNotTransferred.join(', ') }),
+    keys > 0 && t('backup.report.keys', { count: keys }),
+    held > 0 && t('backup.report.held', { count: held }),
+  ].filter(Boolean)
+  return {
+    type: toDo.length > 0 ? 'warning' : 'success',
+    title: t('backup.report.restored'),
+    message: toDo.join(' '),
+  }
+}

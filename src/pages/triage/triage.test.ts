@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { testMail } from '#test/syncedAccount.ts'
+
+const { main, imap, shows, close } = await startAppWithMail({ mails: [testMail({ subject: 'Lease' })] })
+after(close)
+
+const onServer = (what: string, ...search: string[]) =>
+  eventually(async () => (await imap.doveadm('search', '-u', ALICE, ...search).catch(() => '')).trim(), what)
+
+async function openLease(): Promise<void> {
+  await shows('Lease')
+  await main.click('option', (await main.names('option')).find(name => name.includes('Lease'))!)
+}
+
+async function chooseFromMore(item: string): Promise<void> {
+  await main.click('button', 'More')
+  await main.click('menuitem', item)
+}
+
+test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', async () => {
+  await openLease()
+  await main.click('button', 'Tags')
+  await main.fill('Find or create a tag', 'Workshop')
+  await main.press('Enter')
+  await onServer('the keyword', 'keyword', 'Workshop')
+  await main.click('button', 'Done')
+
+  await chooseFromMore('Note')
+  await main.fill('Your note on this email', 'Ask about the deposit')
+  await main.click('button', 'Save')
+  await shows('Ask about the deposit')
+
+  await chooseFromMore('Follow up…')
+  await main.click('button', 'Remind me')
+  await main.click('button', 'Cancel follow-up')
+  await shows('Waiting for a reply', false)
+
+  await main.click('button', 'Snooze')
+  await main.click('menuitem', 'Choose a time…')
+  await main.sees('dialog', 'Snooze until when?')
+  await main.press('Enter')
+  await onServer('snoozed', 'mailbox', 'Snoozed')
+  await main.click('treeitem', (await main.names('treeitem')).find(name => name.startsWith('All Snoozed'))!)
+  await openLease()
+  await shows('Ask about the deposit')
+  await main.click('button', 'Bring back now')
+  await onServer('back with its tag', 'mailbox', 'INBOX', 'keyword', 'Workshop')
+  assert.deepEqual(await main.accessibilityFaults(), [])
+})
