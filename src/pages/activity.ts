@@ -1,8 +1,8 @@
 const REPORT_EVERY_MS = 10_000
 const INPUT = ['keydown', 'pointerdown', 'pointermove', 'wheel'] as const
 
-/** Tells the main process that somebody works here, so that the app doesn't lock itself meanwhile. */
-export function reportActivity(): void {
+/** Tells the main process that somebody works here, so that the app doesn't lock itself meanwhile. A frame's input needs a call of its own. */
+export function reportActivity(target: Window = window): void {
   let reportedAt = Number.NEGATIVE_INFINITY
   const report = () => {
     const now = performance.now()
@@ -10,5 +10,5 @@ export function reportActivity(): void {
     reportedAt = now
     window.securityAPI.reportActivity()
   }
-  for (const type of INPUT) window.addEventListener(type, report, { capture: true, passive: true })
+  for (const type of INPUT) target.addEventListener(type, report, { capture: true, passive: true })
 }

@@ -80,6 +80,8 @@ export function calmAnswers(accounts: AccountRecord[]): Answers {
     'list-delayed-sends': () => [],
     'list-aliases': () => [],
     'list-signatures': () => [],
+    'list-snippets': () => [],
+    'list-templates': () => [],
     'offline-queue:status': () => ({ pendingCount: 0, failedCount: 0, items: [] }),
     'live-sync:get-connection-statuses': () => [],
     'backoff:get-state': () => null,

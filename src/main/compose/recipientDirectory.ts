@@ -1,5 +1,8 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { guarded } from '#main/foundation/failures.ts'
+
 /** The columns of `contacts` from which a compose window ranks its suggestions; `contact_emails_json` follows them. */
-export const RECIPIENT_DIRECTORY_COLUMNS = [
+const RECIPIENT_DIRECTORY_COLUMNS = [
   'id',
   'name',
   'company_id',
@@ -13,3 +16,21 @@ export const RECIPIENT_DIRECTORY_COLUMNS = [
   'last_email_date',
   'is_blocked',
 ] as const
+
+const DIRECTORY = `
+  SELECT json_group_array(json_object(
+    ${RECIPIENT_DIRECTORY_COLUMNS.map(column => `'${column}', c.${column}`).join(', ')},
+    'contact_emails_json', (
+      SELECT json_group_array(json_object('id', e.id, 'email', e.email, 'type', e.type, 'is_primary', e.is_primary,
+        'sent_count', e.sent_count, 'last_sent_at', e.last_sent_at))
+      FROM contact_emails e WHERE e.contact_id = c.id))) AS directory
+  FROM contacts c WHERE COALESCE(c.is_deleted, 0) = 0`
+
+/** Every contact, as one JSON text: the main thread only passes it on. */
+export function getRecipientDirectory(): Promise<string> {
+  return guarded(
+    'contacts:recipient-directory failed:',
+    async () => (await dbAsync.get<{ directory: string }>(DIRECTORY, [], { lane: 'ui' }))!.directory,
+    '[]',
+  )
+}

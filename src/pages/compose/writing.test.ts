@@ -11,7 +11,8 @@ import { readWithPython } from '#test/sending.ts'
 const requests: string[] = []
 const web = createServer((request, response) => response.end(String(requests.push(request.url!)))).listen(0)
 const SPY = `http://127.0.0.1:${(web.address() as AddressInfo).port}`
-const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 const HOSTILE = `<script>parent.hacked = 1</script><img src="${SPY}/img" onerror="parent.hacked = 1">
 <link rel="stylesheet" href="${SPY}/css"><div style="background: url(${SPY}/back)">Hostile</div><iframe src="${SPY}/frame"></iframe>`
 
@@ -53,7 +54,8 @@ await shows('Stairs')
 
 const TEXT = `document.querySelector('iframe').contentDocument.getElementById('text')`
 const inMain = async <T>(expression: string) => (await app.window()).evaluate<T>(expression)
-const setDelay = (seconds: number) => inMain(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${seconds})`)
+const setDelay = (seconds: number) =>
+  inMain(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${seconds})`)
 
 async function mailsIn(role: string): Promise<{ pid: number; subject: string }[]> {
   return inMain(`emailAPI.loadMailAccountsFromDB().then(async ([{ mailboxes }]) => {
@@ -64,7 +66,9 @@ async function mailsIn(role: string): Promise<{ pid: number; subject: string }[]
 
 async function composeWindow(): Promise<AppWindow> {
   const window = await app.window('compose-mail')
-  await window.until(`document.querySelector('main:not([inert])') && document.activeElement !== document.body`)
+  await window.until(
+    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
+  )
   return window
 }
 
@@ -73,7 +77,8 @@ async function open(payload: ComposePayload): Promise<AppWindow> {
   return composeWindow()
 }
 
-const closed = () => eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+const closed = () =>
+  eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
 
 async function send(window: AppWindow) {
   const before = smtp.received.length
@@ -100,17 +105,27 @@ test('a reply to all keeps the layout of its quote, which runs and requests noth
     clipboardData.setData('text/html', ${JSON.stringify(HOSTILE.replace('Hostile', 'Pasted'))})
     ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   }`)
-  await window.until(`${TEXT}.innerText.includes('Pasted') && document.body.innerText.includes('Draft saved')`)
+  await window.until(
+    `${TEXT}.innerText.includes('Pasted') && document.body.innerText.includes('Draft saved')`,
+  )
   assert.equal(await window.evaluate('window.hacked'), undefined)
-  if (process.env.SHOT) await window.screenshot(`${process.env.SHOT}/reply.png`)
 
   const { headers, parts, part } = await send(window)
   assert.deepEqual(
     [headers.subject, headers.to, headers.cc, headers['in-reply-to'], headers.references],
-    ['Re: Stairs', 'Jürgen <juergen@example.org>', 'Bea <bea@example.org>, carl@example.org', '<stairs@example.org>', '<stairs@example.org>'],
+    [
+      'Re: Stairs',
+      'Jürgen <juergen@example.org>',
+      'Bea <bea@example.org>, carl@example.org',
+      '<stairs@example.org>',
+      '<stairs@example.org>',
+    ],
   )
-  assert.match(part('text/plain'), /^Thanks[^]*wrote:[^]*> .*912 mm/)
-  assert.match(part('text/html'), /<td width="300"><img src="cid:[^>]+><\/td><td class="price" style="color: rgb\(200, 0, 0\);">/)
+  assert.match(part('text/plain'), /^Thanks.*wrote:.*> .*912 mm/s)
+  assert.match(
+    part('text/html'),
+    /<td width="300"><img src="cid:[^>]+><\/td><td class="price" style="color: rgb\(200, 0, 0\);">/,
+  )
   assert.doesNotMatch(part('text/html'), /hacked|<iframe|<link|Agreed/)
   assert.ok(parts.some(({ type, cid }) => type === 'image/png' && cid))
   assert.deepEqual(requests, [])
@@ -129,7 +144,10 @@ test('a forward carries the files, and a refused recipient is named', async () =
   await window.fill('Bcc', 'Doe, Zoë <zoe@example.org>', 'combobox')
   const { headers, parts, envelope } = await send(window)
   assert.deepEqual([headers.subject, headers.bcc, envelope], ['Fwd: Stairs', undefined, ['zoe@example.org']])
-  assert.deepEqual(parts.filter(({ disposition }) => disposition === 'attachment').map(({ filename }) => filename), ['Maße.txt'])
+  assert.deepEqual(
+    parts.filter(({ disposition }) => disposition === 'attachment').map(({ filename }) => filename),
+    ['Maße.txt'],
+  )
   await shows('refused these recipients: nobody@example.org')
 })
 
@@ -140,7 +158,14 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
     await snippetAPI.upsert({ name: 'Thanks', trigger_keyword: 'ty', content_html: '<div>Many thanks.</div>' })
     await templateAPI.upsert({ name: 'Offer', content_html: '<div>Dear {{first_name}}, it costs {{price}}.</div>' })
   })()`)
-  const window = await open({ type: 'mailto', to: ['Zoë Doe <zoe@example.org>'], cc: [], bcc: [], subject: 'Grüße', body: '' })
+  const window = await open({
+    type: 'mailto',
+    to: ['Zoë Doe <zoe@example.org>'],
+    cc: [],
+    bcc: [],
+    subject: 'Grüße',
+    body: '',
+  })
   await window.type('recieve')
   const MARKED = `[...(document.querySelector('iframe').contentWindow.CSS.highlights.get('misspelled') ?? [])]`
   await window.until(`${MARKED}.join() === 'recieve'`)
@@ -177,7 +202,7 @@ test('undo sends nothing and brings the mail back; closing keeps it as one draft
   const again = await composeWindow()
   await again.until(`${TEXT}.innerText.startsWith('Second thoughts')`)
   await again.type('Last words. ')
-  xdotool('key', 'alt+F4')
+  await again.close()
   await closed()
 
   const drafts = await mailsIn('drafts')
@@ -186,9 +211,63 @@ test('undo sends nothing and brings the mail back; closing keeps it as one draft
   assert.match(await reopened.evaluate(`${TEXT}.innerText`), /^Last words\.\sSecond thoughts/)
   await reopened.click('button', 'Discard')
   await reopened.until(`document.querySelector('dialog[open]')`)
-  await reopened.evaluate(`[...document.querySelectorAll('dialog button')].find(({ innerText }) => innerText === 'Discard').click()`)
+  await reopened.evaluate(
+    `[...document.querySelectorAll('dialog button')].find(({ innerText }) => innerText === 'Discard').click()`,
+  )
   await closed()
   assert.deepEqual(await mailsIn('drafts'), [])
+})
+
+test('an encrypted mail asks for the passphrase, and never goes out in plain unasked', async () => {
+  await setDelay(0)
+  await inMain(`emailAPI.loadMailAccountsFromDB().then(([{ id }]) =>
+    pgpAPI.generateKey({ mail_account_id: id, name: 'Alice', email: '${ALICE}', passphrase: 'open sesame' }))`)
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Quiet' })
+  await window.type('Between us')
+  await window.click('button', 'Encrypt')
+  await window.sees('button', 'Signed')
+  const unlock = async (passphrase: string) => {
+    await window.until(`document.activeElement.type === 'password'`)
+    await window.type(passphrase)
+    await window.press('Enter')
+  }
+  const sent = smtp.received.length
+  await window.click('button', 'Send')
+  await unlock('wrong')
+  await window.until(`document.body.innerText.includes('is wrong')`)
+  await unlock('open sesame')
+  await window.sees('button', 'Send unencrypted')
+  await window.click('button', 'Cancel')
+  await window.click('button', 'zoe@example.org')
+  await window.press('Delete')
+  await window.type(ALICE)
+  assert.equal(smtp.received.length, sent)
+
+  await window.press('Control+Enter')
+  await unlock('open sesame')
+  await closed()
+  const raw = String(smtp.received[sent]?.raw)
+  assert.ok(raw.includes('multipart/encrypted') && !raw.includes('Between us'))
+})
+
+test('a dropped file is attached, and a pasted picture stands in the text', async () => {
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Files' })
+  await window.evaluate(`{
+    const { DataTransfer, File, DragEvent, ClipboardEvent } = frames[0]
+    const holding = (...file) => {
+      const transfer = new DataTransfer()
+      transfer.items.add(new File(...file))
+      return transfer
+    }
+    const picture = holding([Uint8Array.fromBase64('${PIXEL}')], 'dot.png', { type: 'image/png' })
+    ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData: picture, bubbles: true, cancelable: true }))
+    ${TEXT}.dispatchEvent(new DragEvent('drop', { dataTransfer: holding(['912'], 'План.txt'), bubbles: true, cancelable: true }))
+  }`)
+  await window.sees('button', 'Remove План.txt')
+  await window.until(`${TEXT}.querySelector('img')`)
+  const { parts } = await send(window)
+  assert.equal(parts.find(({ filename }) => filename === 'План.txt')?.text, '912')
+  assert.ok(parts.some(({ type, cid }) => type === 'image/png' && cid))
 })
 
 test('a mail is reacted to and redirected from the main window', async () => {
@@ -199,15 +278,80 @@ test('a mail is reacted to and redirected from the main window', async () => {
   await main.click('button', 'React with an emoji')
   await main.click('button', '🎉')
   await eventually(() => smtp.received.length === sent + 1, 'the reaction arrives')
-  assert.ok(readWithPython(smtp.received.at(-1)!.raw).parts.some(({ disposition }) => disposition === 'reaction'))
+  assert.ok(
+    readWithPython(smtp.received.at(-1)!.raw).parts.some(({ disposition }) => disposition === 'reaction'),
+  )
 
   await main.click('button', 'More')
   await main.click('menuitem', 'Redirect…')
   await main.fill('To', 'zoe@example.org', 'combobox')
-  if (process.env.SHOT) await main.screenshot(`${process.env.SHOT}/redirect.png`)
   await main.click('button', 'Redirect')
   await shows('The email was redirected')
   assert.equal(readWithPython(smtp.received.at(-1)!.raw).headers['resent-to'], 'zoe@example.org')
+})
+
+test('a mail that the server puts off waits in the outbox, and leaves on a retry', async () => {
+  const { main } = world
+  const sent = smtp.received.length
+  await setDelay(1)
+  smtp.refuse('data', 451, 'Try later')
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Put off' })
+  await window.click('button', 'Send')
+  await closed()
+  await main.evaluate(`document.querySelector('[title^=Outbox]').click()`)
+  await shows('Try later')
+  smtp.accept()
+  await main.click('button', 'Try again')
+  await shows('Unsent emails', false)
+  await eventually(() => smtp.received.length === sent + 1, 'it is sent')
+})
+
+test('a snippet and an alias are made in the settings', async () => {
+  await inMain(`windowAPI.openSettingsWindow('snippets')`)
+  const settings = await app.window('#/settings')
+  await settings.click('button', 'New snippet')
+  await settings.fill('Name', 'Bye')
+  await settings.fill('Keyword', 'ty')
+  await settings.until(`${TEXT}?.isContentEditable`)
+  await settings.evaluate(`${TEXT}.focus()`)
+  await settings.type('See you')
+  await settings.click('button', 'Save')
+  await settings.until(`document.body.innerText.includes('Another snippet has this keyword')`)
+  await settings.fill('Keyword', 'bye')
+  await settings.click('button', 'Save')
+  await settings.until(`document.body.innerText.includes('/bye')`)
+  assert.match(
+    await inMain(`snippetAPI.findByTrigger('bye').then(({ content_html }) => content_html)`),
+    /See.you/,
+  )
+
+  await settings.click('button', 'Email accounts')
+  await settings.click('button', `Alice ${ALICE}`)
+  await settings.click('button', 'Add alias')
+  await settings.fill('Email address', 'sales@example.test')
+  await settings.press('Enter')
+  await settings.until(`document.body.innerText.includes('sales@example.test')`)
+  await settings.close()
+
+  await setDelay(0)
+  const window = await open({ type: 'forward', mailPid })
+  await window.type('zoe@example.org')
+  await window.click('button', `From Alice ${ALICE}`)
+  await window.click('menuitemradio', 'Alice <sales@example.test>')
+  assert.deepEqual(await window.accessibilityFaults(), [])
+  assert.equal((await send(window)).headers.from, 'Alice <sales@example.test>')
+})
+
+test('a quit saves the last words', async () => {
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Leaving' })
+  await window.type('Good night')
+  assert.equal(await app.kill('SIGTERM'), 0)
+  app.start()
+  await shows('Inbox')
+  assert.deepEqual(
+    (await mailsIn('drafts')).map(({ subject }) => subject),
+    ['Leaving'],
+  )
 })
 
 test('a draft comes back when the app is killed while the user types', async () => {
@@ -218,8 +362,8 @@ test('a draft comes back when the app is killed while the user types', async () 
   }, 'it saves without a pause in the typing')
   await app.kill('SIGKILL')
   app.start()
-  await shows('Stairs')
-  const [draft] = await mailsIn('drafts')
+  await shows('Inbox')
+  const draft = (await mailsIn('drafts')).find(({ subject }) => subject === 'Interrupted')
   const reopened = await open({ type: 'editdraft', mailPid: draft!.pid })
   assert.match(await reopened.evaluate(`${TEXT}.innerText`), /^word\sword/)
 })

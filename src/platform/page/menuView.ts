@@ -38,9 +38,11 @@ const SUBMENU_DELAY_MS = 120
 
 let closeCurrent: (() => void) | null = null
 
+export const closeMenu = (): void => closeCurrent?.()
+
 /** Shows a menu with its upper left corner at a point, and answers what was chosen. */
 export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Promise<number | null> {
-  closeCurrent?.()
+  closeMenu()
   const { root, remove } = createLayer(CSS)
   const before = document.activeElement as HTMLElement | null
   const answer = Promise.withResolvers<number | null>()

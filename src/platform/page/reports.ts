@@ -64,6 +64,7 @@ export interface MessageBoxAnswer {
 export interface ShellFunctions {
   /** Answers the id of the chosen entry, or null. */
   showMenu(entries: MenuEntry[], place: MenuPlace): Promise<number | null>
+  closeMenu(): void
   showMessageBox(box: MessageBox): Promise<MessageBoxAnswer>
   /** While held, the user's attempt to close the window fails. */
   holdOpen(isHeld: boolean): void

@@ -3,7 +3,7 @@
  * in a script world that the page can't reach, and before the page's own scripts.
  */
 import type { KeyInput } from '../types.ts'
-import { showMenu } from './menuView.ts'
+import { closeMenu, showMenu } from './menuView.ts'
 import { showMessageBox } from './messageBoxView.ts'
 import type { MenuPlace, ShellFunctions, ShellReport } from './reports.ts'
 import { OPEN_EVENT } from './windowOpen.ts'
@@ -258,6 +258,7 @@ const shell: ShellFunctions = {
     return wasHeld
   },
   showMenu: (entries, place) => showMenu(entries, pointOf(place)),
+  closeMenu,
   showMessageBox,
   block(blocked) {
     if (blocked === (blocker !== null)) return

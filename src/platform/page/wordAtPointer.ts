@@ -68,6 +68,8 @@ function wordInText({ clientX, clientY }: MouseEvent): Word | null {
     found && {
       text: found.text,
       replace(replacement) {
+        // First, since an editor that gets the focus back restores its old selection.
+        node.parentElement?.closest<HTMLElement>('[contenteditable]')?.focus({ preventScroll: true })
         const range = document.createRange()
         range.setStart(node, found.start)
         range.setEnd(node, found.end)

@@ -1,4 +1,4 @@
-import dns from 'node:dns/promises'
+import { resolveMx, resolveTxt } from '#main/authenticity/DnsRecordLookup.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -45,7 +45,7 @@ export async function checkDomainDns(domain: string): Promise<DomainIntel> {
   if (cached && wallAgeMs(cached.checked_at) <= (cached.error ? CACHE_TTL_ERROR : CACHE_TTL_SUCCESS))
     return cached
 
-  const [mx, txt] = await Promise.all([lookUp(dns.resolveMx(domain)), lookUp(dns.resolveTxt(domain))])
+  const [mx, txt] = await Promise.all([lookUp(resolveMx(domain)), lookUp(resolveTxt(domain))])
   const spf = txt.records?.map(strings => strings.join('')).find(text => text.startsWith('v=spf1'))
   const intel = {
     domain,

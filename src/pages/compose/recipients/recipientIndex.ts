@@ -23,7 +23,7 @@ export interface DirectoryContact {
   email_count_from: number | null
   last_email_date: number | null
   is_blocked: number | null
-  contact_emails_json: string | null
+  contact_emails_json: unknown
 }
 
 interface ContactAddress {

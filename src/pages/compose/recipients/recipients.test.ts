@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { directoryContact } from '#test/pages/directoryContact.ts'
+import { buildRecipientIndex } from './recipientIndex.ts'
+import { replyAddressing } from './replyAddressing.ts'
+import { typedAddresses } from './typedAddresses.ts'
+
+test('typed and pasted text is split into people', () => {
+  for (const [text, expected] of [
+    ['a@x.org, b@x.org;c@x.org\nd@x.org e@x.org', '|a@x.org |b@x.org |c@x.org |d@x.org |e@x.org'],
+    ['"Doe, Jane" <j@x.org>, Roe, Tom <t@x.org>', 'Doe, Jane|j@x.org Roe, Tom|t@x.org'],
+    ['mailto:a@x.org, nonsense', '|a@x.org |nonsense'],
+  ] as const)
+    assert.equal(
+      typedAddresses(text)
+        .map(({ name, address }) => `${name}|${address}`)
+        .join(' '),
+      expected,
+    )
+})
+
+test('a reply goes to the author, and never to the user unless nobody else is there', () => {
+  const list = (names: string) =>
+    names
+      .split(' ')
+      .filter(Boolean)
+      .map(address => ({ address }))
+  for (const [from, replyTo, to, cc, expected] of [
+    ['ann', '', 'ME bob', 'ann cy bob', 'ann / bob,cy'],
+    ['ann', 'list', 'list', 'me', 'list / '],
+    ['me', 'me', 'ann bob', 'cy', 'ann,bob / cy'],
+    ['me', 'customer', 'me', '', 'customer / '],
+    ['me', '', 'me', '', 'me / '],
+  ] as const) {
+    const mail = { mail_from: list(from), mail_replyto: list(replyTo), mail_to: list(to), mail_cc: list(cc) }
+    const lists = Object.values(replyAddressing(mail, true, ['me']))
+    assert.equal(lists.map(entries => entries.map(({ address }) => address).join()).join(' / '), expected)
+  }
+})
+
+test('the best suggestions are found among more matches than are ranked', async () => {
+  const contacts = [
+    ...Array.from({ length: 300 }, (_, n) => directoryContact(`Joanna ${n}`, `inside${n}@x.org`, 50)),
+    ...Array.from({ length: 300 }, (_, n) => directoryContact(`Anna ${n}`, `start${n}@x.org`, n)),
+    directoryContact('Ann', 'exact@x.org', 0),
+    { ...directoryContact('Ann', 'blocked@x.org', 999), is_blocked: 1 },
+  ]
+  const suggest = await buildRecipientIndex(contacts, async () => {})
+  const best = suggest('ANN', ['Start299@x.org']).map(({ address }) => address)
+  assert.deepEqual(best.slice(0, 3), ['exact@x.org', 'start298@x.org', 'start297@x.org'])
+})
