@@ -1,3 +1,4 @@
+import type { AddressPreset, AddressRole } from '#main/automation/shared/rulePresets.ts'
 import type { FolderOpResult } from '#main/folders/channels.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 
@@ -61,8 +62,7 @@ export interface MailTextClick {
 
 export type MailTextChoice = 'open-link' | 'image-save-as' | 'image-save-downloads' | 'image-copy' | 'print'
 export type AttachmentChoice = 'quick-look' | 'open' | 'copy' | 'save-as' | 'save-downloads'
-export type AddressRole = 'from' | 'reply_to' | 'to' | 'cc' | 'bcc'
-export type AddressChoice = 'compose' | `rule:${'sender' | 'domain' | 'recipient'}`
+export type AddressChoice = 'compose' | `rule:${AddressPreset}`
 
 /** A mail as a page names it to the message menu. Uid and folder are claims, checked against the row. */
 export interface SelectionItem {
@@ -178,8 +178,8 @@ export interface DesktopRequests {
   /** These answer at once; the choice comes as an event. */
   'show-message-context-menu': (request: MessageMenuRequest) => void
   'show-mailbox-context-menu': (request: FolderMenuRequest) => void
-  'show-saved-search-context-menu': (request: { searchId: number; searchName: string }) => void
-  'show-smart-folder-context-menu': (request: { folderId: number; folderName: string }) => void
+  'show-saved-search-context-menu': (request: { searchId: string; searchName: string }) => void
+  'show-smart-folder-context-menu': (request: { folderId: string; folderName: string }) => void
   'show-tag-context-menu': (request: { tagId: number; tagName: string }) => void
   /** True when at least one mail was snoozed. */
   'message-context-apply-snooze': (request: {
@@ -265,13 +265,13 @@ export interface DesktopEvents {
   'reset-mailbox-order-requested': (account: { mail_account_id: number }) => void
   'context-menu-closed': (mailboxId: string) => void
   /** A deletion has been confirmed already. */
-  'saved-search-context-menu-action': (choice: { action: 'edit' | 'delete'; searchId: number }) => void
-  'saved-search-context-menu-closed': (searchId: number) => void
+  'saved-search-context-menu-action': (choice: { action: 'edit' | 'delete'; searchId: string }) => void
+  'saved-search-context-menu-closed': (searchId: string) => void
   'smart-folder-context-menu-action': (choice: {
     action: 'edit' | 'duplicate' | 'delete'
-    folderId: number
+    folderId: string
   }) => void
-  'smart-folder-context-menu-closed': (folderId: number) => void
+  'smart-folder-context-menu-closed': (folderId: string) => void
   'tag-context-menu-action': (choice: { action: 'edit' | 'delete' | 'hide'; tagId: number }) => void
   'tag-context-menu-closed': (tagId: number) => void
 

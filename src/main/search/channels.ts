@@ -1,5 +1,8 @@
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import type { Mail } from '#main/foundation/Mail.ts'
+import type { OverviewRequests } from './overview/channels.ts'
+import type { QueryRequests } from './query/channels.ts'
+import type { SavedRequests } from './saved/channels.ts'
 
 export type ListOrder = 'newest' | 'oldest' | 'largest' | 'smallest'
 export type ListTab = 'all' | 'read' | 'unread' | 'has-attachments'
@@ -59,7 +62,14 @@ export interface GroupMembers {
 
 type Paging = [offset?: number, limit?: number, orderBy?: ListOrder, filterTab?: ListTab]
 
-export interface SearchRequests {
+export interface SearchEvents {
+  /** To the main window alone, which then takes the request. */
+  'sender-search-requested': () => void
+  /** A saved search or a smart folder was added, changed, moved or deleted. Not for new counts. */
+  'saved-searches:changed': () => void
+}
+
+export interface SearchRequests extends QueryRequests, SavedRequests, OverviewRequests {
   /** Pinned mails lead the view. An answer shorter than the limit ends it. */
   'get-mails-for-mailboxid-paged': (mailboxId: string, ...paging: Paging) => ListMail[]
   'get-mails-for-virtual-mailbox-paged': (viewName: string, ...paging: Paging) => ListMail[]

@@ -10,3 +10,11 @@ export const listSettings = {
   pinToTopEnabled: setting('mail.pinToTopFeatureEnabled', true),
   pinOrder: setting<PinOrder>('mail.pinToTopOrder', 'newestPinFirst'),
 }
+
+export const searchSettings = {
+  /** Mailbox ids that a search leaves out unless it is told otherwise. */
+  excludedFolders: setting<string[]>('search.excludeMailboxIds', []),
+  /** What was typed into the search field, the latest first. */
+  history: setting<string[]>('search.history', []),
+  statisticsEnabled: setting('statistics.enabled', true),
+}

@@ -37,6 +37,8 @@ export const BASE_INDEXES: MailIndexes = {
   idx_mails_first_recipient_date: '(first_recipient_email, date DESC)',
   idx_mails_blocked_sender: '(is_from_blocked_sender) WHERE is_from_blocked_sender = 1',
   idx_mails_account_mailbox_uid: '(mail_account_id, mailbox_id, uid)',
+  // A search ranks and scopes its matches from here, without reading their rows.
+  idx_mails_search_scope: '(pid, date, mailbox_id, mail_account_id)',
   idx_mails_uid_validity: '(uid_validity)',
   idx_mails_reaction_parent: '(mail_account_id, reaction_parent_message_id) WHERE is_reaction = 1',
   // Every start looks for such mails; without the index it would read each mail that has a colour.

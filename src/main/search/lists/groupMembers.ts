@@ -5,6 +5,7 @@ import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
 import { GROUP_KEY_THREADS_JOIN, groupKeySql, groupKeySqlParams } from '#main/triage/groupKeySql.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
 import type { GroupMemberRow, GroupMembers, GroupMembersRequest, ListView } from '../channels.ts'
+import { smartFolderCondition } from '../smartFolders/smartFolderMails.ts'
 import { buildVirtualMailboxWhere, virtualAccountJoin } from './virtualMailboxes.ts'
 
 /**
@@ -90,7 +91,10 @@ async function memberPids(request: CheckedRequest): Promise<number[]> {
 async function conditionsOf(view: ListView): Promise<{ whereParts: string[]; params: object } | null> {
   if (view.kind === 'mailbox')
     return { whereParts: ['m.mailbox_id = @mailboxId'], params: { mailboxId: view.mailboxId } }
-  if (view.kind === 'smartFolder') return null
+  if (view.kind === 'smartFolder') {
+    const folder = await smartFolderCondition(view.folderId)
+    return folder && { whereParts: [folder.condition], params: folder.params }
+  }
   const where = await buildVirtualMailboxWhere(view.specialUse)
   return where.empty ? null : where
 }

@@ -1,3 +1,4 @@
+import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
 import { Mail } from '#main/foundation/Mail.ts'
 import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { parseRow, type Row } from '#main/foundation/rowShaping.ts'
@@ -64,7 +65,7 @@ export const THREAD_ATTACHMENTS_COUNT_SQL = `
 export const THREAD_ATTACHMENTS_COUNT_BY_ID_SQL = attachmentsOfThread('?')
 
 /** The statement for list rows up to its WHERE. A folder's own list holds only mails whose folder row exists. */
-export function selectListRows(kind: 'folder' | 'combined'): string {
+export function selectListRows(kind: 'folder' | 'combined', furtherColumns: string[] = []): string {
   const isCombined = kind === 'combined'
   return `
     SELECT ${namesOf(LIST_COLUMNS).map(name => `m.${name}`)}, ${LIST_BODY_STATE_SQL},
@@ -72,11 +73,24 @@ export function selectListRows(kind: 'folder' | 'combined'): string {
       t.thread_id, t.root_uid AS thread_root_uid, t.number_of_mails, t.created_at AS thread_created_at,
       ${THREAD_ATTACHMENTS_COUNT_SQL}, ${folderColumnsSql(isCombined ? FOLDER_FALLBACKS : {})}
       ${isCombined ? ', ma.id AS ma_id, ma.name AS ma_name, ma.email_address AS ma_email' : ''}
+      ${furtherColumns.map(column => `, ${column}`).join('')}
     FROM mails m
     ${isCombined ? 'LEFT' : 'CROSS'} JOIN mailboxes mb ON mb.id = m.mailbox_id
     ${isCombined ? 'LEFT JOIN mail_accounts ma ON ma.id = m.mail_account_id' : ''}
     LEFT JOIN threads t ON t.thread_id = m.thread_id
     ${NOTE_JOIN_SQL}`
+}
+
+/** The list rows of the mails in the order of their pids; a mail that is gone is left out. */
+export async function readListRows(
+  pids: number[],
+  furtherColumns: string[],
+  options?: ReadOptions,
+): Promise<Row[]> {
+  if (pids.length === 0) return []
+  const sql = `${selectListRows('combined', furtherColumns)} WHERE m.pid IN (SELECT value FROM json_each(?))`
+  const rows = new Map((await dbAsync.all(sql, [JSON.stringify(pids)], options)).map(row => [row.pid, row]))
+  return pids.map(pid => rows.get(pid)).filter(row => row !== undefined)
 }
 
 /** A row as stored becomes a record that keeps the columns of its folder and account. */

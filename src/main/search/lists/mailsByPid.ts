@@ -1,3 +1,4 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { Mail } from '#main/foundation/Mail.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
@@ -14,7 +15,7 @@ const selectFullMails = () => `
 
 /** The whole mail with its body, note, pin, tags and follow-up, but nothing of its folder or thread row. */
 export function getMailForMailPid(pid: number): Mail | undefined {
-  const row = db.prepare(`${selectFullMails()} WHERE m.pid = ?`).get(pid)
+  const row = prepared<object>(db, `${selectFullMails()} WHERE m.pid = ?`).get(pid)
   return row ? new Mail(row) : undefined
 }
 

@@ -5,6 +5,7 @@ import {
   tabCondition,
   virtualAccountJoin,
 } from '#main/search/lists/virtualMailboxes.ts'
+import { smartFolderCondition } from '#main/search/smartFolders/smartFolderMails.ts'
 import type { BulkAction, BulkScope, BulkScopeGrouping } from '../channels.ts'
 import { GROUP_KEY_THREADS_JOIN, groupKeySql, groupKeySqlParams } from '../groupKeySql.ts'
 import {
@@ -113,6 +114,10 @@ async function viewOf(scope: BulkScope): Promise<View | null> {
           params: { ...within.params, sender },
         }
       )
+    }
+    case 'smartFolder': {
+      const folder = await smartFolderCondition(scope.folderId)
+      return folder && { conditions: [folder.condition], params: folder.params }
     }
     default:
       return null

@@ -1,0 +1,107 @@
+import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/compose/OwnAddresses.ts'
+
+const TOP = 10
+const LOCAL = `date / 1000, 'unixepoch', 'localtime'`
+
+/**
+ * The whole statistics page as one row, with a JSON column for each part, from one read of `mails`.
+ * A window whose flag is 0 stays empty; `@accountId` is NULL for all accounts.
+ */
+export function buildOverviewSql(): string {
+  const isCounted = `ifnull(m.is_system_message, 0) = 0 AND +m.mailbox_id IN (
+    SELECT id FROM mailboxes WHERE ifnull(special_use, '') NOT IN ${UNCOUNTED_SPECIAL_USE_SQL})`
+  const ofAccount = '(@accountId IS NULL OR +m.mail_account_id = @accountId)'
+  const read = (condition: string) => `
+    SELECT m.mail_account_id, ifnull(m.message_id, 'pid:' || m.pid) AS message_key, m.date,
+      lower(ifnull(m.sender_email, '')) AS sender, lower(ifnull(m.first_recipient_email, '')) AS recipient,
+      CASE WHEN @wantsRecipients THEN lower(ifnull(m.mail_to, '') || ' ' || ifnull(m.mail_cc, '')) END AS to_and_cc,
+      m.in_reply_to, m.sender_domain, m.is_seen, m.size, m.amount_attachments
+    FROM mails m WHERE ${condition} AND ${isCounted}`
+
+  return `
+    WITH ${OWN_ADDRESSES_CTE},
+    copies AS MATERIALIZED (${read(`${between('@lo', '@hi')} AND ${ofAccount}`)}),
+    this_period AS MATERIALIZED (${messages('copies', `@wantsCurrent AND ${between('@startMs', '@endMs')}`)}),
+    last_period AS (${messages('copies', `@wantsPrevious AND ${between('@previousStart', '@startMs')}`)}),
+    calendar AS (${messages('copies', `@wantsCalendar AND ${between('@calendarStart', '@calendarEnd')}`)}),
+    all_copies AS (${read(`@wantsAccounts AND @accountId IS NOT NULL AND ${between('@startMs', '@endMs')}`)}),
+    compared AS (
+      SELECT mail_account_id, is_sent FROM this_period WHERE @accountId IS NULL
+      UNION ALL SELECT mail_account_id, is_sent FROM (${messages('all_copies', '1')})),
+    incoming AS MATERIALIZED (
+      SELECT *, message_key IN (SELECT in_reply_to FROM this_period WHERE is_sent AND in_reply_to != '') AS is_answered
+      FROM this_period WHERE NOT is_sent),
+    first_in_period AS (
+      SELECT sender, min(date) AS date FROM copies
+      WHERE @wantsFirstContacts AND ${between('@startMs', '@endMs')} AND sender != '' AND sender NOT IN own_addresses
+      GROUP BY sender)
+    SELECT ${summary('this_period')} AS current, ${summary('last_period')} AS previous,
+      @wantsPrevious AND EXISTS (
+        SELECT 1 FROM mails m WHERE m.date < @previousStart AND ${isCounted} AND ${ofAccount}) AS covered,
+      ${list({ day: `date(${LOCAL})`, received: 'sum(NOT is_sent)', sent: 'sum(is_sent)' }, 'this_period GROUP BY day ORDER BY day')} AS volume,
+      ${list(
+        { weekday: `strftime('%w', ${LOCAL}) + 0`, hour: `strftime('%H', ${LOCAL}) + 0`, count: 'count(*)' },
+        'incoming GROUP BY weekday, hour ORDER BY weekday, hour',
+      )} AS heatmap,
+      ${list(
+        { sender_email: 'sender', received: 'count(*)', answered: 'sum(is_answered)' },
+        `incoming WHERE sender != '' ${mostFrequent('sender')}`,
+      )} AS senders,
+      ${list(
+        { domain: 'lower(sender_domain)', count: 'count(*)' },
+        `incoming WHERE sender_domain IS NOT NULL ${mostFrequent('domain')}`,
+      )} AS domains,
+      ${list(
+        { recipient_email: 'recipient', count: 'count(*)' },
+        `this_period WHERE is_sent AND recipient != '' AND recipient NOT IN own_addresses ${mostFrequent('recipient')}`,
+      )} AS recipients,
+      ${list(
+        { address: 'addr', count: 'count(*)' },
+        `own_addresses JOIN incoming ON instr(to_and_cc, '"' || addr || '"') GROUP BY addr ORDER BY count DESC, addr`,
+      )} AS ownAddresses,
+      ${list(
+        {
+          mail_account_id: 'a.id',
+          name: `coalesce(nullif(a.name, ''), a.email_address)`,
+          received: 'sum(NOT is_sent)',
+          sent: 'sum(is_sent)',
+        },
+        'compared JOIN mail_accounts a ON a.id = compared.mail_account_id GROUP BY a.id ORDER BY count(*) DESC, a.id',
+      )} AS accounts,
+      (SELECT count(*) FROM incoming WHERE is_answered) AS answered,
+      ${list({ day: `date(${LOCAL})`, count: 'count(*)' }, 'calendar GROUP BY day ORDER BY day')} AS calendar,
+      ${list(
+        { day: `date(${LOCAL})`, count: 'count(*)' },
+        `first_in_period WHERE NOT EXISTS (
+          SELECT 1 FROM mails m WHERE m.sender_email = sender AND m.date < @startMs AND ${isCounted} AND ${ofAccount}
+        ) GROUP BY day ORDER BY day`,
+      )} AS firstContacts`
+}
+
+const between = (start: string, end: string) => `date >= ${start} AND date < ${end}`
+const mostFrequent = (column: string) => `GROUP BY ${column} ORDER BY count(*) DESC, ${column} LIMIT ${TOP}`
+
+/** The copies of a message in several folders of an account count once. */
+function messages(copies: string, condition: string): string {
+  return `
+    SELECT *, sender IN own_addresses AS is_sent FROM (
+      SELECT mail_account_id, message_key, min(date) AS date, min(sender) AS sender, min(recipient) AS recipient,
+        min(to_and_cc) AS to_and_cc, min(in_reply_to) AS in_reply_to, min(sender_domain) AS sender_domain,
+        max(is_seen) AS is_seen, max(size) AS size, max(amount_attachments) AS amount_attachments
+      FROM ${copies} WHERE ${condition} GROUP BY mail_account_id, message_key)`
+}
+
+function summary(period: string): string {
+  return `(SELECT json_object(
+    'received', count(*) FILTER (WHERE NOT is_sent), 'sent', count(*) FILTER (WHERE is_sent),
+    'unread_received', count(*) FILTER (WHERE NOT is_sent AND is_seen = 0),
+    'with_attachments', count(*) FILTER (WHERE amount_attachments > 0), 'total_size', ifnull(sum(size), 0)
+  ) FROM ${period})`
+}
+
+/** A query as a JSON list of records, in its order. */
+function list(columns: Record<string, string>, from: string): string {
+  const names = Object.keys(columns)
+  return `(SELECT json_group_array(json_object(${names.map(name => `'${name}', ${name}`)}))
+    FROM (SELECT ${names.map(name => `${columns[name]} AS ${name}`)} FROM ${from}))`
+}

@@ -1,0 +1,188 @@
+import {
+  addressListContainsSql,
+  addressListHasAddressSql,
+  textContainsSql,
+  textEqualsSql,
+} from '#main/database/textMatching.ts'
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import { withBccCondition } from '#main/schema/tables/mailIndexes.ts'
+import { HAS_TAG_NAMED_SQL } from '#main/tags/MailTagSql.ts'
+import { HAS_NOTE_SQL } from '#main/triage/NoteSql.ts'
+import { IS_PINNED_SQL } from '#main/triage/PinSql.ts'
+import { IS_SNOOZED_SQL } from '#main/triage/SnoozeSql.ts'
+import { IS_FLAGGED_SQL } from '../lists/virtualMailboxes.ts'
+import { searchSettings } from '../settings.ts'
+import {
+  EXCLUDABLE_FIELDS,
+  type ExclusionField,
+  exclusionCriteria,
+  sanitizeExclusions,
+} from '../shared/searchExclusions.ts'
+import { parseSizeQuery } from '../shared/sizeQuery.ts'
+import type { SearchCriteria } from './channels.ts'
+
+/**
+ * Everything of a search but its text, as conditions on the mail `m`. They read only its pid, date, folder and
+ * account, which an index holds; whatever else they ask is a set of pids that other indexes deliver.
+ */
+
+/** Takes a value of the user and answers the name under which the statement gets it. */
+export type Bind = (value: unknown) => string
+
+export function newParams(): { params: Record<string, unknown>; bind: Bind } {
+  const params: Record<string, unknown> = {}
+  let count = 0
+  return {
+    params,
+    bind(value) {
+      const name = `value${count++}`
+      params[name] = value
+      return `@${name}`
+    },
+  }
+}
+
+const FOLDER_SPECIAL_USE_ALIASES = new Map([
+  ...['inbox', 'sent', 'drafts', 'trash', 'archive', 'junk'].map(role => [role, role] as const),
+  ['spam', 'junk'],
+])
+const FILE_TYPES = new Map([
+  ['pdf', `lower(a.mime_type) = 'application/pdf'`],
+  ['image', `a.mime_type LIKE 'image/%'`],
+])
+
+type FilterField = Exclude<ExclusionField, 'text'>
+/** Null for a value that sets no filter. */
+type Filter = (value: string, bind: Bind) => string | null
+
+const FILTERS: Record<FilterField, Filter> = {
+  fromEmail: trimmed((value, bind) => inPidSet(addressFilter(value, bind)('m.mail_from'))),
+  toEmail: trimmed((value, bind) => inPidSet(...recipientSetConditions(addressFilter(value, bind)))),
+  ccEmail: trimmed((value, bind) => inPidSet(addressFilter(value, bind)('m.mail_cc'))),
+  subject: trimmed((value, bind) => inPidSet(textContainsSql('m.subject', bind(value)))),
+  dateFrom(value, bind) {
+    const day = parseLocalDayBounds(value)
+    return day ? `m.date >= ${bind(day.start)}` : ignore('dateFrom', value)
+  },
+  dateTo(value, bind) {
+    const day = parseLocalDayBounds(value)
+    return day ? `m.date <= ${bind(day.end)}` : ignore('dateTo', value)
+  },
+  hasAttachments: () => inPidSet('m.amount_attachments > 0'),
+  tagName: (value, bind) => inPidSet(HAS_TAG_NAMED_SQL.replace('@tagName', bind(value))),
+  isSnoozed: () => inPidSet(IS_SNOOZED_SQL),
+  hasNote: () => inPidSet(HAS_NOTE_SQL),
+  largerThan: sizeFilter('>'),
+  smallerThan: sizeFilter('<'),
+  isUnread: () => inPidSet('m.is_seen = 0'),
+  isRead: () => inPidSet('m.is_seen = 1'),
+  isFlagged: () => inPidSet(`${IS_FLAGGED_SQL} AND lower(m.flag_color) != 'none'`),
+  isPinned: () => inPidSet(IS_PINNED_SQL),
+  attachmentType(value) {
+    const isOfType = FILE_TYPES.get(value)
+    if (!isOfType) return null
+    return `+m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${isOfType} AND ${fileRowSql('a')})`
+  },
+  accountName(value, bind) {
+    const isNamed = namedBy(['account.internal_name', 'account.name', 'account.email_address'], bind(value))
+    return `m.mail_account_id IN (SELECT id FROM mail_accounts account WHERE ${isNamed})`
+  },
+  folderName(value, bind) {
+    const role = bind(FOLDER_SPECIAL_USE_ALIASES.get(value.toLowerCase()) ?? null)
+    return `m.mailbox_id IN (SELECT id FROM mailboxes folder
+      WHERE ${namedBy(['folder.name', 'folder.path'], bind(value))} OR lower(replace(folder.special_use, '\\', '')) = ${role})`
+  },
+}
+
+const FILTER_FIELDS = Object.keys(FILTERS) as FilterField[]
+
+/** To be joined with AND. An invalid date or size is logged and sets no filter. */
+export function buildCriteriaWhereParts(criteria: SearchCriteria, bind: Bind): string[] {
+  const filterOf = (field: FilterField, value: unknown) =>
+    value ? FILTERS[field](String(value), bind) : null
+  const negations = sanitizeExclusions(criteria.exclude).map(exclusion => {
+    const { field } = exclusion
+    const filter = field !== 'text' && filterOf(field, exclusionCriteria(exclusion)[field])
+    return filter && negated(filter)
+  })
+  const leftOut = criteria.skipExclusions ? [] : getExcludedMailboxIds()
+  return [
+    '+m.mailbox_id IN (SELECT id FROM mailboxes)',
+    criteria.mailAccountId && `m.mail_account_id = ${bind(criteria.mailAccountId)}`,
+    criteria.excludeReactions && '+m.pid NOT IN (SELECT pid FROM mails WHERE is_reaction = 1)',
+    contactFilter(criteria, bind),
+    ...FILTER_FIELDS.map(field => filterOf(field, criteria[field])),
+    ...negations,
+    leftOut.length > 0 &&
+      `m.mailbox_id NOT IN (SELECT value FROM json_each(${bind(JSON.stringify(leftOut))}))`,
+  ].filter(part => typeof part === 'string')
+}
+
+/** Such a search is ordered by date. One that is only narrowed to an account or a folder keeps its relevance. */
+export function hasNonTextFilters(criteria: SearchCriteria): boolean {
+  const counts = (field: ExclusionField) => ['set', 'inline'].includes(EXCLUDABLE_FIELDS[field].form)
+  return (
+    Boolean(criteria.contactEmail) ||
+    FILTER_FIELDS.some(field => counts(field) && criteria[field]) ||
+    sanitizeExclusions(criteria.exclude).some(({ field }) => counts(field))
+  )
+}
+
+export function getExcludedMailboxIds(): string[] {
+  const stored = readSetting(searchSettings.excludedFolders)
+  return Array.isArray(stored) ? stored.filter(id => typeof id === 'string') : []
+}
+
+/** A mail of which the condition cannot be told, such as one without a date, stays in the result. */
+export const negated = (condition: string): string => `NOT ifnull(${condition}, 0)`
+
+/** The plus keeps SQLite from looking up each member of the set. */
+function inPidSet(...conditions: string[]): string {
+  return `+m.pid IN (${conditions.map(condition => `SELECT m.pid FROM mails m WHERE ${condition}`).join(' UNION ALL ')})`
+}
+
+/** One index covers From, To and Cc; Bcc has a partial one, which serves only a query that repeats its condition. */
+function recipientSetConditions(test: (column: string) => string, ...furtherColumns: string[]): string[] {
+  return [
+    [...furtherColumns, 'm.mail_to', 'm.mail_cc'].map(test).join(' OR '),
+    `${withBccCondition('m.mail_bcc')} AND ${test('m.mail_bcc')}`,
+  ]
+}
+
+/** A whole address does not find a longer one that ends in it. */
+function addressFilter(value: string, bind: Bind): (column: string) => string {
+  const reference = bind(value)
+  const test = isValidEmail(value) ? addressListHasAddressSql : addressListContainsSql
+  return column => test(column, reference)
+}
+
+function contactFilter({ contactEmail, direction }: SearchCriteria, bind: Bind): string | null {
+  if (!contactEmail?.trim()) return null
+  const reference = bind(contactEmail.trim())
+  const has = (column: string) => addressListHasAddressSql(column, reference)
+  if (direction === 'from') return inPidSet(has('m.mail_from'))
+  return inPidSet(...recipientSetConditions(has, ...(direction === 'to' ? [] : ['m.mail_from'])))
+}
+
+function sizeFilter(operator: '<' | '>'): Filter {
+  return (value, bind) => {
+    const size = parseSizeQuery(value)
+    return size.ok ? inPidSet(`ifnull(m.size, 0) ${operator} ${bind(size.bytes)}`) : ignore('size', value)
+  }
+}
+
+function trimmed(filter: Filter): Filter {
+  return (value, bind) => (value.trim() ? filter(value.trim(), bind) : null)
+}
+
+function namedBy(columns: string[], reference: string): string {
+  return columns.map(column => textEqualsSql(column, reference)).join(' OR ')
+}
+
+function ignore(filter: string, value: string): null {
+  console.warn(`[MailSearchDAO] Ignoring invalid ${filter} filter:`, value)
+  return null
+}

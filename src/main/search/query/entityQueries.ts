@@ -1,0 +1,125 @@
+import type { Row } from '#main/foundation/rowShaping.ts'
+import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import type { FTSConfig } from '../ftsIndexes.ts'
+import { boundedNumber, rankingColumn, splitFtsQuery } from '../ftsQuery.ts'
+import { type Bind, newParams } from './criteriaSql.ts'
+import { bm25Sql, recencyRankSql } from './ranking.ts'
+import { boundMatcher } from './textClauses.ts'
+
+/** The statements that find contacts and attachments, whose source row is `src`. */
+
+const HIT_START = '\u0002'
+const HIT_END = '\u0003'
+const CUT_MARK = '...'
+const SNIPPET_TOKENS = 15
+const SNIPPET_CONTEXT_BEFORE = 40
+const SNIPPET_CONTEXT_AFTER = 80
+
+/** What counts beside the words themselves. */
+export interface Ranking {
+  dateColumn: string
+  dateWeight: number
+  emailCountToColumn: string
+  emailCountFromColumn: string
+  interactionWeight: number
+}
+
+export interface EntitySearch {
+  /** Takes `@limit` and `@offset` as well. Its rows have `fts_score` and, from the index, `snippet`. */
+  pageSql: string
+  countSql: string
+  params: object
+  /** Set when the index has no part in the search, and so makes no excerpts. */
+  scanTerms?: string[]
+}
+
+/** Null for an input without any word. */
+export function buildEntitySearch(
+  config: FTSConfig,
+  input: string,
+  { ranking, excludeMailboxIds }: { ranking?: Ranking; excludeMailboxIds: string[] },
+): EntitySearch | null {
+  const { ftsQuery, literalTerms } = splitFtsQuery(input)
+  if (!ftsQuery && literalTerms.length === 0) return null
+  const { ftsTableName: index, sourceTable, columns } = config
+  const key = `src.${config.rowIdColumn}`
+  const { params, bind } = newParams()
+  const conditions = [
+    ...scopeClauses(config, excludeMailboxIds, bind),
+    ...literalTerms.map(term => {
+      const { text } = boundMatcher(term, bind)
+      return `(${columns.map(({ name }) => text(`src.${name}`)).join(' OR ')})`
+    }),
+  ].join(' AND ')
+  const fromWhere = ftsQuery
+    ? `FROM ${index} CROSS JOIN ${sourceTable} src ON ${key} = ${index}.rowid
+        WHERE ${index} MATCH ${bind(ftsQuery)} AND ${conditions}`
+    : `FROM ${sourceTable} src WHERE ${conditions}`
+  const bm25 = ftsQuery ? bm25Sql(config) : 'NULL'
+  const snippet = ftsQuery
+    ? `snippet(${index}, -1, '${HIT_START}', '${HIT_END}', '${CUT_MARK}', ${SNIPPET_TOKENS})`
+    : 'NULL'
+  const plainOrder = ftsQuery ? `fts_score, ${key}` : `${key} DESC`
+  const order = ranking ? `${rankedOrder(ftsQuery ? bm25 : '0', ranking)}, ${key}` : plainOrder
+  return {
+    pageSql: `SELECT src.*, ${bm25} AS fts_score, ${snippet} AS snippet ${fromWhere}
+      ORDER BY ${order} LIMIT @limit OFFSET @offset`,
+    countSql: `SELECT count(*) AS count ${fromWhere}`,
+    params,
+    scanTerms: ftsQuery ? undefined : literalTerms,
+  }
+}
+
+function scopeClauses({ entityType }: FTSConfig, excludeMailboxIds: string[], bind: Bind): string[] {
+  // A deleted contact is only marked, so the index still holds it.
+  if (entityType === 'contact') return ['ifnull(src.is_deleted, 0) = 0']
+  if (excludeMailboxIds.length === 0) return [fileRowSql('src')]
+  const leftOut = `SELECT value FROM json_each(${bind(JSON.stringify(excludeMailboxIds))})`
+  return [fileRowSql('src'), `+src.mail_pid NOT IN (SELECT pid FROM mails WHERE mailbox_id IN (${leftOut}))`]
+}
+
+function rankedOrder(bm25: string, ranking: Ranking): string {
+  const column = (name: string) => `ifnull(src.${rankingColumn(name)}, 0)`
+  const date = column(ranking.dateColumn)
+  const recency = recencyRankSql(bm25, date, boundedNumber(ranking.dateWeight, 0.3, 0, 1))
+  const exchanged = `1.5 * log(1 + ${column(ranking.emailCountToColumn)}) + log(1 + ${column(ranking.emailCountFromColumn)})`
+  return `${recency} + ${boundedNumber(ranking.interactionWeight, 0, 0, 1)} * (${exchanged}) DESC, ${date} DESC`
+}
+
+/** An excerpt in the form of the index's own, from the first column that holds a term. */
+export function literalSnippet({ columns }: FTSConfig, row: Row, terms: string[]): string | undefined {
+  for (const { name } of columns) {
+    const value = String(row[name] ?? '')
+    const ranges = termRanges(value, terms)
+    if (!ranges[0]) continue
+    const start = Math.max(ranges[0][0] - SNIPPET_CONTEXT_BEFORE, 0)
+    const end = Math.min(ranges[0][1] + SNIPPET_CONTEXT_AFTER, value.length)
+    let excerpt = start > 0 ? CUT_MARK : ''
+    let at = start
+    for (const [from, to] of ranges.filter(([from]) => from < end)) {
+      excerpt += value.slice(at, from) + HIT_START + value.slice(from, Math.min(to, end)) + HIT_END
+      at = to
+    }
+    return excerpt + value.slice(at, end) + (end < value.length ? CUT_MARK : '')
+  }
+  return undefined
+}
+
+/** Sorted, and merged where they touch. */
+function termRanges(value: string, terms: string[]): [start: number, end: number][] {
+  // Where lower case changes the length, its offsets would not fit the value.
+  const keepsLength = value.toLowerCase().length === value.length
+  const fold = (text: string) => (keepsLength ? text.toLowerCase() : text)
+  const text = fold(value)
+  const found: [number, number][] = []
+  for (const term of terms.map(fold))
+    for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + term.length))
+      found.push([at, at + term.length])
+  const merged: [number, number][] = []
+  for (const range of found.sort((a, b) => a[0] - b[0])) {
+    const last = merged.at(-1)
+    if (last && range[0] <= last[1]) last[1] = Math.max(last[1], range[1])
+    else merged.push(range)
+  }
+  return merged
+}

@@ -1,0 +1,81 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { Attachment } from '#main/foundation/Attachment.ts'
+import { Contact } from '#main/foundation/Contact.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { Row } from '#main/foundation/rowShaping.ts'
+import { attachmentsFTSConfig, contactsFTSConfig, type FTSConfig } from '../ftsIndexes.ts'
+import type { GlobalSearchCriteria, GlobalSearchResult, SearchHit } from './channels.ts'
+import { getExcludedMailboxIds } from './criteriaSql.ts'
+import { buildEntitySearch, literalSnippet, type Ranking } from './entityQueries.ts'
+import { MAX_SEARCH_TEXT_LENGTH } from './textClauses.ts'
+
+const DEFAULT_LIMIT = 50
+
+const CONTACT_RANKING: Ranking = {
+  dateColumn: 'last_email_date',
+  dateWeight: 0.7,
+  emailCountToColumn: 'email_count_to',
+  emailCountFromColumn: 'email_count_from',
+  interactionWeight: 0.15,
+}
+
+/** One page and the count of each kind. A kind whose search fails is logged and answers nothing. */
+export async function searchGlobal(criteria: GlobalSearchCriteria): Promise<GlobalSearchResult> {
+  const isWanted = (kind: FTSConfig['entityType']) =>
+    criteria.query?.trim() && criteria.entities.includes(kind)
+  const [contacts, attachments] = await Promise.all([
+    isWanted('contact') ? searchEntity(contactsFTSConfig, criteria, mapContactRows, CONTACT_RANKING) : null,
+    isWanted('attachment')
+      ? searchEntity(attachmentsFTSConfig, criteria, async rows => rows.map(row => new Attachment(row)))
+      : null,
+  ])
+  const counts = { mail: 0, contact: contacts?.count ?? 0, attachment: attachments?.count ?? 0 }
+  return {
+    totalCount: counts.contact + counts.attachment,
+    counts,
+    ...(contacts && { contacts: contacts.hits }),
+    ...(attachments && { attachments: attachments.hits }),
+  }
+}
+
+async function searchEntity<Entity>(
+  config: FTSConfig,
+  { query, limit = DEFAULT_LIMIT, offset = 0, includeSnippets = true, skipExclusions }: GlobalSearchCriteria,
+  toRecords: (rows: Row[]) => Promise<Entity[]>,
+  ranking?: Ranking,
+): Promise<{ hits: SearchHit<Entity>[]; count: number }> {
+  const nothing = { hits: [], count: 0 }
+  const excludeMailboxIds = skipExclusions ? [] : getExcludedMailboxIds()
+  const search = buildEntitySearch(config, query.slice(0, MAX_SEARCH_TEXT_LENGTH), {
+    ranking,
+    excludeMailboxIds,
+  })
+  if (!search) return nothing
+  const params = [{ ...search.params, limit, offset }]
+  const snippetOf = (row: Row) =>
+    search.scanTerms ? literalSnippet(config, row, search.scanTerms) : (row.snippet as string)
+
+  const read = async () => {
+    const [rows, { count }] = await dbAsync.batch<[Row[], { count: number }]>([
+      { sql: search.pageSql, params, method: 'all' },
+      { sql: search.countSql, params, method: 'get' },
+    ])
+    const records = await toRecords(rows)
+    const hits = rows.map((row, at) => ({
+      entity: records[at]!,
+      score: row.fts_score as number | null,
+      snippet: includeSnippets ? snippetOf(row) : undefined,
+    }))
+    return { hits, count }
+  }
+  return guarded(`[FTS] Search error for ${config.ftsTableName}:`, read, nothing)
+}
+
+/** A hit lacks the contact's addresses, which have a table of their own. */
+async function mapContactRows(hits: Row[]): Promise<Contact[]> {
+  if (hits.length === 0) return []
+  const sql = `SELECT c.* FROM contacts c WHERE c.id IN (SELECT value FROM json_each(?))`
+  const read = () => dbAsync.all(sql, [JSON.stringify(hits.map(hit => hit.id))])
+  const whole = await guarded('[SearchDAO] contact full-fetch failed:', read, [])
+  return hits.map(hit => new Contact(whole.find(row => row.id === hit.id) ?? hit))
+}

@@ -1,0 +1,72 @@
+import type { Row } from '#main/foundation/rowShaping.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { SearchCriteria } from '../query/channels.ts'
+import { sanitizeExclusions } from '../shared/searchExclusions.ts'
+import type { SavedSearch } from './channels.ts'
+import {
+  createView,
+  deleteAllViews,
+  deleteView,
+  getView,
+  listViews,
+  rawCriteriaOf,
+  reorderViews,
+  sanitizeView,
+  storeCounts,
+  updateView,
+  type ViewKind,
+} from './savedViews.ts'
+
+const TEXTS = ['text', 'fromEmail', 'toEmail', 'ccEmail', 'subject', 'dateFrom', 'dateTo', 'tagName']
+const TRIMMED_TEXTS = ['accountName', 'folderName', 'largerThan', 'smallerThan']
+const SWITCHES = [
+  'subjectOnly',
+  'hasAttachments',
+  'isUnread',
+  'isRead',
+  'isFlagged',
+  'isPinned',
+  'isSnoozed',
+  'hasNote',
+]
+
+const SAVED_SEARCHES: ViewKind<SavedSearch> = {
+  type: 'saved_search',
+  name: 'SavedSearch',
+  sanitize: sanitizeSavedSearch,
+  ownColumns: [],
+}
+
+export const savedSearchRequests = {
+  'saved-searches:list': () => listViews(SAVED_SEARCHES),
+  'saved-searches:get': (_event, id) => getView(SAVED_SEARCHES, id),
+  'saved-searches:create': (_event, search) => createView(SAVED_SEARCHES, search),
+  'saved-searches:update': (_event, search) => updateView(SAVED_SEARCHES, search),
+  'saved-searches:delete': (_event, id) => deleteView(SAVED_SEARCHES, id),
+  'saved-searches:reorder': (_event, ids) => reorderViews(SAVED_SEARCHES, ids),
+  'saved-searches:update-cached-count': (_event, id, count) =>
+    storeCounts(SAVED_SEARCHES, id, { cached_count: count }),
+  'saved-searches:delete-all': () => deleteAllViews(SAVED_SEARCHES),
+} satisfies Handlers
+
+function sanitizeSavedSearch(input: object): SavedSearch {
+  return {
+    ...sanitizeView(input as Row, 'Saved Search'),
+    criteria: sanitizeCriteria(rawCriteriaOf(input as Row)),
+  }
+}
+
+/** Criteria from a backup or an older version bring no field into a search that it does not know. */
+function sanitizeCriteria(raw: Row): SearchCriteria {
+  const take = (fields: string[], clean: (value: unknown) => unknown) =>
+    Object.fromEntries(fields.filter(field => raw[field] != null).map(field => [field, clean(raw[field])]))
+  const { attachmentType } = raw
+  const exclude = sanitizeExclusions(raw.exclude)
+  return {
+    ...take(TEXTS, String),
+    ...take(TRIMMED_TEXTS, value => String(value).trim()),
+    ...take(SWITCHES, Boolean),
+    ...((attachmentType === 'pdf' || attachmentType === 'image') && { attachmentType }),
+    ...(exclude.length > 0 && { exclude }),
+  }
+}

@@ -1,0 +1,192 @@
+import {
+  durationConditionUnitMs,
+  sizeConditionUnitBytes,
+} from '#main/automation/evaluation/conditionVerdict.ts'
+import type { ConditionField } from '#main/automation/shared/catalogue.ts'
+import {
+  isEvaluableOperatorForField,
+  operatorsForField,
+} from '#main/automation/shared/conditionValidation.ts'
+import { type RuleCondition, valueAsText } from '#main/automation/shared/ruleTypes.ts'
+import { addressListAddressContainsSql, addressListContainsSql } from '#main/database/textMatching.ts'
+import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.ts'
+import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
+import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/tags/MailTagSql.ts'
+import { IS_SNOOZED_DEFINITE_SQL } from '#main/triage/SnoozeSql.ts'
+import type { Bind } from '../query/criteriaSql.ts'
+import type { SmartFolderCriteria } from '../saved/channels.ts'
+
+/**
+ * The rule evaluator says what a condition means. Wherever SQL can give the very same answer it does,
+ * because judging every mail in JavaScript is slow; the rest is left to the evaluator.
+ */
+
+/** For a condition that holds for no mail. */
+const NEVER = '0'
+const POST_FILTER = null
+
+/** A condition on the mail `m` that is true or false and never NULL, since "none of them" negates it. */
+type Translator = (condition: RuleCondition, bind: Bind) => string | typeof POST_FILTER
+
+export interface Translation {
+  /** With a post-filter it admits more mails than the folder holds. */
+  where: string
+  /** What the evaluator must still judge, under the folder's match mode. Empty when `where` is exact. */
+  postFilterConditions: RuleCondition[]
+}
+
+export function translateConditionsToSQL(
+  { matchMode, conditions }: SmartFolderCriteria,
+  bind: Bind,
+): Translation {
+  if (conditions.length === 0) return { where: NEVER, postFilterConditions: [] }
+  const answers = conditions.map(condition => translateSingleCondition(condition, bind))
+  const fragments = answers.filter(answer => answer !== POST_FILTER).map(fragment => `(${fragment})`)
+  const postFilterConditions = conditions.filter((_, at) => answers[at] === POST_FILTER)
+  // In a disjunction, a mail that no fragment admits may still match.
+  if (matchMode === 'EXACTLY_ONE' || (matchMode === 'ANY' && postFilterConditions.length > 0))
+    return { where: '1', postFilterConditions: conditions }
+  if (matchMode === 'ALL') return { where: fragments.join(' AND ') || '1', postFilterConditions }
+  const any = `(${fragments.join(' OR ') || NEVER})`
+  return { where: matchMode === 'NONE' ? `NOT ${any}` : any, postFilterConditions }
+}
+
+function translateSingleCondition(condition: RuleCondition, bind: Bind): ReturnType<Translator> {
+  if (isEvaluableOperatorForField(condition.field, condition.operator))
+    return TRANSLATORS[condition.field as ConditionField]?.(condition, bind) ?? POST_FILTER
+  warnOnceAboutInvalidCondition(condition)
+  return NEVER
+}
+
+const TRANSLATORS: Partial<Record<ConditionField, Translator>> = {
+  subject: translateSubject,
+  from: addressTranslator(['m.mail_from']),
+  from_address: addressTranslator(['m.mail_from'], 'address'),
+  to: addressTranslator(['m.mail_to']),
+  cc: addressTranslator(['m.mail_cc']),
+  bcc: addressTranslator(['m.mail_bcc']),
+  recipient: addressTranslator(['m.mail_to', 'm.mail_cc', 'm.mail_bcc']),
+  date_received: translateDateCondition,
+  size: translateSizeCondition,
+  has_attachments: condition => agreeing(condition, 'ifnull(m.amount_attachments, 0) > 0'),
+  is_snoozed: condition => agreeing(condition, IS_SNOOZED_DEFINITE_SQL),
+  flag_color({ operator, value }, bind) {
+    const color = normalizeFlagColorCondition(value)
+    if (color === null) return NEVER
+    if (operator !== 'equals' && operator !== 'not_equals') return POST_FILTER
+    return unless(operator === 'not_equals', `lower(ifnull(m.flag_color, '')) = ${bind(color)}`)
+  },
+  tag: idTranslator('number', (ids, isNegated) =>
+    isNegated ? notMatchingTagIdsSql(ids) : `ifnull(${hasAnyOfTagIdsSql(ids)}, 0)`,
+  ),
+  mailbox: idTranslator('text', (ids, isNegated) => unless(isNegated, `m.mailbox_id IN (${ids})`)),
+  mail_account: idTranslator('number', (ids, isNegated) =>
+    unless(isNegated, `m.mail_account_id IN (${ids})`),
+  ),
+  // A stored mail has no header block.
+  full_headers: () => NEVER,
+}
+
+function translateSubject({ operator, value }: RuleCondition, bind: Bind): ReturnType<Translator> {
+  const text = valueAsText(value)
+  if (!text && !operator.startsWith('not_')) return NEVER
+  if (operator === 'matches') return POST_FILTER
+  const [subject, wanted] = [`zv_lower(ifnull(m.subject, ''))`, `zv_lower(${bind(text)})`]
+  if (operator === 'starts_with') return `instr(${subject}, ${wanted}) = 1`
+  if (operator === 'ends_with') return `substr(${subject}, -length(${wanted})) = ${wanted}`
+  const test = operator.endsWith('equals') ? `${subject} = ${wanted}` : `instr(${subject}, ${wanted}) > 0`
+  return unless(operator.startsWith('not_'), test)
+}
+
+function addressTranslator(columns: string[], comparison: 'both' | 'address' = 'both'): Translator {
+  return ({ operator, value }, bind) => {
+    const text = valueAsText(value)
+    if (!operator.endsWith('contains')) return POST_FILTER
+    if (!text) return operator === 'contains' ? NEVER : POST_FILTER
+    const contains = comparison === 'both' ? addressListContainsSql : addressListAddressContainsSql
+    const reference = bind(text)
+    return unless(
+      operator === 'not_contains',
+      columns.map(column => contains(column, reference)).join(' OR '),
+    )
+  }
+}
+
+function translateDateCondition(
+  { operator, value, options }: RuleCondition,
+  bind: Bind,
+): ReturnType<Translator> {
+  const date = 'ifnull(m.date, 0)'
+  if (operator === 'within_last') {
+    const amount = numberOf(value)
+    if (amount === null) return NEVER
+    return amount > 0
+      ? `${date} >= ${bind(Date.now() - amount * durationConditionUnitMs(options))}`
+      : POST_FILTER
+  }
+  if (operator !== 'before' && operator !== 'after') return POST_FILTER
+  const day = parseLocalDayBounds(value)
+  return day ? `${date} ${operator === 'before' ? '<' : '>'} ${bind(day.start)}` : NEVER
+}
+
+const COMPARISONS: Record<string, string> = {
+  greater_than: '>',
+  greater_or_equal: '>=',
+  less_than: '<',
+  less_or_equal: '<=',
+}
+
+function translateSizeCondition({ operator, value, options }: RuleCondition, bind: Bind): string {
+  const amount = numberOf(value)
+  if (amount === null) return NEVER
+  const size = 'ifnull(m.size, 0)'
+  const bytes = (units: number) => bind(units * sizeConditionUnitBytes(options))
+  if (COMPARISONS[operator]) return `${size} ${COMPARISONS[operator]} ${bytes(amount)}`
+  // Equal is what rounds to the same whole number of units.
+  const whole = Math.round(amount)
+  return unless(
+    operator === 'not_equals',
+    `${size} >= ${bytes(whole - 0.5)} AND ${size} < ${bytes(whole + 0.5)}`,
+  )
+}
+
+/** "in" and "not_in" go with a list, the other two with one id; whatever is odd is left to the evaluator. */
+function idTranslator(
+  kind: 'number' | 'text',
+  test: (ids: string, isNegated: boolean) => string,
+): Translator {
+  return ({ operator, value }, bind) => {
+    if (value == null || Array.isArray(value) !== operator.endsWith('in')) return POST_FILTER
+    const isNegated = operator.startsWith('not_')
+    const members = [value].flat()
+    const ids = kind === 'text' ? members.map(String) : members.map(Number).filter(Number.isFinite)
+    if (ids.length === 0) return isNegated ? POST_FILTER : NEVER
+    return test(ids.map(id => bind(id)).join(', '), isNegated)
+  }
+}
+
+function agreeing({ operator, value }: RuleCondition, fact: string): string {
+  return unless((operator === 'equals') !== Boolean(value), fact)
+}
+
+function unless(isNegated: boolean, condition: string): string {
+  return isNegated ? `NOT (${condition})` : condition
+}
+
+function numberOf(value: unknown): number | null {
+  const number = typeof value === 'string' ? Number(value) : value
+  return Number.isFinite(number) ? (number as number) : null
+}
+
+const warnedInvalidConditions = new Set<string>()
+
+function warnOnceAboutInvalidCondition({ field, operator }: RuleCondition): void {
+  const key = `${field}/${operator}`
+  if (warnedInvalidConditions.has(key)) return
+  warnedInvalidConditions.add(key)
+  const declared = operatorsForField(field).join(', ')
+  const hint = declared ? `möglich wäre: ${declared}` : 'das Feld ist unbekannt'
+  console.warn(
+    `[SmartFolder] Operator ${operator} gibt es für das Feld ${field} nicht, die Bedingung trifft daher nichts (${hint}).`,
+  )
+}

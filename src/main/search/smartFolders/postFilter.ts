@@ -1,0 +1,167 @@
+import { conditionVerdict } from '#main/automation/evaluation/conditionVerdict.ts'
+import type { ConditionFacts, Verdict } from '#main/automation/evaluation/contextTypes.ts'
+import { combineVerdicts } from '#main/automation/evaluation/RuleEvaluator.ts'
+import { ruleBodyKnown, ruleBodyLinks, ruleBodyText } from '#main/automation/evaluation/ruleBody.ts'
+import { isEvaluableOperatorForField } from '#main/automation/shared/conditionValidation.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { Mail } from '#main/foundation/Mail.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import type { Row } from '#main/foundation/rowShaping.ts'
+import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import { smimeSignatureKindOf } from '#main/smime/SmimeSignerFacts.ts'
+import { receivedAtOf } from '#main/smime/shared/SmimeSignatureVerdict.ts'
+import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
+import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'
+import { IS_SNOOZED_DEFINITE_SQL } from '#main/triage/SnoozeSql.ts'
+import type { SmartFolderCriteria } from '../saved/channels.ts'
+
+const POST_FILTER_CHUNK_SIZE = 2000
+const POST_FILTER_BODY_CHUNK_SIZE = 250
+
+/** The columns that a reference to a mail needs. */
+export const REFERENCE_COLUMNS = 'm.pid, m.uid, m.uid_validity, m.message_id, m.mail_account_id, m.mailbox_id'
+
+/**
+ * Lets the rule evaluator judge the mails in the order of their pids. Rows are read a chunk at a time on the
+ * background lane, and no further once the caller stops. A mail that is gone meanwhile is left out.
+ */
+export async function* judgeMails(
+  pids: number[],
+  criteria: SmartFolderCriteria,
+): AsyncGenerator<{ row: Row; verdict: Verdict }> {
+  const fields = criteria.conditions.map(({ field }) => field)
+  const columns = new Set([REFERENCE_COLUMNS, 'm.is_seen', ...fields.flatMap(columnsFor)])
+  const sql = `SELECT ${[...columns]} FROM mails m ${NOTE_JOIN_SQL} WHERE m.pid IN (SELECT value FROM json_each(?))`
+  const chunkSize = fields.includes('body') ? POST_FILTER_BODY_CHUNK_SIZE : POST_FILTER_CHUNK_SIZE
+  for (const chunk of chunkArray(pids, chunkSize)) {
+    const rows = new Map((await dbAsync.all(sql, [JSON.stringify(chunk)])).map(row => [row.pid, row]))
+    for (const pid of chunk) {
+      const row = rows.get(pid)
+      if (row) yield { row, verdict: mailMatchesConditions(row, criteria) }
+    }
+  }
+}
+
+/** What the evaluator reads for a condition on the field. Whatever is not named here reaches it empty. */
+function columnsFor(field: string): string[] {
+  switch (field) {
+    case 'subject':
+    case 'size':
+    case 'flag_color':
+      return [`m.${field}`]
+    case 'from':
+    case 'from_address':
+    case 'sender_name':
+      return ['m.mail_from']
+    case 'recipient':
+    case 'to':
+    case 'cc':
+    case 'bcc':
+      return ['m.mail_to', 'm.mail_cc', 'm.mail_bcc']
+    case 'reply_to':
+      return ['m.mail_replyto']
+    case 'date_received':
+      return ['m.date']
+    case 'body':
+      return ['m.mail_body', 'm.body_search_text', 'm.crypto_content_status']
+    case 'tag':
+      return [TAGS_SELECT_SQL]
+    case 'has_note':
+    case 'note_text':
+      return [NOTE_SELECT_SQL]
+    case 'thread_count':
+      return ['(SELECT number_of_mails FROM threads WHERE thread_id = m.thread_id) AS number_of_mails']
+    case 'is_snoozed':
+      return [`${IS_SNOOZED_DEFINITE_SQL} AS is_snoozed`]
+    case 'pgp_status':
+      return ['m.pgp_status', 'm.pgp_signature_valid', 'm.pgp_signature_state', 'm.pgp_error']
+    case 'smime_status':
+      return [
+        'm.smime_status',
+        'm.smime_signature_valid',
+        'm.smime_signed_by',
+        'm.crypto_content_status',
+        'm.mail_from',
+        'm.date',
+      ]
+    case 'has_attachments':
+    case 'has_calendar_invite':
+    case 'attachment_name':
+    case 'attachment_type':
+    case 'attachment_extension':
+      return [
+        `(SELECT json_group_array(json_object('filename', a.filename, 'mime_type', a.mime_type, 'size', a.size))
+          FROM attachments a WHERE a.mail_pid = m.pid AND ${fileRowSql('a')}) AS attachments`,
+      ]
+    default:
+      return []
+  }
+}
+
+/** A failure leaves its condition undecided: as false, it would put the mail into a folder of "none of them". */
+function mailMatchesConditions(row: Row, { matchMode, conditions }: SmartFolderCriteria): Verdict {
+  const facts = buildEvaluationContext(row)
+  const verdicts = conditions.map(
+    condition =>
+      isEvaluableOperatorForField(condition.field, condition.operator) &&
+      guarded(
+        '[SmartFolder] a condition could not be decided:',
+        () => conditionVerdict(condition, facts),
+        null,
+      ),
+  )
+  return combineVerdicts(matchMode, verdicts)
+}
+
+function buildEvaluationContext(row: Row): ConditionFacts {
+  const mail = new Mail(row)
+  const body = {
+    mailBody: mail.mail_body,
+    bodyState: mail.bodyState,
+    searchText: row.body_search_text as string | null,
+    cryptoContentStatus: mail.crypto_content_status,
+  }
+  const hasBody = 'mail_body' in row
+  const smime = { smimeStatus: mail.smime_status, smimeSignatureValid: mail.smime_signature_valid }
+  return {
+    mail,
+    mailAccountId: mail.mail_account_id,
+    mailboxId: mail.mailbox_id,
+    size: mail.size ?? 0,
+    date: mail.date.getTime(),
+    subject: mail.subject ?? '',
+    bodyKnown: hasBody && ruleBodyKnown(body),
+    bodyText: hasBody ? ruleBodyText(body) : '',
+    bodyLinks: hasBody ? ruleBodyLinks(body) : '',
+    from: mail.mail_from,
+    to: mail.mail_to,
+    cc: mail.mail_cc,
+    bcc: mail.mail_bcc,
+    replyTo: mail.mail_replyto,
+    tags: mail.tags,
+    attachments: mail.attachments.map(file => ({
+      filename: file.filename ?? '',
+      mimeType: file.mime_type || undefined,
+      size: file.size ?? 0,
+    })),
+    pgpStatus: mail.pgp_status,
+    pgpSignatureValid: mail.pgp_signature_valid,
+    pgpSignatureState: mail.pgp_signature_state,
+    pgpSignatureReasons: mail.pgp_error,
+    ...smime,
+    smimeSignatureKind:
+      mail.smime_status &&
+      smimeSignatureKindOf({
+        ...smime,
+        smimeSignedBy: mail.smime_signed_by,
+        senderAddress: displayedSenderAddress(mail.mail_from),
+        receivedAt: receivedAtOf(row.date),
+      }),
+    cryptoContentStatus: mail.crypto_content_status,
+    note: mail.note,
+    threadMailCount: Number(row.number_of_mails) || 1,
+    isSnoozed: row.is_snoozed === 1,
+  }
+}

@@ -1,0 +1,164 @@
+import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
+import type { Row } from '#main/foundation/rowShaping.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
+import type { ListMail, ListOrder, ListTab } from '../channels.ts'
+import { readListRows, toMail } from '../lists/listRows.ts'
+import { tabCondition } from '../lists/virtualMailboxes.ts'
+import { newParams } from '../query/criteriaSql.ts'
+import type { SmartFolderCounts, SmartFolderCriteria } from '../saved/channels.ts'
+import { translateConditionsToSQL } from './conditionSql.ts'
+import { judgeMails, REFERENCE_COLUMNS } from './postFilter.ts'
+import { getSmartFolder } from './SmartFolderStore.ts'
+
+/**
+ * The mails that criteria match, found anew each time: every copy in every folder, Trash and Junk too.
+ * What SQL answers alone reads on the lane of the lists; a scan can take seconds and never does.
+ */
+
+const UI = { lane: 'ui' } as const
+
+const ORDERS: Record<ListOrder, string> = {
+  newest: 'm.date DESC, m.pid DESC',
+  oldest: 'm.date, m.pid',
+  largest: 'm.size DESC, m.pid DESC',
+  smallest: 'm.size, m.pid',
+}
+
+/** Narrows the mails whatever the match mode is. */
+export interface CriteriaScope {
+  mailAccountId?: number | null
+  mailboxId?: string
+  pids?: readonly number[]
+  filterTab?: ListTab
+}
+
+export interface MailRef {
+  pid: number
+  uid: number
+  uid_validity?: number
+  message_id: string
+  mail_account_id: number
+  mailbox_id: string
+}
+
+interface Selection {
+  fromWhere: string
+  params: object
+  /** Set when the query admits more mails than match. */
+  postFilter: SmartFolderCriteria | null
+}
+
+export async function findMailsForCriteriaAsync(
+  criteria: SmartFolderCriteria,
+  scope: CriteriaScope,
+  { offset = 0, limit = 250, orderBy = 'newest' }: { offset?: number; limit?: number; orderBy?: ListOrder },
+): Promise<ListMail[]> {
+  const selection = selectionOf(criteria, scope)
+  const pids: number[] = []
+  if (selection.postFilter) {
+    let skipped = 0
+    for await (const { row, verdict } of judgeMails(
+      await readPids(selection, orderBy),
+      selection.postFilter,
+    )) {
+      if (verdict && skipped++ >= offset) pids.push(row.pid as number)
+      if (pids.length >= limit) break
+    }
+  } else pids.push(...(await readPids(selection, orderBy, { offset, limit }, UI)))
+  return (await readListRows(pids, [PINNED_AT_SELECT_SQL], UI)).map(toMail)
+}
+
+export async function countMailsAndUnreadForCriteriaAsync(
+  criteria: SmartFolderCriteria,
+  scope: CriteriaScope,
+): Promise<SmartFolderCounts> {
+  const selection = selectionOf(criteria, scope)
+  const { fromWhere, params, postFilter } = selection
+  if (!postFilter) {
+    const sql = `SELECT (SELECT count(*) ${fromWhere}) AS count, (SELECT count(*) ${fromWhere} AND m.is_seen = 0) AS unreadCount`
+    return (await dbAsync.get<SmartFolderCounts>(sql, [params], UI))!
+  }
+  const counts = { count: 0, unreadCount: 0 }
+  for await (const { row, verdict } of judgeMails(await readPids(selection), postFilter)) {
+    if (verdict) counts.count++
+    if (verdict && row.is_seen === 0) counts.unreadCount++
+  }
+  return counts
+}
+
+/** In no particular order. `onUndecided` gets the mails that cannot tell yet, such as those without their body. */
+export async function collectCriteriaMailRefsAsync(
+  criteria: SmartFolderCriteria,
+  { onUndecided, ...scope }: CriteriaScope & { onUndecided?: (mail: MailRef) => void } = {},
+): Promise<MailRef[]> {
+  const selection = selectionOf(criteria, scope)
+  const { fromWhere, params, postFilter } = selection
+  if (!postFilter) return (await dbAsync.all(`SELECT ${REFERENCE_COLUMNS} ${fromWhere}`, [params])).map(toRef)
+  const refs: MailRef[] = []
+  for await (const { row, verdict } of judgeMails(await readPids(selection), postFilter)) {
+    if (verdict) refs.push(toRef(row))
+    else if (verdict === null) onUndecided?.(toRef(row))
+  }
+  return refs
+}
+
+/** The folder's mails as they are now, as a condition on `m` for other statements. Null when the folder is gone. */
+export async function smartFolderCondition(
+  folderId: string,
+): Promise<{ condition: string; params: Row } | null> {
+  const folder = getSmartFolder(folderId)
+  if (!folder) return null
+  const refs = await collectCriteriaMailRefsAsync(folder.criteria, { mailAccountId: folder.mail_account_id })
+  return {
+    condition: 'm.pid IN (SELECT value FROM json_each(@smartFolderPids))',
+    params: { smartFolderPids: JSON.stringify(refs.map(({ pid }) => pid)) },
+  }
+}
+
+function selectionOf(
+  criteria: SmartFolderCriteria,
+  { mailAccountId, mailboxId, pids, filterTab }: CriteriaScope,
+): Selection {
+  const { params, bind } = newParams()
+  const { where, postFilterConditions: conditions } = translateConditionsToSQL(criteria, bind)
+  const parts = [
+    where,
+    mailAccountId && `m.mail_account_id = ${bind(mailAccountId)}`,
+    mailboxId !== undefined && `m.mailbox_id = ${bind(mailboxId)}`,
+    pids && `m.pid IN (SELECT value FROM json_each(${bind(JSON.stringify(pids))}))`,
+    ...tabCondition(filterTab),
+  ]
+  return {
+    fromWhere: `FROM mails m WHERE ${parts.filter(Boolean).join(' AND ')}`,
+    params,
+    postFilter: conditions.length > 0 ? { matchMode: criteria.matchMode, conditions } : null,
+  }
+}
+
+/** As one text: a row for each pid of a large mailbox would be slow to hand over. */
+async function readPids(
+  { fromWhere, params }: Selection,
+  orderBy: ListOrder = 'newest',
+  paging = { offset: 0, limit: -1 },
+  options?: ReadOptions,
+): Promise<number[]> {
+  const row = await dbAsync.get<{ pids: string }>(
+    `SELECT json_group_array(pid) AS pids FROM (
+      SELECT m.pid ${fromWhere} AND +m.mailbox_id IN (SELECT id FROM mailboxes)
+      ORDER BY ${Object.hasOwn(ORDERS, orderBy) ? ORDERS[orderBy] : ORDERS.newest} LIMIT @limit OFFSET @offset)`,
+    [{ ...params, ...paging }],
+    options,
+  )
+  return JSON.parse(row!.pids)
+}
+
+function toRef(row: Row): MailRef {
+  return {
+    pid: Number(row.pid),
+    uid: Number(row.uid ?? 0),
+    uid_validity: Number(row.uid_validity) || undefined,
+    message_id: String(row.message_id ?? ''),
+    mail_account_id: Number(row.mail_account_id),
+    mailbox_id: String(row.mailbox_id ?? ''),
+  }
+}
