@@ -2,6 +2,7 @@ import { normalizeAccountAddress } from '#main/accounts/AccountSetupMatch.ts'
 import type { AccountKeySummary } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { accountAddressLabel, type LabelledAccount } from '#main/foundation/addresses/accountLabels.ts'
+import { certificatesChanged } from '#main/smime/certificates/certificatesChanged.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
 import { onDecryptionKeyAdded } from './decryptionKeys.ts'
 
@@ -59,6 +60,7 @@ export function transferKeysOnRemoval(from: number, to: number): { pgp: number; 
     number,
     number,
   ]
+  if (smime > 0) certificatesChanged()
   if (movesOwnKeys) onDecryptionKeyAdded(to)
   if (pgp + smime > 0) {
     console.info(

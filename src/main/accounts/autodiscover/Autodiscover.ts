@@ -1,5 +1,5 @@
-import { resolveSrv } from 'node:dns/promises'
 import { setTimeout as delay } from 'node:timers/promises'
+import { resolveSrv } from '#main/authenticity/DnsRecordLookup.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { AutodiscoverAnswer, AutodiscoverRequest, ServerEndpoint } from '../channels.ts'
 import {

@@ -1,4 +1,5 @@
 import type { ServerPlace } from '#main/attachments/reading/readRows.ts'
+import { storeAuthResults } from '#main/authenticity/storedAuthResults.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
@@ -86,6 +87,7 @@ export async function writeBodyFromSource(
     console.error(`${TAG} Failed to update DB for pid=${pid}:`, error)
     return null
   }
+  await storeAuthResults(pid, parsed.headers)
   await settleCryptoOfSource(pid, source, parsed)
   noteBodyArrivals()
   return { html }

@@ -1,12 +1,14 @@
 import type { FetchMessageObject } from 'imapflow'
 import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
+import { storeAuthResults } from '#main/authenticity/storedAuthResults.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
 import { noteCryptoOfTextParts } from '#main/mime/crypto/onDemandCrypto.ts'
 import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
+import { parseHeadersBuffer } from '../content/headerValues.ts'
 import { mailPreview } from '../content/MailPreviewText.ts'
 import { keepInlinePictures } from './bodyPictures.ts'
 import {
@@ -106,6 +108,9 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
   })
   if (assembled.length > 0) {
     await writeMissingBodies(assembled)
+    await Promise.all(
+      assembled.map(({ pid, message }) => storeAuthResults(pid, parseHeadersBuffer(message.headers))),
+    )
     for (const { pid, message, parsed } of assembled)
       if (parsed) await noteCryptoOfTextParts(pid, message, parsed)
     noteBodyArrivals()

@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
+import { AUTH_RESULT_COLUMN_NAMES } from '#main/authenticity/AuthenticationResultsParser.ts'
 import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
@@ -159,6 +160,7 @@ export function buildUpdatePayloadForExisting(item: PreparedMailItem, existing: 
   else take(['mail_references'])
 
   if (!item.metadataOnly) take(BODY_COLUMNS)
+  if (row.auth_checked === 1) take(AUTH_RESULT_COLUMN_NAMES)
   if (!existing.priority && row.priority) take(['priority'])
   if (!item.metadataOnly && !item.deferredForBackground) {
     if (!existing.bounce_checked || row.is_bounce || row.is_read_receipt) take(REPORT_COLUMNS)

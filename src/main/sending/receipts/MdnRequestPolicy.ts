@@ -1,4 +1,4 @@
-import { isBimiAuthEligible, type StoredAuthResults } from '#main/authenticity/bimiEligibility.ts'
+import { isBimiAuthEligible, type StoredAuthResults } from '#main/authenticity/shared/bimiEligibility.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import type { ReceiptMode, ReceiptRequestState } from '../channels.ts'
 

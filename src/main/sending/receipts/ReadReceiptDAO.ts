@@ -1,4 +1,4 @@
-import type { StoredAuthResults } from '#main/authenticity/bimiEligibility.ts'
+import type { StoredAuthResults } from '#main/authenticity/shared/bimiEligibility.ts'
 import { getOwnAddressesForAccount } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'

@@ -1,3 +1,5 @@
+import { domainOfAuthValue, isRelaxedAligned } from './alignment.ts'
+
 /** The verdicts of the receiving server, as `mails` stores them. */
 export interface StoredAuthResults {
   auth_spf_result?: string | null
@@ -13,32 +15,17 @@ export function isBimiAuthEligible(
   auth: StoredAuthResults | null | undefined,
   sender: string | null | undefined,
 ): boolean {
-  const domain = domainOf(sender)
+  const domain = domainOfAuthValue(sender)
   if (!domain || auth?.auth_dmarc_result !== 'pass') return false
   if ([auth.auth_dmarc_domain, auth.auth_dkim_domain, auth.auth_spf_domain].some(isMisread)) return false
-  if (auth.auth_dmarc_domain && !isAligned(auth.auth_dmarc_domain, domain)) return false
+  if (auth.auth_dmarc_domain && !isRelaxedAligned(auth.auth_dmarc_domain, domain)) return false
   return (
-    (auth.auth_dkim_result === 'pass' && isAligned(auth.auth_dkim_domain, domain)) ||
-    (auth.auth_spf_result === 'pass' && isAligned(auth.auth_spf_domain, domain))
+    (auth.auth_dkim_result === 'pass' && isRelaxedAligned(auth.auth_dkim_domain, domain)) ||
+    (auth.auth_spf_result === 'pass' && isRelaxedAligned(auth.auth_spf_domain, domain))
   )
 }
 
 /** Such characters in a stored domain are the trace of a header that was read wrongly. */
 function isMisread(value: unknown): boolean {
   return typeof value === 'string' && /["();\\\s]/.test(value.replace(/^"(.*)"$/s, '$1'))
-}
-
-/** A domain and its subdomains align; two siblings do not. */
-function isAligned(value: string | null | undefined, domain: string): boolean {
-  const other = domainOf(value)
-  return other !== '' && (other === domain || other.endsWith(`.${domain}`) || domain.endsWith(`.${other}`))
-}
-
-function domainOf(value: string | null | undefined): string {
-  const text = value ?? ''
-  return text
-    .slice(text.lastIndexOf('@') + 1)
-    .trim()
-    .toLowerCase()
-    .replace(/\.$/, '')
 }

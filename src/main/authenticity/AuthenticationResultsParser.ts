@@ -1,0 +1,89 @@
+import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
+import {
+  type AuthStatement,
+  METHOD_RESULTS,
+  readAuthResultsHeader,
+  storedDomainValue,
+} from './AuthResultsGrammar.ts'
+import { isRelaxedAligned } from './shared/alignment.ts'
+
+export const AUTH_RESULT_COLUMN_NAMES = [
+  'auth_spf_result',
+  'auth_spf_domain',
+  'auth_dkim_result',
+  'auth_dkim_domain',
+  'auth_dkim_selector',
+  'auth_dkim_count',
+  'auth_dmarc_result',
+  'auth_dmarc_domain',
+  'auth_dmarc_policy',
+  'auth_checked',
+] as const
+
+/** What the receiving server found, by the columns of `mails`. `headers` are in the message's order. */
+export function parseAuthenticationResults(headers: readonly HeaderLine[]) {
+  const valuesOf = (name: string) =>
+    headers.flatMap(({ key, value }) => (key.toLowerCase() === name && value) || [])
+  const block = topmostBlock(valuesOf('authentication-results'))
+  const stated = (method: string) =>
+    block
+      .map(field => field.filter(statement => statement.method === method))
+      .find(found => found.length > 0) ?? []
+
+  const spf = agreedStatement(stated('spf')) ?? receivedSpf(valuesOf('received-spf')[0] ?? '')
+  const dmarc = agreedStatement(stated('dmarc'))
+  const signatures = stated('dkim')
+  const passed = signatures.filter(({ result }) => result === 'pass')
+  const dkim =
+    passed.find(({ domain }) => isRelaxedAligned(domain, dmarc?.domain)) ?? passed[0] ?? signatures[0]
+  return {
+    auth_spf_result: spf.result ?? null,
+    auth_spf_domain: spf.domain ?? null,
+    auth_dkim_result: dkim?.result ?? null,
+    auth_dkim_domain: dkim?.domain ?? null,
+    auth_dkim_selector: dkim?.selector ?? null,
+    auth_dkim_count: signatures.length,
+    auth_dmarc_result: dmarc?.result ?? null,
+    auth_dmarc_domain: dmarc?.domain ?? null,
+    auth_dmarc_policy: dmarc?.policy ?? null,
+    auth_checked: 1,
+  }
+}
+
+/** Undefined without headers: the row then stays unchecked until a later fetch brings them. */
+export function authResultColumns(headers: readonly HeaderLine[] | undefined) {
+  return headers?.length ? parseAuthenticationResults(headers) : undefined
+}
+
+/** The fields that the user's own provider put on top. Anybody, the sender too, may have written those below. */
+function topmostBlock(values: string[]): AuthStatement[][] {
+  const block: AuthStatement[][] = []
+  let provider: string | undefined
+  for (const value of values) {
+    const { authServId, malformed, statements } = readAuthResultsHeader(value)
+    provider ??= authServId
+    if (authServId !== provider) break
+    block.push(statements)
+    if (malformed) break
+  }
+  return block
+}
+
+/** Where a field contradicts itself, its weakest result stands, for no domain. */
+function agreedStatement(statements: AuthStatement[]): AuthStatement | undefined {
+  const [first] = statements
+  if (!first) return undefined
+  if (statements.every(({ result, domain }) => result === first.result && domain === first.domain))
+    return { ...first, policy: statements.find(({ policy }) => policy)?.policy }
+  const { method, result } = statements.find(({ result }) => result !== 'pass') ?? first
+  return { method, result }
+}
+
+function receivedSpf(value: string): Partial<AuthStatement> {
+  const text = value.trim().toLowerCase()
+  const from = (/envelope-from=([^\s;)]+)/i.exec(value) ?? /sender=([^\s;)]+)/i.exec(value))?.[1]
+  return {
+    result: METHOD_RESULTS.spf.find(result => text.startsWith(result)),
+    domain: from && storedDomainValue(from.replace(/[<>"]/g, ''), false),
+  }
+}

@@ -1,0 +1,169 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { fetchRawSourceForPid } from '#main/folders/MailRawSourceDAO.ts'
+import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { receivedAtOf } from '#main/smime/shared/SmimeSignatureVerdict.ts'
+import type { DkimSignatureResult, DkimVerificationResult } from '../channels.ts'
+import { organizationOf } from '../organization.ts'
+import { domainOfAuthValue } from '../shared/alignment.ts'
+import { CACHE_TTL_MS, clearDkimDnsCache, lookupDkimPublicKey } from './dkimKeys.ts'
+import {
+  type DkimMessage,
+  type DkimSignature,
+  hasArcChain,
+  parseDkimSignatures,
+  readDkimMessage,
+} from './dkimMessage.ts'
+import { besideServerVerdict, DKIM_COLUMNS, type DkimColumns, storedResultOf } from './storedResult.ts'
+import { signatureResult, verifyDkimSignatureWithKeys } from './verifySignature.ts'
+
+const MAX_CONCURRENT = 3
+const MAX_SIGNATURES = 5
+const KEY_ORDER_REASONS = ['signature_invalid', 'key_algorithm_mismatch', 'key_revoked']
+const NOTHING_TO_VERIFY = ['no_dkim_signature', 'no_sender_signature']
+const STORE_RESULT = `
+  UPDATE mails SET dkim_client_result = @status, dkim_client_domain = @domain, dkim_client_selector = @selector,
+    dkim_client_detail = @detail, dkim_client_checked = 1, dkim_client_checked_at = @checkedAt
+  WHERE pid = @pid`
+
+type MailRow = DkimColumns & { date: unknown; mail_from: unknown }
+
+const running = new Map<number, Promise<DkimVerificationResult>>()
+
+/** Verifies a mail's signatures independently of the server, once: the result stays in its row. Never rejects. */
+export async function verifyDkim(pid: number): Promise<DkimVerificationResult> {
+  try {
+    const row = db
+      .prepare<[number], MailRow>(`SELECT ${DKIM_COLUMNS}, date, mail_from FROM mails WHERE pid = ?`)
+      .get(pid)
+    if (!row) return unavailable('Mail not found')
+    const stored = storedResultOf(row)
+    if (stored && !isStale(stored)) return stored
+    if (!running.has(pid)) {
+      if (running.size >= MAX_CONCURRENT) return unavailable('rate_limited')
+      running.set(
+        pid,
+        verify(pid, row)
+          .then(result => store(pid, result))
+          .finally(() => running.delete(pid)),
+      )
+    }
+    return await running.get(pid)!
+  } catch (error) {
+    console.error('[DKIM-Verifier] IPC error:', error)
+    return unavailable(errorMessage(error) || 'internal_error')
+  }
+}
+
+/** Every mail is verified afresh when it is next asked for. */
+export async function invalidateDkimResults(): Promise<void> {
+  clearDkimDnsCache()
+  await dbAsync.run(`
+    UPDATE mails SET dkim_client_checked = 0, dkim_client_result = NULL, dkim_client_detail = NULL
+    WHERE dkim_client_checked = 1`)
+}
+
+function isStale({
+  status,
+  signatures,
+  reason = '',
+  checkedAt,
+  verifiedAt,
+}: DkimVerificationResult): boolean {
+  // Older versions judged an expiry by the time of reading, and tried only the first of a selector's keys.
+  const expiredAgainstOpeningTime =
+    verifiedAt === undefined && signatures.some(({ reason }) => reason === 'expired')
+  const checkedAgainstOneKeyOnly =
+    status !== 'pass' &&
+    signatures.some(
+      ({ reason = '', keysTried }) => KEY_ORDER_REASONS.includes(reason) && keysTried === undefined,
+    )
+  const lackedNetwork =
+    status === 'temperror' || (status === 'unavailable' && !NOTHING_TO_VERIFY.includes(reason))
+  return (
+    expiredAgainstOpeningTime ||
+    checkedAgainstOneKeyOnly ||
+    (lackedNetwork && Date.now() - checkedAt > CACHE_TTL_MS.error)
+  )
+}
+
+function unavailable(reason: string, row?: MailRow): DkimVerificationResult {
+  const outcome = {
+    domain: null,
+    selector: null,
+    signatures: [],
+    arcPresent: false,
+    checkedAt: Date.now(),
+    reason,
+  }
+  return besideServerVerdict({ status: 'unavailable', ...outcome }, row)
+}
+
+async function verify(pid: number, row: MailRow): Promise<DkimVerificationResult> {
+  const checkedAt = Date.now()
+  const fetched = await fetchRawSourceForPid(pid)
+  if (!fetched.success) return unavailable(fetched.error || 'imap_error', row)
+  const message = readDkimMessage(fetched.source)
+  const all = parseDkimSignatures(message)
+  const serverDomain = domainOfAuthValue(row.auth_dkim_domain)
+  const chosen = signaturesWorthChecking(
+    all,
+    domainOfAuthValue(displayedSenderAddress(row.mail_from)),
+    serverDomain,
+  )
+
+  // A signature had to be valid when the mail came, not when it is read.
+  const verifiedAt = Math.floor(Math.min(receivedAtOf(row.date) ?? checkedAt, checkedAt) / 1000)
+  const signatures: DkimSignatureResult[] = []
+  for (const signature of chosen) signatures.push(await verifySignature(message, signature, verifiedAt))
+  const best = signatures.find(({ status }) => status === 'pass') ?? signatures[0]
+  if (!best) return unavailable(all.length > 0 ? 'no_sender_signature' : 'no_dkim_signature', row)
+  const status =
+    (['pass', 'temperror'] as const).find(wanted => signatures.some(({ status }) => status === wanted)) ??
+    'fail'
+  const { domain, selector, reason } = best
+  return besideServerVerdict(
+    { status, domain, selector, reason, signatures, arcPresent: hasArcChain(message), checkedAt, verifiedAt },
+    row,
+  )
+}
+
+/** First those that the server's verdict is about, then the sender's. What a third party signed says nothing. */
+function signaturesWorthChecking(
+  all: DkimSignature[],
+  senderDomain: string,
+  serverDomain: string,
+): DkimSignature[] {
+  const ofServer = all.filter(({ domain }) => domainOfAuthValue(domain) === serverDomain)
+  const ofSender = all.filter(
+    ({ domain }) =>
+      domain.includes('.') && organizationOf(domainOfAuthValue(domain)) === organizationOf(senderDomain),
+  )
+  return [...new Set([...ofServer, ...ofSender])].slice(0, MAX_SIGNATURES)
+}
+
+async function verifySignature(
+  message: DkimMessage,
+  signature: DkimSignature,
+  verifiedAt: number,
+): Promise<DkimSignatureResult> {
+  const { status, keys, error } = await lookupDkimPublicKey(signature.domain, signature.selector)
+  if (status === 'found') return verifyDkimSignatureWithKeys(message, signature, keys, { verifiedAt })
+  if (status === 'error') return signatureResult(signature, 'temperror', error || 'dns_error')
+  return signatureResult(signature, 'fail', status === 'revoked' ? 'key_revoked' : 'key_not_found')
+}
+
+async function store(pid: number, result: DkimVerificationResult): Promise<DkimVerificationResult> {
+  const { status, domain, selector, checkedAt, signatures, arcPresent, discrepancy, reason, verifiedAt } =
+    result
+  const detail = JSON.stringify({ signatures, arcPresent, discrepancy, reason, verifiedAt })
+  await guarded('[DKIM-Verifier] Cache write failed:', () =>
+    dbAsync.run(STORE_RESULT, [{ pid, status, domain, selector, detail, checkedAt }]),
+  )
+  // The analysis draws on this result.
+  await guarded('[DKIM-Verifier] Phishing cache drop failed:', () =>
+    dbAsync.run('DELETE FROM phishing_cache WHERE mail_pid = ?', [pid]),
+  )
+  return result
+}

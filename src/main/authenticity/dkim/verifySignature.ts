@@ -1,0 +1,87 @@
+import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto'
+import { errorMessage } from '#main/foundation/failures.ts'
+import type { DkimSignatureResult } from '../channels.ts'
+import type { PublishedKey } from './dkimKeys.ts'
+import { type DkimMessage, type DkimSignature, signedBody, signedHeader } from './dkimMessage.ts'
+
+const ALGORITHMS = new Map([
+  ['rsa-sha256', { keyType: 'rsa', hash: 'sha256' }],
+  ['rsa-sha1', { keyType: 'rsa', hash: 'sha1' }],
+  ['ed25519-sha256', { keyType: 'ed25519', hash: 'sha256' }],
+])
+/** Makes a SubjectPublicKeyInfo of the bare key. */
+const ED25519_PREFIX = Buffer.from('302a300506032b6570032100', 'hex')
+
+interface VerifyOptions {
+  /** In seconds; an expiry counts only when this is given. */
+  verifiedAt?: number
+  /** For a header that was fetched without its body. */
+  headersOnly?: boolean
+}
+
+export function signatureResult(
+  { domain, selector, algorithm }: DkimSignature,
+  status: DkimSignatureResult['status'],
+  reason?: string,
+  keysTried = 0,
+): DkimSignatureResult {
+  return { domain, selector, algorithm, status, reason, keysTried }
+}
+
+/** Passes when one of the keys fits: a selector has two while its key is being changed. Never throws. */
+export function verifyDkimSignatureWithKeys(
+  message: DkimMessage,
+  signature: DkimSignature,
+  keys: readonly PublishedKey[],
+  { verifiedAt = 0, headersOnly = false }: VerifyOptions,
+): DkimSignatureResult {
+  const result = signatureResult.bind(null, signature)
+  const algorithm = ALGORITHMS.get(signature.algorithm)
+  if (!algorithm) return result('permerror', 'unsupported_algorithm')
+  if (signature.expiration !== undefined && verifiedAt > signature.expiration)
+    return result('fail', 'expired')
+  if (keys.length === 0) return result('fail', 'key_not_found')
+  const usable = keys.filter(({ keyType }) => keyType === algorithm.keyType)
+  if (usable.length === 0) return result('permerror', 'key_algorithm_mismatch')
+  // A From field that was put above the signed one leaves the signature whole, and is the one that the reader sees.
+  const senders = message.fields.filter(({ name }) => name === 'from').length
+  if (senders > 1 || !signature.signedHeaders.includes('from')) return result('fail', 'from_not_signed')
+
+  const digest = (bytes: Buffer) => createHash(algorithm.hash).update(bytes).digest()
+  if (!headersOnly && !digest(signedBody(message, signature)).equals(signature.bodyHash))
+    return result('fail', 'body_hash_mismatch')
+
+  const header = signedHeader(message, signature)
+  const errors: unknown[] = []
+  for (const [index, key] of usable.entries()) {
+    try {
+      const fits =
+        key.keyType === 'rsa'
+          ? verify(algorithm.hash, header, loadKey(key), signature.signature)
+          : verify(null, digest(header), loadKey(key), signature.signature)
+      if (fits) return result('pass', undefined, index + 1)
+    } catch (error) {
+      errors.push(error)
+    }
+  }
+  return errors.length === usable.length
+    ? result('permerror', `crypto_error: ${errorMessage(errors.at(-1))}`, usable.length)
+    : result('fail', 'signature_invalid', usable.length)
+}
+
+function loadKey({ keyType, publicKey }: PublishedKey): KeyObject {
+  const bytes = Buffer.from(publicKey, 'base64')
+  return createPublicKey({
+    key: keyType === 'rsa' ? bytes : Buffer.concat([ED25519_PREFIX, bytes]),
+    format: 'der',
+    type: 'spki',
+  })
+}
+
+export function rsaKeyBits(key: PublishedKey): number | null {
+  try {
+    return loadKey(key).asymmetricKeyDetails?.modulusLength ?? null
+  } catch {
+    return null
+  }
+}

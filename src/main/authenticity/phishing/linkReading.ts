@@ -1,0 +1,81 @@
+import { domainToUnicode } from 'node:url'
+
+// A link is read as a browser would open it, and its text as the reader sees it.
+
+const MAX_NESTED_TARGETS = 3
+const MAX_CHECKED_URL_LENGTH = 8192
+const INVISIBLE = /[\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]/gu
+const OPENING = /[\s"'«»\u2018-\u201f‹›([<{]/
+const CLOSING = /[\s"'«»\u2018-\u201f‹›)\]>}.,;:!?]/
+const WEB_ADDRESS = /^https?:\/\//i
+
+export interface LinkTarget {
+  url: string
+  /** In ASCII. */
+  host: string
+  /** In Unicode, without "www.". */
+  domain: string
+  /** Of a web address with sign-in data; empty when that is a password alone. */
+  username: string | undefined
+}
+
+/** Undefined for an address without a host. */
+export function readLinkDestination(href: string): LinkTarget | undefined {
+  const url = URL.parse(href)
+  const host = url?.hostname.toLowerCase().replace(/\.$/, '')
+  if (!url || !host) return undefined
+  const hasCredentials = /^https?:$/.test(url.protocol) && Boolean(url.username || url.password)
+  return {
+    url: href.slice(0, MAX_CHECKED_URL_LENGTH),
+    host,
+    domain: (domainToUnicode(host) || host).replace(/^www\./, ''),
+    username: hasCredentials ? url.username : undefined,
+  }
+}
+
+/** The link itself, then the addresses that its query forwards to, two levels deep. */
+export function linkTargets(href: string): LinkTarget[] {
+  const link = readLinkDestination(href)
+  if (!link) return []
+  const carried = carriedAddresses(link.url)
+  const nested = [...carried, ...carried.flatMap(carriedAddresses)].slice(0, MAX_NESTED_TARGETS)
+  return [link, ...nested.flatMap(address => readLinkDestination(address) ?? [])]
+}
+
+function carriedAddresses(url: string): string[] {
+  const query = /\?([^#]*)/.exec(url)?.[1] ?? ''
+  return query
+    .split('&')
+    .filter(piece => piece.includes('='))
+    .map(piece => decoded(decoded(piece.slice(piece.indexOf('=') + 1))))
+    .filter(value => WEB_ADDRESS.test(value))
+}
+
+export function decoded(value: string): string {
+  try {
+    return /%[0-9a-f]{2}/i.test(value) ? decodeURIComponent(value.replaceAll('+', ' ')) : value
+  } catch {
+    return value
+  }
+}
+
+/** Without invisible characters and the punctuation around it; what an override reverses is turned back. */
+export function readLinkText(text: string): string {
+  const seen = text
+    .replace(/\u202e([^\u202c]*)/g, (_, run: string) => [...run].reverse().join(''))
+    .replace(INVISIBLE, '')
+    .normalize('NFKC')
+    .replaceAll('\u3002', '.')
+  let start = 0
+  let end = seen.length
+  while (start < end && OPENING.test(seen[start]!)) start++
+  while (end > start && CLOSING.test(seen[end - 1]!)) end--
+  return seen.slice(start, end)
+}
+
+/** The domain that a text presents itself as. */
+export function shownDomain(text: string): string | undefined {
+  if (WEB_ADDRESS.test(text)) return readLinkDestination(text.split(/\s/, 1)[0]!)?.domain
+  const name = /^([a-z0-9][a-z0-9.-]*\.[a-z]{2,})(?::\d{1,5})?(?:\/.*)?$/i.exec(text)?.[1]
+  return text.includes('@') ? undefined : name && readLinkDestination(`https://${name}`)?.domain
+}

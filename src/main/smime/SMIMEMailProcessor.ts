@@ -1,0 +1,223 @@
+import type { X509Certificate } from 'node:crypto'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import {
+  canonicalizeCrlf,
+  decodeTransferEncoding,
+  findHeaderBodySeparator,
+  parseMimeParams,
+  topLevelContentType,
+} from '#main/mime/raw/MimeRaw.ts'
+import { applyTNEFToParsed } from '#main/mime/tnef/tnefExpansion.ts'
+import { smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
+import {
+  readDetachedSigned,
+  SMIME_SIGNATURE_PART_TYPES,
+} from '#main/openpgp/signatures/DetachedSignedParts.ts'
+import { trustedAnchors, validateChain } from './certificates/chain.ts'
+import {
+  getByFingerprint,
+  listPrivateCertsForAccount,
+  privateKeyOf,
+  upsertRecipientCert,
+} from './certificates/SMIMECertificateDAO.ts'
+import { type CertificateFacts, factsOf } from './certificates/SmimeX509.ts'
+import { OID } from './cms/algorithms.ts'
+import { decryptEnveloped } from './cms/enveloped.ts'
+import { type CmsSignatureCheck, checkCmsSignature, cmsContentType } from './cms/SmimeCms.ts'
+import { scheduleRevocationCheck } from './revocation/SmimeRevocation.ts'
+
+const PKCS7_TYPES = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
+/** Anyone who has the user's certificate can wrap a message as often as they like. */
+const MAX_ENCRYPTION_LAYERS = 4
+const SIGNING_TIME_TOLERANCE_MS = 86_400_000
+const NO_PAYLOAD = 'No PKCS#7 payload found in message'
+const KEY_LOCKED =
+  'S/MIME private key is passphrase-protected. Passphrase-unlock is not supported yet — re-import the .p12 with the password applied.'
+
+export interface IncomingSmimeOptions {
+  /** The sender that the reader is shown. */
+  senderAddress?: string | null
+  /** Keeps the signer's certificate out of the store. */
+  skipAutoCollect?: boolean
+}
+
+interface SignatureFindings {
+  signatureValid: boolean
+  /** Missing when no chain was judged. */
+  chainValid?: boolean
+  signerFingerprint?: string
+  signerEmail?: string | null
+  /** Why the signature failed, or else the chain. */
+  reason?: string
+}
+
+interface Content {
+  html: string | null
+  text: string | null
+}
+
+export type IncomingSmimeResult =
+  | { status: 'not-smime' }
+  | ({
+      status: 'signed' /** What an opaque signature holds, valid or not. */
+      innerMime?: Buffer
+    } & SignatureFindings &
+      Partial<Content>)
+  | ({ status: 'encrypted' | 'signed+encrypted'; decryptedRaw: Buffer } & Content &
+      Partial<SignatureFindings>)
+  | { status: 'encrypted-key-missing' | 'encrypted-locked' | 'error'; reason: string }
+
+interface Context extends IncomingSmimeOptions {
+  accountId: number
+  layer: number
+}
+
+/**
+ * Decrypts a message or checks its signature, and collects the certificate of a valid signer. Only the message's own
+ * type counts: a signed mail that is attached to a plain one is no S/MIME. Touches no mail row.
+ */
+export function processIncomingSMIME(
+  source: Buffer,
+  accountId: number,
+  options: IncomingSmimeOptions = {},
+): Promise<IncomingSmimeResult> {
+  return processLayer(source, { ...options, accountId, layer: 0 })
+}
+
+async function processLayer(source: Buffer, context: Context): Promise<IncomingSmimeResult> {
+  const { value: type, params } = parseMimeParams(topLevelContentType(source))
+  if (
+    type === 'multipart/signed' &&
+    SMIME_SIGNATURE_PART_TYPES.includes(params.protocol?.toLowerCase() ?? '')
+  )
+    return verifyDetached(source, context)
+  if (!PKCS7_TYPES.includes(type)) return { status: 'not-smime' }
+
+  const separator = findHeaderBodySeparator(source)
+  const body =
+    separator &&
+    decodeTransferEncoding(
+      source.toString('latin1', 0, separator.headerEnd),
+      source.subarray(separator.bodyStart),
+    )
+  const kind = params['smime-type']?.toLowerCase() || (body && cmsContentType(body))
+  const isSigned = kind === 'signed-data' || kind === OID.signedData
+  if (!isSigned && kind !== 'enveloped-data' && kind !== OID.envelopedData) return { status: 'not-smime' }
+  if (!body?.length)
+    return { status: 'error', reason: body || isSigned ? NO_PAYLOAD : 'Could not locate MIME body' }
+  return isSigned ? verifyOpaque(body, context) : decrypt(body, context)
+}
+
+async function decrypt(p7mDer: Buffer, context: Context): Promise<IncomingSmimeResult> {
+  if (context.layer >= MAX_ENCRYPTION_LAYERS)
+    return { status: 'error', reason: 'Too many layers of encryption' }
+  const certificates = listPrivateCertsForAccount(context.accountId)
+  if (certificates.length === 0)
+    return {
+      status: 'encrypted-key-missing',
+      reason: 'No S/MIME private certificate configured for this account.',
+    }
+  let reason = ''
+  for (const certificate of certificates) {
+    try {
+      const privateKeyPem = privateKeyOf(certificate).value
+      if (!privateKeyPem) throw new Error('Private key material missing on this device.')
+      if (/ENCRYPTED PRIVATE KEY|4,ENCRYPTED/.test(privateKeyPem))
+        return { status: 'encrypted-locked', reason: KEY_LOCKED }
+      const decrypted = decryptEnveloped({ p7mDer, recipientCertPem: certificate.cert_pem, privateKeyPem })
+      return await readDecrypted(decrypted, context)
+    } catch (error) {
+      reason = errorMessage(error)
+    }
+  }
+  return { status: 'error', reason }
+}
+
+async function readDecrypted(decrypted: Buffer, context: Context): Promise<IncomingSmimeResult> {
+  const inner = await processLayer(decrypted, { ...context, layer: context.layer + 1 })
+  if ('decryptedRaw' in inner) return inner
+  if (inner.status !== 'signed')
+    return { status: 'encrypted', decryptedRaw: decrypted, ...(await contentOf(decrypted)) }
+  const { innerMime: decryptedRaw = decrypted, ...findings } = inner
+  return { ...findings, status: 'signed+encrypted', decryptedRaw, ...(await contentOf(decryptedRaw)) }
+}
+
+async function verifyDetached(source: Buffer, context: Context): Promise<IncomingSmimeResult> {
+  const split = await readDetachedSigned(source, SMIME_SIGNATURE_PART_TYPES)
+  if (!split.ok) {
+    if (split.problem === 'malformed') return { status: 'error', reason: split.detail }
+    const reason = `The message carries content its signature does not cover (${split.detail})`
+    return { status: 'signed', signatureValid: false, reason }
+  }
+  const signature = decodeTransferEncoding(split.signatureHeaders, split.signatureBody)
+  let check = checkCmsSignature(signature, split.signedBytes)
+  // A message that was stored with other line ends was signed with CRLF.
+  const canonical = check.valid ? split.signedBytes : canonicalizeCrlf(split.signedBytes)
+  if (!canonical.equals(split.signedBytes)) {
+    const second = checkCmsSignature(signature, canonical)
+    if (second.valid) check = second
+  }
+  return { status: 'signed', ...judgeSigner(check, context) }
+}
+
+async function verifyOpaque(signedData: Buffer, context: Context): Promise<IncomingSmimeResult> {
+  const check = checkCmsSignature(signedData)
+  const findings = judgeSigner(check, context)
+  return {
+    status: 'signed',
+    ...findings,
+    innerMime: check.content,
+    ...(check.content && (await contentOf(check.content))),
+  }
+}
+
+async function contentOf(entity: Buffer): Promise<Content> {
+  const parsed = await parseWithSimpleParser(entity)
+  const own = { html: parsed.html || null, text: parsed.text || null }
+  const { html, text } = applyTNEFToParsed(parsed, { ...own, hasMimeHtml: own.html !== null })
+  return { html, text: text ?? own.text }
+}
+
+function judgeSigner(check: CmsSignatureCheck, context: Context): SignatureFindings {
+  const { signerCert, otherCerts, signingTime } = check
+  const facts = signerCert && guarded('[S/MIME] Unreadable signer certificate:', () => factsOf(signerCert))
+  const signer = { signerFingerprint: facts?.fingerprint, signerEmail: facts?.email }
+  if (!check.valid || !signerCert || !facts) return { signatureValid: false, ...signer, reason: check.reason }
+
+  // Judged when it was signed: a certificate that expired since still vouches for its mail.
+  const isBelievable = signingTime !== undefined && signingTime <= Date.now() + SIGNING_TIME_TOLERANCE_MS
+  const anchors = trustedAnchors()
+  const chain =
+    anchors.length > 0
+      ? validateChain(signerCert, otherCerts, anchors, isBelievable ? signingTime : Date.now())
+      : undefined
+  if (!context.skipAutoCollect)
+    guarded('[S/MIME] Auto-collect signer cert failed:', () =>
+      collectSigner(facts, otherCerts, chain?.valid === true, context),
+    )
+  return { signatureValid: true, ...signer, chainValid: chain?.valid, reason: chain?.reason }
+}
+
+function collectSigner(
+  facts: CertificateFacts,
+  others: X509Certificate[],
+  chainValid: boolean,
+  context: Context,
+): void {
+  const { fingerprint } = facts
+  if (getByFingerprint(fingerprint, true)) return
+  // The signature does not cover the other certificates: a copy of the mail with false ones must not replace a
+  // chain that leads to the revocation lists.
+  const takesChain =
+    others.length > 0 && (chainValid || !getByFingerprint(fingerprint, false)?.intermediates_json)
+  upsertRecipientCert({
+    ...facts,
+    mail_account_id: context.accountId || null,
+    intermediates_json: takesChain ? others.map(String) : undefined,
+    source: 'incoming-mail',
+    trust_status:
+      chainValid && smimeCertCoversAddress(facts, context.senderAddress) ? 'auto-collected' : 'pending',
+  })
+  if (chainValid) scheduleRevocationCheck(fingerprint)
+}

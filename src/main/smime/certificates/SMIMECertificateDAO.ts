@@ -1,0 +1,251 @@
+import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import { decryptFromStorage, openSealedWith } from '#main/database/encryption/SecureStorage.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { selectSmimeSigningCert, smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
+import type { TrustStatus } from '../channels.ts'
+import { certificateRevoked } from '../revocation/SmimeRevocationStatus.ts'
+import { certificatesChanged } from './certificatesChanged.ts'
+import { analyzeCertificate, type CertificateFacts, epochSeconds, normalizeFingerprint } from './SmimeX509.ts'
+
+// The user's own certificates with their sealed keys ("own rows"), and those of other people ("recipient rows").
+// One certificate may have a row of each kind.
+
+/** A JSON array, which the connection may have parsed already. */
+type ListColumn = string | string[] | null
+
+export interface SmimeCertificate {
+  id: number
+  mail_account_id: number | null
+  /** The first of the addresses that it names. */
+  email: string | null
+  emails_json: ListColumn
+  fingerprint: string
+  serial_number: string | null
+  subject_dn: string | null
+  subject_cn: string | null
+  issuer_dn: string | null
+  cert_pem: string
+  intermediates_json: ListColumn
+  encrypted_private_key: Uint8Array | null
+  encrypted_passphrase: Uint8Array | null
+  passphrase_stored: number
+  passphrase_hint: string | null
+  is_private: number
+  is_primary_signing: number
+  is_primary_encryption: number
+  key_usage_json: ListColumn
+  ext_key_usage_json: ListColumn
+  signature_algorithm: string | null
+  key_algorithm: string | null
+  key_bits: number | null
+  key_curve: string | null
+  /** In epoch seconds, as all times here. */
+  not_before: number | null
+  not_after: number | null
+  /** Ask `certificateRevoked`: it knows the revocation lists too. */
+  is_revoked: number
+  is_weak: number
+  validation_warnings: ListColumn
+  trust_status: TrustStatus | null
+  source: string | null
+  source_mail_pid: number | null
+  label: string | null
+  created_at: number | null
+  updated_at: number | null
+}
+
+/** Its keys become SQL, so they come from the code, never from a request. Undefined leaves a column out. */
+type Columns = Partial<Omit<SmimeCertificate, 'id'>>
+type NewCertificate = CertificateFacts & Omit<Columns, keyof CertificateFacts>
+
+const TRUST_RANK: (TrustStatus | null | undefined)[] = ['pending', 'auto-collected', 'trusted']
+const ENCRYPTION_USAGES = ['keyEncipherment', 'keyAgreement', 'dataEncipherment']
+const FOR_SIGNING = 'is_primary_signing DESC, is_primary_encryption DESC, updated_at DESC'
+const FOR_ENCRYPTION = 'is_primary_encryption DESC, updated_at DESC'
+
+export const textsOf = (column: ListColumn) => parseRowJsonArray(column).map(String)
+export const intermediatesOf = (row: SmimeCertificate) => textsOf(row.intermediates_json)
+export const isExpired = (row: SmimeCertificate) => Boolean(row.not_after && row.not_after < epochSeconds())
+
+/** `unreadable`: a key is stored, but was sealed on another device. */
+export function privateKeyOf(row: SmimeCertificate): { value: string | null; unreadable: boolean } {
+  return openSealedWith(decryptFromStorage, row.encrypted_private_key)
+}
+
+function select(clauses: string, params: object = {}): SmimeCertificate[] {
+  return prepared<SmimeCertificate>(db, `SELECT * FROM smime_certificates WHERE ${clauses}`).all(params)
+}
+
+function bindable(columns: Columns): Record<string, unknown> {
+  return Object.fromEntries(
+    Object.entries({ ...columns, updated_at: epochSeconds() })
+      .filter(([, value]) => value !== undefined)
+      .map(([name, value]) => [name, Array.isArray(value) ? JSON.stringify(value) : value]),
+  )
+}
+
+export function list(
+  filter: Pick<Columns, 'mail_account_id' | 'is_private' | 'trust_status' | 'source'> = {},
+): SmimeCertificate[] {
+  const given = Object.entries(filter).filter(([, value]) => value !== undefined)
+  return select(
+    `${given.map(([name]) => `${name} = @${name}`).join(' AND ') || 'true'}
+    ORDER BY is_private DESC, is_primary_signing DESC, is_primary_encryption DESC, created_at DESC, id DESC`,
+    Object.fromEntries(given),
+  )
+}
+
+export function getById(id: number): SmimeCertificate | undefined {
+  return select('id = @id', { id })[0]
+}
+
+function rowsOf(fingerprint: string): SmimeCertificate[] {
+  return select('fingerprint = @fingerprint ORDER BY is_private', {
+    fingerprint: normalizeFingerprint(fingerprint),
+  })
+}
+
+export function getByFingerprint(fingerprint: string, isPrivate: boolean): SmimeCertificate | undefined {
+  return rowsOf(fingerprint).find(row => row.is_private === Number(isPrivate))
+}
+
+/** The recipient row before the own one. */
+export function getByFingerprintAny(fingerprint: string): SmimeCertificate | undefined {
+  return rowsOf(fingerprint)[0]
+}
+
+/** Throws for a second row of the same certificate and kind. */
+export function insert(record: NewCertificate): number {
+  const values = bindable({
+    ...record,
+    is_private: record.is_private ?? 0,
+    trust_status: record.trust_status ?? (record.is_private ? 'trusted' : 'pending'),
+    label: record.label || record.subject_cn || record.email || record.fingerprint,
+    created_at: epochSeconds(),
+  })
+  const names = Object.keys(values)
+  const { lastInsertRowid } = db
+    .prepare(`INSERT INTO smime_certificates (${names.join(', ')}) VALUES (@${names.join(', @')})`)
+    .run(values)
+  certificatesChanged(record.fingerprint)
+  return Number(lastInsertRowid)
+}
+
+/** Tells no window. */
+export function update(id: number, columns: Columns): void {
+  const values = bindable(columns)
+  const assignments = Object.keys(values).map(name => `${name} = @${name}`)
+  prepared(db, `UPDATE smime_certificates SET ${assignments.join(', ')} WHERE id = @id`).run({
+    ...values,
+    id,
+  })
+}
+
+export function remove(id: number): void {
+  const fingerprint = getById(id)?.fingerprint
+  db.prepare('DELETE FROM smime_certificates WHERE id = ?').run(id)
+  certificatesChanged(fingerprint)
+}
+
+/** Takes the mark from the account's other own certificates. */
+export function setPrimary(
+  mark: 'is_primary_signing' | 'is_primary_encryption',
+  id: number,
+  accountId: number,
+): void {
+  db.prepare(`
+    UPDATE smime_certificates SET ${mark} = (id = @id), updated_at = unixepoch()
+    WHERE mail_account_id = @accountId AND is_private = 1
+  `).run({ id, accountId })
+}
+
+export function setTrustStatus(id: number, status: TrustStatus): void {
+  update(id, { trust_status: status })
+  certificatesChanged(getById(id)?.fingerprint)
+}
+
+export function setTrustStatusOfMany(ids: readonly number[], status: TrustStatus): void {
+  if (ids.length === 0) return
+  db.prepare(`
+    UPDATE smime_certificates SET trust_status = @status, updated_at = unixepoch()
+    WHERE id IN (SELECT value FROM json_each(@ids))
+  `).run({ status, ids: JSON.stringify(ids) })
+  certificatesChanged()
+}
+
+/** Reads the validity, the key facts and the warnings from the certificate again. Throws when it is unreadable. */
+export function revalidate({ id, cert_pem }: SmimeCertificate): void {
+  update(id, { ...analyzeCertificate(cert_pem), fingerprint: undefined, is_revoked: 0 })
+}
+
+function ownOfAccount(accountId: number, order: string): SmimeCertificate[] {
+  return select(`is_private = 1 AND mail_account_id = @accountId ORDER BY ${order}`, { accountId })
+}
+
+/** A mail in Local Folders came from one of the accounts, so any own certificate may open it. */
+export function listPrivateCertsForAccount(accountId: number): SmimeCertificate[] {
+  const own = ownOfAccount(accountId, FOR_SIGNING)
+  return own.length === 0 && isLocalMailAccount(accountId)
+    ? select(`is_private = 1 ORDER BY ${FOR_SIGNING}`)
+    : own
+}
+
+/** May be expired, revoked or for another address: the send then says so in its refusal. */
+export function getSigningCertForIdentity(accountId: number, from: string): SmimeCertificate | undefined {
+  return selectSmimeSigningCert(listPrivateCertsForAccount(accountId), from).record
+}
+
+function usableForEncryption(row: SmimeCertificate): boolean {
+  const usages = textsOf(row.key_usage_json)
+  if (certificateRevoked(row) || isExpired(row)) return false
+  return usages.length === 0 || usages.some(usage => ENCRYPTION_USAGES.includes(usage))
+}
+
+/** The one that keeps the sender's own copy readable. */
+export function getEncryptionCertForIdentity(accountId: number, from: string): SmimeCertificate | undefined {
+  return selectSmimeSigningCert(ownOfAccount(accountId, FOR_ENCRYPTION).filter(usableForEncryption), from)
+    .record
+}
+
+/** For mail to another of the user's own addresses, whichever account has it. */
+export function getOwnEncryptionCertForAddress(address: string): SmimeCertificate | undefined {
+  return select(`is_private = 1 ORDER BY ${FOR_ENCRYPTION}`).find(
+    row => smimeCertCoversAddress(row, address) && usableForEncryption(row),
+  )
+}
+
+/** The recipient rows that name one of the addresses, best first, whatever their trust and validity. */
+export function listCertificatesByEmails(addresses: readonly string[]): SmimeCertificate[] {
+  return select(
+    `is_private = 0 AND EXISTS (
+      SELECT 1 FROM json_each(@addresses) AS asked
+      WHERE asked.value = email
+        OR asked.value IN (SELECT lower(value) FROM json_each(iif(json_valid(emails_json), emails_json, '[]')))
+    )
+    ORDER BY CASE trust_status WHEN 'trusted' THEN 0 WHEN 'auto-collected' THEN 1 ELSE 2 END, updated_at DESC`,
+    { addresses: JSON.stringify(addresses.map(address => address.trim().toLowerCase()).filter(Boolean)) },
+  )
+}
+
+/** A certificate that comes again never loses trust by that, and one that the user rejected never gains any. */
+export function upsertRecipientCert(record: NewCertificate): void {
+  const stored = getByFingerprint(record.fingerprint, false)
+  if (!stored) {
+    insert(record)
+    return
+  }
+  const gainsTrust =
+    stored.trust_status !== 'rejected' &&
+    TRUST_RANK.indexOf(record.trust_status) > TRUST_RANK.indexOf(stored.trust_status)
+  update(stored.id, {
+    ...record,
+    mail_account_id: undefined,
+    source: stored.source ?? record.source,
+    trust_status: gainsTrust ? record.trust_status : undefined,
+  })
+  const addresses = (column: ListColumn) => textsOf(column).sort().join().toLowerCase()
+  if (gainsTrust || addresses(stored.emails_json) !== addresses(record.emails_json))
+    certificatesChanged(stored.fingerprint)
+}

@@ -1,0 +1,70 @@
+import { createPrivateKey, type KeyObject, type PrivateKeyInput, type X509Certificate } from 'node:crypto'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { readPkcs12, WrongPassword } from './pkcs12.ts'
+import { type CertificateFacts, certificateBlocks, factsOf, readCerts, tryCert } from './SmimeX509.ts'
+
+const PRIVATE_KEY_BLOCK = /-----BEGIN ((?:RSA |EC |ENCRYPTED )?PRIVATE KEY)-----[\s\S]+?-----END \1-----/
+const ENCRYPTED_KEY = /BEGIN ENCRYPTED PRIVATE KEY|Proc-Type:\s*4,ENCRYPTED/
+
+export interface ImportedKeyMaterial {
+  cert: CertificateFacts
+  /** Not encrypted: the caller seals it. */
+  privateKeyPem: string
+  /** The other certificates of the file. */
+  intermediates: string[]
+}
+
+/** Reads an own certificate with its RSA key from PKCS#12 or PEM. Throws with a text for the user. */
+export async function importKeyFile(file: Buffer, password: string): Promise<ImportedKeyMaterial> {
+  const text = file.toString('latin1')
+  return /-----BEGIN [A-Z0-9 ]+-----/.test(text)
+    ? importPemKeyFile(text, password)
+    : importPKCS12(file, password)
+}
+
+async function importPKCS12(file: Buffer, password: string): Promise<ImportedKeyMaterial> {
+  if (!password) throw new Error('Password is required to import a PKCS#12 file.')
+  if (file.length === 0) throw new Error('Empty PKCS#12 payload.')
+  const { certificates, keys } = await readPkcs12(file, password).catch(cause => {
+    if (cause instanceof WrongPassword)
+      throw new Error('The password is incorrect for this PKCS#12 file.', { cause })
+    throw new Error(`Failed to parse PKCS#12 file: ${errorMessage(cause)}`, { cause })
+  })
+  const certs = certificates.flatMap(der => tryCert(der) ?? [])
+  if (certs.length === 0) throw new Error('PKCS#12 file contains no certificates.')
+  if (!keys[0]) throw new Error('PKCS#12 file contains no private key.')
+  const key = tryKey({ key: keys[0], format: 'der', type: 'pkcs8' })
+  if (key?.asymmetricKeyType !== 'rsa') throw new Error('PKCS#12 file private key could not be decoded.')
+  return pair(key, certs)
+}
+
+function importPemKeyFile(text: string, passphrase: string): ImportedKeyMaterial {
+  const blocks = certificateBlocks(text)
+  if (blocks.length === 0) throw new Error(t('smime.errors.noCertData'))
+  const keyBlock = PRIVATE_KEY_BLOCK.exec(text)?.[0]
+  if (!keyBlock) throw new Error(t('smime.errors.noPrivateKey'))
+  const key = tryKey({ key: keyBlock, passphrase })
+  if (!key && ENCRYPTED_KEY.test(keyBlock)) throw new Error(t('smime.errors.invalidPassphrase'))
+  if (key?.asymmetricKeyType !== 'rsa') throw new Error(t('smime.errors.keyFileNotUsable'))
+  return pair(key, readCerts(blocks))
+}
+
+function tryKey(input: PrivateKeyInput): KeyObject | undefined {
+  try {
+    return createPrivateKey(input)
+  } catch {
+    return undefined
+  }
+}
+
+/** A certificate of another key is refused: mail encrypted to it, the own copies too, could never be read. */
+function pair(key: KeyObject, certs: X509Certificate[]): ImportedKeyMaterial {
+  const own = certs.find(cert => cert.checkPrivateKey(key))
+  if (!own) throw new Error(t('smime.errors.keyFileNotUsable'))
+  return {
+    cert: factsOf(own),
+    privateKeyPem: key.export({ type: 'pkcs1', format: 'pem' }).toString(),
+    intermediates: certs.filter(cert => !cert.raw.equals(own.raw)).map(String),
+  }
+}

@@ -1,0 +1,95 @@
+import {
+  constants,
+  createCipheriv,
+  createDecipheriv,
+  privateDecrypt,
+  publicEncrypt,
+  randomBytes,
+} from 'node:crypto'
+import {
+  type Asn1Node,
+  contextChild,
+  octetStringValue,
+  octetsOf,
+  oidOf,
+  parseAsn1,
+  universal,
+} from '../asn1/Asn1Tlv.ts'
+import { element, NULL, octetString, oid, sequence, set, smallInteger, tagged } from '../asn1/derWriter.ts'
+import { rsaCertificate } from '../certificates/SmimeX509.ts'
+import { CIPHERS, OID, paddingHash } from './algorithms.ts'
+import { issuerAndSerial, matchesSid } from './identifiers.ts'
+
+/** With AES-256-CBC. Throws for a certificate without an RSA key. */
+export function encryptEnveloped(input: { mimeBody: Buffer; recipientCertPems: readonly string[] }): {
+  p7mDer: Buffer
+} {
+  if (input.recipientCertPems.length === 0)
+    throw new Error('At least one recipient certificate is required to encrypt.')
+  const key = randomBytes(32)
+  const iv = randomBytes(16)
+  const recipients = input.recipientCertPems
+    .map(rsaCertificate)
+    .map(cert =>
+      sequence(
+        smallInteger(0),
+        issuerAndSerial(cert),
+        sequence(oid(OID.rsaEncryption), NULL),
+        octetString(publicEncrypt({ key: cert.publicKey, padding: constants.RSA_PKCS1_PADDING }, key)),
+      ),
+    )
+  const cipher = createCipheriv('aes-256-cbc', key, iv)
+  const content = sequence(
+    oid(OID.data),
+    sequence(oid(OID.aes256Cbc), octetString(iv)),
+    element(0x80, cipher.update(input.mimeBody), cipher.final()),
+  )
+  return {
+    p7mDer: sequence(
+      oid(OID.envelopedData),
+      tagged(0, sequence(smallInteger(0), set(...recipients), content)),
+    ),
+  }
+}
+
+/** Throws when the message is not for this certificate, or does not open. */
+export function decryptEnveloped(input: {
+  p7mDer: Buffer
+  recipientCertPem: string
+  privateKeyPem: string
+}): Buffer {
+  const [type, wrapper] = parseAsn1(input.p7mDer).children
+  const fields = wrapper?.children[0]?.children ?? []
+  const recipients = fields.find(field => universal(field, 'SET'))
+  const content = fields.find(field => universal(field, 'SEQUENCE'))
+  const ciphertext = contextChild(content, 0)
+  if (oidOf(type) !== OID.envelopedData || !recipients || !ciphertext)
+    throw new Error('The message holds no enveloped data.')
+
+  const cert = rsaCertificate(input.recipientCertPem)
+  const recipient = recipients.children.find(({ children }) => matchesSid(cert, children[1]))
+  if (!recipient)
+    throw new Error('No matching recipient found in the encrypted message for this certificate.')
+  const [algorithm, iv] = content?.children[1]?.children ?? []
+  const cipher = CIPHERS[oidOf(algorithm) ?? '']
+  if (!cipher) throw new Error(`Unsupported content cipher ${oidOf(algorithm)}`)
+  try {
+    const decipher = createDecipheriv(
+      cipher,
+      contentKey(recipient, input.privateKeyPem),
+      octetsOf(iv) ?? null,
+    )
+    return Buffer.concat([decipher.update(octetStringValue(ciphertext)), decipher.final()])
+  } catch (cause) {
+    // One text for every cause: which padding was wrong is what an attacker would like to learn.
+    throw new Error('The message is damaged and cannot be decrypted.', { cause })
+  }
+}
+
+function contentKey({ children: [, , algorithm, encryptedKey] }: Asn1Node, key: string): Buffer {
+  const padding =
+    oidOf(algorithm?.children[0]) === OID.rsaOaep
+      ? { padding: constants.RSA_PKCS1_OAEP_PADDING, oaepHash: paddingHash(algorithm?.children[1]) }
+      : { padding: constants.RSA_PKCS1_PADDING }
+  return privateDecrypt({ key, ...padding }, octetsOf(encryptedKey) ?? Buffer.alloc(0))
+}

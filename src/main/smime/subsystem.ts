@@ -1,0 +1,9 @@
+import type { Subsystem } from '#main/runtime/requests.ts'
+import type { SmimeRequests } from './channels.ts'
+import { authorityRequests } from './requests/authorityRequests.ts'
+import { certificateRequests } from './requests/certificateRequests.ts'
+import { fileRequests } from './requests/fileRequests.ts'
+
+export const smimeSubsystem: Subsystem<SmimeRequests> = {
+  requests: { ...certificateRequests, ...fileRequests, ...authorityRequests },
+}
