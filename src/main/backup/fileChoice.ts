@@ -17,9 +17,6 @@ export const refused = (error: string, path?: string): Refused => ({
   ...(path && { path }),
 })
 
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** The present moment in a form that fits into a file name. */
 export const newStamp = (): string => new Date().toISOString().replace(/[:.]/g, '-')
 

@@ -1,5 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { answerOrFailure } from '#main/foundation/failures.ts'
+import { isRecord } from '#main/foundation/isRecord.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
@@ -13,7 +14,6 @@ import {
   CANCELED,
   currentMeta,
   fileMetaText,
-  isRecord,
   JSON_FILES,
   newStamp,
   PendingPick,

@@ -1,6 +1,23 @@
+import type { Finding } from '#main/authenticity/channels.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { t } from '#pages/i18n.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 
+export const detailOf = ({ detailKey, detailParams = {} }: Finding) => t(detailKey, detailParams)
+
 /** The one way out of a mail, whatever opened the link. The main process lets only web and mail addresses through. */
-export async function openMailLink({ href }: MailLink): Promise<void> {
-  await window.windowAPI.openUrlInSystemBrowser(href)
+export async function openMailLink({ href, text }: MailLink): Promise<void> {
+  const { signals, confirm, host } = await window.channelAPI.invoke('phishing:check-link', {
+    href,
+    displayText: text,
+  })
+  const isWanted =
+    !confirm ||
+    (await useConfirm().confirm({
+      title: t('authenticity.linkTitle', { host }),
+      message: signals.map(detailOf).join('\n\n'),
+      confirmLabel: t('authenticity.openLink'),
+      variant: 'danger',
+    }))
+  if (isWanted) await window.windowAPI.openUrlInSystemBrowser(href)
 }

@@ -1,6 +1,7 @@
-import type { AddressRole } from '#main/automation/shared/rulePresets.ts'
+import type { AddressPreset, AddressRole } from '#main/automation/shared/rulePresets.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
 import { copyAttachment, openAttachment, saveAttachments } from './attachments/attachmentActions.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 import { openMailLink } from './links.ts'
@@ -16,6 +17,12 @@ export async function showAddressMenu(
   const choice = await window.contextMenuAPI.showAddressContextMenu({ address, role })
   if (choice === 'compose')
     await window.windowAPI.openComposeMailWindow({ type: 'new', to: [address], mailAccountId })
+  else if (choice)
+    await createRuleFromMail({
+      preset: choice.slice('rule:'.length) as AddressPreset,
+      address,
+      mailAccountId,
+    })
 }
 
 export async function showAttachmentMenu(attachmentId: number): Promise<void> {

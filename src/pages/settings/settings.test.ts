@@ -36,6 +36,17 @@ const answers: Answers = {
   'gmail-tag-labels:get': () => ({ applies: false, enabled: false }),
   'get-mail-account-credentials-summary': summaryOf,
   'conferencing:list': () => [],
+  'attachment-cache:stats': () => ({ totalSize: 3_000_000, itemCount: 4, maxSize: 500_000_000 }),
+  'hydration:get-status': () => null,
+  'threads:rebuild-status': () => ({
+    isRunning: false,
+    phase: 'threads',
+    processedAccounts: 0,
+    totalAccounts: 0,
+    referencesProcessed: 0,
+    referencesTotal: 0,
+    errors: [],
+  }),
 }
 
 function summaryOf(id: number): CredentialsSummary {
@@ -195,6 +206,8 @@ test('a meeting account is connected, named, given to a mailbox and taken away',
     route: 'settings/integrations',
     answers: {
       ...answers,
+      'integrations:list': () => [],
+      'integrations:caldav:queue-status': () => [],
       'conferencing:list': () => meetings,
       'conferencing:connect': ({ provider }) => {
         meetings.push({ ...meetingAccount, provider })

@@ -5,7 +5,7 @@ import {
   PROFILE_IMAGES_DIR_NAME,
   SENT_PENDING_DIR_NAME,
 } from '#main/database/storeFolders.ts'
-import { isRecord } from '../fileChoice.ts'
+import { isRecord } from '#main/foundation/isRecord.ts'
 
 /**
  * A full backup is a JSON header, the separator, the database file, the records of the Local Folders

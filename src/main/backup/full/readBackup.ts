@@ -1,7 +1,7 @@
 import { constants } from 'node:buffer'
 import type { FileHandle } from 'node:fs/promises'
+import { isRecord } from '#main/foundation/isRecord.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
-import { isRecord } from '../fileChoice.ts'
 import {
   type BackupPlan,
   type ByteRange,

@@ -1,6 +1,6 @@
 import { decryptFromBase64, encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
+import { isRecord } from '#main/foundation/isRecord.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
-import { isRecord } from '../fileChoice.ts'
 
 /** What a restore takes from the settings store of a backup. The master password and all else stay this installation's. */
 

@@ -11,11 +11,11 @@ import {
 import { isSealedValueUnreadable } from '#main/database/encryption/SecureStorage.ts'
 import { db, initDB } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { isRecord } from '#main/foundation/isRecord.ts'
 import { clearIntegrationSecrets } from '#main/integrations/IntegrationSecrets.ts'
 import { store } from '#main/runtime/Store.ts'
 import { countUnreadablePrivateKeys } from '#main/security/UnreadablePrivateKeys.ts'
 import type { RestoreReport } from '../channels.ts'
-import { isRecord } from '../fileChoice.ts'
 import { holdRestoredQueues } from './heldQueues.ts'
 import { unsealed, withRestoredValues } from './restoredStore.ts'
 import {

@@ -11,7 +11,6 @@ import {
 } from 'lucide'
 import { normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { parseRowJsonObject, type Row } from '#main/foundation/rowShaping.ts'
-import type { ThreadEvent } from '#main/foundation/ThreadEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
 import { shortTime } from '../times.ts'
@@ -52,7 +51,7 @@ const WORDINGS: Record<string, [IconNode, (data: Row) => string]> = {
 }
 
 /** Null for an event that is not shown. */
-export function eventLine(event: ThreadEvent): EventLine | null {
+export function eventLine(event: { event_type: string; data: unknown }): EventLine | null {
   const data = parseRowJsonObject(event.data)
   const wording = WORDINGS[event.event_type]
   if (!wording || data.dismissed) return null

@@ -1,4 +1,5 @@
 import { followUpNotice, snoozeNotice } from '#pages/triage/messageNotices.ts'
+import { phishingNotice, senderCheckNotice } from './authenticity.ts'
 import { closedMailNotice, encryptedNotice } from './encryption.ts'
 import { bounceNotice, deletedMarkNotice, unsubscribeNotice } from './mailKinds.ts'
 import type { NoticeSource } from './notice.ts'
@@ -9,10 +10,12 @@ import { senderKeyNotice } from './senderKeys.ts'
 
 /** The most urgent first: that one is the banner, and the others fold into the trust line. */
 export const NOTICE_SOURCES: readonly NoticeSource[] = [
+  phishingNotice,
   closedMailNotice,
   pgpSignatureNotice,
   senderKeyNotice,
   encryptedNotice,
+  senderCheckNotice,
   bounceNotice,
   deletedMarkNotice,
   followUpNotice,

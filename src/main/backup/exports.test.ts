@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, mock, test } from 'node:test'
+import { store } from '#main/runtime/Store.ts'
+import { dialogs } from '#platform/dialogs.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { diagnosticRequests } from './diagnosticReport.ts'
+import { exportMailboxAsMbox } from './mailFiles/mailboxExport.ts'
+import { settingsFileRequests } from './settingsFile.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const event = null as unknown as RequestEvent
+const chosen = join(world.database.folder, 'chosen')
+mock.method(dialogs, 'showSave', async () => chosen)
+mock.method(dialogs, 'showOpen', async () => [chosen])
+
+const READ_MBOX = `
+import json, mailbox, sys
+print(json.dumps([[mail['subject'], 'R' in mail.get_flags()] for mail in mailbox.mbox(sys.argv[1])]))`
+
+test('Python reads an exported folder, and a failed export leaves the earlier file alone', async () => {
+  const account = await world.addAccount()
+  const body = 'Hello\r\n\r\nFrom ann@example.org Sun Oct  4 08:05:09 2026\r\n'
+  await account.append('INBOX', testMail({ subject: 'Read', body }), ['\\Seen'])
+  await account.append('INBOX', testMail({ subject: 'Unread' }))
+  await account.sync()
+  const folder = {
+    mailbox_id: account.mailboxId('INBOX'),
+    mail_account_id: account.id,
+    mailbox_path: 'INBOX',
+  }
+  const exported = () => JSON.parse(execFileSync('python3', ['-c', READ_MBOX, chosen], { encoding: 'utf8' }))
+  const mails = [
+    ['Read', true],
+    ['Unread', false],
+  ]
+
+  assert.partialDeepStrictEqual(await exportMailboxAsMbox(folder), {
+    success: true,
+    mailCount: 2,
+    errorCount: 0,
+  })
+  assert.deepEqual(exported(), mails)
+
+  assert.equal((await exportMailboxAsMbox({ ...folder, mailbox_path: 'Gone' })).success, false)
+  assert.deepEqual(exported(), mails)
+  assert.ok(!readdirSync(world.database.folder).includes('chosen.partial'))
+})
+
+test('neither the settings file nor the diagnostic report holds a secret', async () => {
+  store.replace({
+    mailCredentials: 'secret-1',
+    encryptedDbKey: 'secret-2',
+    appSettings: { searchHistory: ['my illness'], saveTo: '/home/ann', muted: { 'ann@example.org': true } },
+  })
+  assert.ok((await settingsFileRequests['settings:export'](event)).success)
+  assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-/)
+  assert.ok((await diagnosticRequests['feedback:export-diagnostic'](event)).success)
+  assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-|illness|\/home|@example|Failed to read/)
+})
+
+test('a settings file changes preferences only, and only once', async () => {
+  const own = { hasCompletedFirstRun: true, security: { databaseEncryption: true } }
+  store.replace({ mailCredentials: 'mine', appSettings: own })
+  const appSettings = { theme: 'dark', hasCompletedFirstRun: false, security: { databaseEncryption: false } }
+  writeFileSync(chosen, JSON.stringify({ data: { appSettings, mailCredentials: 'theirs' } }))
+
+  const pick = await settingsFileRequests['settings:import-pick'](event)
+  assert.ok(pick.success)
+  assert.ok((await settingsFileRequests['settings:import-apply'](event, pick.token)).success)
+  assert.deepEqual(store.snapshot(), { mailCredentials: 'mine', appSettings: { ...own, theme: 'dark' } })
+  assert.ok(!(await settingsFileRequests['settings:import-apply'](event, pick.token)).success)
+})

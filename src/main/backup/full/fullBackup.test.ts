@@ -1,0 +1,235 @@
+import assert from 'node:assert/strict'
+import fs from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, before, mock, test } from 'node:test'
+import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
+import {
+  keyOfDatabaseFile,
+  restoreDatabaseKeyState,
+  snapshotDatabaseKeyState,
+} from '#main/database/encryption/databaseKey.ts'
+import { encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
+import { closeDB, db, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
+import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { PROFILE_IMAGES_DIR_NAME } from '#main/database/storeFolders.ts'
+import { linkRawToPid, readRawForPid, storeRawMessage } from '#main/folders/local/LocalMailStore.ts'
+import { store } from '#main/runtime/Store.ts'
+import { setUpSchema } from '#main/schema/setUpSchema.ts'
+import { createTestProfile } from '#test/profile.ts'
+import { FULL_BACKUP_SEPARATOR } from './backupFormat.ts'
+import { readFullBackupSource } from './readBackup.ts'
+import { withFile } from './records.ts'
+import { stageBackup } from './stageBackup.ts'
+import { applyStagedRestore, openDatabaseAndFinishRestore, takeRestoreReport } from './stagedRestore.ts'
+import { writeFullBackupFile } from './writeBackup.ts'
+
+const scratch = fs.mkdtempSync(join(tmpdir(), 'pendravell-backup-'))
+const BACKUP = join(scratch, 'backup.json')
+const PROFILE = join(scratch, 'profile')
+const UNTOUCHED = join(scratch, 'untouched')
+const FOREIGN_SEAL = Buffer.from('sealed by another keyring').toString('base64')
+
+let recoveryKey: string
+
+/** Forgets all that the process knew, and opens the profile as a start does. */
+function start(folder = PROFILE): void {
+  closeDB()
+  createTestProfile({ folder: scratch, settings: store })
+  store.snapshot()
+  createTestProfile({ folder, settings: store })
+  restoreDatabaseKeyState({ ...snapshotDatabaseKeyState(), cachedKey: null })
+  applyStagedRestore()
+  openDatabaseAndFinishRestore()
+  endStartupDbWindow()
+}
+
+/** An encrypted profile in which every kind of thing carries its owner's name. */
+async function fillProfile(folder: string, owner: string): Promise<void> {
+  const appSettings = { hasCompletedFirstRun: true, security: { databaseEncryption: true }, owner }
+  const picture = join(folder, PROFILE_IMAGES_DIR_NAME, 'face.png')
+  fs.mkdirSync(join(picture, '..'), { recursive: true })
+  fs.writeFileSync(picture, owner)
+  fs.writeFileSync(join(folder, 'config.json'), JSON.stringify({ appSettings }))
+  start(folder)
+  db.pragma('foreign_keys = OFF')
+  db.prepare('INSERT INTO contacts (name, profile_image) VALUES (?, ?)').run(owner, picture)
+  linkRawToPid(1, await storeRawMessage(Buffer.from(owner)))
+}
+
+/** Whose profile is open; fails for a mixture. */
+async function owner(): Promise<unknown> {
+  const owners = [
+    store.get('appSettings.owner'),
+    db.prepare('SELECT name FROM contacts').pluck().get(),
+    String(await readRawForPid(1)),
+    fs.readFileSync(join(PROFILE, PROFILE_IMAGES_DIR_NAME, 'face.png'), 'utf8'),
+  ]
+  assert.equal(new Set(owners).size, 1, `a mixture: ${owners}`)
+  return owners[0]
+}
+
+function stage(path = BACKUP, key: string | null = recoveryKey) {
+  return withFile(path, 'r', async file => {
+    const source = await readFullBackupSource(file)
+    if (typeof source === 'string') return source
+    return stageBackup(file, source, {
+      askForKey: async tryKey => (key ? tryKey(key) : null),
+      isComposing: () => false,
+    })
+  })
+}
+
+function resetProfile(from = UNTOUCHED): void {
+  closeDB()
+  fs.rmSync(PROFILE, { recursive: true })
+  fs.cpSync(from, PROFILE, { recursive: true })
+}
+
+const leftovers = () => fs.readdirSync(PROFILE).filter(name => /restore|\.bak-/.test(name))
+
+before(async () => {
+  for (const level of ['info', 'warn', 'error'] as const) mock.method(console, level, () => {})
+  provideSchemaSetUp(setUpSchema)
+  await fillProfile(join(scratch, 'elsewhere'), 'new')
+  db.exec(`
+    INSERT INTO outbox (mail_account_id, from_address, to_addresses, mail_body, created_at, status)
+      VALUES (1, '', '', '', 1, 'pending');
+    INSERT INTO pending_actions (mail_account_id, action_type, payload, created_at, status)
+      VALUES (1, 'move', '{}', 1, 'pending')`)
+  recoveryKey = keyOfDatabaseFile()!
+  await writeFullBackupFile(BACKUP, {
+    ...store.snapshot(),
+    encryptedDbKey: FOREIGN_SEAL,
+    mailCredentials: FOREIGN_SEAL,
+  })
+  await shutdownDBWorker()
+
+  await fillProfile(PROFILE, 'old')
+  store.set('mailCredentials', encryptToBase64('[]'))
+  closeDB()
+  fs.cpSync(PROFILE, UNTOUCHED, { recursive: true })
+  start()
+})
+
+afterEach(() => {
+  resetProfile()
+  start()
+})
+
+after(async () => {
+  await shutdownDBWorker()
+  closeDB()
+  fs.rmSync(scratch, { recursive: true })
+})
+
+test('a backup from under another keyring is restored with the recovery key, and its queues wait for the user', async () => {
+  assert.equal(await stage(BACKUP, null), 'keyRequired')
+  assert.deepEqual(leftovers(), [])
+
+  assert.equal(await stage(), 'staged')
+  assert.equal(await owner(), 'old')
+  start()
+  assert.equal(await owner(), 'new')
+  assert.partialDeepStrictEqual(takeRestoreReport(), {
+    ok: true,
+    credentialsNotTransferred: true,
+    outboxHeld: 1,
+    queueHeld: 1,
+  })
+  const states = db.prepare('SELECT status FROM outbox UNION ALL SELECT status FROM pending_actions')
+  assert.deepEqual(states.pluck().all(), ['failed', 'failed'])
+  assert.equal(takeRestoreReport(), null)
+  assert.deepEqual(leftovers(), [])
+})
+
+const replaced = (bytes: Buffer, text: string | RegExp, by: string) =>
+  Buffer.from(bytes.toString('latin1').replace(text, by), 'latin1')
+
+const SPOILED: [string, (bytes: Buffer) => Buffer, string][] = [
+  ['cut short', bytes => bytes.subarray(0, -1), 'damaged'],
+  ['made longer', bytes => Buffer.concat([bytes, Buffer.from('x')]), 'damaged'],
+  ['of a newer format', bytes => replaced(bytes, '"format":3', '"format":4'), 'newerFormat'],
+  ['of another kind', () => Buffer.from('Dear Ann'), 'invalidFile'],
+  [
+    'with a path that leads outside',
+    bytes => replaced(bytes, `${PROFILE_IMAGES_DIR_NAME}/face.png`, `${PROFILE_IMAGES_DIR_NAME}/../../xy`),
+    'storeFilesFailed',
+  ],
+  [
+    'with a lying size',
+    bytes => replaced(bytes, /face\.png\0{7}./s, 'face.png\0\0\0\x7f\0\0\0\0'),
+    'storeFilesFailed',
+  ],
+  [
+    'with a changed page of the database',
+    bytes => {
+      const pageStart = bytes.indexOf(FULL_BACKUP_SEPARATOR) + 100_000
+      return bytes.fill(7, pageStart, pageStart + 16)
+    },
+    'damaged',
+  ],
+]
+
+for (const [name, spoil, refusal] of SPOILED) {
+  test(`a backup ${name} is refused and nothing is touched`, async () => {
+    const path = join(scratch, 'spoiled.json')
+    fs.writeFileSync(path, spoil(fs.readFileSync(BACKUP)))
+    assert.equal(await stage(path), refusal)
+    assert.deepEqual(leftovers(), [])
+    start()
+    assert.equal(await owner(), 'old')
+  })
+}
+
+const WRITES = ['writeFileSync', 'writeSync'] as const
+const CHANGES = [...WRITES, 'renameSync', 'rmSync', 'unlinkSync'] as const
+
+/** Starts with these file operations failing from the given one on; answers whether it came to that. */
+function startFailing(operations: readonly (typeof CHANGES)[number][], from: number): boolean {
+  let count = 0
+  const mocks = operations.map(name => {
+    const real = fs[name] as (...args: unknown[]) => unknown
+    return mock.method(fs, name, (...args: unknown[]) => {
+      if (count++ >= from) throw Object.assign(new Error('No space left on device'), { code: 'ENOSPC' })
+      return real(...args)
+    })
+  })
+  syncBuiltinESMExports()
+  try {
+    start()
+  } catch (error) {
+    if (count <= from) throw error
+  } finally {
+    for (const one of mocks) one.mock.restore()
+    syncBuiltinESMExports()
+  }
+  return count > from
+}
+
+for (const [mishap, operations] of [
+  ['the app ends', CHANGES],
+  ['the disk is full', WRITES],
+] as const) {
+  test(`wherever in a restore ${mishap}, the next start has one profile, whole`, async () => {
+    assert.equal(await stage(), 'staged')
+    closeDB()
+    const staged = fs.mkdtempSync(join(scratch, 'staged-'))
+    fs.cpSync(PROFILE, staged, { recursive: true })
+
+    const outcomes = new Set()
+    for (let operation = 0, wasReached = true; wasReached; operation++) {
+      resetProfile(staged)
+      wasReached = startFailing(operations, operation)
+      // The start that repairs may be cut off too.
+      startFailing(operations, operation % 7)
+      start()
+      const whose = await owner()
+      outcomes.add(whose)
+      if (whose === 'new') assert.equal(db.prepare('SELECT status FROM outbox').pluck().get(), 'failed')
+      assert.deepEqual(leftovers(), [], `after operation ${operation}`)
+    }
+    assert.deepEqual(outcomes, new Set(['old', 'new']))
+  })
+}

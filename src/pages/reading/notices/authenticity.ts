@@ -1,0 +1,140 @@
+import { BadgeCheck, ShieldAlert, ShieldQuestionMark, TriangleAlert } from 'lucide'
+import { computed, onScopeDispose, reactive, watch } from 'vue'
+import type { DkimVerificationResult } from '#main/authenticity/channels.ts'
+import { authenticitySettings, phishingChecks } from '#main/authenticity/settings.ts'
+import { domainOfAuthValue, isRelaxedAligned } from '#main/authenticity/shared/alignment.ts'
+import { isBimiAuthEligible } from '#main/authenticity/shared/bimiEligibility.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { t } from '#pages/i18n.ts'
+import { detailOf } from '../links.ts'
+import { senderOf } from '../people.ts'
+import type { Notice, NoticeSource } from './notice.ts'
+
+/** The DKIM check fetches the whole message again, so it waits until the reader stays. */
+const DWELL_MS = 600
+const RETRY_MS = 3_000
+
+const dismissed = reactive(new Set<number>())
+/** The results of the open messages. The phishing analysis draws on them. */
+const dkimResults = reactive(new Map<number, DkimVerificationResult>())
+
+/** Runs the latest action that it was given after a pause, unless the message has closed by then. */
+function useLater(): (action: () => unknown, delayMs: number) => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isOpen = true
+  onScopeDispose(() => {
+    isOpen = false
+    clearTimeout(timer)
+  })
+  return (action, delayMs) => {
+    clearTimeout(timer)
+    if (isOpen) timer = setTimeout(action, delayMs)
+  }
+}
+
+export const phishingNotice: NoticeSource = ({ mail, body }) => {
+  const { pid } = mail.value
+  const switches = [authenticitySettings.phishingEnabled, ...Object.values(phishingChecks)].map(declared =>
+    useSetting(declared),
+  )
+  const { data, reload } = useQuery(() => window.channelAPI.invoke('phishing:analyze', { mailPid: pid }))
+  watch([body.clean, () => dkimResults.get(pid), ...switches], reload)
+  const later = useLater()
+  watch(data, result => result?.deferred && later(reload, RETRY_MS))
+
+  return () => {
+    const { signals = [], riskLevel } = data.value ?? {}
+    if (riskLevel !== 'warning' && riskLevel !== 'danger') {
+      // The one sign that is off by default: who switched it on wants to see it.
+      const external = signals.find(({ category }) => category === 'external_sender')
+      return external
+        ? { icon: TriangleAlert, label: t(external.titleKey), text: detailOf(external), isQuiet: true }
+        : null
+    }
+    return {
+      icon: TriangleAlert,
+      tone: riskLevel,
+      label: t(`authenticity.${riskLevel}`),
+      text: t(`authenticity.${riskLevel}Text`),
+      details: signals.map(detailOf),
+      actions: dismissed.has(pid)
+        ? []
+        : [{ label: t('authenticity.dismiss'), run: () => dismissed.add(pid) }],
+      isQuiet: dismissed.has(pid),
+    }
+  }
+}
+
+/** What the receiving server and the app's own DKIM check say about the sender's domain. */
+export const senderCheckNotice: NoticeSource = ({ mail }) => {
+  const { pid } = mail.value
+  const later = useLater()
+  async function verify(): Promise<void> {
+    const result = await window.channelAPI.invoke('dkim:verify', { mail_pid: pid })
+    if (result.reason === 'rate_limited') later(verify, RETRY_MS)
+    else dkimResults.set(pid, result)
+  }
+  async function checkAgain(): Promise<void> {
+    await window.channelAPI.invoke('dkim:invalidate-cache')
+    await window.channelAPI.invoke('phishing:invalidate-cache')
+    await verify()
+  }
+  const hasNoSignature = mail.value.auth_dkim_result === 'none'
+  if (!hasNoSignature) later(verify, mail.value.dkim_client_checked ? 0 : DWELL_MS)
+  onScopeDispose(() => dkimResults.delete(pid))
+
+  const notice = computed((): Notice | null => {
+    const dkim = dkimResults.get(pid)
+    const details = checksOf(mail.value, dkim)
+    if (details.length === 0) return null
+    const domain = domainOfAuthValue(senderOf(mail.value).address)
+    const verdict = verdictOf(mail.value, domain, dkim)
+    const isOpenToDoubt = dkim?.status === 'fail' || dkim?.status === 'temperror'
+    return {
+      ...LOOKS[verdict],
+      label: t(`authenticity.${verdict}`),
+      text: t(`authenticity.${verdict}Text`, { domain }),
+      details,
+      actions: isOpenToDoubt ? [{ label: t('authenticity.checkAgain'), run: checkAgain }] : [],
+      isQuiet: true,
+    }
+  })
+  return () => notice.value
+}
+
+const LOOKS = {
+  confirmed: { icon: BadgeCheck },
+  unconfirmed: { icon: ShieldQuestionMark },
+  failed: { icon: ShieldAlert, tone: 'danger' },
+} as const
+
+function verdictOf(mail: Mail, domain: string, dkim: DkimVerificationResult | undefined): keyof typeof LOOKS {
+  if (mail.auth_dmarc_result === 'fail') return 'failed'
+  if (dkim?.discrepancy?.severity === 'danger') return 'unconfirmed'
+  const isSigned = dkim?.signatures.some(
+    signature => signature.status === 'pass' && isRelaxedAligned(signature.domain, domain),
+  )
+  return isSigned || isBimiAuthEligible(mail, domain) ? 'confirmed' : 'unconfirmed'
+}
+
+function checksOf(mail: Mail, dkim: DkimVerificationResult | undefined): string[] {
+  const inWords = (result: string, domain: string | null) => {
+    const word = t(
+      `authenticity.results.${result === 'pass' || result === 'fail' || result === 'none' ? result : 'open'}`,
+    )
+    return domain ? `${word} (${domainOfAuthValue(domain)})` : word
+  }
+  const ofServer = (method: string, result: string | null, domain: string | null) =>
+    result ? [t('authenticity.serverResult', { method, result: inWords(result, domain) })] : []
+  return [
+    ...ofServer('SPF', mail.auth_spf_result, mail.auth_spf_domain),
+    ...ofServer('DKIM', mail.auth_dkim_result, mail.auth_dkim_domain),
+    ...ofServer('DMARC', mail.auth_dmarc_result, mail.auth_dmarc_domain),
+    ...(dkim && dkim.status !== 'unavailable'
+      ? [t('authenticity.ownResult', { result: inWords(dkim.status, dkim.domain) })]
+      : []),
+    ...(dkim?.discrepancy ? [detailOf(dkim.discrepancy)] : []),
+  ]
+}
