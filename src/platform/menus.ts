@@ -63,6 +63,7 @@ export const menus: Menus = {
     applicationMenu = build
   },
   popup: (window, items, at) => show(window, items, at ?? (window.page as ShellPage).pointer),
+  close: window => void (window.page as ShellPage).callShell('closeMenu').catch(() => {}),
 }
 
 /** Gives every window the application menu and its keys; part of starting the app. */

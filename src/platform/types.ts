@@ -400,6 +400,8 @@ export interface Menus {
   setApplicationMenu(build: (window: AppWindow) => MenuItem[]): void
   /** Shows a context menu; settles when it is closed, after the chosen item's `click`. */
   popup(window: AppWindow, items: MenuItem[], at?: { x: number; y: number }): Promise<void>
+  /** Closes the window's open menu, if it has one. */
+  close(window: AppWindow): void
 }
 
 export interface FileFilter {

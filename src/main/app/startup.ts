@@ -9,6 +9,7 @@ import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
 import { ensureBimiCacheTable } from '#main/authenticity/bimi/bimiCache.ts'
 import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
 import { applyStagedRestore } from '#main/backup/full/stagedRestore.ts'
+import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { ensureDomainIntelTable } from '#main/compose/insights/domainDns.ts'
 import { warmMailTrustAnchors } from '#main/connections/MailTrustAnchors.ts'
@@ -157,6 +158,7 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: processQueue, inBackground: true, ifItFails: 'startup offline queue drain failed:' },
   { run: cleanupOrphanedLocalMailFiles, ifItFails: 'cleanupOrphanedLocalMailFiles failed:' },
   { run: processOutbox, inBackground: true, ifItFails: 'Outbox processing at start failed:' },
+  { run: () => processCalDAVWriteQueue(), inBackground: true },
   { run: rearmDelayedSendTimers, ifItFails: '[Outbox] rearmDelayedSendTimers failed:' },
   { run: () => trackCron(startWallClockWatch()) },
   { run: armPeriodicJobs },

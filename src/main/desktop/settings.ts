@@ -7,7 +7,7 @@ export const desktopSettings = {
   /** Without an end time, do not disturb lasts until the user ends it. */
   dndEndTime: setting<number | null>('dnd.endTime', null),
   /** The keys that the user changed, by command; the empty text is no key at all. */
-  shortcuts: setting<Record<string, string>>('shortcuts.keys', {}),
+  shortcuts: setting<{ id: string; key: string }[]>('shortcuts.keys', []),
 }
 
 export const notificationSettings = {

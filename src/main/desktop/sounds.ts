@@ -39,6 +39,12 @@ const CHIME_SECONDS = 0.5
 export const playNewMailSound = (): void => void play('newMail')
 export const playSendSound = (): void => void play('send')
 
+/** For a rule that asks for it; no setting switches it off. */
+export function playAlertSound(): void {
+  const at = ALL_SOUNDS.findIndex(sound => sound.id === 'ping')
+  void guarded('[sound] sound playback failed:', () => playFile(ALL_SOUNDS[at]!.paths, at))
+}
+
 export const soundRequests = {
   'sound:get-options': () => {
     const { newMail, send, delete: deletion } = soundSettings

@@ -26,11 +26,14 @@ import {
   RefreshCw,
   Reply,
   ReplyAll,
+  Search,
   Send,
+  SquareCheckBig,
   SquarePen,
   Tag,
   Trash2,
   Undo2,
+  Workflow,
 } from 'lucide'
 import { defineAsyncComponent } from 'vue'
 import type { FolderRecord } from '#main/accounts/channels.ts'
@@ -55,6 +58,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import FolderPicker from '#pages/folders/FolderPicker.vue'
 import { showShortcuts } from '#pages/help/helpDialogs.ts'
 import { t } from '#pages/i18n.ts'
+import { askAndRunRule } from '#pages/rules/ruleCommands.ts'
 import {
   askAndSnooze,
   askForFollowUp,
@@ -116,6 +120,14 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isEnabled: always,
     run: ({ leads }) =>
       window.windowAPI.openComposeMailWindow({ type: 'new', mailAccountId: leads[0]?.mail_account_id }),
+  },
+  {
+    id: 'search',
+    label: 'search.command',
+    icon: Search,
+    key: 'Mod+F',
+    isEnabled: always,
+    run: () => document.querySelector<HTMLInputElement>('[role=search] input')?.select(),
   },
   {
     id: 'sync',
@@ -343,6 +355,14 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
       showDialog((await import('#pages/sending/RedirectDialog.vue')).default, { mail: leads[0] }),
   },
   {
+    id: 'runRule',
+    label: 'rules.command',
+    icon: Workflow,
+    place: 'more',
+    isEnabled: someRows,
+    run: askAndRunRule,
+  },
+  {
     id: 'resend',
     label: 'mailCommands.resend',
     icon: Send,
@@ -369,6 +389,15 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isEnabled: oneRow,
     run: ({ leads }) =>
       window.windowAPI.openThreadWindow({ mailPid: leads[0]!.pid, subject: leads[0]!.subject }),
+  },
+  {
+    id: 'sendTo',
+    label: 'integrations.sendTo.command',
+    icon: SquareCheckBig,
+    place: 'more',
+    isEnabled: oneRow,
+    run: async ({ leads }) =>
+      showDialog((await import('#pages/integrations/SendToDialog.vue')).default, { mail: leads[0] }),
   },
   {
     id: 'print',
@@ -399,7 +428,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'source',
     label: 'backup.source.showSource',
     icon: Code,
-    key: 'Mod+U',
+    key: 'Mod+Alt+U',
     place: 'more',
     isEnabled: oneRow,
     run: ({ leads }) => showDialog(SourceDialog, { pid: leads[0]!.pid }),

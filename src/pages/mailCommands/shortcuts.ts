@@ -27,7 +27,8 @@ const RESERVED = /^Mod\+[CVXYMU0=+-]$|(^|\+)(Arrow\w+|Home|End|Page\w+|Enter|Esc
 
 /** The key that runs a command: the user's choice, or else its own. */
 export function keyOf(command: MailCommand): string | undefined {
-  return (useSetting(desktopSettings.shortcuts).value[command.id] ?? command.key) || undefined
+  const changed = useSetting(desktopSettings.shortcuts).value.find(({ id }) => id === command.id)
+  return (changed ?? command).key || undefined
 }
 
 export function shortcutText(command: MailCommand): string | undefined {

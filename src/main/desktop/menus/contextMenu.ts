@@ -1,7 +1,7 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting, type Setting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { isAppLocked, refuseWhileLocked } from '#main/security/AppLockMain.ts'
+import { isAppLocked, onAppLocked, refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { menus } from '#platform/menus.ts'
 import type { MenuItem, Page } from '#platform/types.ts'
@@ -17,8 +17,11 @@ export type MenuItems = (MenuItem | false | null | undefined)[]
  * from a menu that was open before it. What an item throws is logged.
  */
 export async function popUp(page: Page, items: MenuItems): Promise<void> {
-  if (page.window && !isAppLocked())
-    await menus.popup(page.window, items.filter(item => !!item).map(guardItem))
+  const { window } = page
+  if (!window || isAppLocked()) return
+  // It would go on showing tags and folders over the lock screen.
+  const stopWatching = onAppLocked(() => menus.close(window))
+  await menus.popup(window, items.filter(item => !!item).map(guardItem)).finally(stopWatching)
 }
 
 /** For a menu whose choice the page carries out: `answers` makes the `click` of an item. */

@@ -3,10 +3,11 @@ import { emptySpecialFolders } from '#main/actions/delete/emptyFolders.ts'
 import { purgeFlaggedFolder, surveyFlaggedFolder } from '#main/actions/delete/FlaggedDeletionPurge.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import { emptyFolderNotice } from '#main/actions/shared/emptySpecialFolder.ts'
+import { exportMailboxAsMbox } from '#main/backup/mailFiles/mailboxExport.ts'
 import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
-import { guarded } from '#main/foundation/failures.ts'
+import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -29,6 +30,28 @@ export function tell(
 function folderMenuLabel({ mailboxId, mailboxPath, specialUse }: FolderMenuRequest): string {
   if (specialUse === 'inbox') return t('sidebar.inbox')
   return findById(mailboxId)?.name || mailboxPath || t('mainProcess.confirm.thisMailbox')
+}
+
+export async function exportMailboxFromMenu(folder: FolderMenuRequest): Promise<void> {
+  const { mailboxId: mailbox_id, mail_account_id, mailboxPath: mailbox_path } = folder
+  const request = { mailbox_id, mail_account_id, mailbox_path, mailbox_name: folderMenuLabel(folder) }
+  const result = await answerOrFailure('export mailbox error:', () => exportMailboxAsMbox(request))
+  if (result.success) {
+    const sentence = (what: 'MboxDone' | 'Errors', count: number) =>
+      t(`mainProcess.toast.export${what}${count === 1 ? 'One' : 'Many'}`, { count })
+    const errors = result.errorCount > 0 ? ` ${sentence('Errors', result.errorCount)}` : ''
+    broadcast('show-toast', {
+      type: errors ? 'warning' : 'success',
+      title: t('mainProcess.toast.exportCompletedTitle'),
+      message: sentence('MboxDone', result.mailCount) + errors,
+    })
+  } else if ('error' in result) {
+    broadcast('show-toast', {
+      type: 'error',
+      title: t('mainProcess.toast.exportFailedTitle'),
+      message: result.error || t('mainProcess.toast.exportUnknownError'),
+    })
+  }
 }
 
 export async function resyncMailboxFromMenu(folder: FolderMenuRequest): Promise<void> {

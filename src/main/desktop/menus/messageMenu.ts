@@ -1,30 +1,24 @@
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
-import { applyQuarantineFlag } from '#main/attachments/FileQuarantine.ts'
-import { fetchRawSourceForPid } from '#main/folders/MailRawSourceDAO.ts'
-import { guarded } from '#main/foundation/failures.ts'
-import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
+import { saveMailAsEml } from '#main/backup/mailSource.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
-import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
-import { app } from '#platform/app.ts'
-import { dialogs } from '#platform/dialogs.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem } from '../channels.ts'
 import { isMovable, pidsOf, sendToast } from '../selection/selectionItems.ts'
 import { moveSelectionToInbox } from '../selection/selectionMoves.ts'
 import { type MenuItems, popUp, SEPARATOR } from './contextMenu.ts'
+import { createRuleForSelection } from './createRuleEntries.ts'
 import { markEntries } from './markEntries.ts'
 import { entry, type MessageMenuContext, readMessageMenuRequest } from './messageMenuContext.ts'
-
-const MAX_FILE_NAME_LENGTH = 80
 
 export const messageMenuRequests = {
   'show-message-context-menu': ({ page }, request) => {
     const context = readMessageMenuRequest(page, request ?? {})
-    const groups = context.selection.length > 0 ? [answerEntries, markEntries, moveEntries, fileEntries] : []
+    const groups =
+      context.selection.length > 0
+        ? [answerEntries, markEntries, senderEntries, moveEntries, fileEntries]
+        : []
     const items = groups.flatMap(group => [...group(context), SEPARATOR])
     void popUp(page, items).then(() => sendTo(page, 'message-context-menu-closed', rowPidsOf(context)))
   },
@@ -50,6 +44,10 @@ function answerEntries({ page, target }: MessageMenuContext): MenuItems {
         sendTo(page, 'message-context-open-redirect', { ...target, subject: subjectOf(pid) }),
       ),
   ]
+}
+
+function senderEntries(context: MessageMenuContext): MenuItems {
+  return [createRuleForSelection(context)]
 }
 
 function moveEntries(context: MessageMenuContext): MenuItems {
@@ -96,27 +94,13 @@ function moveEntries(context: MessageMenuContext): MenuItems {
 function fileEntries({ page, target }: MessageMenuContext): MenuItems {
   if (!target) return []
   return [
-    entry('saveAs', 'save-as', async () => {
-      if (!(await guarded('save as .eml from context menu failed', () => saveAsFile(target, page))))
-        sendToast(page, 'error', 'mainProcess.toast.errorTitle', 'mainProcess.toast.saveMailFailed')
-    }),
+    entry('saveAs', 'save-as', () => saveAsFile(target, page)),
     entry('print', 'print', () => sendTo(page, 'message-context-print', { pid: target.pid })),
   ]
 }
 
-/** False when the mail's source cannot be had. */
-async function saveAsFile({ pid, messageId }: SelectionItem, page: Page): Promise<boolean> {
-  const fetched = await fetchRawSourceForPid(pid)
-  if (!fetched.success) return false
-  const subject = subjectOf(pid).trim()
-  const name = subject ? slugify(subject).slice(0, MAX_FILE_NAME_LENGTH) : messageId.replace(/[<>]/g, '')
-  const file = await dialogs.showSave(page.window, {
-    title: t('mainProcess.fileDialog.saveEmailAsEml'),
-    defaultPath: join(app.getPath('downloads'), `${plainFileName(name, 'message')}.eml`),
-    filters: [{ name: 'Email', extensions: ['eml'] }],
-  })
-  if (!file) return true
-  await writeFile(file, fetched.source)
-  await applyQuarantineFlag(file)
-  return true
+async function saveAsFile({ pid, messageId }: SelectionItem, page: Page): Promise<void> {
+  const result = await saveMailAsEml(null, { pid, subject: subjectOf(pid), message_id: messageId })
+  if (!result.success && 'error' in result)
+    sendToast(page, 'error', 'mainProcess.toast.errorTitle', 'mainProcess.toast.saveMailFailed')
 }

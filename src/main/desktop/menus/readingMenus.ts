@@ -1,4 +1,5 @@
 import { isSafeExternalUrl } from '#main/authenticity/urlSchemes.ts'
+import { toAddressRole } from '#main/automation/shared/rulePresets.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -6,6 +7,7 @@ import { clipboard } from '#platform/clipboard.ts'
 import type { Page } from '#platform/types.ts'
 import type { AddressChoice, AttachmentChoice, MailTextChoice, MailTextClick } from '../channels.ts'
 import { popUpForChoice, SEPARATOR } from './contextMenu.ts'
+import { createRuleForAddress } from './createRuleEntries.ts'
 
 /** The menus of a displayed mail. They copy by themselves, and leave everything else to the page. */
 export const readingMenuRequests = {
@@ -17,6 +19,8 @@ export const readingMenuRequests = {
     return popUpForChoice<AddressChoice>(page, answers => [
       copying(t('addressContextMenu.copyAddress'), address),
       { label: t('addressContextMenu.compose'), click: answers('compose') },
+      SEPARATOR,
+      createRuleForAddress(address, toAddressRole(request.role), answers),
     ])
   },
 

@@ -17,6 +17,7 @@ import { confirm, type MenuItems, popUp, SEPARATOR } from './contextMenu.ts'
 import { deleteFolderFromMenu, deleteLocalFolderFromMenu } from './folderDeletion.ts'
 import {
   emptyFolderFromMenu,
+  exportMailboxFromMenu,
   purgeFlaggedDeletionsWithConsent,
   resyncMailboxFromMenu,
 } from './folderOperations.ts'
@@ -83,6 +84,7 @@ function folderItems(page: Page, folder: FolderMenuRequest): MenuItems {
       enabled: allows.rename,
       click: () => sendTo(page, 'open-rename-mailbox-modal', { mailboxId, isLocal }),
     },
+    { label: t('mailboxContextMenu.exportAsMbox'), click: () => exportMailboxFromMenu(folder) },
     {
       label: t('mailboxContextMenu.forceFullResync'),
       enabled: !isLocal,

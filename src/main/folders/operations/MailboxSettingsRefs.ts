@@ -1,13 +1,15 @@
 import { partition } from '#main/actions/mailPlaces.ts'
+import { dockSettings } from '#main/desktop/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
+import { searchSettings } from '#main/search/settings.ts'
 
 // The settings that name folders.
 
-const BADGE_FOLDERS = 'appSettings.dock.badgeMailboxIds'
-const EXCLUDED_FROM_SEARCH = 'appSettings.search.excludeMailboxIds'
+const BADGE_FOLDERS = `appSettings.${dockSettings.badgeMailboxIds.key}`
+const EXCLUDED_FROM_SEARCH = `appSettings.${searchSettings.excludedFolders.key}`
 const STARTING_FOLDER = 'appSettings.startingMailboxId'
 
 export function rekeySettings(idMap: ReadonlyMap<unknown, string>): void {

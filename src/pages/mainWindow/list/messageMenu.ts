@@ -5,6 +5,7 @@ import { useEvent } from '#pages/composables/useEvent.ts'
 import { commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
 import { staysBehind } from '#pages/mailCommands/moveMails.ts'
 import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
+import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
 import type { MailGroup } from './grouping.ts'
 import { shownQuery } from './listState.ts'
 import {
@@ -21,7 +22,7 @@ const COMPOSE_COMMANDS = { reply: 'reply', replyall: 'replyAll', forward: 'forwa
 const FILING_COMMANDS = { 'move-to-archive': 'archive', 'move-to-junk': 'junk', delete: 'delete' }
 
 /** The row outside the selection that the open menu is for. */
-export const menuRowKey = ref<string | null>(null)
+export const menuRowPid = ref<number | null>(null)
 
 /** The rows of the last menu. `confirmed` holds all their mails, for the choices that the main process has asked about. */
 let shown: { target: CommandTarget; confirmed: CommandTarget } | null = null
@@ -41,7 +42,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   const hasUnread = mails.some(mail => !mail.isSeen)
 
   shown = { target, confirmed: { ...target, mails, loadRest: undefined } }
-  menuRowKey.value = isSelected ? null : group.key
+  menuRowPid.value = isSelected ? null : leads[0]!.pid
   await window.channelAPI.invoke('show-message-context-menu', {
     selectedPids: leads.map(mail => mail.pid),
     selectionDetails: mails.map(itemOf),
@@ -76,7 +77,7 @@ async function selectionItems(mails: readonly Mail[]): Promise<(mail: Mail) => S
 export function followMessageMenu(): void {
   const run = (id: string, on: 'target' | 'confirmed' = 'target') =>
     shown && runCommand(commandById(id), shown[on])
-  useEvent('message-context-menu-closed', () => (menuRowKey.value = null))
+  useEvent('message-context-menu-closed', () => (menuRowPid.value = null))
   useEvent('message-context-open-thread', () => run('editDraft') || run('openInWindow'))
   useEvent('message-context-compose', ({ type }) => run(COMPOSE_COMMANDS[type]))
   useEvent('message-context-open-redirect', () => run('redirect'))
@@ -85,6 +86,7 @@ export function followMessageMenu(): void {
   useEvent('message-context-open-copy-to-mailbox', () => run('copy', 'confirmed'))
   useEvent('message-context-open-note-modal', () => run('note'))
   useEvent('message-context-run-mail-action', ({ action }) => run(FILING_COMMANDS[action]))
+  useEvent('message-context-open-create-rule', createRuleFromMail)
   useEvent('message-context-print', () => run('print'))
   useEvent('message-context-open-tags-management', () => window.windowAPI.openSettingsWindow('tags'))
   useEvent('group-selection:confirm-expansion-request', async ({ requestId, count }) => {

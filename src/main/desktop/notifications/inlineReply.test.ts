@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { after, mock, type TestContext, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { notifications } from '#platform/notifications.ts'
+import { windows } from '#platform/windows.ts'
+import { addSendingAccount, sourcesOnServer } from '#test/sending.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { sendInlineReply } from './inlineReply.ts'
+import type { Notice } from './noticeBursts.ts'
+import { moveFromNotification } from './notificationMoves.ts'
+
+const world = await startMailWorld()
+after(world.close)
+mock.method(notifications, 'create', () => ({ show() {}, on() {} }))
+mock.method(windows, 'create', () => {
+  throw new Error('No window opens')
+})
+
+async function announced(t: TestContext) {
+  const account = await addSendingAccount(world, t)
+  await account.append('INBOX', testMail({ subject: 'Lunch' }))
+  await account.sync()
+  const { pid, message_id: messageId } = account.rows('INBOX')[0]!
+  const notice: Notice = {
+    accountId: account.id,
+    pid,
+    messageId,
+    subject: 'Lunch',
+    fromName: 'Bob',
+    fromAddress: 'bob@example.org',
+    preview: '',
+    encrypted: false,
+    toAddresses: [account.user],
+    ccAddresses: [],
+    replyToAddresses: ['list@example.org'],
+  }
+  return { account, notice }
+}
+
+test('a typed reply goes to the Reply-To address, as text and in the conversation', async t => {
+  const { account, notice } = await announced(t)
+  await sendInlineReply(notice, 'a <b>\nyes')
+  await account.settled()
+  const source = String((await sourcesOnServer(account, 'Sent'))[0]).replaceAll('=\r\n', '')
+  for (const part of [
+    'To: list@example.org',
+    'Subject: Re: Lunch',
+    `In-Reply-To: <${notice.messageId}>`,
+    'a &lt;b&gt;<br>yes',
+  ])
+    assert.ok(source.includes(part), `${part} in ${source}`)
+})
+
+test('a reply to an encrypted mail never leaves in the clear, and its text is not lost', async t => {
+  const { account, notice } = await announced(t)
+  db.prepare(`UPDATE mails SET pgp_status = 'encrypted' WHERE pid = ?`).run(notice.pid)
+  await sendInlineReply(notice, 'The secret')
+  assert.equal(account.smtp.received.length, 0)
+  assert.match(world.sent('show-toast').at(-1)!.message, /\n\nThe secret$/)
+})
+
+test('Delete takes the mail from where it is now, and never out of the trash', async t => {
+  const { account, notice } = await announced(t)
+  for (const action of ['junk', 'delete', 'delete'] as const) await moveFromNotification(action, notice)
+  assert.deepEqual(
+    [(await account.onServer('Junk')).length, (await account.onServer('Trash')).length],
+    [0, 1],
+  )
+})

@@ -1,0 +1,112 @@
+import assert from 'node:assert/strict'
+import { after, mock, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { getTotalUnreadCount } from '#main/desktop/badge/badgeCount.ts'
+import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
+import { isPinned } from '#main/triage/PinDAO.ts'
+import { Emitter } from '#platform/emitter.ts'
+import { menus } from '#platform/menus.ts'
+import type { MenuItem, PageEvents, RequestEvent } from '#platform/types.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import type { MessageMenuRequest } from '../channels.ts'
+import { messageMenuRequests } from '../menus/messageMenu.ts'
+import { groupExpansionRequests } from './groupExpansionConfirm.ts'
+import { readSelection } from './selectionItems.ts'
+import { selectionMoveRequests } from './selectionMoves.ts'
+import { selectionSnoozeRequests } from './selectionSnooze.ts'
+
+const world = await startMailWorld()
+after(world.close)
+const popup = mock.method(menus, 'popup', async (_window: unknown, _items: MenuItem[]) => {})
+
+/** An account with two mails in its inbox, and a page that has selected them. */
+async function selected() {
+  const account = await world.addAccount()
+  for (const subject of ['One', 'Two']) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  const itemsIn = (path: string) => readSelection(account.rows(path).map(({ pid }) => getMailForMailPid(pid)))
+  const sent: [string, never][] = []
+  const page = Object.assign(new Emitter<PageEvents>(), {
+    id: 9,
+    window: {},
+    isDestroyed: () => false,
+    send: (...event: [string, never]) => sent.push(event),
+  })
+  const event = { page } as unknown as RequestEvent
+
+  function choose(request: MessageMenuRequest, ...path: string[]): unknown {
+    messageMenuRequests['show-message-context-menu'](event, request)
+    let item: MenuItem | undefined = { submenu: popup.mock.calls.at(-1)!.arguments[1] }
+    for (const label of path) item = item?.submenu?.find(one => one.label?.startsWith(label))
+    return item!.click!(null)
+  }
+  const last = <T>(channel: string) => sent.findLast(([name]) => name === channel)?.[1] as T
+  return { account, selection: itemsIn('INBOX'), itemsIn, page, event, choose, last }
+}
+
+test('a move takes the rows out at once and reaches the server; the menu brings the mails back to the inbox', async () => {
+  const { account, selection, itemsIn, event, choose, last } = await selected()
+  const move = (targetMailboxPath: string) =>
+    selectionMoveRequests['message-context-move-selection'](event, {
+      selection,
+      targetAccountId: account.id,
+      targetMailboxPath,
+    })
+  assert.equal(await move('INBOX'), false)
+  assert.equal(await move('Junk'), true)
+  assert.deepEqual(
+    last<{ pids: number[] }>('message-items-removing').pids,
+    selection.map(({ pid }) => pid),
+  )
+  await until(() => account.rows('Junk').filter(row => row.uid > 0).length === 2)
+  assert.equal(await move('Trash'), false, 'the page names a folder that the mails have left')
+
+  await choose({ selectionDetails: itemsIn('Junk'), canMoveToInbox: true }, 'Move to inbox')
+  assert.equal((await account.onServer('INBOX')).length, 2)
+})
+
+test('an action on unloaded mails of a sender waits for a yes; a closed window is a no', async () => {
+  const { selection, page, event, choose, last } = await selected()
+  const pinWith = async (answer: (requestId: number) => void) => {
+    const done = choose({ selectionDetails: selection, senderExpansion: { count: 12 } }, 'Pin to top')
+    answer(last<{ requestId: number }>('group-selection:confirm-expansion-request').requestId)
+    await done
+    return isPinned(selection[0]!.pid)
+  }
+  const answer = groupExpansionRequests['group-selection:confirm-expansion']
+  assert.equal(await pinWith(id => answer(event, false, id)), false)
+  assert.equal(await pinWith(() => page.emit('destroyed')), false)
+  assert.equal(await pinWith(id => answer(event, true, id)), true)
+})
+
+test('a tag on one of two rows goes to both, and then comes off both', async () => {
+  const { selection, choose } = await selected()
+  const tagId = db
+    .prepare(`INSERT INTO tags (name, color_hex) VALUES ('Work', 'ff0000')`)
+    .run().lastInsertRowid
+  const count = () => db.prepare('SELECT count(*) FROM mail_tag_metadata WHERE tag_id = ?').pluck().get(tagId)
+  const counts = []
+  for (const selectionDetails of [selection.slice(1), selection, selection]) {
+    await choose({ selectionDetails }, 'Tags', 'Work')
+    counts.push(count())
+  }
+  assert.deepEqual(counts, [1, 2, 0])
+})
+
+test('a snooze into the past is refused; snoozed mail and reactions are not on the badge', async () => {
+  const { account, selection, event, choose } = await selected()
+  const { settings } = world.database
+  settings.set('appSettings.dock.badgeSource', 'accounts')
+  assert.equal(getTotalUnreadCount(), 0)
+  settings.set('appSettings.dock.badgeAccountIds', [account.id])
+  assert.equal(
+    await selectionSnoozeRequests['message-context-apply-snooze'](event, { selection, wakeAt: Date.now() }),
+    false,
+  )
+  assert.equal(getTotalUnreadCount(), 2)
+
+  await choose({ selectionDetails: selection.slice(1) }, 'Snooze', 'Tomorrow')
+  assert.equal(getTotalUnreadCount(), 1)
+  db.prepare('UPDATE mails SET is_reaction = 1 WHERE pid = ?').run(selection[0]!.pid)
+  assert.equal(getTotalUnreadCount(), 0)
+})
