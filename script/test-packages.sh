@@ -7,8 +7,11 @@ need poppler-utils has pdftoppm
 need dovecot-imapd has dovecot
 need radicale has radicale
 need python3 has python3
+need python3-icalendar /usr/bin/python3 -c 'import icalendar'
 need openssl has openssl
 need gnupg has gpg
+need python3-dkim has dkimsign
+need python3-nacl /usr/bin/python3 -c 'import nacl'
 need xvfb has Xvfb
 need blackbox has blackbox
 need xdotool has xdotool

@@ -11,6 +11,7 @@ import { bodiesBridge } from './groups/bodies.ts'
 import { calendarBridge } from './groups/calendar.ts'
 import { composeBridge } from './groups/compose.ts'
 import { connectionsBridge } from './groups/connections.ts'
+import { contactsBridge } from './groups/contacts.ts'
 import { desktopBridge } from './groups/desktop.ts'
 import { foldersBridge } from './groups/folders.ts'
 import { intakeBridge } from './groups/intake.ts'
@@ -48,6 +49,7 @@ export function createAppBridge(host: BridgeHost) {
     authenticityBridge(calls),
     bodiesBridge(calls),
     connectionsBridge(calls),
+    contactsBridge(calls),
     desktopBridge(calls),
     foldersBridge(calls),
     intakeBridge(calls),

@@ -9,6 +9,7 @@ import type { BodyEvents, BodyRequests } from '#main/bodies/channels.ts'
 import type { CalendarRequests } from '#main/calendar/channels.ts'
 import type { ComposeEvents, ComposeMessages, ComposeRequests } from '#main/compose/channels.ts'
 import type { ConnectionEvents, ConnectionRequests } from '#main/connections/channels.ts'
+import type { ContactEvents, ContactRequests } from '#main/contacts/channels.ts'
 import type { DesktopEvents, DesktopRequests } from '#main/desktop/channels.ts'
 import type { FolderEvents, FolderRequests } from '#main/folders/channels.ts'
 import type { IntakeEvents, IntakeRequests } from '#main/intake/channels.ts'
@@ -39,6 +40,7 @@ export interface Requests
     AuthenticityRequests,
     BodyRequests,
     ConnectionRequests,
+    ContactRequests,
     DesktopRequests,
     FolderRequests,
     IntakeRequests,
@@ -72,6 +74,7 @@ export interface Events
     AutomationEvents,
     BodyEvents,
     ConnectionEvents,
+    ContactEvents,
     DesktopEvents,
     FolderEvents,
     IntakeEvents,

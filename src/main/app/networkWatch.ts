@@ -1,3 +1,4 @@
+import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
@@ -32,6 +33,7 @@ async function replayPendingWork(): Promise<void> {
   scheduleCryptoFollowUp(CRYPTO_FOLLOW_UP_MS)
   await guarded('Queue processing on reconnect failed:', processQueue)
   await guarded('Outbox processing on reconnect failed:', processOutbox)
+  void processCalDAVWriteQueue({ networkRestored: true })
   reactivateFailedSentCopies()
   await processSentCopies()
 }

@@ -1,5 +1,6 @@
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { cleanupOrphanedCacheDirectories, evictIfNeeded } from '#main/attachments/stores/AttachmentCache.ts'
+import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
@@ -51,6 +52,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'follow-up reply check', everyMs: 2 * MINUTE, run: runFollowUpReplyCheck },
   { label: 'outbox', everyMs: MINUTE / 2, run: processOutbox },
   { label: 'sent copies', everyMs: MINUTE / 2, run: processSentCopies },
+  { label: 'calendar changes', everyMs: MINUTE / 2, run: () => processCalDAVWriteQueue() },
   { label: 'draft uploads', everyMs: 5 * MINUTE, run: runDraftRetryPass },
   { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },
   { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },

@@ -13,6 +13,7 @@ import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityChe
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { stopRunningScripts } from '#main/integrations/scripts/executeScript.ts'
 import { stopAllImapLiveSync } from '#main/live/monitors/ImapLiveSync.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitState.ts'
@@ -129,6 +130,7 @@ async function stopBackgroundActivities(): Promise<void> {
   stopUpdateTimers()
   cancelWindowStateSave()
   const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
+  const scripts = stopRunningScripts()
   await within(DRAIN_MS, 'drainSyncAndHydration', drainSyncAndHydrationForShutdown())
   await within(
     STOP_MS,
@@ -141,6 +143,7 @@ async function stopBackgroundActivities(): Promise<void> {
     within(STOP_MS, 'ThreadBuilder', shutdownThreadBuilder()),
     within(STOP_MS, 'PhishingWorker', shutdownPhishingWorker()),
     integrityCheck,
+    scripts,
   ])
 }
 

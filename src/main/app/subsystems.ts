@@ -3,14 +3,17 @@ import { accountsSubsystem } from '#main/accounts/subsystem.ts'
 import { actionsSubsystem } from '#main/actions/subsystem.ts'
 import { attachmentsSubsystem } from '#main/attachments/subsystem.ts'
 import { authenticitySubsystem } from '#main/authenticity/subsystem.ts'
+import { automationSubsystem } from '#main/automation/subsystem.ts'
 import { backupSubsystem } from '#main/backup/subsystem.ts'
 import { bodiesSubsystem } from '#main/bodies/subsystem.ts'
+import { calendarSubsystem } from '#main/calendar/subsystem.ts'
 import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { connectionsSubsystem } from '#main/connections/subsystem.ts'
 import { desktopSubsystem } from '#main/desktop/subsystem.ts'
 import { foldersSubsystem } from '#main/folders/subsystem.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { intakeSubsystem } from '#main/intake/subsystem.ts'
+import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
 import { liveSubsystem } from '#main/live/subsystem.ts'
 import { mimeSubsystem } from '#main/mime/subsystem.ts'
 import { pgpSubsystem } from '#main/openpgp/subsystem.ts'
@@ -51,8 +54,11 @@ const allSubsystems = (): Subsystem<object>[] => [
   actionsSubsystem,
   tagsSubsystem,
   triageSubsystem,
+  automationSubsystem,
   backupSubsystem,
   desktopSubsystem,
+  integrationsSubsystem,
+  calendarSubsystem,
   appSubsystem,
 ]
 

@@ -1,4 +1,7 @@
+import type { Connection } from '#main/database/connection.ts'
 import { decryptFromBase64, encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { mapIntegrationSecrets } from './secretFields.ts'
 
 const SEALED_SECRET_PREFIX = 'zvsec:v1:'
 
@@ -13,12 +16,48 @@ export function sealConferencingToken(token: string | null | undefined): string 
   return typeof token === 'string' ? sealSecret(token) : null
 }
 
-/** Null for a token that does not open on this device. One from before tokens were sealed comes back as it is. */
 export function openConferencingToken(token: string | null | undefined): string | null {
-  if (!token?.startsWith(SEALED_SECRET_PREFIX)) return token ?? null
+  return typeof token === 'string' ? openSecret(token) : null
+}
+
+/** Null for a secret that does not open on this device. One from before secrets were sealed comes back as it is. */
+export function openSecret(value: string): string | null {
+  if (!value.startsWith(SEALED_SECRET_PREFIX)) return value
   try {
-    return decryptFromBase64(token.slice(SEALED_SECRET_PREFIX.length))
+    return decryptFromBase64(value.slice(SEALED_SECRET_PREFIX.length))
   } catch {
     return null
   }
+}
+
+/** For a restored database. Answers the sorted names of the integrations that have to be connected again. */
+export function clearIntegrationSecrets(db: Connection): string[] {
+  const cleared = new Set<string>()
+  const rows = db
+    .prepare<[], { id: string; settings_json: unknown }>('SELECT id, settings_json FROM integration_configs')
+    .all()
+  for (const { id, settings_json } of rows) {
+    const emptied = mapIntegrationSecrets(id, parseRowJsonObject(settings_json), () => {
+      cleared.add(id)
+      return ''
+    })
+    if (cleared.has(id))
+      db.prepare('UPDATE integration_configs SET settings_json = ? WHERE id = ?').run(
+        JSON.stringify(emptied),
+        id,
+      )
+  }
+
+  const providers = db
+    .prepare<[], string>(`
+      SELECT DISTINCT provider FROM conferencing_integrations
+      WHERE oauth_access_token <> '' OR oauth_refresh_token <> ''
+    `)
+    .pluck()
+    .all()
+  if (providers.length > 0)
+    db.exec(
+      'UPDATE conferencing_integrations SET oauth_access_token = NULL, oauth_refresh_token = NULL, oauth_expiry = NULL',
+    )
+  return [...cleared, ...providers].sort()
 }

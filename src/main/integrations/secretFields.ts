@@ -1,4 +1,8 @@
+import { isRecord } from '#main/foundation/isRecord.ts'
+
 type Settings = Record<string, unknown>
+/** The path names the field, such as `endpoints[].headers`, and is fit for the log. */
+type Replace = (secret: string, path: string) => string
 
 interface SecretSpec {
   /** Settings whose text is a secret. */
@@ -18,11 +22,7 @@ const SPECS = new Map<string, SecretSpec>([
 ])
 
 /** A copy of an integration's settings in which `replace` has been applied to every secret that is not empty. */
-export function mapIntegrationSecrets(
-  id: string,
-  settings: Settings,
-  replace: (secret: string) => string,
-): Settings {
+export function mapIntegrationSecrets(id: string, settings: Settings, replace: Replace): Settings {
   const spec = SPECS.get(id)
   if (!spec) return settings
 
@@ -32,10 +32,11 @@ export function mapIntegrationSecrets(
     if (!Array.isArray(entries)) continue
     mapped[name] = entries.map((entry: unknown) => {
       if (!isRecord(entry)) return entry
-      const copy = replaceTexts(entry, fields, replace)
+      const copy = replaceTexts(entry, fields, (secret, field) => replace(secret, `${name}[].${field}`))
       for (const map of maps) {
         const values = copy[map]
-        if (isRecord(values)) copy[map] = replaceTexts(values, Object.keys(values), replace)
+        if (isRecord(values))
+          copy[map] = replaceTexts(values, Object.keys(values), secret => replace(secret, `${name}[].${map}`))
       }
       return copy
     })
@@ -43,15 +44,11 @@ export function mapIntegrationSecrets(
   return mapped
 }
 
-function replaceTexts(record: Settings, names: string[], replace: (secret: string) => string): Settings {
+function replaceTexts(record: Settings, names: string[], replace: Replace): Settings {
   const copy = { ...record }
   for (const name of names) {
     const value = copy[name]
-    if (typeof value === 'string' && value !== '') copy[name] = replace(value)
+    if (typeof value === 'string' && value !== '') copy[name] = replace(value, name)
   }
   return copy
-}
-
-function isRecord(value: unknown): value is Settings {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

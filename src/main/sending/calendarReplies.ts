@@ -1,3 +1,4 @@
+import type { IcsMoment } from '#main/calendar/shared/IcsParser.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
@@ -5,7 +6,8 @@ import { addToOutbox } from './outbox/OutboxDAO.ts'
 
 /** The answer to an invitation, with all that a later attempt from the outbox needs. */
 export interface CalendarReplyPayload {
-  identityVersion: 2
+  /** Missing in an answer from before aliases could answer. */
+  identityVersion?: 2
   /** With angle brackets. */
   messageId: string
   icsText: string
@@ -20,7 +22,7 @@ export interface CalendarReplyPayload {
   organizerCN: string | null
   response: 'ACCEPTED' | 'TENTATIVE' | 'DECLINED'
   uid: string
-  recurrenceId?: string | null
+  recurrenceId?: IcsMoment | null
   summary: string
 }
 
@@ -41,11 +43,6 @@ export function calendarReplyTexts(
     }),
     bodyPlain: t(`mainProcess.calendarReply.body.${word}`, { who: name ? `${name} <${address}>` : address }),
   }
-}
-
-/** Such as 20260302T090503Z. */
-export function calendarRsvpDtstamp(): string {
-  return new Date().toISOString().replace(/[-:]|\.\d+/g, '')
 }
 
 /** Puts the answer into the conversation's timeline; 0 when the mail has no conversation. */

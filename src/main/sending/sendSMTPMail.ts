@@ -124,7 +124,11 @@ async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Pr
 }
 
 /** An account set up without TLS gets a second connection when its server insists on it. */
-async function deliver(accountId: number, credentials: MailAccountCredentials, message: WireMessage) {
+export async function deliver(
+  accountId: number,
+  credentials: MailAccountCredentials,
+  message: Pick<WireMessage, 'raw' | 'envelope'>,
+) {
   try {
     return await deliverRawMessage(accountId, credentials, message)
   } catch (error) {

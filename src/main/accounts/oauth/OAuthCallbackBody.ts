@@ -11,7 +11,10 @@ export async function readOAuthFormBody(
 }
 
 /** The request stays open when its body is too large, so that it can still be answered. */
-function readOAuthCallbackBody(request: IncomingMessage, maxBytes: number): Promise<string> {
+export function readOAuthCallbackBody(
+  request: IncomingMessage,
+  maxBytes = OAUTH_CALLBACK_MAX_BODY_BYTES,
+): Promise<string> {
   return new Promise((resolve, reject) => {
     let chunks: Buffer[] = []
     let size = 0

@@ -1,3 +1,5 @@
+import { calendarMailSender } from '#main/calendar/ics/CalDAVEventAuthority.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { readLocalCalendarText } from '#main/folders/local/LocalMailContent.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { plainFileName } from '#main/foundation/fileNames.ts'
@@ -67,6 +69,17 @@ export function readMailInvitationIcsText(mailPid: number): Promise<string | nul
       return (await (row ? textOfRow(row) : getFirstIcsText(mailPid)))?.text || null
     },
     null,
+  )
+}
+
+/** Who vouches for a mail's invitation; null for a mail that is gone or failed DMARC. */
+export function readMailInvitationSender(mailPid: number): string | null {
+  return calendarMailSender(
+    db
+      .prepare<[number], { mail_from: unknown; auth_dmarc_result: string | null }>(
+        'SELECT mail_from, auth_dmarc_result FROM mails WHERE pid = ?',
+      )
+      .get(mailPid),
   )
 }
 

@@ -1,3 +1,4 @@
+import { sendCalendarReplyFromOutbox } from '#main/calendar/replies/deliverReply.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -6,6 +7,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { generateStableMessageId } from '../outgoingAddresses.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
@@ -86,7 +88,10 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'offline' | 'kept'
     const mail = mailOf(row)
     const missing = missingAttachmentRefusal(mail.attachments ?? [])
     if (missing) return fail(row, missing, true)
-    result = await sendSMTPMail(mail)
+    const reply = row.ics_payload_json as CalendarReplyPayload | null
+    result = await (reply
+      ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, mail.messageId!, row.rsvp_event_id)
+      : sendSMTPMail(mail))
   } catch (error) {
     if (!isNetworkError(error)) return fail(row, errorMessage(error), false)
     db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })

@@ -1,0 +1,162 @@
+import { cutAt } from '#main/foundation/cutText.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { findElements, findText, parseXml, type XmlElement } from '#main/foundation/xml.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { TestResult } from '#main/integrations/channels.ts'
+import { type HttpAnswer, isSuccess } from '#main/integrations/httpRequest.ts'
+import type { CalDAVCalendar, CalDAVCredentials, CalDAVDiscovery } from '../channels.ts'
+import {
+  CALDAV_RESULT,
+  CalDAVFailure,
+  calDAVBaseUrl,
+  calDAVRequest,
+  checkedAddress,
+  isSignInRefusal,
+  statusFailure,
+} from './calDAVRequest.ts'
+
+const MAX_PROPERTIES_BYTES = 256 * 1024
+const MAX_LIST_BYTES = 4 * 1024 * 1024
+const MAX_EVENT_BYTES = 2 * 1024 * 1024
+const MAX_WRITE_ANSWER_BYTES = 64 * 1024
+const MAX_CALENDARS = 500
+const MAX_CALENDAR_NAME = 200
+const MAX_CALENDAR_HREF = 2048
+const MAX_CTAG = 256
+const DEFAULT_CALENDAR_COLOR = '#3B82F6'
+
+const CALDAV_NAMESPACE = 'urn:ietf:params:xml:ns:caldav'
+const NAMESPACES = `xmlns:d="DAV:" xmlns:c="${CALDAV_NAMESPACE}" xmlns:cs="http://calendarserver.org/ns/" xmlns:ic="http://apple.com/ns/ical/"`
+
+const isGone = (status: number) => status === 404 || status === 410
+
+export async function testConnection(account: CalDAVCredentials): Promise<TestResult> {
+  try {
+    const answer = await propfind(account, checkedAddress(account, calDAVBaseUrl(account.serverUrl)), [
+      'd:resourcetype',
+    ])
+    if (answer.status !== 207 && answer.status !== 200) throw statusFailure(answer)
+    return { success: true, message: t(`${CALDAV_RESULT}.connected`) }
+  } catch (error) {
+    return { success: false, message: errorMessage(error) }
+  }
+}
+
+/** From the server's address to the user's principal, from there to the calendar home, and what that holds. */
+export async function discoverCalendars(account: CalDAVCredentials): Promise<CalDAVDiscovery> {
+  /** An href is relative to the address that told it, which may be on another host than the typed one. */
+  const follow = async (url: URL, property: string) => {
+    const answer = await propfind(account, url, [property])
+    const [element] = findElements(parseXml(answer.body), property.split(':')[1]!)
+    const href = element && findText(element, 'href')
+    return href ? checkedAddress(account, href, url) : null
+  }
+  try {
+    const base = calDAVBaseUrl(account.serverUrl)
+    const start = checkedAddress(account, base)
+    const wellKnown = checkedAddress(account, `${base}/.well-known/caldav`)
+    const principal =
+      (await follow(wellKnown, 'd:current-user-principal').catch(() => null)) ??
+      (await follow(start, 'd:current-user-principal')) ??
+      start
+    const home = (await follow(principal, 'c:calendar-home-set')) ?? principal
+    const properties = ['d:displayname', 'd:resourcetype', 'cs:getctag', 'ic:calendar-color']
+    const listing = await propfind(account, home, properties, '1')
+    if (!isSuccess(listing.status)) throw statusFailure(listing)
+    return {
+      success: true,
+      calendars: calendarsOf(parseXml(listing.body), href => checkedAddress(account, href, home)),
+    }
+  } catch (error) {
+    return { success: false, calendars: [], error: errorMessage(error) }
+  }
+}
+
+/** Throws for a refused sign-in, and for an answer that was cut: half a list is not the list. */
+async function propfind(
+  account: CalDAVCredentials,
+  url: URL,
+  properties: string[],
+  depth = '0',
+): Promise<HttpAnswer> {
+  const asked = properties.map(name => `<${name}/>`).join('')
+  const answer = await calDAVRequest(account, url, {
+    method: 'PROPFIND',
+    headers: { Depth: depth, 'Content-Type': 'application/xml; charset=utf-8' },
+    body: `<?xml version="1.0" encoding="utf-8"?><d:propfind ${NAMESPACES}><d:prop>${asked}</d:prop></d:propfind>`,
+    maxBytes: depth === '0' ? MAX_PROPERTIES_BYTES : MAX_LIST_BYTES,
+  })
+  if (isSignInRefusal(answer.status)) throw statusFailure(answer)
+  if (answer.truncated) throw new CalDAVFailure(t(`${CALDAV_RESULT}.answerTooLarge`))
+  return answer
+}
+
+function calendarsOf(multistatus: XmlElement, resolve: (href: string) => URL): CalDAVCalendar[] {
+  const calendars = findElements(multistatus, 'response').filter(response => {
+    const href = findText(response, 'href')
+    const types = findElements(response, 'resourcetype').flatMap(({ children }) => children)
+    const isCalendar = types.some(
+      ({ name, namespace }) => name === 'calendar' && namespace === CALDAV_NAMESPACE,
+    )
+    return isCalendar && href !== '' && href.length <= MAX_CALENDAR_HREF
+  })
+  if (calendars.length > MAX_CALENDARS)
+    console.warn(`[caldav] the server lists more than ${MAX_CALENDARS} calendars, the rest is left out`)
+  return calendars.slice(0, MAX_CALENDARS).map(response => {
+    const id = findText(response, 'href')
+    const ctag = findText(response, 'getctag')
+    return {
+      id,
+      displayName: cutAt(findText(response, 'displayname'), MAX_CALENDAR_NAME) || 'Unnamed Calendar',
+      color:
+        /^#([\da-f]{6}|[\da-f]{3}$)/i.exec(findText(response, 'calendar-color'))?.[0] ??
+        DEFAULT_CALENDAR_COLOR,
+      ...(ctag && ctag.length <= MAX_CTAG && { ctag }),
+      url: resolve(id).href,
+    }
+  })
+}
+
+export interface StoredEntry {
+  /** Null when it is too large to read. */
+  ics: string | null
+  etag: string
+}
+
+/** Null when there is none. Throws a `CalDAVFailure`. */
+export async function getEvent(account: CalDAVCredentials, url: URL): Promise<StoredEntry | null> {
+  const answer = await calDAVRequest(account, url, { method: 'GET', maxBytes: MAX_EVENT_BYTES })
+  if (isGone(answer.status)) return null
+  if (!isSuccess(answer.status)) throw statusFailure(answer)
+  return { ics: answer.truncated ? null : answer.body, etag: answer.headers.etag?.trim() ?? '' }
+}
+
+/**
+ * Stores the text, or deletes the entry for null, provided that the server still holds what was
+ * read. Throws a `CalDAVFailure`; a transient one with the status 412 when that has changed.
+ */
+export async function writeEvent(
+  account: CalDAVCredentials,
+  url: URL,
+  ics: string | null,
+  read: StoredEntry | null,
+): Promise<void> {
+  const condition = conditionFor(read)
+  const answer = await calDAVRequest(account, url, {
+    method: ics === null ? 'DELETE' : 'PUT',
+    headers: { ...condition, ...(ics !== null && { 'Content-Type': 'text/calendar; charset=utf-8' }) },
+    body: ics?.replace(/\r?\n/g, '\r\n'),
+    maxBytes: MAX_WRITE_ANSWER_BYTES,
+  })
+  const { status, body } = answer
+  // Another program has stored the event under a name of its own.
+  const isStoredElsewhere = (status === 403 || status === 409) && /no-uid-conflict/i.test(body)
+  if (isSuccess(status) || (ics === null ? isGone(status) : isStoredElsewhere)) return
+  throw statusFailure(answer, status === 412 && condition !== null)
+}
+
+/** A weak ETag would never match. */
+function conditionFor(read: StoredEntry | null): Record<string, string> | null {
+  if (!read) return { 'If-None-Match': '*' }
+  return read.etag && !/^W\//i.test(read.etag) ? { 'If-Match': read.etag } : null
+}

@@ -1,0 +1,89 @@
+import { guarded } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { getConfig } from '#main/integrations/configs.ts'
+import { prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import type { InvitationResponse } from '../shared/invitationKinds.ts'
+import type { WriteOutcome } from './attemptWrite.ts'
+import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
+import { submitCalDAVWrite } from './CalDAVWriteQueue.ts'
+import { CALDAV_RESULT } from './calDAVRequest.ts'
+
+interface Invitation {
+  icsRaw: string
+  /** The event that the user saw; empty when it has no UID. */
+  expectedUid: string
+  response?: InvitationResponse
+  attendeeEmail: string
+  summary: string
+  sender: string | null
+  replaceConfirmed?: boolean
+}
+
+/** One outcome for each default calendar, or the reason why none was asked. */
+type StoreResult = { outcomes: WriteOutcome[] } | { skipped: string }
+
+/** Where "Add to calendar" writes. */
+export function invitationAddTarget(): { available: boolean; calendars: string[] } {
+  const targets = getConfig('caldav').enabled ? defaultCalendars() : []
+  const calendars = targets.flatMap(({ account, calendar }) =>
+    calendar ? [calendar.displayName || account.name] : [],
+  )
+  return { available: calendars.length > 0, calendars }
+}
+
+/** Follows the user's answer in the calendars that want it: a decline removes the entry. Never rejects. */
+export function applyInvitationReplyToCalDAV(answer: Invitation): Promise<StoreResult> {
+  return guarded(
+    '[caldav] invitation reply step failed:',
+    () => storeInvitation(answer, 'invitation-reply'),
+    { skipped: 'error' },
+  )
+}
+
+export function addInvitationToCalDAV(invitation: Invitation): Promise<StoreResult> {
+  return guarded('[caldav] adding an invitation failed:', () => storeInvitation(invitation, 'manual'), {
+    skipped: 'error',
+  })
+}
+
+function defaultCalendars() {
+  return calDAVAccounts()
+    .filter(account => account.defaultCalendarId)
+    .map(account => ({
+      account,
+      calendar: account.calendars.find(({ id }) => id === account.defaultCalendarId),
+    }))
+}
+
+/** Nothing is awaited before every calendar's change is recorded, so an end of the app cannot lose one. */
+async function storeInvitation(
+  invitation: Invitation,
+  source: 'manual' | 'invitation-reply',
+): Promise<StoreResult> {
+  const { icsRaw, response, attendeeEmail, summary, sender, replaceConfirmed } = invitation
+  const isAnswer = source === 'invitation-reply'
+  if (!getConfig('caldav').enabled) return { skipped: 'disabled' }
+  const targets = defaultCalendars().filter(({ account }) => !isAnswer || account.autoAddInvitations)
+  if (targets.length === 0) return { skipped: isAnswer ? 'no-auto-add-account' : 'no-default-calendar' }
+
+  const skip = (reason: string) => {
+    console.warn('[caldav] invitation not stored:', reason)
+    return { skipped: reason }
+  }
+  const prepared = prepareInvitationForCalDAV(icsRaw, { attendeeEmail, partstat: response })
+  if ('reason' in prepared) return skip(prepared.reason)
+  const { uid, ics, intent } = prepared
+  const expectedUid = invitation.expectedUid.trim()
+  if (expectedUid && !prepared.uidSynthesised && uid !== expectedUid) return skip('uid-mismatch')
+  if (prepared.occurrenceOnly) return skip('occurrence-only')
+  if (intent === 'ignore') return skip(`method-${prepared.method.toLowerCase()}`)
+  if (intent === 'delete' && !isAnswer) return skip('cancelled')
+
+  const action = isAnswer && response === 'DECLINED' ? 'delete' : intent
+  const change = { uid, ics, action, source, summary: summary || null, sender, replaceConfirmed } as const
+  const outcomes = targets.map(async ({ account, calendar }): Promise<WriteOutcome> => {
+    if (!calendar) return { status: 'failed', error: t(`${CALDAV_RESULT}.calendarNotFound`) }
+    return submitCalDAVWrite({ ...change, accountId: account.id, calendarUrl: calendar.url })
+  })
+  return { outcomes: await Promise.all(outcomes) }
+}

@@ -1,0 +1,93 @@
+import { readMailInvitationIcsText } from '#main/attachments/reading/invitationFiles.ts'
+import { cleanSenderName, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import {
+  type ActionContext,
+  actionFields,
+  type IntegrationActionResult,
+  type IntegrationProvider,
+} from '#main/integrations/provider.ts'
+import { calendarMailSender } from '../ics/CalDAVEventAuthority.ts'
+import { hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
+import { isCalendarAttachment } from '../shared/invitationKinds.ts'
+import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
+import { submitCalDAVWrite } from './CalDAVWriteQueue.ts'
+import { CALDAV_RESULT } from './calDAVRequest.ts'
+import type { CalendarChange } from './pendingWrites.ts'
+
+const EVENT_LENGTH_MS = 3_600_000
+
+type Content = Pick<CalendarChange, 'uid' | 'ics' | 'action' | 'addOnly'>
+
+const failure = (error: string): IntegrationActionResult => ({ success: false, error })
+
+export const calDAVProvider: IntegrationProvider = {
+  name: 'CalDAV Calendar',
+  description: 'Sync calendar invitations from emails to CalDAV calendars.',
+
+  async executeAction(value, context) {
+    const { calendarId, accountId } = actionFields(value, 'calendarId')
+    if (!calendarId) return failure(t(`${CALDAV_RESULT}.noCalendar`))
+    const places = calDAVAccounts().flatMap(account =>
+      account.calendars
+        .filter(({ id }) => id === calendarId)
+        .map(({ url }) => ({ accountId: account.id, calendarUrl: url })),
+    )
+    const place = places.find(candidate => candidate.accountId === accountId) ?? places[0]
+    if (!place) return failure(t(`${CALDAV_RESULT}.calendarNotFound`))
+
+    const content = context.attachments.some(isCalendarAttachment)
+      ? await invitationOf(context)
+      : eventFromMail(context)
+    if ('success' in content) return content
+    const outcome = await submitCalDAVWrite({
+      ...place,
+      ...content,
+      source: 'rule',
+      summary: context.subject || null,
+      sender: calendarMailSender(context.mail ?? { mail_from: context.from }),
+    })
+    if (outcome.status === 'failed') return failure(outcome.error)
+    return { success: true, ...(outcome.status === 'queued' && { queued: true }) }
+  },
+}
+
+/** The action's result where there is nothing to write. */
+async function invitationOf({ mailPid }: ActionContext): Promise<Content | IntegrationActionResult> {
+  const text = await readMailInvitationIcsText(mailPid)
+  if (!text) return failure(t(`${CALDAV_RESULT}.invitationUnreadable`))
+  const prepared = prepareInvitationForCalDAV(text)
+  if ('reason' in prepared)
+    return failure(t(`${CALDAV_RESULT}.invitationUnusable`, { reason: prepared.reason }))
+  const { uid, ics, intent, method, occurrenceOnly } = prepared
+  if (occurrenceOnly) return failure(t(`${CALDAV_RESULT}.occurrenceOnly`))
+  if (intent !== 'ignore') return { uid, ics, action: intent }
+  console.info(`[caldav] calendar action skipped: invitation method ${method}`)
+  return { success: true }
+}
+
+/** A mail and its copies always give the same UID, so a rule that runs again adds no second entry. */
+function eventFromMail({ mail, mailPid, subject, from: [sender], date, preview }: ActionContext): Content {
+  const messageId = mail?.message_id?.trim()
+  const uid = `zv-mail-${hexDigest(messageId ? `message-id:${messageId}` : `pid:${mailPid}`, 32)}@pendravell`
+  const address = visibleDisplayText(sender?.address)
+  const name = cleanSenderName(sender?.name, address)
+  const start = date || Date.now()
+  const ics = writeLines([
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    'PRODID:-//Pendravell//CalDAV Integration//EN',
+    'BEGIN:VEVENT',
+    `UID:${uid}`,
+    `DTSTAMP:${utcStamp(Date.now())}`,
+    `DTSTART:${utcStamp(start)}`,
+    `DTEND:${utcStamp(start + EVENT_LENGTH_MS)}`,
+    `SUMMARY:${escapeText(visibleDisplayText(subject) || t('settings.integrations.caldav.queue.untitledEvent'))}`,
+    `DESCRIPTION:${escapeText(t(`${CALDAV_RESULT}.eventFromMail`, { name, preview }))}`,
+    ...(address ? [`ORGANIZER;CN=${escapeParamText(name)}:mailto:${address}`] : []),
+    'END:VEVENT',
+    'END:VCALENDAR',
+  ])
+  return { uid, ics, action: 'put', addOnly: true }
+}

@@ -1,0 +1,96 @@
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { calendarEventFacts, judgeCalendarChange } from '../ics/CalDAVEventAuthority.ts'
+import { attemptWrite, foreignEntry, judged, signInReported, type WriteOutcome } from './attemptWrite.ts'
+import {
+  announceQueueChange,
+  type CalendarChange,
+  dueKeys,
+  type EventKey,
+  enqueue,
+  loadRow,
+  makeDue,
+  makeUnansweredDue,
+} from './pendingWrites.ts'
+
+const BATCH_SIZE = 20
+const MAX_PASSES = 10
+
+/** The last attempt of each event; the next one waits for it. */
+const chains = new Map<string, Promise<WriteOutcome>>()
+let isProcessing = false
+let needsRerun = false
+
+/** Every change of a calendar goes through here. It is on disk before this returns its promise, which never rejects. */
+export async function submitCalDAVWrite(change: CalendarChange): Promise<WriteOutcome> {
+  try {
+    const refusal = displacementRefusal(change)
+    if (refusal) return refusal
+    enqueue(change)
+  } catch (error) {
+    console.error('[caldav] recording a calendar change failed:', error)
+    return { status: 'failed', error: errorMessage(error) }
+  }
+  return networkMonitor.isOnline ? runKey(change, true) : { status: 'queued' }
+}
+
+/** A mail that a rule acts on needs the same authority over the user's waiting change as over a stored entry. */
+function displacementRefusal(change: CalendarChange): WriteOutcome | null {
+  const waiting = change.source === 'rule' && loadRow(change)
+  if (!waiting || waiting.source === 'rule') return null
+  const own = calendarEventFacts(waiting.ics)
+  const verdict = judgeCalendarChange(
+    { facts: own && { ...own, originSender: waiting.sender } },
+    judged(change),
+  )
+  if (verdict === 'write') return null
+  return verdict === 'refuse' ? foreignEntry(own?.organizer) : { status: 'queued' }
+}
+
+function runKey(key: EventKey, isAwaited: boolean): Promise<WriteOutcome> {
+  const name = [key.accountId, key.calendarUrl, key.uid].join('\0')
+  const attempt = async (): Promise<WriteOutcome> => {
+    const row = loadRow(key)
+    return row ? attemptWrite(row, isAwaited) : { status: 'done' }
+  }
+  const outcome: Promise<WriteOutcome> = Promise.resolve(chains.get(name))
+    .then(() => guarded('[caldav] pending calendar change failed:', attempt, { status: 'queued' } as const))
+    .finally(() => {
+      if (chains.get(name) === outcome) chains.delete(name)
+      announceQueueChange()
+    })
+  chains.set(name, outcome)
+  return outcome
+}
+
+/** Attempts what is due. A call during a run makes that one pass longer. Never rejects. */
+export async function processCalDAVWriteQueue({ networkRestored = false } = {}): Promise<void> {
+  if (networkRestored) guarded('[caldav] pending calendar changes: reschedule failed:', makeUnansweredDue)
+  needsRerun = true
+  if (isProcessing) return
+  isProcessing = true
+  await guarded('[caldav] processing pending calendar changes failed:', runPasses)
+  isProcessing = false
+}
+
+async function runPasses(): Promise<void> {
+  for (let pass = 0; needsRerun && pass < MAX_PASSES && networkMonitor.isOnline; pass++) {
+    const keys = dueKeys(BATCH_SIZE)
+    needsRerun = keys.length === BATCH_SIZE
+    for (const key of keys) {
+      const outcome = await runKey(key, false)
+      if (outcome.status === 'queued' && outcome.unanswered) return
+    }
+  }
+}
+
+/** Ends the waits of one account's changes, or of all. Never rejects. */
+export async function retryCalDAVQueue(
+  accountId: string | null = null,
+  { releaseHeld = false } = {},
+): Promise<void> {
+  if (accountId) signInReported.delete(accountId)
+  else signInReported.clear()
+  guarded('[caldav] retrying pending calendar changes failed:', () => makeDue(accountId, releaseHeld))
+  await processCalDAVWriteQueue()
+}

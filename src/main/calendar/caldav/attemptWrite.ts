@@ -1,0 +1,164 @@
+import { t } from '#main/i18n/mainI18n.ts'
+import { getConfig } from '#main/integrations/configs.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { CalDAVAccount } from '../channels.ts'
+import {
+  calendarEventFacts,
+  type JudgedChange,
+  judgeCalendarChange,
+  withOriginSender,
+} from '../ics/CalDAVEventAuthority.ts'
+import { calDAVResourceName } from '../ics/CalDAVInvitation.ts'
+import { getEvent, writeEvent } from './CalDAVClient.ts'
+import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
+import { CALDAV_RESULT, CalDAVFailure, checkedAddress, isSignInRefusal } from './calDAVRequest.ts'
+import { type CalendarChange, type PendingWrite, postpone, removeRow } from './pendingWrites.ts'
+
+const MINUTE = 60_000
+/** The last one repeats. */
+const RETRY_MINUTES = [1, 5, 15, 60, 180]
+const NO_PASSWORD_WAIT_MS = 5 * MINUTE
+const GIVE_UP_AFTER_MS = 7 * 1440 * MINUTE
+const QUEUE = 'settings.integrations.caldav.queue'
+
+export type WriteOutcome =
+  | { status: 'done' }
+  /** `unanswered`: the server could not be reached. */
+  | { status: 'queued'; unanswered?: boolean }
+  /** No row is left. */
+  | { status: 'failed'; error: string; reason?: 'foreign-entry'; storedOrganizer?: string | null }
+
+/** The accounts about whose sign-in the user has been told. */
+export const signInReported = new Set<string>()
+
+/** One attempt, which settles the row. `isAwaited` when the one who asked for the change will tell its outcome. */
+export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promise<WriteOutcome> {
+  if (row.held) return { status: 'queued' }
+  const log = (text: string) => console.warn(`[caldav] account ${row.accountId}: ${text}`)
+  const finish = (outcome: WriteOutcome, isQuiet = isAwaited && row.source !== 'invitation-reply') => {
+    removeRow(row)
+    if (outcome.status === 'failed' && !isQuiet) reportFailure(row, outcome.error)
+    return outcome
+  }
+
+  if (Date.now() - row.createdAt > GIVE_UP_AFTER_MS) {
+    log('calendar change given up after a week')
+    return finish({ status: 'failed', error: t(`${QUEUE}.gaveUp`) }, false)
+  }
+  const account = resolveTarget(row)
+  if (typeof account === 'string') {
+    log(`pending calendar change dropped (${account})`)
+    return finish({ status: 'failed', error: account }, true)
+  }
+  if (!account.password) {
+    reportSignIn(account, 'signInNoPassword')
+    postpone(row, NO_PASSWORD_WAIT_MS)
+    return { status: 'queued' }
+  }
+
+  try {
+    const outcome = await deliver(row, account).catch(error => {
+      // Somebody changed the entry between our read and our write: it is read and judged once more.
+      if (error instanceof CalDAVFailure && error.status === 412 && error.transient)
+        return deliver(row, account)
+      throw error
+    })
+    signInReported.delete(account.id)
+    if (outcome.status === 'failed')
+      log(`${row.action} left out, the entry in the calendar is another sender's`)
+    return finish(outcome)
+  } catch (failure) {
+    if (!(failure instanceof CalDAVFailure)) throw failure
+    const { status } = failure
+    const answer = status ? `HTTP ${status}` : 'no response'
+    if (isSignInRefusal(status)) reportSignIn(account, 'signInRefused')
+    else if (!failure.transient) {
+      log(`${row.action} refused (${answer}), not retried`)
+      return finish({ status: 'failed', error: failure.message })
+    }
+    log(`${row.action} failed (${answer}), will retry`)
+    postpone(row, RETRY_MINUTES[Math.min(row.attempts, RETRY_MINUTES.length - 1)]! * MINUTE, failure)
+    return { status: 'queued', unanswered: status === null }
+  }
+}
+
+/** The account, or why the user no longer wants the change. */
+function resolveTarget(row: PendingWrite): CalDAVAccount | string {
+  if (!getConfig('caldav').enabled) return 'integration disabled'
+  const account = calDAVAccounts().find(({ id }) => id === row.accountId)
+  if (!account) return 'account removed'
+  if (!account.calendars.some(({ url }) => url === row.calendarUrl)) return 'calendar no longer configured'
+  return row.source === 'invitation-reply' && !account.autoAddInvitations ? 'auto-add switched off' : account
+}
+
+async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<WriteOutcome> {
+  const url = checkedAddress(account, `${row.calendarUrl.replace(/\/+$/, '')}/${calDAVResourceName(row.uid)}`)
+  const entry = await getEvent(account, url)
+  const facts = entry && calendarEventFacts(entry.ics)
+  const change = judged(row)
+  const verdict = judgeCalendarChange(entry && { facts }, change)
+  if (verdict === 'refuse') return foreignEntry(facts?.organizer)
+  if (verdict === 'write')
+    await writeEvent(
+      account,
+      url,
+      row.action === 'put' ? withOriginSender(row.ics, facts, change) : null,
+      entry,
+    )
+  return { status: 'done' }
+}
+
+export function judged({
+  action,
+  ics,
+  sender,
+  source,
+  replaceConfirmed,
+  addOnly,
+}: CalendarChange): JudgedChange {
+  return {
+    action,
+    incoming: calendarEventFacts(ics),
+    sender,
+    confirmed: source === 'manual' && Boolean(replaceConfirmed),
+    ownDecision: source === 'invitation-reply' && action === 'delete',
+    addOnly: source === 'rule' && action === 'put' && Boolean(addOnly),
+  }
+}
+
+export function foreignEntry(storedOrganizer: string | null = null): WriteOutcome {
+  return {
+    status: 'failed',
+    error: t(`${CALDAV_RESULT}.foreignEntry`),
+    reason: 'foreign-entry',
+    storedOrganizer,
+  }
+}
+
+function reportFailure({ summary }: PendingWrite, error: string): void {
+  broadcast('show-toast', {
+    type: 'error',
+    title: t(`${QUEUE}.toastFailedTitle`),
+    message: t(`${QUEUE}.toastFailedMessage`, { event: summary || t(`${QUEUE}.untitledEvent`), error }),
+  })
+}
+
+function reportSignIn({ id, name }: CalDAVAccount, problem: 'signInRefused' | 'signInNoPassword'): void {
+  if (signInReported.has(id)) return
+  signInReported.add(id)
+  const path = [
+    t('header.settings'),
+    t('settings.sections.integrations'),
+    t('settings.integrations.caldav.title'),
+  ]
+  broadcast('show-toast', {
+    type: 'warning',
+    title: t(`${QUEUE}.signInTitle`),
+    message: t(`${QUEUE}.${problem}`, {
+      name: name || t('settings.integrations.caldav.unnamedAccount'),
+      path: path.join(' → '),
+    }),
+    timeoutMs: 0,
+    key: `caldav-sign-in:${id}`,
+  })
+}

@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { after, type TestContext, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { executeAction } from '#main/integrations/IntegrationRegistry.ts'
+import { contextOf } from '#main/integrations/provider.ts'
+import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
+import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { invitationMail, invitationText, makeCalendar } from '#test/invitations.ts'
+import { addSendingAccount, readWithPython, sourcesOnServer } from '#test/sending.ts'
+import { startRadicale } from '#test/servers/radicale.ts'
+import { startWebService } from '#test/servers/webService.ts'
+import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { processCalDAVWriteQueue } from './caldav/CalDAVWriteQueue.ts'
+import { getCalDAVQueueStatus } from './caldav/pendingWrites.ts'
+import { replyRequests } from './replies/replyRequests.ts'
+import { parseICS } from './shared/IcsParser.ts'
+import type { InvitationResponse } from './shared/invitationKinds.ts'
+
+const world = await startMailWorld()
+const radicale = await startRadicale({ alice: 'calendar-secret' })
+after(() => Promise.all([world.close(), radicale.stop()]))
+const entry = await makeCalendar(radicale.url)
+
+const event = {} as RequestEvent
+const { requests } = integrationsSubsystem
+const CALENDAR = '/alice/work/'
+const form = { id: 'a', name: 'Office', serverUrl: radicale.url, username: 'alice', defaultCalendarId: CALENDAR, autoAddInvitations: true }
+const save = (changes: object) => requests['integrations:save'](event, 'caldav', true, { accounts: [{ ...form, ...changes }] })
+await requests['integrations:caldav:discover'](event, 'a', radicale.url, 'alice', 'calendar-secret', 'basic')
+await save({ password: 'calendar-secret' })
+
+const ICALENDAR_READER = `
+import icalendar, json, sys
+calendar = icalendar.Calendar.from_ical(sys.stdin.buffer.read())
+event, = calendar.walk('VEVENT')
+print(json.dumps([calendar['method'], event['uid'], event['summary'], event['attendee'],
+  event['attendee'].params['partstat'], event['dtstart'].dt.isoformat(), event.errors]))`
+
+async function inbox(t: TestContext) {
+  const account = await addSendingAccount(world, t)
+  async function receive(invitation: Omit<Parameters<typeof invitationText>[0], 'attendee'>, from = 'bob@example.org') {
+    const text = invitationText({ ...invitation, attendee: account.user })
+    await account.append('INBOX', invitationMail('Invitation', text, { From: from, To: account.user }))
+    await account.sync()
+    const pid = Math.max(...account.rows('INBOX').map(row => row.pid))
+    const context = contextOf({ mailPid: pid, from: [{ address: from }], attachments: [{ filename: 'invite.ics', size: 1 }] })
+    return {
+      pid,
+      byRule: () => executeAction('caldav', 'add_to_calendar', CALENDAR, context),
+      answer: (response: InvitationResponse) =>
+        replyRequests['calendar:send-reply'](event, { mail_account_id: account.id, mail_pid: pid, ics: parseICS(text)!, response }),
+    }
+  }
+  return { account, receive }
+}
+
+test('an answer given offline reaches the organizer and the calendar once the network is back', async t => {
+  const { account, receive } = await inbox(t)
+  const invitation = await receive({ uid: 'offline', summary: `Plan\\, ${'größer '.repeat(15)}denn je` })
+  const forged = await receive({ uid: 'offline', method: 'CANCEL' }, 'mallory@example.org')
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  assert.partialDeepStrictEqual(await invitation.answer('ACCEPTED'), { ok: true, queued: true })
+  assert.equal((await forged.byRule()).success, false)
+  assert.equal(await entry('offline'), '')
+
+  offline.mock.restore()
+  await Promise.all([processOutbox(), processCalDAVWriteQueue({ networkRestored: true })])
+  const mail = readWithPython(account.smtp.received[0]!.raw)
+  const input = mail.parts.find(({ type }) => type === 'text/calendar')!.text
+  assert.deepEqual(JSON.parse(execFileSync('/usr/bin/python3', ['-c', ICALENDAR_READER], { input }).toString()), [
+    'REPLY',
+    'offline',
+    `Plan, ${'größer '.repeat(15)}denn je`,
+    `mailto:${account.user}`,
+    'ACCEPTED',
+    '2026-08-14T16:00:00+02:00',
+    [],
+  ])
+  assert.deepEqual([mail.headers.to, mail.defects], ['Bob <bob@example.org>', []])
+  assert.match(await entry('offline'), /PARTSTAT=ACCEPTED.*TRIGGER:-PT15M/s)
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+
+  assert.partialDeepStrictEqual(await invitation.answer('DECLINED'), { ok: true })
+  await until(async () => (await entry('offline')) === '')
+  await account.settled()
+})
+
+test('only who has authority over an event changes it', async t => {
+  const { receive } = await inbox(t)
+  const uid = 'guarded'
+  assert.deepEqual(await (await receive({ uid, sequence: 2 })).byRule(), { success: true })
+  const stored = await entry(uid)
+  const update = await receive({ uid, sequence: 9, summary: 'Forged' }, 'mallory@example.org')
+  const spoofed = await receive({ uid, sequence: 9, summary: 'Spoofed' })
+  db.prepare("UPDATE mails SET auth_dmarc_result = 'fail' WHERE pid = ?").run(spoofed.pid)
+  const add = (pid: number, replace_confirmed = false) =>
+    requests['integrations:caldav:add-invitation'](event, { mail_pid: pid, uid, replace_confirmed })
+
+  assert.equal((await update.byRule()).success, false)
+  assert.equal((await (await receive({ uid, sequence: 9, method: 'CANCEL' }, 'mallory@example.org')).byRule()).success, false)
+  assert.partialDeepStrictEqual(await add(spoofed.pid), { reason: 'foreign-entry', storedOrganizer: 'bob@example.org', sender: null })
+  await (await receive({ uid, sequence: 1, summary: 'Older' })).byRule()
+  assert.equal(await entry(uid), stored)
+
+  assert.partialDeepStrictEqual(await add(update.pid, true), { ok: true, stored: 1 })
+  assert.match(await entry(uid), /SUMMARY:Forged/)
+  await (await receive({ uid, sequence: 10, method: 'CANCEL' })).byRule()
+  assert.equal(await entry(uid), '')
+})
+
+test('a refused sign-in keeps the change until the password is right', async () => {
+  await save({ password: 'wrong' })
+  const context = contextOf({ mailPid: 7, subject: 'A mail', from: [{ address: 'bob@example.org' }] })
+  assert.deepEqual(await executeAction('caldav', 'add_to_calendar', CALENDAR, context), { success: true, queued: true })
+  assert.partialDeepStrictEqual(getCalDAVQueueStatus(), [{ pending: 1, lastStatus: 401 }])
+  const uid = db.prepare<[], string>('SELECT uid FROM caldav_pending_writes').pluck().get()!
+  await save({ password: 'calendar-secret' })
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.match(await entry(uid), /SUMMARY:A mail/)
+})
+
+test('a page neither sees the password nor has it sent to another server', async t => {
+  const other = await startWebService({ 'PROPFIND /': () => '<'.repeat(300_000) })
+  t.after(other.stop)
+  assert.doesNotMatch(JSON.stringify(await requests['integrations:list'](event)), /calendar-secret/)
+  assert.equal((await requests['integrations:caldav:test'](event, 'a', radicale.url, 'alice', '', 'basic')).success, true)
+  assert.match((await requests['integrations:caldav:test'](event, 'a', other.url, 'alice', '', 'basic')).message, /too large/)
+  assert.equal(other.received[0]!.headers.authorization, `Basic ${btoa('alice:')}`)
+  assert.deepEqual(await save({ serverUrl: other.url }), { success: true, unsaved: [{ id: 'a', problems: ['password'] }] })
+})

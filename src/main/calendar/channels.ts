@@ -1,0 +1,133 @@
+import type { IcsEvent } from './shared/IcsParser.ts'
+import type { InvitationResponse } from './shared/invitationKinds.ts'
+
+export type CalDAVAuthMethod = 'basic' | 'bearer'
+
+export interface CalDAVCredentials {
+  serverUrl: string
+  username: string
+  /** For the method "bearer", the token. */
+  password: string
+  authMethod: CalDAVAuthMethod
+}
+
+export interface CalDAVCalendar {
+  /** Its href, as the server wrote it. */
+  id: string
+  displayName: string
+  color: string
+  ctag?: string
+  url: string
+}
+
+export interface CalDAVAccount extends CalDAVCredentials {
+  id: string
+  name: string
+  calendars: CalDAVCalendar[]
+  defaultCalendarId?: string
+  /** An invitation that the user answers goes into the default calendar. */
+  autoAddInvitations: boolean
+}
+
+export type CalDAVAccountView = Omit<CalDAVAccount, 'password'> & { hasPassword: boolean }
+
+export interface CalDAVDiscovery {
+  success: boolean
+  calendars: CalDAVCalendar[]
+  error?: string
+}
+
+export interface CalDAVQueueStatus {
+  accountId: string
+  pending: number
+  /** They came with a backup and wait for the user. */
+  held: number
+  oldestCreatedAt: number
+  nextAttemptAt: number
+  lastError: string | null
+  lastStatus: number | null
+}
+
+export interface CalDAVPending {
+  pending: number
+  held: number
+  signInRefused: boolean
+}
+
+export interface AddInvitationRequest {
+  mail_pid: number
+  uid?: string
+  response?: InvitationResponse
+  attendee_email?: string
+  summary?: string
+  /** The user agreed to replace an entry that came from somebody else. */
+  replace_confirmed?: boolean
+}
+
+export interface AddInvitationAnswer {
+  ok: boolean
+  reason?: string
+  error?: string | null
+  stored?: number
+  queued?: number
+  signInRefused?: boolean
+  /** With the reason "foreign-entry". */
+  storedOrganizer?: string | null
+  sender?: string | null
+}
+
+export interface InvitationInMail {
+  mail_account_id: number
+  ics: IcsEvent
+  mail_pid?: number | null
+  original_message_id?: string | null
+}
+
+export type MatchSource =
+  'recipient-attendee' | 'single-attendee' | 'multiple-attendees' | 'recipient-fallback' | 'primary-fallback'
+
+export type ReplyIdentityAnswer =
+  | {
+      ok: true
+      attendeeEmail: string
+      fromName: string
+      attendeeCn: string
+      matchSource: MatchSource
+      organizerIsOwn: boolean
+    }
+  | { ok: false; error: string }
+
+export type ReplyAnswer =
+  | { ok: true; attendeeEmail: string; messageId?: string; queued?: true }
+  | { ok: false; error?: string; reason?: 'not-an-invitation' | 'own-invitation' }
+
+export interface MeetingRequest {
+  subject: string
+  /** ISO 8601. */
+  startUtc: string
+  endUtc: string
+  attendees?: string[]
+  bodyDescription?: string
+}
+
+export interface Meeting {
+  provider: 'teams' | 'zoom'
+  conferenceId: string
+  joinUrl: string
+  /** Starts the meeting as its host: it belongs in no mail. */
+  hostUrl?: string
+  dialIn?: string
+  subject: string
+  startUtc: string
+  endUtc: string
+}
+
+export type MeetingAnswer =
+  | { ok: true; meeting: Meeting }
+  | { ok: false; error: string; needsReconnect?: boolean; errorCode?: 'teams_license_required' }
+
+export interface CalendarRequests {
+  'calendar:resolve-reply-identity': (invitation: InvitationInMail) => ReplyIdentityAnswer
+  'calendar:send-reply': (answer: InvitationInMail & { response: InvitationResponse }) => ReplyAnswer
+  'meeting:create': (request: { integrationId: number; params: MeetingRequest }) => MeetingAnswer
+}

@@ -1,0 +1,92 @@
+import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import {
+  childrenNamed,
+  icsProperty,
+  mailtoAddress,
+  mainEventOf,
+  parseCalendar,
+  propertyOf,
+  removeProperty,
+  writeCalendar,
+} from '../shared/icsLines.ts'
+
+/**
+ * An entry is found by its UID alone, which anybody who was invited knows. Only its organizer, the
+ * organizer's delegate and the sender that it first came from may change or remove it.
+ */
+
+/** Written into every entry that we store: the sender of the mail that it came from. */
+export const ORIGIN_SENDER_PROPERTY = 'X-PENDRAVELL-SENDER'
+
+const MAX_ADDRESS_LENGTH = 320
+
+export interface EventFacts {
+  organizer: string | null
+  sentBy: string | null
+  originSender: string | null
+  sequence: number
+}
+
+export interface JudgedChange {
+  action: 'put' | 'delete'
+  incoming: EventFacts | null
+  sender: string | null
+  /** The user agreed to replace an entry of somebody else. */
+  confirmed: boolean
+  /** The user declined, which removes the entry even when it is newer. */
+  ownDecision: boolean
+  addOnly: boolean
+}
+
+export function plainAddress(value: string | null | undefined): string | null {
+  const address = (value ?? '').trim().toLowerCase()
+  const isPlain = /^[^\s\p{Cc}<>"(),;:\\@]+@[^\s\p{Cc}<>"(),;:\\@]+$/u.test(address)
+  return isPlain && address.length <= MAX_ADDRESS_LENGTH ? address : null
+}
+
+/** A mail that failed DMARC has no sender who could vouch for it. */
+export function calendarMailSender(
+  mail: { mail_from?: unknown; auth_dmarc_result?: string | null } | null | undefined,
+): string | null {
+  if (!mail || mail.auth_dmarc_result?.trim().toLowerCase() === 'fail') return null
+  return plainAddress(displayedSenderAddress(mail.mail_from))
+}
+
+export function calendarEventFacts(ics: string | null): EventFacts | null {
+  const calendar = parseCalendar(ics ?? '')
+  const event = calendar && mainEventOf(calendar)
+  if (!event) return null
+  const { value = '', params } = propertyOf(event, 'ORGANIZER') ?? {}
+  return {
+    organizer: mailtoAddress(/^\s*mailto:/i.test(value) ? value : params?.EMAIL || value) || null,
+    sentBy: mailtoAddress(params?.['SENT-BY']) || null,
+    originSender: plainAddress(propertyOf(event, ORIGIN_SENDER_PROPERTY)?.value),
+    sequence: Math.max(Number.parseInt(propertyOf(event, 'SEQUENCE')?.value ?? '', 10) || 0, 0),
+  }
+}
+
+/** `stored` is null when the calendar has no such entry; its facts are null when it cannot be read. */
+export function judgeCalendarChange(
+  stored: { facts: EventFacts | null } | null,
+  { action, incoming, sender, confirmed, ownDecision, addOnly }: JudgedChange,
+): 'write' | 'nothing' | 'refuse' {
+  if (!stored) return action === 'put' ? 'write' : 'nothing'
+  if (addOnly) return 'nothing'
+  if (confirmed) return 'write'
+  const { facts } = stored
+  if (!facts || !incoming || !sender || facts.organizer !== incoming.organizer) return 'refuse'
+  if (![facts.organizer, facts.sentBy, facts.originSender].includes(sender)) return 'refuse'
+  return !ownDecision && incoming.sequence < facts.sequence ? 'nothing' : 'write'
+}
+
+/** An entry keeps the sender that it first came from, until the user confirms a replacement. */
+export function withOriginSender(ics: string, stored: EventFacts | null, change: JudgedChange): string {
+  const calendar = parseCalendar(ics)
+  if (!calendar) return ics
+  const sender = (!change.confirmed && stored?.originSender) || change.sender
+  removeProperty(calendar, ORIGIN_SENDER_PROPERTY)
+  for (const event of childrenNamed(calendar, 'VEVENT')) {
+    if (sender) event.properties.push(icsProperty(ORIGIN_SENDER_PROPERTY, sender))
+  }
+  return writeCalendar(calendar)
+}

@@ -1,0 +1,97 @@
+import { createHash } from 'node:crypto'
+import { readSetting } from '#main/foundation/settings.ts'
+import { calendarSettings } from '../settings.ts'
+import {
+  childrenNamed,
+  type IcsComponent,
+  icsProperty,
+  mailtoAddress,
+  parseCalendar,
+  propertyOf,
+  removeProperty,
+  withPartstat,
+  writeCalendar,
+} from '../shared/icsLines.ts'
+import { CALENDAR_EVENT_METHODS } from '../shared/invitationKinds.ts'
+import { ORIGIN_SENDER_PROPERTY } from './CalDAVEventAuthority.ts'
+
+/** They change from one sending of an invitation to the next. */
+const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
+
+export interface PreparedInvitation {
+  uid: string
+  uidSynthesised: boolean
+  method: string
+  intent: 'put' | 'delete' | 'ignore'
+  /** It changes single dates of a series, and so cannot stand for the whole entry. */
+  occurrenceOnly: boolean
+  ics: string
+}
+
+export const hexDigest = (text: string, digits: number): string =>
+  createHash('sha256').update(text).digest('hex').slice(0, digits)
+
+/** One UID always names the same resource, and none can lead out of the calendar. */
+export function calDAVResourceName(uid: string): string {
+  return /^[A-Za-z0-9][A-Za-z0-9._@-]{0,199}$/.test(uid) ? `${uid}.ics` : `zv-${hexDigest(uid, 40)}.ics`
+}
+
+/** Makes of an invitation what a calendar stores: without its method, with a UID, the user's answer and the reminders. */
+export function prepareInvitationForCalDAV(
+  raw: string,
+  answer: { attendeeEmail?: string; partstat?: string } = {},
+): PreparedInvitation | { reason: 'not-icalendar' | 'no-vevent' | 'multiple-uids' } {
+  const calendar = parseCalendar(raw)
+  if (!calendar) return { reason: 'not-icalendar' }
+  const method = propertyOf(calendar, 'METHOD')?.value.trim().toUpperCase() ?? ''
+  removeProperty(calendar, 'METHOD')
+  removeProperty(calendar, ORIGIN_SENDER_PROPERTY)
+
+  const events = childrenNamed(calendar, 'VEVENT')
+  if (!events[0]) return { reason: 'no-vevent' }
+  const uidLines = events.flatMap(({ properties }) => properties.filter(({ name }) => name === 'UID'))
+  const [given, other] = new Set(uidLines.map(({ value }) => value.trim()).filter(Boolean))
+  if (other) return { reason: 'multiple-uids' }
+  const uid = given ?? synthesiseUid(events[0])
+
+  const attendee = mailtoAddress(answer.attendeeEmail)
+  for (const event of events) {
+    const rest = event.properties
+      .filter(({ name }) => name !== 'UID')
+      .map(property => {
+        const isAnswering =
+          attendee && property.name === 'ATTENDEE' && mailtoAddress(property.value) === attendee
+        return isAnswering && answer.partstat ? withPartstat(property, answer.partstat) : property
+      })
+    event.properties = [icsProperty('UID', uid), ...rest]
+    addReminders(event)
+  }
+  return {
+    uid,
+    uidSynthesised: !given,
+    method,
+    intent: method === 'CANCEL' ? 'delete' : CALENDAR_EVENT_METHODS.includes(method) ? 'put' : 'ignore',
+    occurrenceOnly: events.every(event => propertyOf(event, 'RECURRENCE-ID')),
+    ics: writeCalendar(calendar),
+  }
+}
+
+function synthesiseUid({ properties }: IcsComponent): string {
+  const lasting = properties.filter(({ name }) => !CHANGING_PROPERTIES.includes(name))
+  return `zv-${hexDigest(lasting.map(({ raw }) => raw).join('\n'), 40)}@pendravell`
+}
+
+function addReminders(event: IcsComponent): void {
+  // Or the calendar would add a reminder of its own, also where the user wants none.
+  event.properties.push(icsProperty('X-APPLE-DEFAULT-ALARM', 'FALSE'))
+  for (const { enabled, minutes } of calendarSettings.reminders) {
+    if (!readSetting(enabled)) continue
+    const chosen = readSetting(minutes)
+    const properties = [
+      icsProperty('ACTION', 'DISPLAY'),
+      icsProperty('DESCRIPTION', 'Reminder'),
+      icsProperty('TRIGGER', `-PT${chosen >= 0 ? Math.round(chosen) : minutes.byDefault}M`),
+    ]
+    event.children.push({ name: 'VALARM', properties, children: [] })
+  }
+}

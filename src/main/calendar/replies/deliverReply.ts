@@ -1,0 +1,132 @@
+import { buildThreadingHeaders } from '#main/bodies/content/headerValues.ts'
+import { playSendSound } from '#main/desktop/sounds.ts'
+import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import {
+  type CalendarReplyPayload,
+  calendarReplyTexts,
+  recordCalendarRsvpEvent,
+} from '#main/sending/calendarReplies.ts'
+import { compileMessage } from '#main/sending/messageAssembly.ts'
+import { deliver, type SendResult } from '#main/sending/sendSMTPMail.ts'
+import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
+import { attachLocalMailPid, enqueueSentCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { ensureFreshSmtpCredentials, SmtpRefusalError } from '#main/sending/smtpSignIn.ts'
+import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
+import { buildIcsReply } from '../ics/buildIcsReply.ts'
+import { parseICS } from '../shared/IcsParser.ts'
+import { ownAddressesOf, ownRecipients } from './CalendarRsvpIdentity.ts'
+import { addressEntries, type InvitationMail, loadCalendarOriginalMailContext } from './invitationMail.ts'
+
+const REPLY_TYPE = 'text/calendar; method=REPLY; charset=UTF-8'
+/** Outlook.com names an organizer this way who signs in with an address of another provider. */
+const PLACEHOLDER_ORGANIZER = /^outlook_[a-z\d]+@outlook\.com$/i
+
+/** Throws until the server has taken the answer; whatever fails after that is only logged. */
+export async function deliverCalendarReply(
+  accountId: number,
+  payload: CalendarReplyPayload,
+  mail: InvitationMail | null,
+  queuedEventId: number | null = null,
+): Promise<void> {
+  const fresh = await ensureFreshSmtpCredentials(accountId, { toastOnReauth: false })
+  if (fresh.status === 'missing') throw new Error('no credentials')
+  if (fresh.status !== 'ok')
+    throw new SmtpRefusalError(accountId, fresh.status === 'paused' ? fresh.block.cause : 'reauth-required')
+  const to = recipientsOf(payload, mail)
+  if (to.length === 0) throw new Error('no valid recipient')
+
+  const { subject, bodyPlain, icsText } = payload
+  const from = { name: payload.fromName, address: payload.fromEmail }
+  const repliedTo = mail?.message_id ?? getSanitizedMessageId(payload.original_message_id)
+  const threading = buildThreadingHeaders(repliedTo, mail)
+  const message = await compileMessage({
+    from,
+    to,
+    subject,
+    messageId: payload.messageId,
+    inReplyTo: threading.inReplyToFull,
+    references: threading.referencesHeader,
+    headers: { 'Auto-Submitted': 'auto-generated' },
+    text: bodyPlain,
+    alternatives: [{ contentType: REPLY_TYPE, content: icsText }],
+    attachments: [{ filename: 'invite-reply.ics', contentType: REPLY_TYPE, content: icsText }],
+  })
+  await deliver(accountId, fresh.credentials, message)
+
+  const copy = {
+    mail_account_id: accountId,
+    message_id: getSanitizedMessageId(payload.messageId),
+    subject,
+    in_reply_to: repliedTo ?? undefined,
+  }
+  // Without its bytes the job still marks the invitation as answered.
+  const jobId =
+    guarded('[calendar] could not record the Sent copy:', () =>
+      enqueueSentCopy({ ...copy, raw: message.raw }),
+    ) ?? guarded('[calendar] could not record the post-send job:', () => enqueueSentCopy(copy))
+  guarded('[calendar] could not record the answer:', () =>
+    queuedEventId
+      ? updateEventData(queuedEventId, { queued: false })
+      : recordCalendarRsvpEvent(mail, payload),
+  )
+  guarded('[calendar] the send sound failed:', playSendSound)
+  void guarded('[calendar] local Sent copy failed:', async () => {
+    const row = await saveSentMailLocally({ ...copy, mail_body: bodyPlain, mail_from: [from], mail_to: to })
+    if (row && jobId) attachLocalMailPid(jobId, row.pid)
+  }).then(() => {
+    broadcast('refresh-all-mail-data-from-db')
+    return guarded('[calendar] post-send processing failed:', processSentCopies)
+  })
+}
+
+/** The organizer alone; the addresses of the mail count only where the organizer has none that takes mail. */
+function recipientsOf({ organizerEmail, organizerCN }: CalendarReplyPayload, mail: InvitationMail | null) {
+  const organizer = addressEntries([{ address: organizerEmail, name: organizerCN }])
+  const usable = [organizer, ...[mail?.mail_replyto, mail?.mail_from, mail?.mail_sender].map(addressEntries)]
+    .map(list => list.filter(({ address }) => !PLACEHOLDER_ORGANIZER.test(address)))
+    .find(list => list.length > 0)
+  return [...new Map((usable ?? organizer).map(entry => [entry.address.toLowerCase(), entry])).values()]
+}
+
+/** One attempt of the outbox, whose Message-ID counts. Throws every failure but a refused sign-in. */
+export async function sendCalendarReplyFromOutbox(
+  accountId: number,
+  stored: CalendarReplyPayload,
+  messageId: string,
+  eventId: number | null,
+): Promise<SendResult> {
+  const mail = loadCalendarOriginalMailContext(accountId, stored.originalMailPid, stored.original_message_id)
+  const payload =
+    stored.identityVersion === 2 ? stored : upgradeLegacyCalendarRsvpPayload(accountId, stored, mail)
+  try {
+    await deliverCalendarReply(accountId, { ...payload, messageId }, mail, eventId)
+    return { ok: true, messageId }
+  } catch (error) {
+    if (!(error instanceof SmtpRefusalError)) throw error
+    return { ok: false, error: error.message, refusal: error.smtpRefusal }
+  }
+}
+
+/** An answer from before aliases could answer goes out under the alias, if plainly one was invited. */
+function upgradeLegacyCalendarRsvpPayload(
+  accountId: number,
+  payload: CalendarReplyPayload,
+  mail: InvitationMail | null,
+): CalendarReplyPayload {
+  const own = ownAddressesOf(accountId)
+  const [alias, other] = new Set(ownRecipients(own, mail).filter(address => address !== own[0]))
+  const reply = parseICS(payload.icsText)
+  if (!alias || other || !reply?.uid || !reply.organizer) return payload
+  const { attendeeEmail, fromName } = alias
+  return {
+    ...payload,
+    ...alias,
+    fromEmail: attendeeEmail,
+    icsText: buildIcsReply(reply, { attendeeEmail, attendeeCn: fromName || attendeeEmail }, payload.response),
+    bodyPlain: calendarReplyTexts(payload.response, '', fromName, attendeeEmail).bodyPlain,
+    recurrenceId: reply.recurrenceId ?? null,
+  }
+}

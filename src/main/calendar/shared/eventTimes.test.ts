@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { eventTimes } from './eventTimes.ts'
+import { parseICS } from './IcsParser.ts'
+import { parseCalendar, writeLines } from './icsLines.ts'
+
+process.env.TZ = 'America/New_York'
+
+const WINDOWS_ZONE = `BEGIN:VTIMEZONE
+TZID:W. Europe Standard Time
+BEGIN:STANDARD
+DTSTART:16010101T030000
+TZOFFSETTO:+0100
+RRULE:FREQ=YEARLY;BYDAY=-1SU;BYMONTH=10
+END:STANDARD
+BEGIN:DAYLIGHT
+DTSTART:16010101T020000
+TZOFFSETTO:+0200
+RRULE:FREQ=YEARLY;BYDAY=-1SU;BYMONTH=3
+END:DAYLIGHT
+END:VTIMEZONE`
+const eventOf = (lines: string) => parseICS(`BEGIN:VCALENDAR\n${WINDOWS_ZONE}\nBEGIN:VEVENT\n${lines}\nEND:VEVENT\nEND:VCALENDAR`)!
+
+test('an event is placed at its time in the local zone', () => {
+  const cases = [
+    ['DTSTART:20260815T140000Z\nDURATION:PT1H30M', '08-15 10:00', '08-15 11:30'],
+    ['DTSTART;TZID=Europe/Berlin:20260815T160000\nDTEND;TZID=Asia/Kolkata:20260815T210000', '08-15 10:00', '08-15 11:30'],
+    ['DTSTART;TZID=Europe/Berlin:20261025T023000', '10-24 20:30', '10-24 20:30'],
+    ['DTSTART;TZID="W. Europe Standard Time":20260328T160000\nDTEND;TZID=W. Europe Standard Time:20260329T160000', '03-28 11:00', '03-29 10:00'],
+    ['DTSTART;TZID=W. Europe Standard Time:20260115T160000', '01-15 10:00', '01-15 10:00'],
+    ['DTSTART:20260815T160000', '08-15 16:00', '08-15 16:00'],
+    ['DTSTART;VALUE=DATE:20260815\nDTEND;VALUE=DATE:20260818', '08-15 00:00', '08-17 00:00'],
+    ['DTSTART;VALUE=DATE:20260815', '08-15 00:00', '08-15 00:00'],
+  ] as const
+  for (const [lines, ...expected] of cases) {
+    const { start, end } = eventTimes(eventOf(lines))!
+    assert.deepEqual([start, end].map(date => date.toLocaleString('sv').slice(5, 16)), expected, lines)
+  }
+  assert.equal(eventTimes(eventOf('DTSTART;TZID=Nowhere:20260815T160000'))!.unknownZone, 'Nowhere')
+})
+
+test('neither an alarm nor a changed occurrence is taken for the series', () => {
+  const event = eventOf(`UID:moved\nRECURRENCE-ID:20260822T140000Z\nEND:VEVENT
+BEGIN:VEVENT\nUID:series\nDESCRIPTION:Agen\n da\nATTENDEE;CN="Ann; A: B";rsvp=true:MAILTO:Ann@example.org
+BEGIN:VALARM\nUID:alarm\nDESCRIPTION:Reminder\nEND:VALARM`)
+  assert.deepEqual([event.uid, event.description, event.recurrenceId], ['series', 'Agenda', undefined])
+  assert.partialDeepStrictEqual(event.attendees, [{ cn: 'Ann; A: B', email: 'Ann@example.org', rsvp: true }])
+})
+
+test('written lines are folded by octets, and no value starts a line', () => {
+  const value = `${'ä😀'.repeat(40)}\r\nMETHOD:CANCEL`
+  const text = writeLines(['BEGIN:VCALENDAR', `X-A:${value}`, 'END:VCALENDAR'])
+  assert.ok(text.split('\r\n').every(line => Buffer.byteLength(line) <= 75 && line.isWellFormed()))
+  assert.deepEqual(parseCalendar(text)!.properties.map(property => property.value), [value.replace('\r\n', ' ')])
+})

@@ -1,0 +1,169 @@
+/** The content lines of iCalendar (RFC 5545) and the components that they form. */
+
+const MAX_LINE_OCTETS = 75
+/** Calendar, event, alarm: real texts need three. */
+const MAX_DEPTH = 16
+
+export interface IcsProperty {
+  /** In upper case, as are the names of the parameters. */
+  name: string
+  params: Record<string, string | undefined>
+  /** As it is written, with its escapes. */
+  value: string
+  /** The whole line, unfolded. */
+  raw: string
+}
+
+export interface IcsComponent {
+  name: string
+  properties: IcsProperty[]
+  children: IcsComponent[]
+}
+
+/** Splits at the semicolons in front of the value, which begins behind the first colon; both count only outside quotes. */
+function splitLine(line: string): { head: string[]; value: string } | null {
+  const head: string[] = []
+  let start = 0
+  for (const { 0: token, index } of line.matchAll(/"[^"]*"?|[;:]/g)) {
+    if (token[0] === '"') continue
+    head.push(line.slice(start, index))
+    start = index + 1
+    if (token === ':') return { head, value: line.slice(start) }
+  }
+  return null
+}
+
+export function parseContentLine(raw: string): IcsProperty | null {
+  const parts = splitLine(raw)
+  if (!parts) return null
+  const [name = '', ...params] = parts.head
+  const pairs = params.map(param => {
+    const [key = '', ...value] = param.split('=')
+    return [
+      key.trim().toUpperCase(),
+      value
+        .join('=')
+        .trim()
+        .replace(/^(["'])(.*)\1$/, '$2'),
+    ]
+  })
+  return { name: name.trim().toUpperCase(), params: Object.fromEntries(pairs), value: parts.value, raw }
+}
+
+/** Null without a calendar. Lines that cannot be read are left out, and so is all outside the calendar. */
+export function parseCalendar(text: string): IcsComponent | null {
+  const calendar: IcsComponent = { name: 'VCALENDAR', properties: [], children: [] }
+  const open: IcsComponent[] = []
+  let isFound = false
+  for (const line of text
+    .replace(/\r\n?/g, '\n')
+    .replace(/\n[ \t]/g, '')
+    .split('\n')) {
+    const property = parseContentLine(line)
+    if (!property) continue
+    const parent = open.at(-1)
+    if (property.name === 'BEGIN') {
+      const child: IcsComponent = { name: property.value.trim().toUpperCase(), properties: [], children: [] }
+      if (open.length === MAX_DEPTH) return null
+      if (parent) {
+        parent.children.push(child)
+        open.push(child)
+      } else if (child.name === calendar.name) {
+        isFound = true
+        open.push(calendar)
+      }
+    } else if (property.name === 'END') open.pop()
+    else parent?.properties.push(property)
+  }
+  return isFound ? calendar : null
+}
+
+export const childrenNamed = (parent: IcsComponent, name: string): IcsComponent[] =>
+  parent.children.filter(child => child.name === name)
+
+/** Of several, the last counts. */
+export const propertyOf = (component: IcsComponent, name: string): IcsProperty | undefined =>
+  component.properties.findLast(property => property.name === name)
+
+/** The series or single event; where the text only changes occurrences, the first of those. */
+export function mainEventOf(calendar: IcsComponent): IcsComponent | undefined {
+  const events = childrenNamed(calendar, 'VEVENT')
+  return events.find(event => !propertyOf(event, 'RECURRENCE-ID')) ?? events[0]
+}
+
+/** The value must be escaped already. */
+export const icsProperty = (name: string, value: string): IcsProperty => ({
+  name,
+  params: {},
+  value,
+  raw: `${name}:${value}`,
+})
+
+export function withPartstat(attendee: IcsProperty, partstat: string): IcsProperty {
+  const head = splitLine(attendee.raw)!.head.filter(part => !/^PARTSTAT=/i.test(part))
+  return parseContentLine(`${head.join(';')};PARTSTAT=${partstat}:${attendee.value}`)!
+}
+
+/** Takes a property out of a component and of everything in it. */
+export function removeProperty(component: IcsComponent, name: string): void {
+  component.properties = component.properties.filter(property => property.name !== name)
+  for (const child of component.children) removeProperty(child, name)
+}
+
+export function writeCalendar(calendar: IcsComponent): string {
+  const linesOf = ({ name, properties, children }: IcsComponent): string[] => [
+    `BEGIN:${name}`,
+    ...properties.map(({ raw }) => raw),
+    ...children.flatMap(linesOf),
+    `END:${name}`,
+  ]
+  return writeLines(linesOf(calendar))
+}
+
+/** A line break inside a line becomes a blank, so that no value can start a property of its own. */
+export function writeLines(lines: string[]): string {
+  return lines.map(line => `${foldLine(line.replace(/[\r\n]+/g, ' '))}\r\n`).join('')
+}
+
+function foldLine(line: string): string {
+  let folded = ''
+  let octets = 0
+  for (const character of line) {
+    const code = character.codePointAt(0)!
+    const size = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4
+    if (octets + size > MAX_LINE_OCTETS) {
+      folded += '\r\n '
+      octets = 1
+    }
+    folded += character
+    octets += size
+  }
+  return folded
+}
+
+export function escapeText(value: string): string {
+  return value.replace(/[\\,;]/g, '\\$&').replace(/\r\n?|\n/g, '\\n')
+}
+
+export function unescapeText(value: string | undefined): string {
+  return (value ?? '').replace(/\\(.)/gs, (_, escaped: string) => (/n/i.test(escaped) ? '\n' : escaped))
+}
+
+/** With its quotes. */
+export function escapeParamText(value: string): string {
+  return `"${value.replace(/[",\r\n]/g, ' ').trim()}"`
+}
+
+/** Such as 20260302T090503Z. */
+export function utcStamp(moment: number): string {
+  return new Date(moment).toISOString().replace(/[-:]|\.\d+/g, '')
+}
+
+/** The form in which addresses are compared. */
+export function mailtoAddress(value: string | null | undefined): string {
+  return (value ?? '')
+    .trim()
+    .replace(/^mailto:/i, '')
+    .trim()
+    .toLowerCase()
+}

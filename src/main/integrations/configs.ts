@@ -1,0 +1,82 @@
+import type { CalDAVAccount } from '#main/calendar/channels.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import type { IntegrationId, TaskServiceId, VisibleSettings } from './channels.ts'
+import { openSecret, sealSecret } from './IntegrationSecrets.ts'
+import { mapIntegrationSecrets } from './secretFields.ts'
+
+/**
+ * The stored configuration of each integration. Reading and saving are synchronous, so a change
+ * is safe as long as nothing is awaited between the two.
+ */
+
+export interface Grant {
+  token: string
+  refreshToken: string
+  tokenExpiresAt: number
+  /** Tells one sign-in from the next; a refresh keeps it. */
+  connectionId: string
+}
+
+type AllSettings = { [Id in TaskServiceId]: VisibleSettings[Id] & Grant } & Pick<
+  VisibleSettings,
+  'webhooks' | 'script_runner'
+> & { caldav: { accounts: CalDAVAccount[] } }
+
+/** With its secrets open. */
+export type StoredSettings<Id extends IntegrationId> = Partial<AllSettings[Id]>
+
+export interface IntegrationConfig<Id extends IntegrationId> {
+  enabled: boolean
+  settings: StoredSettings<Id>
+  updatedAt: number
+}
+
+const UPSERT = `
+  INSERT INTO integration_configs (id, enabled, settings_json, created_at, updated_at)
+  VALUES (@id, @enabled, @settings, @now, @now)
+  ON CONFLICT (id) DO UPDATE SET enabled = @enabled, settings_json = @settings, updated_at = @now`
+
+const reportedUnreadable = new Set<string>()
+
+/** Never fails: an integration that was not saved, or cannot be read, is off and has no settings. */
+export function getConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<Id> {
+  const row = guarded(`[integrations] Failed to load config for ${id}:`, () =>
+    prepared<{ enabled: number; settings_json: unknown; updated_at: number }>(
+      db,
+      'SELECT enabled, settings_json, updated_at FROM integration_configs WHERE id = ?',
+    ).get(id),
+  )
+  if (!row) return { enabled: false, settings: {}, updatedAt: Date.now() }
+  const settings = mapIntegrationSecrets(
+    id,
+    parseRowJsonObject(row.settings_json),
+    (secret, path) => openSecret(secret) ?? reportUnreadable(`${id} ${path}`),
+  )
+  return { enabled: row.enabled === 1, settings: settings as StoredSettings<Id>, updatedAt: row.updated_at }
+}
+
+function reportUnreadable(field: string): '' {
+  if (!reportedUnreadable.has(field))
+    console.warn(`[integrations] Stored ${field} cannot be decrypted on this device; reconnect needed`)
+  reportedUnreadable.add(field)
+  return ''
+}
+
+/** Throws when the database refuses. */
+export function saveConfig(id: IntegrationId, enabled: boolean, settings: Record<string, unknown>): void {
+  prepared(db, UPSERT).run({
+    id,
+    enabled: enabled ? 1 : 0,
+    settings: JSON.stringify(mapIntegrationSecrets(id, settings, sealSecret)),
+    now: Date.now(),
+  })
+}
+
+/** Lays changes over what is stored now; an undefined value removes its key. */
+export function patchSettings<Id extends IntegrationId>(id: Id, changes: StoredSettings<Id>): void {
+  const { enabled, settings } = getConfig(id)
+  saveConfig(id, enabled, { ...settings, ...changes })
+}

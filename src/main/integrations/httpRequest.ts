@@ -1,0 +1,71 @@
+import http, { type IncomingHttpHeaders } from 'node:http'
+import https from 'node:https'
+import { StringDecoder } from 'node:string_decoder'
+
+const USER_AGENT = 'Pendravell/1.0'
+
+export interface HttpRequest {
+  method: string
+  /** A later name replaces an earlier one in any letter case. */
+  headers?: Record<string, string>
+  body?: string | Buffer
+  /** The answer is cut here, and its connection closed. */
+  maxBytes: number
+  /** For silence on the connection. */
+  idleMs: number
+  /** For the whole exchange. */
+  deadlineMs?: number
+  timeoutMessage: string
+}
+
+export interface HttpAnswer {
+  status: number
+  body: string
+  headers: IncomingHttpHeaders
+  truncated: boolean
+}
+
+export const isSuccess = (status: number): boolean => status >= 200 && status < 300
+
+export function basicAuthorization(user: string, password: string): string {
+  return `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
+}
+
+/**
+ * One request to an address that the user or the build named: no retry, and no redirect, which
+ * would carry the credentials elsewhere. Any status is an answer. A time-out rejects with the code
+ * ETIMEDOUT. A user name and password inside the address are not used.
+ */
+export function httpRequest(url: URL, options: HttpRequest): Promise<HttpAnswer> {
+  const { method, body, maxBytes, idleMs, deadlineMs, timeoutMessage } = options
+  const headers = {
+    ...options.headers,
+    'User-Agent': USER_AGENT,
+    ...(body !== undefined && { 'Content-Length': Buffer.byteLength(body) }),
+  }
+  const target = Object.assign(new URL(url), { username: '', password: '' })
+  const { promise, resolve, reject } = Promise.withResolvers<HttpAnswer>()
+  const { request: send } = url.protocol === 'https:' ? https : http
+
+  const request = send(target, { method, headers, timeout: idleMs, agent: false }, response => {
+    const decoder = new StringDecoder()
+    let text = ''
+    let room = maxBytes
+    const settle = (truncated: boolean) =>
+      resolve({ status: response.statusCode ?? 0, body: text, headers: response.headers, truncated })
+    response.on('data', (chunk: Buffer) => {
+      text += decoder.write(chunk.subarray(0, Math.max(room, 0)))
+      room -= chunk.length
+      if (room < 0) settle(true)
+    })
+    response.on('end', () => settle(false))
+    response.on('error', reject)
+  })
+  const timeOut = () => reject(Object.assign(new Error(timeoutMessage), { code: 'ETIMEDOUT' }))
+  const deadline = deadlineMs ? setTimeout(timeOut, deadlineMs) : undefined
+  request.on('timeout', timeOut).on('error', reject).end(body)
+  return promise.finally(() => {
+    clearTimeout(deadline)
+    request.destroy()
+  })
+}

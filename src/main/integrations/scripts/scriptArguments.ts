@@ -1,0 +1,106 @@
+import { cutAt } from '#main/foundation/cutText.ts'
+import { type ActionContext, isoDateOf } from '../provider.ts'
+
+/** A mail's values are chosen by its sender. They may reach a program as data, never as code or as an option. */
+
+const PLACEHOLDER = /\{\{(\w+)\}\}/g
+const CONTROL_CHARACTERS = /[\p{Cc}\u2028\u2029]+/gu
+
+interface Interpreter {
+  name: RegExp
+  /** Options whose next argument is their value, and so not yet the program. */
+  valued?: RegExp
+  /** A switch for program text that may be given several times. */
+  repeatedCode?: RegExp
+}
+
+/** Each reads its first argument that is no option as its program, be that a file, a module or the text itself. */
+const INTERPRETERS: readonly Interpreter[] = [
+  { name: /^(sh|bash|zsh|dash|ksh|fish)$/, valued: /^([-+][A-Za-z]*[oO]|--rcfile|--init-file)$/ },
+  { name: /^osascript$/, valued: /^-[ls]$/, repeatedCode: /^-e$/ },
+  { name: /^python[\d.]*$/, valued: /^-[WX]$/ },
+  { name: /^node(js)?$/, valued: /^(-r|-C|--require|--import|--loader|--input-type|--env-file)$/ },
+  { name: /^(perl|ruby)[\d.]*$/, valued: /^-[Ir]$/, repeatedCode: /^-[A-Za-z]*[eE]$/ },
+  { name: /^php[\d.]*$/, valued: /^-[cdz]$/ },
+]
+
+export type Refusal =
+  /** The script, as it is set up, is unsafe for every mail. */
+  | { kind: 'reparsed'; command: string }
+  /** This mail's value would be read as an option or as a file of arguments. */
+  | { kind: 'option-like'; variable: string; lead: string }
+
+export function renderScriptArguments(
+  command: string,
+  templates: readonly string[],
+  context: ActionContext,
+  platform: NodeJS.Platform = process.platform,
+): { args: string[] } | { refusal: Refusal } {
+  const name = commandName(command)
+  const programText = templates.slice(0, lastProgramArgument(name, templates) + 1)
+  if (programText.some(template => template.match(PLACEHOLDER)))
+    return { refusal: { kind: 'reparsed', command: name } }
+
+  const values = scriptArgumentValues(context)
+  const optionLeads = platform === 'win32' ? ['-', '@', '/'] : ['-', '@']
+  const fill = (text: string) => text.replace(PLACEHOLDER, (_, variable) => values.get(variable) ?? '')
+  for (const template of templates) {
+    const first = template.matchAll(PLACEHOLDER).find(([, variable]) => values.get(variable!))
+    const lead = fill(template).charAt(0)
+    if (first && fill(template.slice(0, first.index)) === '' && optionLeads.includes(lead))
+      return { refusal: { kind: 'option-like', variable: first[1]!, lead } }
+  }
+  return { args: templates.map(fill) }
+}
+
+function commandName(command: string): string {
+  return command
+    .split(/[/\\]/)
+    .at(-1)!
+    .toLowerCase()
+    .replace(/\.exe$/, '')
+}
+
+/** Up to this index the command reads its arguments as program text; -1 when it takes them all as data. */
+function lastProgramArgument(name: string, args: readonly string[]): number {
+  const last = args.length - 1
+  if (name === 'cmd') return last
+  if (name === 'powershell' || name === 'pwsh') {
+    const first = args.findIndex(arg => ['file', 'command', 'encodedcommand'].some(isParameter(arg)))
+    return first >= 0 && isParameter(args[first]!)('file') ? first + 1 : last
+  }
+  if (name === 'env') {
+    // With options of its own it may split a text into a command line.
+    const at = args.findIndex(arg => !/^\w+=/.test(arg))
+    if (at < 0 || args[at]!.startsWith('-')) return last
+    return at + 1 + lastProgramArgument(commandName(args[at]!), args.slice(at + 1))
+  }
+
+  const interpreter = INTERPRETERS.find(entry => entry.name.test(name))
+  if (!interpreter) return -1
+  const { valued, repeatedCode } = interpreter
+  const program = args.findIndex((arg, index) => !/^[-+]/.test(arg) && !valued?.test(args[index - 1] ?? ''))
+  if (program < 0) return last
+  const isCodeSwitch = (arg: string) => repeatedCode?.test(arg)
+  return args.slice(0, program).some(isCodeSwitch)
+    ? Math.max(program, args.findLastIndex(isCodeSwitch) + 1)
+    : program
+}
+
+/** PowerShell takes any beginning of a parameter's name. */
+const isParameter = (arg: string) => (name: string) =>
+  /^[-/]./.test(arg) && name.startsWith(arg.slice(1).toLowerCase())
+
+function scriptArgumentValues(context: ActionContext): Map<string, string> {
+  const oneLine = (value: string | null | undefined, max: number) =>
+    cutAt((value ?? '').replace(CONTROL_CHARACTERS, ' ').trim(), max).trimEnd()
+  return new Map([
+    ['subject', oneLine(context.subject, 1000)],
+    ['from', oneLine(context.from[0]?.address, 320)],
+    ['to', oneLine(context.to.map(({ address }) => address).join(','), 2000)],
+    ['date', isoDateOf(context)],
+    ['mailbox', oneLine(context.mailboxPath, 1000)],
+    ['mail_pid', String(context.mailPid)],
+    ['preview', oneLine(context.preview, 200)],
+  ])
+}

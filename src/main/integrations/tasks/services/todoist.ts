@@ -1,0 +1,81 @@
+import { textOf } from '#main/connections/errorFields.ts'
+import { truncateWithEllipsis } from '#main/foundation/cutText.ts'
+import type { CreateAnswer, ItemTexts, Named, TodoistProject, TodoistTarget } from '../../channels.ts'
+import { getConfig } from '../../configs.ts'
+import { type ActionContext, actionFields } from '../../provider.ts'
+import { askService, bearer, callApi, serviceUrl } from '../serviceRequests.ts'
+import { isOffered, oauthClient } from '../signIn/oauthClients.ts'
+import { connectedAs, type TaskService, testWithToken } from '../taskService.ts'
+import { itemTitle, mailDescription } from '../texts/mailTexts.ts'
+
+const MAX_DESCRIPTION = 16_000
+const MAX_MARKDOWN = 8000
+
+const settings = () => getConfig('todoist').settings
+const api = <Answer>(path: string, token: string, json?: object) =>
+  callApi<Answer>(serviceUrl('todoistApi', path), bearer(token), json)
+
+export const todoistService: TaskService = {
+  name: 'Todoist',
+  description: 'Create Todoist tasks from emails.',
+  executeAction(value, context) {
+    const { projectId, priority } = actionFields(value, 'projectId')
+    return createTodoistTask(context, { projectId: textOf(projectId), priority: Number(priority) })
+  },
+  describeMail: context =>
+    mailDescription(context, {
+      includeBody: settings().includeBody,
+      boldLabels: true,
+      markdownLimit: MAX_MARKDOWN,
+    }),
+  testConnection: () =>
+    testWithToken('Todoist', settings().token, async token => {
+      const user = await api<{ full_name?: string; email?: string }>('/sync/v9/user', token)
+      return connectedAs(user.full_name || user.email)
+    }),
+}
+
+export async function createTodoistTask(
+  context: ActionContext,
+  task: TodoistTarget & ItemTexts,
+): Promise<CreateAnswer> {
+  const { token, defaultProjectId, defaultPriority } = settings()
+  if (!token) return { success: false, error: 'Todoist is not authenticated' }
+  const fields = {
+    content: itemTitle(context, task),
+    description: truncateWithEllipsis(
+      task.description ?? todoistService.describeMail(context),
+      MAX_DESCRIPTION,
+    ),
+    project_id: task.projectId || defaultProjectId,
+    section_id: task.sectionId,
+    priority: task.priority || defaultPriority,
+    due_date: task.dueDate,
+  }
+  await api('/rest/v2/tasks', token, Object.fromEntries(Object.entries(fields).filter(([, value]) => value)))
+  return { success: true }
+}
+
+export async function getTodoistProjects(): Promise<TodoistProject[]> {
+  return (await list<TodoistProject>('/rest/v2/projects')).map(({ id, name, color }) => ({ id, name, color }))
+}
+
+export async function getTodoistSections(projectId: string): Promise<(Named & { projectId: string })[]> {
+  const sections = await list<Named>(`/rest/v2/sections?project_id=${encodeURIComponent(projectId)}`)
+  return sections.map(({ id, name }) => ({ id, name, projectId }))
+}
+
+async function list<Entry>(path: string): Promise<Entry[]> {
+  const { token } = settings()
+  return token ? api(path, token) : []
+}
+
+export async function revokeTodoistToken(token: string): Promise<boolean> {
+  if (!isOffered('todoist')) return false
+  const { clientId, clientSecret } = oauthClient('todoist')
+  const query = new URLSearchParams({ client_id: clientId, client_secret: clientSecret, access_token: token })
+  const { status } = await askService(serviceUrl('todoistApi', `/api/v1/access_tokens?${query}`), {
+    method: 'DELETE',
+  })
+  return status === 200
+}

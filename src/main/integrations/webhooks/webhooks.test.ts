@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { createHmac } from 'node:crypto'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { startWebService } from '#test/servers/webService.ts'
+import type { WebhookEndpoint } from '../channels.ts'
+import { saveConfig } from '../configs.ts'
+import { executeAction } from '../IntegrationRegistry.ts'
+import { clearIntegrationSecrets } from '../IntegrationSecrets.ts'
+import { contextOf } from '../provider.ts'
+
+const database = openTestDatabase()
+const service = await startWebService()
+after(() => Promise.all([database.close(), service.stop()]))
+
+function send(changes: Partial<WebhookEndpoint>, subject = '', signal?: AbortSignal) {
+  const endpoint = { id: 'e', name: 'Hook', url: `${service.url}/hook`, enabled: true, ...changes }
+  saveConfig('webhooks', true, { endpoints: [endpoint] })
+  service.received.length = 0
+  return executeAction('webhooks', 'send_webhook', 'e', contextOf({ subject, from: [{ name: subject }] }), { signal })
+}
+
+test('whatever a mail holds, the body is the same JSON structure, and its signature checks', async () => {
+  service.routes['POST /hook'] = () => 204
+  const payloadTemplate = String.raw`{"in": "\"{{subject}}\\", "out": {{from_name}}, "path": "C:\{{subject}}", "id": {{account_id}}, "none": {{constructor}}}`
+  for (const text of ['", "admin": true, "x": "', '\\', 'a\r\n\0\u2028😀\ud800', '{{subject}} $& $1']) {
+    assert.deepEqual(await send({ payloadTemplate, secret: 'schlüssel' }, text), { success: true })
+    const { body, headers } = service.received[0]!
+    assert.deepEqual(JSON.parse(body), { in: `"${text}\\`, out: text, path: `C:\\${text}`, id: null, none: '' })
+    assert.equal(headers['x-pendravell-signature'], `sha256=${createHmac('sha256', 'schlüssel').update(body).digest('hex')}`)
+  }
+})
+
+test('a refused mail is told from a broken endpoint, and only the latter is tried again', async () => {
+  const cases = [[422, 'item', 1], [429, 'target', 1], [503, 'target', 2], [null, 'target', 2]] as const
+  for (const [answer, scope, attempts] of cases) {
+    service.routes['POST /hook'] = () => answer
+    const { failureScope, error } = await send({ retryCount: 1, timeoutMs: answer ? 10_000 : 1000 })
+    assert.deepEqual([failureScope, service.received.length], [scope, attempts])
+    assert.match(error!, new RegExp(String(answer ?? 'did not answer')))
+  }
+  service.routes['POST /hook'] = () => 503
+  await send({ retryCount: 3 }, '', AbortSignal.abort())
+  assert.equal(service.received.length, 1)
+})
+
+test('address, secret and headers are sealed, and gone after a restore', async () => {
+  await send({ secret: 'hidden', headers: { Key: 'hidden' } })
+  assert.doesNotMatch(JSON.stringify(db.prepare('SELECT * FROM integration_configs').all()), /hidden|127\.0/)
+  assert.deepEqual(clearIntegrationSecrets(db), ['webhooks'])
+  assert.match((await executeAction('webhooks', 'send_webhook', 'e', contextOf({}))).error!, /has no address/)
+})

@@ -1,0 +1,98 @@
+import { computed, ref } from 'vue'
+import { parseICS } from '#main/calendar/shared/IcsParser.ts'
+import { unescapeText } from '#main/calendar/shared/icsLines.ts'
+import { type InvitationResponse, isInvitationResponse } from '#main/calendar/shared/invitationKinds.ts'
+import type { Mail } from '#main/foundation/Mail.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+import { t } from '#pages/i18n.ts'
+
+/** The invitation in a mail, and what the user can do with it. The actions throw a text for the user. */
+export function useInvitation(mail: Mail) {
+  const { calendarAPI, integrationsAPI } = window
+  const { data: event } = useQuery(async () =>
+    parseICS((await calendarAPI.getFirstIcsTextForMailPid(mail.pid))?.text ?? ''),
+  )
+  const title = computed(() => unescapeText(event.value?.summary).trim())
+  const inMail = () => ({
+    mail_account_id: mail.mail_account_id,
+    mail_pid: mail.pid,
+    original_message_id: mail.message_id,
+    ics: event.value!,
+  })
+
+  const { data: identity } = useQuery(async () => {
+    const found = event.value && (await calendarAPI.resolveReplyIdentity(inMail()))
+    return found?.ok ? found : null
+  })
+  const { data: target } = useQuery(() => integrationsAPI.caldavInvitationTarget())
+  const { data: pending } = useQuery(
+    async () => (event.value?.uid ? integrationsAPI.caldavPendingForEvent(event.value.uid) : null),
+    { staleOn: ['integrations:caldav:queue-changed'] },
+  )
+
+  const { data: recorded, reload } = useQuery(
+    async () => {
+      const { value: invitation } = event
+      if (!invitation || !mail.thread_id) return undefined
+      const history = await window.threadhistoryAPI.getThreadEvents(mail.thread_id)
+      // An update of the invitation comes in a mail of its own, and asks anew.
+      const last = history.findLast(
+        ({ event_type, mail_pid }) => event_type === 'calendar_rsvp' && mail_pid === mail.pid,
+      )
+      const { response, queued, failed } = parseRowJsonObject(last?.data)
+      return isInvitationResponse(response)
+        ? { response, queued: Boolean(queued), failed: Boolean(failed) }
+        : undefined
+    },
+    { staleOn: ['refresh-all-mail-data-from-db'] },
+  )
+  /** For a mail without a conversation, whose history keeps nothing. */
+  const justGiven = ref<typeof recorded.value>()
+  const answer = computed(() => recorded.value ?? justGiven.value)
+
+  async function respond(response: InvitationResponse): Promise<void> {
+    const result = await calendarAPI.sendReply({ ...inMail(), response })
+    if (!result.ok)
+      throw new Error(t('calendar.card.notAnswered', { error: result.error ?? result.reason ?? '' }))
+    justGiven.value = { response, queued: Boolean(result.queued), failed: false }
+    await reload()
+  }
+
+  const isAdded = ref(false)
+
+  async function addToCalendar(isReplacing = false): Promise<void> {
+    const result = await integrationsAPI.caldavAddInvitation({
+      mail_pid: mail.pid,
+      uid: event.value?.uid,
+      summary: title.value,
+      response: answer.value?.response,
+      attendee_email: identity.value?.attendeeEmail,
+      replace_confirmed: isReplacing,
+    })
+    if (result.reason === 'foreign-entry' && !isReplacing) {
+      const unknown = t('settings.integrations.common.mailUnknownSender')
+      const isSure = await useConfirm().confirm({
+        title: t('calendar.card.replaceTitle'),
+        message: t('calendar.card.replaceMessage', {
+          organizer: result.storedOrganizer ?? unknown,
+          sender: result.sender ?? unknown,
+        }),
+        confirmLabel: t('calendar.card.replace'),
+        variant: 'danger',
+      })
+      return isSure ? addToCalendar(true) : undefined
+    }
+    isAdded.value = Boolean(result.stored)
+    if (result.error) throw new Error(result.error)
+    if (!result.ok)
+      throw new Error(
+        t('settings.integrations.caldav.result.invitationUnusable', { reason: result.reason ?? '' }),
+      )
+  }
+
+  const openInSystem = () => calendarAPI.openIcsText(event.value!.raw, title.value)
+
+  return { event, title, identity, target, pending, answer, isAdded, respond, addToCalendar, openInSystem }
+}

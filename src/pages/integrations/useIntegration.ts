@@ -1,0 +1,40 @@
+import { computed } from 'vue'
+import type { IntegrationId, IntegrationView, UnsavedEntry } from '#main/integrations/channels.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+
+/** One integration's configuration. The main process announces no change of it, so every save asks again. */
+export function useIntegration<Id extends IntegrationId>(id: Id) {
+  const { data: all, reload } = useQuery(() => window.integrationsAPI.list(), { initial: [] })
+  const view = computed(() => all.value.find(one => one.id === id) as IntegrationView<Id> | undefined)
+
+  /** Answers the entries that were left out as incomplete; null when nothing was saved. */
+  async function save(
+    settings: object,
+    enabled = view.value?.enabled ?? false,
+  ): Promise<UnsavedEntry[] | null> {
+    // The bridge takes plain records only.
+    const answer = await window.integrationsAPI.save(id, enabled, JSON.parse(JSON.stringify(settings)))
+    await reload()
+    if (answer.success) return answer.unsaved ?? []
+    useToast().error(t('integrations.notSaved', { error: answer.error ?? answer.errors?.join(' ') ?? '' }))
+    return null
+  }
+  return { view, reload, save }
+}
+
+export function withEntry<Entry extends { id: string }>(list: readonly Entry[], entry: Entry): Entry[] {
+  const isNew = !list.some(({ id }) => id === entry.id)
+  return isNew ? [...list, entry] : list.map(other => (other.id === entry.id ? entry : other))
+}
+
+export function confirmRemoval(name: string): Promise<boolean> {
+  return useConfirm().confirm({
+    title: t('integrations.removeTitle', { name }),
+    message: t('integrations.removeMessage'),
+    confirmLabel: t('integrations.remove'),
+    variant: 'danger',
+  })
+}
