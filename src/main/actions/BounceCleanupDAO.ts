@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { hasDeferredAutomationFor } from '#main/automation/engine/deferredQueue.ts'
 import { getBounceSettings } from '#main/bodies/kinds/BounceSettings.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
@@ -26,8 +27,8 @@ function cleanupMode() {
   return enabled ? autoCleanup : 'off'
 }
 
-function mustWait({ accountId }: Cleanup): boolean {
-  return accountId !== undefined && isAccountBatchSyncing(accountId)
+function mustWait({ pid, accountId }: Cleanup): boolean {
+  return (accountId !== undefined && isAccountBatchSyncing(accountId)) || hasDeferredAutomationFor(pid)
 }
 
 /** For a bounce that has just arrived. While its account is being synchronised, the cleanup waits. */

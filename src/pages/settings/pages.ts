@@ -3,6 +3,7 @@ import {
   BookOpen,
   DatabaseBackup,
   EyeOff,
+  FileBadge,
   type IconNode,
   Keyboard,
   KeyRound,
@@ -10,12 +11,14 @@ import {
   Mail,
   Palette,
   Plug,
+  Search,
   ShieldCheck,
   SlidersHorizontal,
   SquarePen,
   Tag,
   Users,
   Volume2,
+  Workflow,
 } from 'lucide'
 import { type Component, defineAsyncComponent, h } from 'vue'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
@@ -81,6 +84,18 @@ export const PAGES: readonly SettingsPage[] = [
   })),
   { id: 'tags', label: 'messageContextMenu.tags', icon: Tag, view: TagsPage },
   {
+    id: 'rules',
+    label: 'settings.items.rules',
+    icon: Workflow,
+    view: defineAsyncComponent(() => import('#pages/rules/RulesPage.vue')),
+  },
+  {
+    id: 'search',
+    label: 'settings.items.search',
+    icon: Search,
+    view: defineAsyncComponent(() => import('./SearchPage.vue')),
+  },
+  {
     id: 'contacts',
     label: 'settings.items.contacts',
     icon: Users,
@@ -97,6 +112,12 @@ export const PAGES: readonly SettingsPage[] = [
     label: 'settings.items.openpgp',
     icon: KeyRound,
     view: defineAsyncComponent(() => import('./openpgp/OpenPgpPage.vue')),
+  },
+  {
+    id: 'smime',
+    label: 'settings.items.smime',
+    icon: FileBadge,
+    view: defineAsyncComponent(() => import('./smime/SmimePage.vue')),
   },
   { id: 'integrations', label: 'settings.sections.integrations', icon: Plug, view: IntegrationsPage },
   { id: 'data', label: 'backup.title', icon: DatabaseBackup, view: DataPage },

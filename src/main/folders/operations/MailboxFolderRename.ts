@@ -1,3 +1,4 @@
+import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -58,6 +59,7 @@ export async function applyFolderRekeys(
   ])
   guarded('[folder-ops] moving the folder ids in the settings failed:', () => rekeySettings(idMap))
   const renamed = rekeys.map(({ fromId, toId }) => ({ from: fromId, to: toId }))
+  announceRulesChanged()
   broadcast('mailbox-folders-changed', { accountId: context.accountId, renamed, removed: [] })
   broadcast('refresh-all-mail-data-from-db')
 }

@@ -2,17 +2,19 @@ import type { ImapFlow } from 'imapflow'
 import { queueOrRunBounceCleanup } from '#main/actions/BounceCleanupDAO.ts'
 import { moveBlockedContactMessagesToConfiguredFolder } from '#main/actions/move/roleMoves.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
+import {
+  applyAutomationRulesForMailInsertion,
+  checkAutomationWouldMoveMail,
+  rulesRunInFolder,
+} from '#main/automation/engine/arrivalRules.ts'
+import { extractHeaderString } from '#main/automation/evaluation/buildRuleContext.ts'
 import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { prepared } from '#main/database/prepared.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import type { MailAccount } from '#main/foundation/MailAccount.ts'
-import { settings } from '#main/foundation/settings.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isRefetchedFallbackMail } from '#main/live/reconcile/RefetchedFallbackMails.ts'
 import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
@@ -145,21 +147,26 @@ async function handleArrival(pid: number, item: PreparedMailItem, context: PostW
     )
     return
   }
-  if (!isRefetched(item, context)) {
-    await announceIfNewArrival({
-      accountId: mailAccount.id,
-      mailboxPath: mailbox.path,
-      mailboxSpecialUse: mailbox.specialUse,
-      uidValidity: item.tempMessage.uid_validity,
-      uid: item.uid,
-      pid,
-      tempMessage: item.tempMessage,
-      envelope: item.message.envelope,
-      flags: item.message.flags,
-      isStructuralBounce: item.structuralBounce,
-    })
-  }
-  if (item.structuralBounce && item.tempMessage.is_bounce === 1 && rulesRunOnArrival(item, context)) {
+  if (isRefetched(item, context)) return
+
+  const meetsRules = !item.isBacklog && rulesRunInFolder(context.mailboxId, mailbox.specialUse)
+  const arrival = { mailPid: pid, readHeaders: () => extractHeaderString(item.message) }
+  await announceIfNewArrival({
+    accountId: mailAccount.id,
+    mailboxPath: mailbox.path,
+    mailboxSpecialUse: mailbox.specialUse,
+    uidValidity: item.tempMessage.uid_validity,
+    uid: item.uid,
+    pid,
+    tempMessage: item.tempMessage,
+    envelope: item.message.envelope,
+    flags: item.message.flags,
+    isStructuralBounce: item.structuralBounce,
+    wouldRuleMove: meetsRules ? async () => checkAutomationWouldMoveMail(arrival) : undefined,
+  })
+  if (!meetsRules) return
+  await applyAutomationRulesForMailInsertion(arrival)
+  if (item.structuralBounce && item.tempMessage.is_bounce === 1) {
     await guarded('bounce cleanup (sync new mail) failed:', () =>
       queueOrRunBounceCleanup(pid, mailAccount.id),
     )
@@ -168,17 +175,6 @@ async function handleArrival(pid: number, item: PreparedMailItem, context: PostW
 
 function isRefetched(item: PreparedMailItem, { mailboxId }: Pick<FolderContext, 'mailboxId'>): boolean {
   return isRefetchedFallbackMail(mailboxId, [item.messageId, ...fallbackIdsOfEnvelope(item.message.envelope)])
-}
-
-function rulesRunOnArrival(item: PreparedMailItem, { mailbox, mailboxId }: FolderContext): boolean {
-  if (item.metadataOnly || isRefetched(item, { mailboxId })) return false
-  const folder = prepared(db, 'SELECT special_use FROM mailboxes WHERE id = ?').get(mailboxId) as
-    | { special_use: string | null }
-    | undefined
-  const role = normalizeImapflowValue(folder?.special_use ?? mailbox.specialUse ?? '')
-  if (role === 'junk' || role === 'spam')
-    return settings().get('appSettings.automation.runRulesInJunk') === true
-  return !['trash', 'drafts', 'sent'].includes(role)
 }
 
 /** All three steps for one message. Null when it has no envelope or uid; throws on a database error. */

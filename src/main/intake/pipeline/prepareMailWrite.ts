@@ -55,6 +55,8 @@ export interface PrepareParams extends FolderContext {
 
 export interface PrepareOptions {
   mode?: 'full' | 'metadata'
+  /** With 'metadata': a new mail whose text could not be taken now. Rules run on it all the same. */
+  isArrival?: boolean
   /** Only the body of an existing row is wanted, and a slow parse must not put it off a second time. */
   isBackgroundHydration?: boolean
   /** The message's text parts, when the caller has put them together already. */
@@ -65,6 +67,8 @@ export interface PreparedMailItem {
   messageId: string
   uid: number
   metadataOnly: boolean
+  /** One of the older mails of a large fetch, which come without their text and meet no rules. */
+  isBacklog?: boolean
   isBackgroundHydration: boolean
   /** The body is left to the background hydration: it is large, slow to parse or incomplete. */
   deferredForBackground: boolean
@@ -124,6 +128,7 @@ export async function prepareMailWrite(
     messageId: String(row.message_id),
     uid,
     metadataOnly: options.mode === 'metadata',
+    isBacklog: options.mode === 'metadata' && !options.isArrival,
     isBackgroundHydration: options.isBackgroundHydration === true,
     deferredForBackground: body.state === 'deferred',
     markedAsTooLarge: body.state === 'too-large',

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { processDeferredBounceCleanupQueue } from '#main/actions/BounceCleanupDAO.ts'
+import { processDeferredAutomationQueue } from '#main/automation/engine/deferredQueue.ts'
 import {
   bridgeTrustProblemOf,
   isMissingCredentialsFailure,
@@ -9,6 +10,7 @@ import { certificateProblemOf } from '#main/connections/TlsVerificationError.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { BackoffManager } from '../BackoffManager.ts'
@@ -159,7 +161,11 @@ async function syncSingleAccount(run: AccountRun): Promise<boolean> {
     return await syncSingleAccountAttempt({ ...run, token })
   } finally {
     endAccountBatchSync(run.mailAccount.id, token)
-    void guarded('[sync] deferred work after an account run failed:', processDeferredBounceCleanupQueue)
+    void guarded('[sync] deferred work after an account run failed:', async () => {
+      await processDeferredAutomationQueue()
+      noteBodyArrivals()
+      await processDeferredBounceCleanupQueue()
+    })
   }
 }
 

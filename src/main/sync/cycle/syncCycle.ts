@@ -1,10 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { findAllWithMailboxes, findByIdsWithMailboxes } from '#main/accounts/MailAccountDAO.ts'
 import { processDeferredBounceCleanupQueue } from '#main/actions/BounceCleanupDAO.ts'
+import { processDeferredAutomationQueue } from '#main/automation/engine/deferredQueue.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setSyncActive } from '#main/database/upkeep/walCheckpoints.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import {
   triggerQueuedBackgroundHydration,
   waitForHydrationToYield,
@@ -122,6 +124,8 @@ async function finishCycle(profiler: SyncProfiler, frame: SyncFrame | undefined)
   setEmailSyncRunning(false)
   setSyncActive(false)
   setCurrentSyncProfiler(null)
+  await processDeferredAutomationQueue()
+  noteBodyArrivals()
   await guarded('[bounce] Failed to process deferred cleanup queue:', processDeferredBounceCleanupQueue)
   guarded('[gmail-labels] backfill not scheduled:', () => scheduleGmailLabelBackfill('sync'))
   broadcast('imap-sync-done', frame)

@@ -49,5 +49,13 @@ export async function fetchMessageContents(
     { uid: true, source: true },
     answer => take(answer, ({ source }) => (source ? { mode: 'full' } : null)),
   )
-  for (const message of open.values()) await handle(message, { mode: 'metadata' })
+  const withoutText: PrepareOptions = { mode: 'metadata', isArrival: true }
+  const tooLarge = [...open.values()].filter(({ size = 0 }) => size > MAX_EMAIL_SIZE_INITIAL_SYNC)
+  // No row keeps the headers, and a rule may ask for them.
+  await fetch(
+    tooLarge.map(({ uid }) => uid),
+    { uid: true, headers: true },
+    answer => take(answer, () => withoutText),
+  )
+  for (const message of open.values()) await handle(message, withoutText)
 }

@@ -110,9 +110,9 @@ async function fetchNewest(fetching: Fetching, uids: number[]): Promise<void> {
 
 function takeBodyBudget({ attempt }: FolderPass, { size = 0, internalDate }: FetchMessageObject): boolean {
   const isRecent = new Date(internalDate ?? 0).getTime() >= Date.now() - INITIAL_BODY_SYNC_DAYS * DAY_MS
-  if (size > MAX_EMAIL_SIZE_INITIAL_SYNC || !(isRecent || attempt.bodyCount < INITIAL_BODY_SYNC_MIN_COUNT))
-    return false
-  attempt.bodyCount++
+  if (!isRecent && attempt.bodyCount >= INITIAL_BODY_SYNC_MIN_COUNT) return false
+  // A large mail comes without its text and uses up nothing, but it is no backlog: rules run on it.
+  if (size <= MAX_EMAIL_SIZE_INITIAL_SYNC) attempt.bodyCount++
   return true
 }
 

@@ -1,12 +1,21 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import {
+  adaptRulesToRetiredFolders,
+  adaptSmartFoldersToRetiredFolders,
+} from '#main/automation/store/labelFolderRetirement.ts'
+import type { RetiredFolders } from '#main/automation/store/labelFolderRewrite.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { foldersNamedBy, readRules, readSmartFolders } from '#main/folders/operations/storedReferences.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { mailboxIdsWithQueuedActions } from '#main/queue/MailboxPendingActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { LabelFoldersReport } from '../channels.ts'
 import { isWritableGmailLabel } from '../GmailAccount.ts'
+import { tagIdForLabel } from '../keywords/TagKeywordStore.ts'
+import { resolveOrAdoptLabel } from '../keywords/tagAdoption.ts'
 import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
+import { LABEL_TAG_COLOR } from '../tagNameRules.ts'
 import { gmailLabelPathsOf, type ListEntry } from './GmailLabelListDiff.ts'
 
 const MAILS_PER_TURN = 200
@@ -52,7 +61,9 @@ export async function retireGmailLabelFolders(
   for (const folder of retiring) {
     if (isWritableGmailLabel(folder.path)) await labelMailsOf(folder, steps)
   }
+  const retired = retiredFoldersOf(accountId, retiring)
   announceTagsUpdated()
+  const adapted = { ...adaptRulesToRetiredFolders(retired), ...adaptSmartFoldersToRetiredFolders(retired) }
 
   const folders = await steps.removeMailboxes(
     accountId,
@@ -65,17 +76,32 @@ export async function retireGmailLabelFolders(
       db.prepare<[number], string>('SELECT name FROM mail_accounts WHERE id = ?').pluck().get(accountId) ??
       '',
     folders,
-    rulesRewritten: [],
-    rulesNeedingAttention: [],
-    smartFoldersRewritten: [],
-    smartFoldersNeedingAttention: [],
+    ...adapted,
     mappingsDropped: retiring
       .filter(row => row.special_use && row.special_use_override === 1)
       .map(row => row.path),
   }
-  console.log(`[gmail-labels] account ${accountId}: ${folders} label folder(s) retired`)
+  console.log(
+    `[gmail-labels] account ${accountId}: ${folders} label folder(s) retired`,
+    Object.fromEntries(Object.entries(adapted).map(([what, names]) => [what, names.length])),
+  )
   broadcast('gmail-label-folders-retired', report)
   return report
+}
+
+/** An empty folder has given no mail its tag; it gets one only if a rule or smart folder needs it. */
+function retiredFoldersOf(accountId: number, folders: readonly FolderRow[]): RetiredFolders {
+  const named = foldersNamedBy(
+    ...readRules().flatMap(({ conditions, actions }) => [conditions, actions]),
+    ...readSmartFolders().map(({ conditions }) => conditions),
+  )
+  const tagIdOf = ({ id, path }: FolderRow) => {
+    if (!named.includes(id) || !isWritableGmailLabel(path)) return null
+    return tagIdForLabel(db, path) ?? resolveOrAdoptLabel(db, path, LABEL_TAG_COLOR)?.tagId ?? null
+  }
+  return new Map(
+    folders.map(folder => [folder.id, { accountId, label: folder.path, tagId: tagIdOf(folder) }]),
+  )
 }
 
 async function labelMailsOf({ id, path }: FolderRow, steps: RetirementSteps): Promise<void> {

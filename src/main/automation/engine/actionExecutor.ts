@@ -1,0 +1,182 @@
+import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
+import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
+import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
+import { playAlertSound } from '#main/desktop/sounds.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { ruleHistory } from '#main/threads/MoveHistory.ts'
+import { readScopeRefInMailbox, readScopeRefsByPids, type ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
+import { setNoteForMail } from '#main/triage/NoteDAO.ts'
+import { buildRuleContext } from '../evaluation/buildRuleContext.ts'
+import type { ExecutableAction } from '../evaluation/RuleEvaluator.ts'
+import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '../shared/catalogue.ts'
+import { valueAsText } from '../shared/ruleTypes.ts'
+import { targetMailboxIsGone } from '../store/folderReferences.ts'
+import {
+  reportActionFailed,
+  reportCopyRefused,
+  reportLocalTransferLeftOut,
+  reportMoveRefused,
+  showRuleNotification,
+} from './actionNotices.ts'
+import { executeIntegrationAction } from './integrationActions.ts'
+import { changeMark, changeTag, moveItemOf, moveToRole } from './mailOperations.ts'
+
+/** One mail on its way through the actions of its rules. The queued actions of the mail share the record. */
+export interface RuleRun {
+  /** Follows the mail when a move gives it another row. */
+  mailPid: number
+  headers?: string
+  /** A copy did not land, or a target is gone: no later action may move the mail away. */
+  mustStay?: boolean
+  tagsChanged?: boolean
+}
+
+export interface ExecutionResult {
+  /** The types of the actions that failed. */
+  failed: string[]
+  /** The index of the action that met a locked database; it and all later ones are still to do. */
+  retryFrom?: number
+}
+
+type Outcome = boolean | 'locked'
+
+/** One action after the other, each on the mail as it is then. A failure does not stop the rest. Never rejects. */
+export async function executeAutomationActions(
+  actions: readonly ExecutableAction[],
+  run: RuleRun,
+  { aggregatesBroadcast = false } = {},
+): Promise<ExecutionResult> {
+  const failed: string[] = []
+  for (const [index, action] of actions.entries()) {
+    const { type } = action
+    if (run.mustStay && AUTOMATION_MOVE_ACTIONS.has(type)) {
+      console.warn(`[automation] ${type} skipped for pid ${run.mailPid}: a copy of it did not land`)
+      continue
+    }
+    const outcome = await runAction(action, run, aggregatesBroadcast).catch((error): Outcome => {
+      console.error('automation action failed:', type, error)
+      return isSqliteBusyError(error) && (SERVER_MARK_ACTIONS.has(type) || type === 'set_note') && 'locked'
+    })
+    if (outcome === true) continue
+    failed.push(type)
+    if (type === 'copy_to_mailbox') run.mustStay = true
+    if (outcome === 'locked') return { failed, retryFrom: index }
+  }
+  return { failed }
+}
+
+async function runAction(
+  action: ExecutableAction,
+  run: RuleRun,
+  aggregatesBroadcast: boolean,
+): Promise<Outcome> {
+  const mail = readScopeRefsByPids(db, [run.mailPid]).get(run.mailPid)
+  if (!mail) {
+    console.log(`[automation] skipping ${action.type} for mailPid`, run.mailPid, '- mail no longer exists')
+    return true
+  }
+  switch (action.type) {
+    case 'move_to_mailbox':
+    case 'copy_to_mailbox':
+      return sendToFolder(action, mail, run)
+    case 'move_to_trash':
+    case 'move_to_archive':
+    case 'move_to_junk': {
+      const isMoved =
+        mail.uid <= 0 || (await moveToRole(action.type, [mail], { history: ruleHistory(action.rule ?? {}) }))
+      if (!isMoved)
+        console.warn(
+          `[automation] ${action.type} did not fully apply for pid ${mail.pid}; enqueued for retry if applicable`,
+        )
+      return isMoved
+    }
+    case 'mark_as_read':
+    case 'mark_as_unread':
+    case 'set_flag_color':
+    case 'clear_flag_color':
+      return changeMark(action, [mail])
+    case 'add_tag':
+    case 'remove_tag': {
+      const result = await changeTag(action, [mail.pid], aggregatesBroadcast)
+      run.tagsChanged ||= result?.localApplied
+      return result?.localFailure === 'busy' ? 'locked' : !result?.failedPids.length
+    }
+    case 'set_note':
+      return setNoteForMail(mail.pid, action.value).ok
+    case 'notify':
+      showRuleNotification(action.value)
+      return true
+    case 'run_sound':
+      playAlertSound()
+      return true
+    default:
+      if (integrationOf(action.type)) return handToIntegration(action, run)
+      console.warn('[automation] unknown action', action.type)
+      return true
+  }
+}
+
+async function sendToFolder(
+  { type, value, rule }: ExecutableAction,
+  mail: ScopeMailRef,
+  run: RuleRun,
+): Promise<boolean> {
+  const targetId = valueAsText(value)
+  const target = parseMailboxId(targetId)
+  if (!target) return true
+  const giveUp = (why: string) => {
+    console.warn(`[automation] ${type} skipped for pid ${mail.pid}: the target folder ${why}`)
+    run.mustStay = true
+    return false
+  }
+  if (targetMailboxIsGone(targetId)) return giveUp('no longer exists')
+  const options = { keepGoneTarget: true, history: ruleHistory(rule ?? {}) }
+
+  if (type === 'move_to_mailbox') {
+    const { ok, partial, refusal, targetGone } = await moveMessagesToMailboxWithOutcome(
+      [moveItemOf(mail)],
+      target.accountId,
+      target.path,
+      options,
+    )
+    if (partial) reportLocalTransferLeftOut(type, partial)
+    if (targetGone) return giveUp('is gone from the server')
+    if (refusal) reportMoveRefused(refusal)
+    if (!ok) console.warn(`[automation] move_to_mailbox failed for pid ${mail.pid}`, refusal?.reason ?? '')
+    // A target that already held the mail keeps its own row, and the moved one is deleted.
+    else if (readScopeRefsByPids(db, [mail.pid]).size === 0)
+      run.mailPid = readScopeRefInMailbox(db, mail.message_id, target.accountId, targetId)?.pid ?? mail.pid
+    return ok
+  }
+
+  if (isLocalMailAccount(target.accountId)) {
+    const result = await copyMailsToLocalFolder([mail.pid], targetId, false, options)
+    if (!result.success)
+      console.warn(`[automation] copy_to_mailbox: local copy failed for pid ${mail.pid}:`, result.error)
+    reportLocalTransferLeftOut(type, result)
+    return result.success && result.keptPids.length === 0
+  }
+  if (mail.uid <= 0) return false
+  const copy = await copyMessageToMailbox(moveItemOf(mail), target.accountId, target.path, options)
+  if (copy.success || copy.serverCopyExists) return true
+  console.error(`[automation] copy_to_mailbox: failed for pid ${mail.pid}:`, copy.error)
+  if (copy.unavailable) reportCopyRefused(copy.unavailable)
+  return false
+}
+
+async function handToIntegration(action: ExecutableAction, run: RuleRun): Promise<boolean> {
+  const context = buildRuleContext(run.mailPid, run)
+  if (!context) return false
+  const { success, error, queued } = await executeIntegrationAction(action, context)
+  if (success) {
+    if (queued) console.log(`automation: ${action.type} queued for a later attempt`)
+    return true
+  }
+  console.error(`automation: ${action.type} failed:`, error)
+  reportActionFailed(action.type, error || t('mainProcess.automation.automationUnknownError'))
+  return false
+}

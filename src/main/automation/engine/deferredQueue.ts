@@ -1,0 +1,133 @@
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { guarded } from '#main/foundation/failures.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
+import type { ExecutableAction } from '../evaluation/RuleEvaluator.ts'
+import {
+  AUTOMATION_MOVE_ACTIONS,
+  integrationOf,
+  SERVER_MARK_ACTIONS,
+  targetsFolder,
+} from '../shared/catalogue.ts'
+import type { RuleAction } from '../shared/ruleTypes.ts'
+import { executeAutomationActions, type RuleRun } from './actionExecutor.ts'
+import { reportActionGivenUp } from './actionNotices.ts'
+import { onePassAtATime } from './onePassAtATime.ts'
+
+// A batch sync holds mailbox locks on the account's pooled client while it waits for the rules. An action that
+// wanted the same client would wait for ever, so it waits here instead, in memory, until the sync has ended.
+
+const DEFERRED_RETRY_DELAY_MS = 30_000
+const RETRY_TIMER_MARGIN_MS = 50
+const MAX_ATTEMPTS = 3
+
+interface DeferredAutomationItem {
+  action: ExecutableAction
+  run: RuleRun
+  accountId: number
+  /** Those that met a locked database. */
+  attempts: number
+  /** On the monotonic clock. */
+  notBefore: number
+}
+
+/** By the pid that the mail had when its rules ran. An item stays until it has run, and holds up those behind it. */
+const queue = new Map<number, DeferredAutomationItem[]>()
+
+export const hasDeferredAutomationFor = (pid: number): boolean => queue.has(pid)
+
+/** Runs what can run now, and queues what needs a server that a sync is using. */
+export async function runOrDeferActions(
+  actions: readonly ExecutableAction[],
+  run: RuleRun,
+  accountId: number,
+): Promise<void> {
+  const pid = run.mailPid
+  const waitsForSync = actions.some(
+    action => shouldDeferAction(action) && needsSyncingAccount(action, accountId),
+  )
+  const deferred = waitsForSync || queue.has(pid) ? actions.filter(shouldDeferAction) : []
+  const immediate = actions.filter(action => !deferred.includes(action))
+
+  const { retryFrom = immediate.length } = await executeAutomationActions(immediate, run)
+  const items = [...immediate.slice(retryFrom), ...deferred].map(action => ({
+    action,
+    run,
+    accountId,
+    attempts: 0,
+    notBefore: 0,
+  }))
+  if (items.length === 0) return
+  if (retryFrom < immediate.length) scheduleRetry(items[0]!)
+  queue.set(pid, [...(queue.get(pid) ?? []), ...items])
+  console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
+  // The sync may have ended while the other actions ran.
+  if (isRunnable(queue.get(pid)![0]!)) void processDeferredAutomationQueue()
+}
+
+/** An integration may have to fetch the mail's text or a file first. */
+function shouldDeferAction({ type }: RuleAction): boolean {
+  return (
+    AUTOMATION_MOVE_ACTIONS.has(type) ||
+    SERVER_MARK_ACTIONS.has(type) ||
+    type === 'copy_to_mailbox' ||
+    integrationOf(type) !== undefined
+  )
+}
+
+function needsSyncingAccount(action: RuleAction, accountId: number): boolean {
+  const target = targetsFolder(action) ? parseMailboxId(action.value) : null
+  return isAccountBatchSyncing(accountId) || (target !== null && isAccountBatchSyncing(target.accountId))
+}
+
+function isRunnable({ action, accountId, notBefore }: DeferredAutomationItem): boolean {
+  return notBefore <= performance.now() && !needsSyncingAccount(action, accountId) && !isShuttingDown()
+}
+
+/** False when the action has had its last attempt. */
+function scheduleRetry(item: DeferredAutomationItem): boolean {
+  const what = `[automation] ${item.action.type} for mailPid ${item.run.mailPid}`
+  if (++item.attempts >= MAX_ATTEMPTS) {
+    console.error(`${what} given up after ${item.attempts} attempts: the database stayed locked`)
+    reportActionGivenUp(item.action.type)
+    return false
+  }
+  console.warn(`${what} failed on the locked database; queued to run again`)
+  item.notBefore = performance.now() + DEFERRED_RETRY_DELAY_MS
+  setTimeout(processDeferredAutomationQueue, DEFERRED_RETRY_DELAY_MS + RETRY_TIMER_MARGIN_MS).unref()
+  return true
+}
+
+/** Resolves when all that can run has run. Never rejects. */
+export const processDeferredAutomationQueue = onePassAtATime(() =>
+  guarded('[automation] Failed to process deferred queue:', drain),
+)
+
+async function drain(): Promise<void> {
+  const counts = { processed: 0, failed: 0 }
+  let tagsChanged = false
+  for (const pid of queue.keys()) {
+    for (let item = queue.get(pid)?.[0]; item && isRunnable(item); item = queue.get(pid)?.[0]) {
+      const { failed, retryFrom } = await executeAutomationActions([item.action], item.run, {
+        aggregatesBroadcast: true,
+      })
+      tagsChanged ||= item.run.tagsChanged === true
+      if (retryFrom !== undefined && scheduleRetry(item)) break
+      counts[failed.length > 0 ? 'failed' : 'processed']++
+      queue.get(pid)!.shift()
+      if (queue.get(pid)!.length === 0) queue.delete(pid)
+      await yieldToEventLoop()
+    }
+  }
+  if (counts.processed + counts.failed === 0) return
+  console.log(
+    '[automation] deferred queue complete:',
+    counts.processed,
+    'processed,',
+    counts.failed,
+    'failed',
+  )
+  broadcast('refresh-all-mail-data-from-db')
+  if (tagsChanged) broadcast('mail-tags-updated')
+}

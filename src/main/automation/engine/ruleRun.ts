@@ -1,0 +1,47 @@
+import { buildRuleContext } from '../evaluation/buildRuleContext.ts'
+import type { RuleEvaluationContext } from '../evaluation/contextTypes.ts'
+import { collectExecutableActions, evaluateRules, type RuleResult } from '../evaluation/RuleEvaluator.ts'
+import type { AutomationRule } from '../shared/ruleTypes.ts'
+import { getAutomationRulesSnapshot, getExecutableRules } from '../store/ruleCache.ts'
+import { runOrDeferActions } from './deferredQueue.ts'
+
+export interface Judgement {
+  context: RuleEvaluationContext
+  /** Of the rules that matched or stayed undecided, in order. */
+  results: RuleResult[]
+}
+
+/** Changes nothing. Null when no rule is switched on, or the mail is gone. */
+export function judgeMail(
+  mailPid: number,
+  readHeaders: () => string | undefined,
+  rules: readonly AutomationRule[] = getAutomationRulesSnapshot(),
+): Judgement | null {
+  const enabled = rules.filter(rule => rule.enabled)
+  if (enabled.length === 0) return null
+  const readsHeaders = enabled.some(rule =>
+    rule.conditions.some(condition => condition?.field === 'full_headers'),
+  )
+  const context = buildRuleContext(mailPid, { headers: readsHeaders ? readHeaders() : undefined })
+  if (!context) return null
+
+  const concerned = (among: AutomationRule[]) =>
+    evaluateRules(among, context).filter(({ matched, undecided }) => matched || undecided)
+  const results = concerned(enabled)
+  // Most mails concern no rule, and are spared the look-up of the rules' folders.
+  if (results.length === 0) return { context, results }
+  const executable = getExecutableRules(enabled)
+  return { context, results: executable.length === enabled.length ? results : concerned(executable) }
+}
+
+/** Undecided rules count as not matched. Resolves when every action has run or is queued. */
+export async function actOn({ context, results }: Judgement): Promise<void> {
+  const { mailPid, mailAccountId, headers } = context
+  for (const { rule, matched } of results)
+    console.log(
+      `[automation] rule ${rule.id} on mailPid ${mailPid}:`,
+      matched ? 'matched' : 'undecided, left alone',
+    )
+  const actions = collectExecutableActions(results)
+  if (actions.length > 0) await runOrDeferActions(actions, { mailPid, headers }, mailAccountId)
+}

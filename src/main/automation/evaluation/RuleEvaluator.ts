@@ -1,0 +1,87 @@
+import { AUTOMATION_MOVE_ACTIONS } from '../shared/catalogue.ts'
+import type { AutomationRule, RuleAction, RuleCondition } from '../shared/ruleTypes.ts'
+import { conditionVerdict } from './conditionVerdict.ts'
+import type { ConditionFacts, Verdict } from './contextTypes.ts'
+
+export interface RuleResult {
+  rule: AutomationRule
+  matched: boolean
+  undecided: boolean
+}
+
+/** A move or copy names its rule, for the mail's history. */
+export interface ExecutableAction extends RuleAction {
+  rule?: { id: string; name: string }
+}
+
+/** An undecided verdict leaves the result open only where its answer could still change it. */
+export function combineVerdicts(matchMode: string, verdicts: readonly Verdict[]): Verdict {
+  const holding = verdicts.filter(Boolean).length
+  const unlessOpen = (verdict: boolean) => (verdicts.includes(null) ? null : verdict)
+  switch (matchMode) {
+    case 'ALL':
+      return !verdicts.includes(false) && unlessOpen(true)
+    case 'ANY':
+      return holding > 0 || unlessOpen(false)
+    case 'NONE':
+      return holding === 0 && unlessOpen(true)
+    case 'EXACTLY_ONE':
+      return holding <= 1 && unlessOpen(holding === 1)
+    default:
+      return false
+  }
+}
+
+export function evaluateRule(rule: AutomationRule, facts: ConditionFacts): RuleResult {
+  const verdicts: Verdict[] = []
+  for (const condition of rule.conditions) {
+    const verdict = verdictOrUndecided(condition, facts)
+    verdicts.push(verdict)
+    // The rest cannot change the result, and may be costly to read.
+    if (rule.matchMode === 'ALL' && verdict === false) break
+  }
+  const verdict = combineVerdicts(rule.matchMode, verdicts)
+  return { rule, matched: verdict === true, undecided: verdict === null }
+}
+
+/** Facts are read on demand, so a failure here may be a failed read. As false, it would fire a NONE rule. */
+function verdictOrUndecided(condition: RuleCondition | null, facts: ConditionFacts): Verdict {
+  try {
+    return condition ? conditionVerdict(condition, facts) : false
+  } catch (error) {
+    console.error('[automation] a condition could not be decided:', error)
+    return null
+  }
+}
+
+/** Ends after a matched rule that stops later ones. An undecided rule never does. */
+export function evaluateRules(rules: readonly AutomationRule[], facts: ConditionFacts): RuleResult[] {
+  const results: RuleResult[] = []
+  for (const rule of rules) {
+    if (!rule.enabled) continue
+    const result = evaluateRule(rule, facts)
+    results.push(result)
+    if (result.matched && rule.stopProcessing) break
+  }
+  return results
+}
+
+export const rulesUndecided = (results: readonly RuleResult[]) => results.some(result => result.undecided)
+
+export function collectExecutableActions(results: readonly RuleResult[]): ExecutableAction[] {
+  return results.filter(result => result.matched).flatMap(({ rule }) => executableRuleActions(rule))
+}
+
+export function executableRuleActions(rule: AutomationRule): ExecutableAction[] {
+  return rule.actions.filter(action => action?.type).map(action => withRuleContext(action, rule))
+}
+
+/** Rules are shared between runs, so what an action needs of its rule goes onto a copy. */
+function withRuleContext(action: RuleAction, { id, name }: AutomationRule): ExecutableAction {
+  const { type, value } = action
+  if (AUTOMATION_MOVE_ACTIONS.has(type) || type === 'copy_to_mailbox')
+    return { ...action, rule: { id, name } }
+  if (type !== 'send_webhook' || !value) return action
+  if (typeof value === 'string') return { ...action, value: { endpointId: value, ruleName: name } }
+  return typeof value === 'object' ? { ...action, value: { ...value, ruleName: name } } : action
+}

@@ -1,0 +1,201 @@
+import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.ts'
+import { foldCase } from '#main/foundation/foldCase.ts'
+import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
+import type { MailAddress } from '#main/foundation/Mail.ts'
+import { notePlainText } from '#main/triage/noteText.ts'
+import { type ConditionField, DURATION_UNIT_MS, SIZE_UNIT_BYTES } from '../shared/catalogue.ts'
+import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
+import type { ConditionFacts, Verdict } from './contextTypes.ts'
+import { pgpStatesOf, smimeStatesOf } from './cryptoStates.ts'
+import { regexTimeoutCount, timedRegexTest } from './timedRegex.ts'
+
+type FieldTest = (condition: RuleCondition, facts: ConditionFacts) => Verdict
+
+/** An unknown field or operator, or a value of the wrong form, gives false. */
+export function conditionVerdict(condition: RuleCondition, facts: ConditionFacts): Verdict {
+  const test = entryOf(FIELD_TESTS, condition.field)
+  if (!test) return false
+  const timeoutsBefore = regexTimeoutCount()
+  const verdict = test(condition, facts)
+  return verdict !== true && regexTimeoutCount() !== timeoutsBefore ? null : verdict
+}
+
+export function sizeConditionUnitBytes(options: RuleCondition['options']): number {
+  return entryOf(SIZE_UNIT_BYTES, valueAsText(options?.unit).toLowerCase()) ?? SIZE_UNIT_BYTES.kb
+}
+
+export function durationConditionUnitMs(options: RuleCondition['options']): number {
+  return entryOf(DURATION_UNIT_MS, valueAsText(options?.unit).toLowerCase()) ?? DURATION_UNIT_MS.days
+}
+
+const FIELD_TESTS: Record<ConditionField, FieldTest> = {
+  subject: (condition, { subject }) => textHolds(condition, [subject]),
+  from: (condition, { from }) => textHolds(condition, tokensOf(from)),
+  from_address: (condition, { from }) =>
+    textHolds(condition, from.map(entry => entry?.address ?? '').filter(Boolean)),
+  sender_name: (condition, { from }) =>
+    textHolds(
+      condition,
+      from.map(entry => valueAsText(entry?.name)),
+    ),
+  recipient: (condition, { to, cc, bcc }) => textHolds(condition, tokensOf([...to, ...cc, ...bcc])),
+  to: (condition, { to }) => textHolds(condition, tokensOf(to)),
+  cc: (condition, { cc }) => textHolds(condition, tokensOf(cc)),
+  bcc: (condition, { bcc }) => textHolds(condition, tokensOf(bcc)),
+  reply_to: (condition, { replyTo }) => textHolds(condition, tokensOf(replyTo)),
+  body: (condition, facts) =>
+    facts.bodyKnown === false ? null : textHolds(condition, [facts.bodyText, facts.bodyLinks]),
+  full_headers: (condition, { headers }) => (headers ? textHolds(condition, [headers]) : null),
+  note_text: (condition, { note }) => textHolds(condition, [notePlainText(note)]),
+
+  mailbox: ({ operator, value }, facts) => {
+    const id = valueAsText(facts.mailboxId)
+    if (value == null || !id) return false
+    if (Array.isArray(value) && (operator === 'in' || operator === 'not_in'))
+      return isIn(operator, value.map(valueAsText).includes(id))
+    return is(operator, valueAsText(value) === id)
+  },
+  mail_account: ({ operator, value }, { mailAccountId }) => {
+    if (Array.isArray(value)) return isIn(operator, value.map(Number).includes(mailAccountId))
+    return Number.isFinite(Number(value)) && is(operator, Number(value) === mailAccountId)
+  },
+  flag_color: ({ operator, value }, { mail }) => {
+    const wanted = normalizeFlagColorCondition(value)
+    return wanted !== null && is(operator, wanted === normalizeFlagColorCondition(mail.flag_color))
+  },
+  tag: ({ operator, value }, { tags }) => {
+    const has = (id: unknown) => tags.some(tag => String(tag.id) === String(id))
+    return Array.isArray(value)
+      ? isIn(operator, value.some(has))
+      : value !== undefined && is(operator, has(value))
+  },
+
+  has_attachments: (condition, { attachments }) => agrees(condition, attachments.length > 0),
+  has_calendar_invite: (condition, { attachments }) =>
+    agrees(
+      condition,
+      attachments.some(
+        file => file.mimeType?.toLowerCase() === 'text/calendar' || /\.ics$/i.test(file.filename),
+      ),
+    ),
+  attachment_name: (condition, { attachments }) =>
+    filesHold(
+      condition,
+      attachments.map(file => file.filename),
+    ),
+  attachment_type: (condition, { attachments }) =>
+    filesHold(
+      condition,
+      attachments.map(file => file.mimeType),
+    ),
+  attachment_extension: ({ operator, value }, { attachments }) => {
+    const needle = valueAsText(value).toLowerCase()
+    if (!needle) return false
+    const extensions = attachments.flatMap(file => extensionOf(file.filename) || [])
+    const bare = (extension: string) => extension.trim().replace(/^\./, '')
+    if (operator !== 'in' && operator !== 'not_in') return anyHolds(operator, bare(needle), extensions)
+    return isIn(
+      operator,
+      needle.split(',').some(piece => extensions.includes(bare(piece))),
+    )
+  },
+
+  size: ({ operator, value, options }, facts) => {
+    const wanted = numberOf(value)
+    if (wanted === null) return false
+    const size = facts.size / sizeConditionUnitBytes(options)
+    return is(operator, Math.round(size) === Math.round(wanted)) || isOrdered(operator, size, wanted)
+  },
+  date_received: ({ operator, value, options }, { date }) => {
+    if (operator === 'within_last') {
+      const amount = numberOf(value)
+      return amount !== null && Date.now() - date <= amount * durationConditionUnitMs(options)
+    }
+    const day = parseLocalDayBounds(valueAsText(value))
+    if (!day) return false
+    return operator === 'before' ? date < day.start : operator === 'after' && date > day.start
+  },
+  thread_count: ({ operator, value }, facts) => {
+    const wanted = numberOf(value)
+    if (wanted === null) return false
+    const count = numberOf(facts.threadMailCount)
+    return count === null ? null : is(operator, count === wanted) || isOrdered(operator, count, wanted)
+  },
+
+  pgp_status: (condition, facts) => hasState(condition, pgpStatesOf(facts)),
+  smime_status: (condition, facts) => hasState(condition, smimeStatesOf(facts)),
+  has_note: (condition, { note }) => agrees(condition, Boolean(note?.trim())),
+  is_snoozed: (condition, { isSnoozed }) =>
+    typeof isSnoozed === 'boolean' ? agrees(condition, isSnoozed) : null,
+}
+
+/** Stored names are outside input: "constructor" must find nothing. */
+function entryOf<Value>(table: Readonly<Record<string, Value>>, name: string): Value | undefined {
+  return Object.hasOwn(table, name) ? table[name] : undefined
+}
+
+const is = (operator: string, isSame: boolean) => operator === (isSame ? 'equals' : 'not_equals')
+const isIn = (operator: string, isListed: boolean) => operator === (isListed ? 'in' : 'not_in')
+const agrees = ({ operator, value }: RuleCondition, fact: boolean) => is(operator, fact === Boolean(value))
+
+function hasState({ operator, value }: RuleCondition, states: Record<string, boolean>): boolean {
+  const has = entryOf(states, valueAsText(value).toLowerCase())
+  return has !== undefined && is(operator, has)
+}
+
+function isOrdered(operator: string, actual: number, wanted: number): boolean {
+  if (actual === wanted) return operator === 'greater_or_equal' || operator === 'less_or_equal'
+  if (actual > wanted) return operator === 'greater_than' || operator === 'greater_or_equal'
+  return operator === 'less_than' || operator === 'less_or_equal'
+}
+
+function numberOf(value: unknown): number | null {
+  const number = typeof value === 'string' ? Number(value) : value
+  return typeof number === 'number' && Number.isFinite(number) ? number : null
+}
+
+function tokensOf(entries: readonly MailAddress[]): string[] {
+  return entries.flatMap(entry => [entry?.address ?? '', entry?.name ?? '']).filter(Boolean)
+}
+
+function extensionOf(filename: string): string {
+  const dot = filename.lastIndexOf('.')
+  return dot < 0
+    ? ''
+    : filename
+        .slice(dot + 1)
+        .trimEnd()
+        .toLowerCase()
+}
+
+function textHolds({ operator, value }: RuleCondition, haystack: readonly string[]): boolean {
+  const needle = valueAsText(value)
+  if (!needle && operator !== 'not_equals' && operator !== 'not_contains') return false
+  return anyHolds(operator, needle, haystack)
+}
+
+function filesHold(condition: RuleCondition, values: readonly (string | undefined)[]): boolean {
+  return valueAsText(condition.value) !== '' && textHolds(condition, values.map(valueAsText))
+}
+
+/** A negative operator must hold for every value, any other for one. */
+function anyHolds(operator: string, needle: string, haystack: readonly string[]): boolean {
+  if (operator === 'matches') return haystack.some(value => timedRegexTest(needle, value) === true)
+  const wanted = foldCase(needle)
+  switch (operator) {
+    case 'contains':
+      return haystack.some(value => foldCase(value).includes(wanted))
+    case 'starts_with':
+      return haystack.some(value => foldCase(value).startsWith(wanted))
+    case 'ends_with':
+      return haystack.some(value => foldCase(value).endsWith(wanted))
+    case 'equals':
+      return haystack.some(value => foldCase(value) === wanted)
+    case 'not_contains':
+      return !anyHolds('contains', needle, haystack)
+    case 'not_equals':
+      return !anyHolds('equals', needle, haystack)
+    default:
+      return false
+  }
+}

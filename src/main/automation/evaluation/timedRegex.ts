@@ -1,0 +1,109 @@
+import { type Context, createContext, Script } from 'node:vm'
+import { regexPatternProblem } from '../shared/conditionValidation.ts'
+
+// The user's own patterns run on the main thread, against text that a stranger wrote. No shape of pattern is
+// refused; what one can cost is bounded instead.
+
+export const REGEX_TIME_LIMIT_MS = 50
+const MAX_INPUT_LENGTH_FOR_REGEX = 50_000
+const MAX_CACHED_PATTERNS = 200
+const MAX_REMEMBERED_TEXTS = 200
+/** So many time-outs within the window make a pattern rest: about a second of blocking in a minute. */
+const REST_THRESHOLD = 20
+const REST_WINDOW_MS = 60_000
+
+/** A row of alternatives such as "(a|a)(a|a)…" backtracks without any quantifier. */
+const CAN_BACKTRACK = /[*+?{]|\|.*\)/s
+
+interface PatternEntry {
+  compiled: RegExp | null
+  isTimed: boolean
+  /** When the runs started that ran out of time, oldest first. */
+  timeouts: number[]
+  slowTexts: Set<string>
+}
+
+const patterns = new Map<string, PatternEntry>()
+const listeners = new Set<(pattern: string) => void>()
+let timeoutCount = 0
+let sandbox: { context: Context; script: Script } | undefined
+
+/** Only grows. Read before and after some tests, it tells whether one of them answered "timeout". */
+export const regexTimeoutCount = (): number => timeoutCount
+
+/** Called for a run that ran out of time, not for a test that was refused unrun. Returns the remover. */
+export function onRegexTimeout(listener: (pattern: string) => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+/** Ignores case. "timeout" is neither a match nor its opposite. */
+export function timedRegexTest(pattern: string, value: string): boolean | 'timeout' {
+  const entry = entryOf(pattern)
+  if (!entry.compiled) return false
+  const text = value.slice(0, MAX_INPUT_LENGTH_FOR_REGEX)
+  if (!entry.isTimed) return entry.compiled.test(text)
+
+  const now = performance.now()
+  while (now - (entry.timeouts[0] ?? now) > REST_WINDOW_MS) entry.timeouts.shift()
+  const isKnownSlow = entry.slowTexts.size > 0 && entry.slowTexts.has(fingerprintOf(text))
+  if (isKnownSlow || entry.timeouts.length >= REST_THRESHOLD) {
+    timeoutCount++
+    return 'timeout'
+  }
+
+  const answer = runWithLimit(entry.compiled, text)
+  if (answer !== 'timeout') return answer
+  timeoutCount++
+  entry.timeouts.push(now)
+  if (entry.slowTexts.size >= MAX_REMEMBERED_TEXTS) entry.slowTexts.clear()
+  entry.slowTexts.add(fingerprintOf(text))
+  for (const listener of listeners) {
+    try {
+      listener(pattern)
+    } catch {
+      // A failing notice must not change the verdict.
+    }
+  }
+  return answer
+}
+
+function entryOf(pattern: string): PatternEntry {
+  let entry = patterns.get(pattern)
+  if (entry) return entry
+  if (patterns.size >= MAX_CACHED_PATTERNS) patterns.delete(patterns.keys().next().value!)
+  entry = {
+    compiled: regexPatternProblem(pattern) ? null : new RegExp(pattern, 'i'),
+    isTimed: CAN_BACKTRACK.test(pattern),
+    timeouts: [],
+    slowTexts: new Set(),
+  }
+  patterns.set(pattern, entry)
+  return entry
+}
+
+function runWithLimit(pattern: RegExp, text: string): boolean | 'timeout' {
+  sandbox ??= {
+    context: createContext(Object.create(null)),
+    script: new Script('found = pattern.test(text)'),
+  }
+  const { context, script } = sandbox
+  Object.assign(context, { pattern, text, found: undefined })
+  try {
+    script.runInContext(context, { timeout: REGEX_TIME_LIMIT_MS })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') return false
+  } finally {
+    context.text = ''
+  }
+  // On a busy machine the limit can strike after the test has finished; its answer stands then.
+  return context.found ?? 'timeout'
+}
+
+/** FNV-1a over the UTF-16 code units. */
+function fingerprintOf(text: string): string {
+  let hash = 0x811c9dc5
+  for (let index = 0; index < text.length; index++)
+    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
+  return `${text.length}:${hash >>> 0}`
+}

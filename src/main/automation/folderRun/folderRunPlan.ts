@@ -1,0 +1,52 @@
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { type ExecutableAction, executableRuleActions } from '../evaluation/RuleEvaluator.ts'
+import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '../shared/catalogue.ts'
+import { type AutomationRule, type RuleAction, valueAsText } from '../shared/ruleTypes.ts'
+
+/** Nobody wants these a thousand times. */
+const FOLDER_RUN_SKIPPED_TYPES = ['notify', 'run_sound']
+const TYPES_NEEDING_VALUE = ['copy_to_mailbox', 'add_tag', 'remove_tag']
+
+export interface FolderRunPlan {
+  steps: ExecutableAction[]
+  /** Action types, each once. */
+  integrations: string[]
+  skipped: string[]
+  touchesServer: boolean
+  relocates: boolean
+  moveTargetAccountIds: number[]
+  /** Those of the moves first, then those of the copies. */
+  targetAccountIds: number[]
+  /** The rule calls an integration or makes a copy. */
+  perMailWork: boolean
+}
+
+export function planFolderRun(rule: AutomationRule): FolderRunPlan {
+  const actions = executableRuleActions(rule)
+  const steps = actions.filter(isStep)
+  const types = [...new Set(steps.map(({ type }) => type))]
+  const integrations = types.filter(integrationOf)
+  const relocates = types.some(type => AUTOMATION_MOVE_ACTIONS.has(type))
+  const copies = types.includes('copy_to_mailbox')
+  const targetsOf = (type: string) =>
+    steps.flatMap(step => (step.type === type ? (parseMailboxId(step.value)?.accountId ?? []) : []))
+  return {
+    steps,
+    integrations,
+    skipped: [...new Set(actions.map(({ type }) => type))].filter(type =>
+      FOLDER_RUN_SKIPPED_TYPES.includes(type),
+    ),
+    touchesServer: relocates || copies || types.some(type => SERVER_MARK_ACTIONS.has(type)),
+    relocates,
+    moveTargetAccountIds: [...new Set(targetsOf('move_to_mailbox'))],
+    targetAccountIds: [...new Set([...targetsOf('move_to_mailbox'), ...targetsOf('copy_to_mailbox')])],
+    perMailWork: copies || integrations.length > 0,
+  }
+}
+
+function isStep({ type, value }: RuleAction): boolean {
+  if (type === 'move_to_mailbox') return parseMailboxId(value) !== null
+  return TYPES_NEEDING_VALUE.includes(type)
+    ? valueAsText(value) !== ''
+    : !FOLDER_RUN_SKIPPED_TYPES.includes(type)
+}

@@ -1,0 +1,224 @@
+import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
+import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
+import { archiveKeepsInPlaceIndexes } from '#main/actions/move/roleTargets.ts'
+import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
+import { formatMailboxId, type MailboxAddress, parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { readScopeRefInMailbox, readScopeRefsByPids, type ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
+import { setNoteForMail } from '#main/triage/NoteDAO.ts'
+import { executeIntegrationAction } from '../engine/integrationActions.ts'
+import { changeMark, changeTag, moveItemOf, moveToRole } from '../engine/mailOperations.ts'
+import { buildRuleContext } from '../evaluation/buildRuleContext.ts'
+import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '../shared/catalogue.ts'
+import type { RuleAction } from '../shared/ruleTypes.ts'
+import type { FolderRunPlan } from './folderRunPlan.ts'
+import {
+  isIntegrationStopped,
+  leftAloneFor,
+  noteIntegrationCall,
+  noteLocalTransfer,
+  noteUnavailable,
+  type RuleFolderCounters,
+} from './runCounters.ts'
+
+/** One mail on its way through the steps. */
+interface Traveller {
+  /** Where it is now; a move may give it another row. */
+  ref: ScopeMailRef
+  /** The run's report counts it under this pid. */
+  firstPid: number
+  hasFailed?: boolean
+  /** A copy of it did not land, so it is not moved afterwards. */
+  mustStay?: boolean
+  /** It did not get where a move puts it, or its account is unavailable: it takes no further step. */
+  isOut?: boolean
+}
+
+/** Some mails of one account. */
+interface Step {
+  action: RuleAction
+  accountId: number
+  mails: Traveller[]
+  counters: RuleFolderCounters
+  signal: AbortSignal
+}
+
+const SKIP_REASON_OF_REFUSAL = {
+  'target-sign-in': 'sign-in',
+  'target-reconnect': 'reconnect',
+  'target-bridge': 'bridge',
+  'target-missing': 'missing',
+} as const
+
+const firstPidsOf = (mails: readonly Traveller[]) => mails.map(mail => mail.firstPid)
+const among = (mails: readonly Traveller[], pids: readonly number[]) =>
+  mails.filter(mail => pids.includes(mail.ref.pid))
+const folderIdOf = ({ path, accountId }: MailboxAddress) => formatMailboxId(path, accountId)
+
+/** Takes mails of one account through all steps. Nothing is rolled back for a mail that fails on the way. */
+export async function runRuleFolderChunk(
+  plan: FolderRunPlan,
+  chunk: readonly ScopeMailRef[],
+  counters: RuleFolderCounters,
+  signal: AbortSignal,
+): Promise<{ failed: number }> {
+  const all: Traveller[] = chunk.map(ref => ({ ref, firstPid: ref.pid }))
+  if (leftAloneFor(counters, [chunk[0]!.mail_account_id, ...plan.targetAccountIds], firstPidsOf(all)))
+    return { failed: all.length }
+
+  for (const action of plan.steps) {
+    const live = all.filter(mail => !mail.isOut)
+    for (const [accountId, mails] of Map.groupBy(live, mail => mail.ref.mail_account_id)) {
+      const step = { action, accountId, mails, counters, signal }
+      const logText = `[rule-folder-run] ${action.type} failed`
+      if (leftAloneFor(counters, [accountId], firstPidsOf(mails))) {
+        for (const mail of mails) mail.isOut = true
+      } else if (AUTOMATION_MOVE_ACTIONS.has(action.type)) {
+        await guarded(logText, () => relocate(step))
+      } else if (action.type === 'copy_to_mailbox') {
+        const landed = await guarded(logText, () => copy(step))
+        for (const mail of mails) mail.mustStay ||= !landed?.includes(mail)
+      } else if (!(await guarded(logText, () => runInPlace(step)))) {
+        for (const mail of mails) mail.hasFailed = true
+      }
+    }
+  }
+  return { failed: all.filter(mail => mail.hasFailed || mail.mustStay || mail.isOut).length }
+}
+
+/** False when the action failed for all of the mails. */
+async function runInPlace(step: Step): Promise<boolean> {
+  const { action, mails, counters } = step
+  const refs = mails.map(mail => mail.ref)
+  if (action.type === 'add_tag' || action.type === 'remove_tag') {
+    const result = await changeTag(
+      action,
+      refs.map(ref => ref.pid),
+      true,
+    )
+    counters.tagsChanged ||= result?.localApplied === true
+    return result?.localApplied ?? true
+  }
+  if (SERVER_MARK_ACTIONS.has(action.type)) return changeMark(action, refs)
+  for (const mail of mails) {
+    if (action.type === 'set_note' && !setNoteForMail(mail.ref.pid, action.value).ok) mail.hasFailed = true
+    if (integrationOf(action.type)) await callIntegration(step, mail.ref.pid)
+  }
+  return true
+}
+
+/** Its failures are counted apart, and make no mail fail. */
+async function callIntegration({ action, counters, signal }: Step, pid: number): Promise<void> {
+  if (isIntegrationStopped(counters, action)) return void counters.integrationSkipped++
+  const context = buildRuleContext(pid)
+  if (!context) return void counters.integrationFailures++
+  const call = () => executeIntegrationAction(action, context, { signal })
+  noteIntegrationCall(
+    counters,
+    action,
+    await guarded(`[rule-folder-run] ${action.type} failed for pid ${pid}`, call, { success: false }),
+  )
+}
+
+/** Returns the mails whose copy has landed. */
+async function copy({ action, accountId, mails, counters }: Step): Promise<Traveller[]> {
+  const target = parseMailboxId(action.value)
+  if (!target) return mails
+  const options = { keepGoneTarget: true, history: counters.history }
+  if (isLocalMailAccount(target.accountId)) {
+    const { success, keptPids, skipped } = await copyMailsToLocalFolder(
+      mails.map(mail => mail.ref.pid),
+      folderIdOf(target),
+      false,
+      options,
+    )
+    const kept = among(mails, keptPids)
+    noteLocalTransfer(counters, accountId, firstPidsOf(kept), skipped)
+    return success ? mails.filter(mail => !kept.includes(mail)) : []
+  }
+  const landed: Traveller[] = []
+  for (const mail of mails) {
+    if (mail.ref.uid <= 0 || leftAloneFor(counters, [accountId, target.accountId], [mail.firstPid])) continue
+    const result = await copyMessageToMailbox(moveItemOf(mail.ref), target.accountId, target.path, options)
+    if (result.unavailable) noteUnavailable(counters, result.unavailable, [mail.firstPid])
+    if (result.success || result.serverCopyExists) landed.push(mail)
+  }
+  return landed
+}
+
+async function relocate(step: Step): Promise<void> {
+  const { action, mails, counters } = step
+  const target = action.type === 'move_to_mailbox' ? parseMailboxId(action.value) : null
+  let sent = mails.filter(
+    ({ ref, mustStay }) =>
+      !mustStay && (target ? ref.mailbox_id !== folderIdOf(target) : needsRoleMove(ref, action.type)),
+  )
+  // Until it is seen to have arrived, so that a failure on the way leaves it out too.
+  for (const mail of sent) mail.isOut = true
+
+  if (action.type === 'move_to_archive' && sent.length > 0) {
+    const kept = await archiveKeepsInPlaceIndexes(
+      step.accountId,
+      sent.map(({ ref }) => ref.uid),
+      sent.map(({ ref }) => ref.mailbox_path),
+    )
+    for (const index of kept) sent[index]!.isOut = false
+    sent = sent.filter(mail => mail.isOut)
+  }
+  if (sent.length === 0) return
+
+  const options = { history: counters.history, skipMoveBroadcast: true }
+  if (!target)
+    await moveToRole(
+      action.type,
+      sent.map(mail => mail.ref),
+      options,
+    )
+  else {
+    if (leftAloneFor(counters, [target.accountId], firstPidsOf(sent))) return
+    const items = sent.map(mail => moveItemOf(mail.ref))
+    const { partial, refusal } = await moveMessagesToMailboxWithOutcome(
+      items,
+      target.accountId,
+      target.path,
+      { ...options, keepGoneTarget: true },
+    )
+    if (partial)
+      noteLocalTransfer(counters, step.accountId, firstPidsOf(among(sent, partial.keptPids)), partial.skipped)
+    if (refusal && refusal.reason !== 'source-local')
+      noteUnavailable(
+        counters,
+        { ...refusal, reason: SKIP_REASON_OF_REFUSAL[refusal.reason] },
+        firstPidsOf(sent),
+      )
+  }
+  readBack(sent, target)
+}
+
+function needsRoleMove({ uid, special_use }: ScopeMailRef, type: string): boolean {
+  const role = normalizeImapflowValue(special_use ?? '')
+  return uid > 0 && type !== `move_to_${role === 'spam' ? 'junk' : role}`
+}
+
+/** The answer of a move says little about each mail; the rows tell. One that is only queued has not arrived. */
+function readBack(sent: readonly Traveller[], target: MailboxAddress | null): void {
+  const rows = readScopeRefsByPids(
+    db,
+    sent.map(mail => mail.ref.pid),
+  )
+  const queued = pidsWithUnfinishedMoves(db, rows.keys())
+  for (const mail of sent) {
+    // A target that already held the mail keeps its own row, and the moved one is deleted.
+    const now =
+      rows.get(mail.ref.pid) ??
+      (target && readScopeRefInMailbox(db, mail.ref.message_id, target.accountId, folderIdOf(target)))
+    if (!now || queued.has(now.pid)) continue
+    if (target ? now.mailbox_id !== folderIdOf(target) : now.mailbox_id === mail.ref.mailbox_id) continue
+    mail.ref = now
+    mail.isOut = false
+  }
+}

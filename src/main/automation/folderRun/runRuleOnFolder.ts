@@ -1,0 +1,51 @@
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { runBulkRefsJob } from '#main/triage/bulk/bulkJob.ts'
+import type { BulkJobAnswer } from '#main/triage/channels.ts'
+import type { AutomationRule } from '../shared/ruleTypes.ts'
+import { collectForRun, takePreviewMatches } from './folderPreview.ts'
+import { planFolderRun } from './folderRunPlan.ts'
+import { runRuleFolderChunk } from './folderSteps.ts'
+import { newRuleFolderCounters } from './runCounters.ts'
+
+const CHUNK_SIZE = 500
+
+/** Which mails match is decided once, before the first step. Shows nothing: the page presents the answer. */
+export async function runRuleOnFolder(
+  jobId: string,
+  rule: AutomationRule,
+  mailboxId: string,
+  previewId = '',
+): Promise<BulkJobAnswer> {
+  const previewed = takePreviewMatches(previewId, rule, mailboxId)
+  const plan = planFolderRun(rule)
+  const counters = newRuleFolderCounters(rule)
+  const accountId = parseMailboxId(mailboxId)?.accountId
+  // Slow work goes mail by mail, so that progress and cancel come between two mails.
+  const isSlow = plan.perMailWork || plan.moveTargetAccountIds.some(id => id !== accountId)
+
+  const answer = await runBulkRefsJob({
+    jobId,
+    action: 'applyRule',
+    origin: 'applyRule',
+    collect: () => collectForRun(rule, mailboxId, previewed),
+    custom: {
+      chunkSize: isSlow ? 1 : CHUNK_SIZE,
+      run: (chunk, { signal }) => runRuleFolderChunk(plan, chunk, counters, signal),
+      probe: plan.touchesServer,
+      probeAccountIds: plan.targetAccountIds,
+      tracksMoves: plan.relocates,
+      extra: () => {
+        const { integrationFailures, integrationSkipped } = counters
+        return Object.fromEntries(
+          Object.entries({ integrationFailures, integrationSkipped }).filter(([, count]) => count > 0),
+        )
+      },
+      skips: () =>
+        Array.from(counters.unavailable.values(), ({ account, pids }) => ({ ...account, count: pids.size })),
+      localLeftOut: () => ({ count: counters.localKept.size, skipped: counters.localSkipped }),
+    },
+  })
+  if (counters.tagsChanged) broadcast('mail-tags-updated')
+  return answer
+}

@@ -1,0 +1,282 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { saveConfig } from '#main/integrations/configs.ts'
+import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
+import { cancelBulkScopeAction } from '#main/triage/bulk/bulkJob.ts'
+import { testRule } from '#test/rules.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { processDeferredAutomationQueue } from './engine/deferredQueue.ts'
+import { holdRulesForBody, settleHeldRules } from './engine/heldMails.ts'
+import { replaceAutomationRules } from './store/AutomationRuleDAO.ts'
+import { automationSubsystem } from './subsystem.ts'
+
+const world = await startMailWorld()
+after(world.close)
+automationSubsystem.join?.()
+const { requests } = automationSubsystem
+const event = {} as never
+
+const subjectsIn = async (account: TestAccount, path: string) =>
+  (await account.onServer(path)).map(mail => mail.subject).sort()
+const toasts = (text: string) => world.sent('show-toast').filter(({ message }) => message.includes(text))
+
+async function syncedAccount(...subjects: string[]): Promise<TestAccount> {
+  replaceAutomationRules([])
+  const account = await world.addAccount()
+  await (await account.other()).mailboxCreate('Bills')
+  for (const subject of subjects) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  return account
+}
+
+const withFile = (subject: string, text: string) =>
+  testMail({
+    subject,
+    headers: {
+      'Content-Type': 'multipart/mixed; boundary=b',
+      'X-Kind': 'bill',
+      Cc: 'carol@example.net',
+      'Reply-To': 'desk@example.org',
+    },
+    body: `--b\r\nContent-Type: text/plain\r\n\r\n${text}\r\n--b\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment; filename="march.pdf"\r\n\r\nPDF\r\n--b--`,
+  })
+
+for (const road of ['batch', 'live']) {
+  test(`every kind of condition and action works on mail that comes by the ${road} road, once`, async () => {
+    const account = await syncedAccount()
+    const tagId = db
+      .prepare("INSERT INTO tags (name, color_hex) VALUES (?, 'aa0000')")
+      .run(road).lastInsertRowid
+    const inAccount: [string, string, number] = ['mail_account', 'equals', account.id]
+    replaceAutomationRules([
+      testRule(
+        [
+          inAccount,
+          ['subject', 'matches', '^bill'],
+          ['from_address', 'ends_with', '@example.org'],
+          ['from', 'contains', 'bob'],
+          ['sender_name', 'equals', 'Bob'],
+          ['recipient', 'contains', 'carol'],
+          ['to', 'contains', 'alice'],
+          ['cc', 'contains', 'carol'],
+          ['bcc', 'not_contains', 'x'],
+          ['reply_to', 'contains', 'desk'],
+          ['body', 'contains', 'please pay'],
+          ['full_headers', 'contains', 'X-Kind: bill'],
+          ['mailbox', 'equals', account.mailboxId('INBOX')],
+          ['flag_color', 'not_equals', 'red'],
+          ['has_attachments', 'equals', true],
+          ['has_calendar_invite', 'equals', false],
+          ['attachment_name', 'starts_with', 'march'],
+          ['attachment_type', 'equals', 'application/pdf'],
+          ['attachment_extension', 'equals', 'pdf'],
+          ['size', 'less_than', 1, 'mb'],
+          ['date_received', 'after', '2025-01-01'],
+          ['pgp_status', 'not_equals', 'encrypted'],
+          ['smime_status', 'not_equals', 'encrypted'],
+          ['tag', 'not_equals', tagId],
+          ['thread_count', 'equals', 1],
+          ['has_note', 'equals', false],
+          ['is_snoozed', 'equals', false],
+          ['note_text', 'not_contains', 'x'],
+        ],
+        [
+          ['notify', `A bill, ${road}`],
+          ['copy_to_mailbox', account.mailboxId('Archive')],
+          ['set_note', 'To pay'],
+          ['move_to_mailbox', account.mailboxId('Bills')],
+          ['mark_as_read'],
+          ['add_tag', tagId],
+          ['set_flag_color', 'blue'],
+        ],
+        { stopProcessing: true },
+      ),
+      testRule([inAccount, ['subject', 'equals', 'Spam']], [['move_to_junk']]),
+      testRule(
+        [inAccount, ['subject', 'equals', 'Old']],
+        [['mark_as_unread'], ['clear_flag_color'], ['move_to_archive']],
+      ),
+      testRule([inAccount, ['subject', 'starts_with', 'Bill']], [['move_to_trash']]),
+    ])
+    if (road === 'live') await account.goLive()
+    await account.append('INBOX', withFile('Bill', 'Please pay.'))
+    await account.append('INBOX', withFile('Billboard', 'Look.'))
+    await account.append('INBOX', testMail({ subject: 'Old' }), ['\\Seen', '\\Flagged'])
+    for (const subject of ['Spam', 'Hello']) await account.append('INBOX', testMail({ subject }))
+    if (road === 'batch') await account.sync()
+    await until(
+      async () =>
+        (await account.onServer('Bills'))[0]?.flags.has('\\Flagged') &&
+        (await subjectsIn(account, 'INBOX')).length === 1,
+    )
+    await account.sync()
+    await processDeferredAutomationQueue()
+
+    const folders = {
+      INBOX: ['Hello'],
+      Bills: ['Bill'],
+      Archive: ['Bill', 'Old'],
+      Junk: ['Spam'],
+      Trash: ['Billboard'],
+    }
+    for (const [path, subjects] of Object.entries(folders))
+      assert.deepEqual(await subjectsIn(account, path), subjects, path)
+    const bill = getMailForMailPid(account.rows('Bills')[0]!.pid)!
+    assert.deepEqual(
+      [bill.isSeen, bill.flag_color, bill.tags.map(tag => tag.name), bill.note?.includes('To pay')],
+      [true, 'blue', [road], true],
+    )
+    const old = (await account.onServer('Archive')).find(mail => mail.subject === 'Old')!
+    assert.ok(!old.flags.has('\\Seen') && !old.flags.has('\\Flagged'))
+    assert.equal(toasts(`A bill, ${road}`).length, 1)
+  })
+
+  test(`a mail that comes by the ${road} road without its text waits for it`, async () => {
+    const account = await syncedAccount()
+    replaceAutomationRules([
+      testRule(
+        [
+          ['body', 'contains', 'keep me'],
+          ['full_headers', 'contains', 'X-Kind'],
+        ],
+        [['move_to_mailbox', account.mailboxId('Bills')]],
+        { stopProcessing: true },
+      ),
+      testRule([['body', 'contains', 'keep me']], [['move_to_trash']], { matchMode: 'NONE' }),
+    ])
+    if (road === 'live') await account.goLive()
+    await account.append(
+      'INBOX',
+      withFile('Large', `Keep me\r\n${'filler filler filler filler filler\r\n'.repeat(320_000)}`),
+    )
+    if (road === 'batch') await account.sync()
+    await until(() => account.rows('Bills').length === 1)
+    assert.deepEqual(await subjectsIn(account, 'Trash'), [])
+  })
+}
+
+test('a mail held in an earlier run waits while its body is pending, and an undecided rule never acts', async () => {
+  const account = await syncedAccount('Comes', 'Never comes')
+  const [comes, never] = account.rows('INBOX').map(row => row.pid) as [number, number]
+  replaceAutomationRules([testRule([['body', 'not_contains', 'wanted']], [['move_to_trash']])])
+  const setBody = db.prepare('UPDATE mails SET mail_body = @body, body_search_text = @body WHERE pid = @pid')
+  for (const pid of [comes, never]) {
+    setBody.run({ pid, body: '__ZV_METADATA__' })
+    holdRulesForBody(pid, account.mailboxId('INBOX'), undefined)
+  }
+  await settleHeldRules()
+  assert.equal(account.rows('INBOX').length, 2)
+
+  setBody.run({ pid: comes, body: 'Something else' })
+  db.prepare('UPDATE automation_pending_rules SET held_at = 1 WHERE pid = ?').run(never)
+  await until(() => settleHeldRules().then(() => !db.prepare('SELECT 1 FROM automation_pending_rules').get()))
+  assert.deepEqual(await subjectsIn(account, 'Trash'), ['Comes'])
+})
+
+test('a catastrophic pattern is told of once, and a rule whose folder is gone pauses and says why', async () => {
+  const account = await syncedAccount()
+  replaceAutomationRules([
+    testRule([['subject', 'matches', '(z+)+$']], [['move_to_trash']], { matchMode: 'NONE' }),
+    testRule([], [['mark_as_read'], ['move_to_mailbox', account.mailboxId('Gone')]], { id: 'paused' }),
+  ])
+  for (const end of '12') await account.append('INBOX', testMail({ subject: `${'z'.repeat(60)}${end}` }))
+  await account.sync()
+  await processDeferredAutomationQueue()
+  assert.deepEqual(
+    (await account.onServer('INBOX')).map(mail => mail.flags.has('\\Seen')),
+    [false, false],
+  )
+  assert.equal(toasts('(z+)+$').length, 1)
+  assert.deepEqual(await requests['automation-rules:attention'](event), {
+    paused: { reason: 'missing-folders', labels: [], folders: [`Gone (${account.user})`] },
+  })
+  assert.equal(
+    (await requests['automation-rules:run-on-mails'](event, { ruleId: 'paused', mailPids: [1] })).reason,
+    'missing_folder',
+  )
+})
+
+test('a run over a folder changes exactly the mails of its preview', async () => {
+  const account = await syncedAccount('Bill 1', 'Bill 2', 'Hello')
+  replaceAutomationRules([
+    testRule(
+      [['body', 'contains', 'of bill']],
+      [['move_to_mailbox', account.mailboxId('Bills')], ['mark_as_read'], ['notify']],
+      { id: 'bills' },
+    ),
+  ])
+  const request = { ruleId: 'bills', mailboxId: account.mailboxId('INBOX') }
+  const preview = await requests['automation-rules:folder-preview'](event, request)
+  assert.ok('count' in preview)
+  assert.deepEqual([preview.count, preview.skipped], [2, ['notify']])
+  db.prepare("UPDATE mails SET body_search_text = 'of bill' WHERE pid = ?").run(account.rows('INBOX')[2]!.pid)
+
+  const result = await requests['automation-rules:run-on-folder'](event, {
+    ...request,
+    jobId: 'job',
+    previewId: preview.previewId,
+  })
+  assert.deepEqual(result, { jobId: 'job', total: 2, done: 2, failed: 0, cancelled: false })
+  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['Hello'])
+  assert.deepEqual(
+    (await account.onServer('Bills')).map(mail => mail.flags.has('\\Seen')),
+    [true, true],
+  )
+})
+
+test('a mail whose copy did not land is not moved away, and a run can be cancelled', async () => {
+  const account = await syncedAccount('One', 'Two')
+  replaceAutomationRules([
+    testRule(
+      [['from', 'contains', 'bob']],
+      [['copy_to_mailbox', account.mailboxId('Bills')], ['move_to_trash']],
+      { id: 'copy' },
+    ),
+  ])
+  await (await account.other()).mailboxDelete('Bills')
+  const run = () =>
+    requests['automation-rules:run-on-folder'](event, {
+      jobId: 'job',
+      ruleId: 'copy',
+      mailboxId: account.mailboxId('INBOX'),
+    })
+
+  const cancelled = run()
+  cancelBulkScopeAction('job')
+  assert.partialDeepStrictEqual(await cancelled, { done: 0, cancelled: true })
+  assert.partialDeepStrictEqual(await run(), { done: 0, failed: 2 })
+  await requests['automation-rules:run-on-mails'](event, {
+    ruleId: 'copy',
+    mailPids: account.rows('INBOX').map(row => row.pid),
+  })
+  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['One', 'Two'])
+})
+
+test('a webhook is called for an arriving mail, and no more than five times in a row in vain over a folder', async t => {
+  let calls = 0
+  const server = createServer((_request, response) => response.writeHead(++calls === 1 ? 200 : 404).end())
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close())
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  saveConfig('webhooks', true, {
+    endpoints: [{ id: 'hook', name: 'Hook', url, enabled: true, retryCount: 0 }],
+  })
+  const account = await syncedAccount(...'123456')
+  replaceAutomationRules([
+    testRule([['from', 'contains', 'bob']], [['send_webhook', 'hook']], { id: 'hook' }),
+  ])
+  await account.append('INBOX', testMail())
+  await account.sync()
+  await processDeferredAutomationQueue()
+  assert.equal(calls, 1)
+  const result = await requests['automation-rules:run-on-folder'](event, {
+    jobId: 'job',
+    ruleId: 'hook',
+    mailboxId: account.mailboxId('INBOX'),
+  })
+  assert.partialDeepStrictEqual(result, { done: 7, extra: { integrationFailures: 5, integrationSkipped: 2 } })
+})

@@ -1,0 +1,97 @@
+import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { onBodyArrivals } from '#main/intake/bodyArrivals.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import type { AutomationRequests, FolderRunRefusal, FolderRunRequest, RuleRefusal } from './channels.ts'
+import { scheduleSettleHeldRules } from './engine/heldMails.ts'
+import { runRuleOnMails } from './engine/runRuleOnMails.ts'
+import { readFolder } from './evaluation/buildRuleContext.ts'
+import { installRegexTimeoutNotice } from './evaluation/regexTimeoutNotice.ts'
+import { previewRuleOnFolder } from './folderRun/folderPreview.ts'
+import { runRuleOnFolder } from './folderRun/runRuleOnFolder.ts'
+import { type AutomationRule, RUN_RULE_ON_MAILS_MAX } from './shared/ruleTypes.ts'
+import { rulesNeedingAttentionNow } from './store/AutomationRuleAttentionDAO.ts'
+import {
+  deleteAllAutomationRules,
+  deleteAutomationRule,
+  getAutomationRuleById,
+  insertAutomationRule,
+  listAutomationRules,
+  replaceAutomationRules,
+} from './store/AutomationRuleDAO.ts'
+import { ruleNamesMissingFolder } from './store/folderReferences.ts'
+import { announceRulesChanged } from './store/ruleCache.ts'
+
+export const automationSubsystem: Subsystem<AutomationRequests> = {
+  join() {
+    installRegexTimeoutNotice()
+    onBodyArrivals(scheduleSettleHeldRules)
+  },
+
+  requests: {
+    'automation-rules:list': () => listAutomationRules(),
+    'automation-rules:attention': () =>
+      guarded('automation-rules:attention handler failed:', rulesNeedingAttentionNow, {}),
+    'automation-rules:replace': (_event, rules) =>
+      guarded('automation-rules:replace handler failed:', () => announced(replaceAutomationRules(rules)), []),
+    'automation-rules:create': (_event, rule) => announced(insertAutomationRule(rule)),
+    'automation-rules:delete': (_event, id) => ({
+      success: deleteAutomationRule(id),
+      rules: announceRulesChanged(),
+    }),
+    'automation-rules:delete-all': () => announced({ deleted: deleteAllAutomationRules() }),
+
+    'automation-rules:run-on-mails': (_event, { ruleId, mailPids }) => {
+      const rule = runnableRule(ruleId)
+      if (typeof rule === 'string') return { applied: 0, notMatched: 0, skipped: 0, reason: rule }
+      const pids = (Array.isArray(mailPids) ? mailPids : [])
+        .map(Number)
+        .filter(pid => Number.isInteger(pid) && pid > 0)
+      return runRuleOnMails(rule, pids.slice(0, RUN_RULE_ON_MAILS_MAX), { online: networkMonitor.isOnline })
+    },
+    'automation-rules:folder-preview': (_event, request) => {
+      const rule = checkFolderRun(request)
+      if (typeof rule === 'string') return { error: rule }
+      return guarded(
+        'automation-rules:folder-preview failed:',
+        () => previewRuleOnFolder(rule, request.mailboxId),
+        { error: 'failed' as const },
+      )
+    },
+    'automation-rules:run-on-folder': (_event, request) => {
+      const jobId = String(request.jobId ?? '')
+      const rule = jobId ? checkFolderRun(request) : 'invalid'
+      return typeof rule === 'string'
+        ? { jobId, error: rule }
+        : runRuleOnFolder(jobId, rule, request.mailboxId, request.previewId)
+    },
+  },
+}
+
+function announced<Answer>(answer: Answer): Answer {
+  announceRulesChanged()
+  return answer
+}
+
+function runnableRule(ruleId: string): AutomationRule | RuleRefusal {
+  const rule = getAutomationRuleById(ruleId)
+  if (!rule) return 'not_found'
+  if (!rule.enabled) return 'disabled'
+  return ruleNamesMissingFolder(rule) ? 'missing_folder' : rule
+}
+
+/** The rule as it is stored; the page's copy plays no part. */
+function checkFolderRun({ ruleId, mailboxId }: FolderRunRequest): AutomationRule | FolderRunRefusal {
+  const rule = getAutomationRuleById(ruleId)
+  if (!rule) return 'not_found'
+  if (!rule.enabled) return 'disabled'
+  // Without conditions it would take every mail, and stored mails keep no header block.
+  if (rule.conditions.length === 0) return 'no_conditions'
+  if (rule.conditions.some(condition => condition?.field === 'full_headers')) return 'headers'
+  if (ruleNamesMissingFolder(rule)) return 'missing_folder'
+  const folder = parseMailboxId(mailboxId)
+  if (!folder || !readFolder(mailboxId)) return 'mailbox'
+  return isLocalMailAccount(folder.accountId) ? 'local' : rule
+}

@@ -1,0 +1,51 @@
+import type { RuleAction } from '#main/automation/shared/ruleTypes.ts'
+import type { Named, TaskServiceId, VisibleSettings } from '#main/integrations/channels.ts'
+import type { Choice } from '#pages/conditions/valueChoices.ts'
+
+/** `value` tells the choices apart; `stored` is what the action keeps. */
+export interface IntegrationTarget extends Choice {
+  stored: RuleAction['value']
+}
+
+const named = ({ id, name }: Named): IntegrationTarget => ({ value: id, label: name, stored: id })
+
+/** By integration id. The task services' lists are those last loaded, so the editor works offline. */
+export async function loadIntegrationTargets(): Promise<Record<string, IntegrationTarget[]>> {
+  const api = window.integrationsAPI
+  const [webhooks, scripts, calendars, views] = await Promise.all([
+    api.webhooksListEndpoints(),
+    api.scriptsList(),
+    api.caldavListCalendars(),
+    api.list(),
+  ])
+  const settingsOf = <Id extends TaskServiceId>(id: Id) =>
+    (views.find(view => view.id === id)?.settings ?? {}) as Partial<VisibleSettings[Id]>
+  const { cachedBoards = [] } = settingsOf('trello')
+  return {
+    webhooks: webhooks.map(named),
+    script_runner: scripts.map(named),
+    // Two accounts can hold calendars with one id.
+    caldav: calendars.map(({ id, displayName, accountId, accountName }) => ({
+      value: `${accountId} ${id}`,
+      label: `${accountName}: ${displayName}`,
+      stored: { accountId, calendarId: id },
+    })),
+    trello: cachedBoards.flatMap(board =>
+      board.lists.map(({ id, name }) => named({ id, name: `${board.name}: ${name}` })),
+    ),
+    todoist: (settingsOf('todoist').cachedProjects ?? []).map(named),
+    asana: Object.values(settingsOf('asana').cachedProjects ?? {})
+      .flat()
+      .map(({ gid, name }) => named({ id: gid, name })),
+    jira: (settingsOf('jira').cachedProjects ?? []).map(named),
+    notion: (settingsOf('notion').cachedDatabases ?? []).map(({ id, title }) => named({ id, name: title })),
+  }
+}
+
+/** The choice that a stored value stands for; a record names its target in one of its fields. */
+export function chosenTarget(targets: readonly IntegrationTarget[], value: unknown): unknown {
+  const given = typeof value === 'object' && value ? Object.values(value) : [value]
+  const isChosen = ({ stored }: IntegrationTarget) =>
+    (typeof stored === 'object' && stored ? Object.values(stored) : [stored]).every(id => given.includes(id))
+  return targets.find(isChosen)?.value ?? given.at(-1)
+}
