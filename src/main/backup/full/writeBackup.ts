@@ -45,7 +45,7 @@ async function writeSections(
   meta: FileMeta,
   store: object,
 ): Promise<void> {
-  const { localFiles, staged } = await withFrozenDatabaseFile(async ({ conn, path, size, read }) => {
+  const { localFiles, staged } = await withFrozenDatabaseFile(async ({ conn, path, size, copyTo }) => {
     const localFiles = listReferencedRawFiles(conn)
     // These files come and go with drafts and sends, and the header must announce their exact size.
     const staged = await stageStoreFiles(listBackupStoreFiles(conn, app.getPath('userData')), staging)
@@ -62,7 +62,7 @@ async function writeSections(
       store,
     }
     await backup.writeFile(JSON.stringify(header) + FULL_BACKUP_SEPARATOR)
-    for await (const block of read()) await backup.writeFile(block)
+    await copyTo(backup)
     return { localFiles, staged }
   })
 

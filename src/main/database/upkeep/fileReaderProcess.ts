@@ -1,9 +1,13 @@
-import { createReadStream } from 'node:fs'
-import { pipeline } from 'node:stream/promises'
+import { openSync, readSync, writeFileSync } from 'node:fs'
 
-/** Writes the first bytes of a file to the standard output; see `readInOtherProcess`. */
+/** Writes the first bytes of a file to the standard output; see `startFileReader`. */
 
-const BLOCK_BYTES = 1024 * 1024
+const STANDARD_OUTPUT = 1
+const block = Buffer.allocUnsafe(1024 * 1024)
 
 const [path, size] = process.argv.slice(2)
-await pipeline(createReadStream(path!, { end: Number(size) - 1, highWaterMark: BLOCK_BYTES }), process.stdout)
+const file = openSync(path!, 'r')
+for (let left = Number(size), count = 1; left > 0 && count > 0; left -= count) {
+  count = readSync(file, block, 0, Math.min(left, block.length), null)
+  writeFileSync(STANDARD_OUTPUT, block.subarray(0, count))
+}

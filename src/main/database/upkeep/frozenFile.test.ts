@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { existsSync, writeFileSync } from 'node:fs'
+import { open, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import { after, before, test } from 'node:test'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { openConnection } from '../connection.ts'
 import { dbAsync } from '../dbWorkerPool.ts'
 import { getDatabaseEncryptionKey } from '../encryption/databaseKey.ts'
 import { closeDB, db } from '../sqliteDatabase.ts'
-import { withFrozenDatabaseFile } from './frozenFile.ts'
+import { type FrozenFile, withFrozenDatabaseFile } from './frozenFile.ts'
 
 let database: TestDatabase
 
@@ -22,15 +22,23 @@ after(() => database.close())
 
 const addNote = (text: string) => dbAsync.run('INSERT INTO notes VALUES (?)', [text])
 
+async function bytesOf({ copyTo }: FrozenFile): Promise<Buffer> {
+  const path = join(database.folder, 'bytes')
+  const target = await open(path, 'w')
+  await copyTo(target).finally(() => target.close())
+  return readFile(path)
+}
+
 test('the file holds every commit and stays as it is while others write', async () => {
   await addNote('before')
   const copy = join(database.folder, 'copy')
-  await withFrozenDatabaseFile(async ({ read, size, conn }) => {
-    const bytes = await buffer(read())
+  await withFrozenDatabaseFile(async file => {
+    const { size, conn } = file
+    const bytes = await bytesOf(file)
     assert.equal(bytes.length, size)
     await addNote('meanwhile')
     await dbAsync.walCheckpointPassive()
-    assert.ok((await buffer(read())).equals(bytes))
+    assert.ok((await bytesOf(file)).equals(bytes))
     assert.deepEqual(conn.prepare('SELECT text FROM notes').pluck().all(), ['before'])
     writeFileSync(copy, bytes)
   })
@@ -43,7 +51,7 @@ test('the file holds every commit and stays as it is while others write', async 
 
 test('another program that opens the database leaves the live log alone', async () => {
   await dbAsync.run('UPDATE notes SET text = text')
-  await withFrozenDatabaseFile(({ read }) => buffer(read()))
+  await withFrozenDatabaseFile(bytesOf)
   const path = join(database.folder, 'mails')
   const visitor = `
     import { openConnection } from '${new URL('../connection.ts', import.meta.url)}'

@@ -1,11 +1,12 @@
 import { statSync } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Connection, openConnection } from '../connection.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
 import { db, isDatabaseOpenedEncrypted } from '../sqliteDatabase.ts'
 import { stopBackgroundIntegrityCheck } from './integrityCheck.ts'
-import { readInOtherProcess } from './readInOtherProcess.ts'
+import { copyInOtherProcess } from './readInOtherProcess.ts'
 import { truncateWal } from './walCheckpoints.ts'
 
 export class DatabaseFileBusyError extends Error {
@@ -19,8 +20,8 @@ export class DatabaseFileBusyError extends Error {
 export interface FrozenFile {
   /** Never open it: that would cost the process its locks on the database. */
   path: string
-  /** The file's bytes up to `size`. */
-  read(): AsyncIterable<Buffer>
+  /** Appends the file's bytes up to `size`. */
+  copyTo(target: FileHandle): Promise<void>
   /** Bytes from the start of the file that are complete and stay unchanged. */
   size: number
   /** Reads the same state as those bytes hold. */
@@ -54,7 +55,7 @@ export async function withFrozenDatabaseFile<Result>(
       conn.prepare('SELECT count(*) FROM sqlite_master').get()
       if (!isWalEmpty(path)) continue
       const { size } = statSync(path)
-      return await use({ path, size, conn, read: () => readInOtherProcess(path, size) })
+      return await use({ path, size, conn, copyTo: target => copyInOtherProcess(path, size, target) })
     } finally {
       conn.close()
     }

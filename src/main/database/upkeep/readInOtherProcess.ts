@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import type { FileHandle } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
 import { workerEntry } from '../workerEntry.ts'
 
@@ -8,7 +9,7 @@ import { workerEntry } from '../workerEntry.ts'
  * another program could then delete the live write-ahead log. So while the database is open,
  * only other processes read its bytes.
  */
-export function startFileReader(path: string, size: number, output: 'pipe' | 'ignore'): ChildProcess {
+export function startFileReader(path: string, size: number, output: number | 'ignore'): ChildProcess {
   const script = fileURLToPath(workerEntry('./fileReaderProcess.ts', import.meta.url))
   return spawn(process.execPath, [script, path, String(size)], {
     stdio: ['ignore', output, 'ignore'],
@@ -16,18 +17,10 @@ export function startFileReader(path: string, size: number, output: 'pipe' | 'ig
   })
 }
 
-/** Exactly `size` bytes from the start of the file; throws when fewer come. */
-export async function* readInOtherProcess(path: string, size: number): AsyncGenerator<Buffer> {
-  const reader = startFileReader(path, size, 'pipe')
-  try {
-    await once(reader, 'spawn')
-    let received = 0
-    for await (const block of reader.stdout as AsyncIterable<Buffer>) {
-      received += block.length
-      yield block
-    }
-    if (received !== size) throw new Error(`Only ${received} of ${size} bytes could be read`)
-  } finally {
-    reader.kill()
-  }
+/** Appends exactly `size` bytes from the start of the file to `target`; throws when fewer come. */
+export async function copyInOtherProcess(path: string, size: number, target: FileHandle): Promise<void> {
+  const before = await target.stat()
+  await once(startFileReader(path, size, target.fd), 'exit')
+  const copied = (await target.stat()).size - before.size
+  if (copied !== size) throw new Error(`Only ${copied} of ${size} bytes of the database could be copied`)
 }
