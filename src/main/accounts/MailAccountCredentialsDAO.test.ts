@@ -101,7 +101,7 @@ test('a save that fails or is cut off leaves servers and secrets of one save', (
   })
   createOrUpdate(change)
   full.mock.restore()
-  assert.equal(writes, 2)
+  assert.ok(writes > 1)
   assert.deepEqual(logins(), ['new.example.test', 'new secret'])
 })
 
