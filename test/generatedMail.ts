@@ -10,7 +10,7 @@ const TEXT_WORDS = [30, 60, 60, 120, 120, 250, 250, 500, 1_500]
 const SYLLABLES = 'an be chi do en fur ge hal in jo ka le mi no or pra qui re sto tu'.split(' ')
 
 /** Like words of a language: a few are everywhere, most are rare. */
-function words(seed: number, count: number): string {
+export function words(seed: number, count: number): string {
   let state = seed * 2654435761 + 1
   return Array.from({ length: count }, (_, index) => {
     state = (Math.imul(state, 1664525) + 1013904223) >>> 0

@@ -29,6 +29,12 @@ export function followFolders(): void {
     const wanted = view ? newIds.get(view.id) : startingId.value
     loadView(findView(wanted ?? '') ?? combinedView('inbox'))
   })
+  watch(
+    () => openedSheet.value?.isOffered?.(),
+    isOffered => {
+      if (isOffered === false) openedSheet.value = null
+    },
+  )
   useEvent('mailbox-folders-changed', ({ renamed }) => {
     newIds.clear()
     for (const { from, to } of renamed) newIds.set(from, to)

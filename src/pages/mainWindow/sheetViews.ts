@@ -1,6 +1,8 @@
-import { CloudUpload, type IconNode, Newspaper, Paperclip } from 'lucide'
+import { ChartColumn, CloudUpload, type IconNode, LayoutDashboard, Newspaper, Paperclip } from 'lucide'
 import { type Component, defineAsyncComponent, shallowRef } from 'vue'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
+import { searchSettings } from '#main/search/settings.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
 import { waitingCount } from './outbox/waitingWork.ts'
 
 /** A view that takes the place of list and reading pane. */
@@ -11,6 +13,7 @@ export interface SheetView {
   view: Component
   /** The number beside its name. */
   count?(): number
+  isOffered?(): boolean
 }
 
 /** The group at the foot of the sidebar. */
@@ -21,6 +24,19 @@ export const SHEET_VIEWS: readonly SheetView[] = [
     icon: CloudUpload,
     view: defineAsyncComponent(() => import('./outbox/OutboxPanel.vue')),
     count: () => waitingCount.value,
+  },
+  {
+    id: 'dashboard',
+    label: 'dashboard.title',
+    icon: LayoutDashboard,
+    view: defineAsyncComponent(() => import('#pages/overview/DashboardView.vue')),
+  },
+  {
+    id: 'statistics',
+    label: 'statistics.title',
+    icon: ChartColumn,
+    view: defineAsyncComponent(() => import('#pages/overview/StatisticsView.vue')),
+    isOffered: () => useSetting(searchSettings.statisticsEnabled).value,
   },
   {
     id: 'attachments',

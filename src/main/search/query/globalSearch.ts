@@ -1,3 +1,4 @@
+import { CONTACT_SELECT_COLUMNS } from '#main/contacts/store/contactSql.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { Attachment } from '#main/foundation/Attachment.ts'
 import { Contact } from '#main/foundation/Contact.ts'
@@ -74,7 +75,7 @@ async function searchEntity<Entity>(
 /** A hit lacks the contact's addresses, which have a table of their own. */
 async function mapContactRows(hits: Row[]): Promise<Contact[]> {
   if (hits.length === 0) return []
-  const sql = `SELECT c.* FROM contacts c WHERE c.id IN (SELECT value FROM json_each(?))`
+  const sql = `SELECT ${CONTACT_SELECT_COLUMNS} FROM contacts c WHERE c.id IN (SELECT value FROM json_each(?))`
   const read = () => dbAsync.all(sql, [JSON.stringify(hits.map(hit => hit.id))])
   const whole = await guarded('[SearchDAO] contact full-fetch failed:', read, [])
   return hits.map(hit => new Contact(whole.find(row => row.id === hit.id) ?? hit))

@@ -45,7 +45,7 @@ export interface SearchExclusion {
 
 const MAX_SEARCH_EXCLUSIONS = 20
 
-export function isExcludableField(field: unknown): field is ExclusionField {
+function isExcludableField(field: unknown): field is ExclusionField {
   return typeof field === 'string' && Object.hasOwn(EXCLUDABLE_FIELDS, field)
 }
 

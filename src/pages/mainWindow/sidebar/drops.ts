@@ -7,7 +7,8 @@ import { allLieIn, type CommandTarget } from '#pages/mailCommands/target.ts'
 import { shiftFolder, topLevelPlace } from './folderCommands.ts'
 import type { SidebarEntry } from './sections.ts'
 
-type Dragged = { mails: CommandTarget; folder?: undefined } | { folder: FolderRecord; mails?: undefined }
+/** One of the three. */
+type Dragged = { mails?: CommandTarget; folder?: FolderRecord; order?: SidebarEntry['order'] }
 
 /** It stays in the page: nothing of a mail is handed to whatever program the pointer passes. */
 const dragged = shallowRef<Dragged | null>(null)
@@ -20,8 +21,8 @@ export function startDrag(event: DragEvent, what: Dragged): void {
 }
 
 /** What a drop on the row would do, and how the row shows that. */
-function dropOn({ folder, view }: SidebarEntry): { look: string; run(): unknown } | null {
-  const { mails, folder: moved } = dragged.value ?? {}
+function dropOn({ folder, view, order }: SidebarEntry): { look: string; run(): unknown } | null {
+  const { mails, folder: moved, order: shifted } = dragged.value ?? {}
   if (mails && folder) {
     const run = () => moveTargetTo(mails, folder)
     return holdsMail(folder) && canMoveTo(mails, folder) ? { look: 'takes-mail', run } : null
@@ -30,18 +31,20 @@ function dropOn({ folder, view }: SidebarEntry): { look: string; run(): unknown 
   if (mails && (role === 'archive' || role === 'junk' || role === 'trash') && !allLieIn(role, mails))
     return { look: 'takes-mail', run: () => file(mails, role) }
 
+  if (shifted && shifted.list === order?.list) return shift(order.place - shifted.place, shifted.shift)
   if (!moved || folder?.mail_account_id !== moved.mail_account_id || topLevelPlace(folder) < 0) return null
-  const by = topLevelPlace(folder) - topLevelPlace(moved)
-  return by === 0
-    ? null
-    : { look: by > 0 ? 'takes-folder below' : 'takes-folder', run: () => shiftFolder(moved, by) }
+  return shift(topLevelPlace(folder) - topLevelPlace(moved), by => shiftFolder(moved, by))
+}
+
+function shift(by: number, run: (by: number) => unknown): ReturnType<typeof dropOn> {
+  return by === 0 ? null : { look: by > 0 ? 'takes-folder below' : 'takes-folder', run: () => run(by) }
 }
 
 export function useDrops() {
   const hoveredId = ref<string | null>(null)
 
   function dragAttributes(entry: SidebarEntry) {
-    const { id, folder, depth } = entry
+    const { id, folder, order, depth } = entry
     const accept = (event: DragEvent) => {
       if (!dropOn(entry)) return
       event.preventDefault()
@@ -49,8 +52,8 @@ export function useDrops() {
     }
     return {
       class: hoveredId.value === id ? dropOn(entry)?.look : undefined,
-      draggable: folder !== undefined && depth === 0,
-      onDragstart: (event: DragEvent) => folder && startDrag(event, { folder }),
+      draggable: order !== undefined || (folder !== undefined && depth === 0),
+      onDragstart: (event: DragEvent) => startDrag(event, { folder, order }),
       onDragenter: accept,
       onDragover: accept,
       onDragleave() {

@@ -10,6 +10,7 @@ import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { folderRole, folderTree, holdsMail } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
+import { savedEntries } from '#pages/search/savedInSidebar.ts'
 import { problemText } from '#pages/settings/accounts/problemText.ts'
 import { accountSyncFailure } from '../header/syncState.ts'
 import { openView } from '../navigation.ts'
@@ -32,6 +33,8 @@ export interface SidebarEntry {
   label: string
   icon: IconNode
   color?: string
+  /** The color draws the icon's lines and does not fill it. */
+  isOutlined?: boolean
   count: number
   /** The count is one of unread mail that asks to be read. */
   countsUnread?: boolean
@@ -40,6 +43,8 @@ export interface SidebarEntry {
   isExpanded?: boolean
   view?: MailView
   folder?: FolderRecord
+  /** For a row that changes places with the others of its list. */
+  order?: { list: string; place: number; shift(by: number): unknown }
   open(): void
   showMenu?(): Promise<void>
 }
@@ -158,6 +163,7 @@ export function useSidebarSections() {
       },
       ...accounts.value.map(accountSection),
       { id: 'marks', entries: markEntries() },
+      { id: 'saved', entries: savedEntries() },
       { id: 'sheets', entries: sheetEntries() },
     ].filter(({ head, entries }: SidebarSection) => head || entries.length > 0),
   )
@@ -180,7 +186,7 @@ function viewEntry(view: MailView, details: Partial<SidebarEntry> & { count: num
 }
 
 function sheetEntries(): SidebarEntry[] {
-  return SHEET_VIEWS.map(({ id, label, icon, count }) => ({
+  return SHEET_VIEWS.filter(sheet => sheet.isOffered?.() ?? true).map(({ id, label, icon, count }) => ({
     id,
     icon,
     label: t(label),

@@ -1,0 +1,184 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { writeSetting } from '#main/foundation/settings.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { insert, storeAccount, storeMail } from '#test/storedMails.ts'
+import { searchSettings } from '../settings.ts'
+import { buildBodySnippet } from './bodyExcerpts.ts'
+import type { SearchCriteria } from './channels.ts'
+import { searchGlobal } from './globalSearch.ts'
+import { countSearchMailsAuto, searchMailsFirstPage, searchMailsPaged } from './mailSearch.ts'
+
+const database = openTestDatabase()
+after(() => database.close())
+
+const person = (address: string, name = '') => [{ name, address }]
+const day = (date: number, hour = 12) => new Date(2026, 2, date, hour).getTime()
+const MAILS: Record<string, unknown>[] = [
+  {
+    subject: 'Café in Zürich',
+    mail_body: '<img src="cid:logo">',
+    body_search_text: 'The annual plan is 50% done',
+    mail_from: person('anna@example.org', 'Anna Müller'),
+    date: day(1, 0),
+  },
+  {
+    subject: 'ПРИВЕТ',
+    body_search_text: 'A plan for the annual party',
+    mail_from: person('hanna@example.org'),
+    flags: ['seen'],
+    date: day(1, 23),
+  },
+  {
+    subject: '来週の会議について',
+    body_search_text: 'plan 税务报告',
+    mail_bcc: person('anna@example.org'),
+    size: 2_000_000,
+    date: day(2),
+  },
+  {
+    subject: 'Lease',
+    body_search_text: 'Greetings from Mueller, near the Straße',
+    mail_cc: person('bo@example.org', '田辺'),
+    mailbox_id: '2-Junk',
+    date: null,
+    flag_color: 'red',
+  },
+  { subject: 'Orphan plan', mailbox_id: '1-Gone' },
+]
+storeAccount(1)
+storeAccount(2)
+for (const [at, columns] of MAILS.entries()) storeMail(at + 1, columns)
+insert('tags', { id: 900, name: 'Übung', color_hex: '000000' })
+insert('mail_tag_metadata', { mail_account_id: 1, identity: '2@x', tag_id: 900 })
+insert('mail_note_metadata', { mail_account_id: 1, identity: '1@x', note: 'Ask' })
+insert('attachments', { mail_pid: 3, filename: '年度税务 lease.pdf', size: 1, mime_type: 'application/pdf' })
+insert('attachments', { mail_pid: 4, filename: 'lease scan.png', size: 1, mime_type: 'image/png' })
+insert('attachments', {
+  mail_pid: 1,
+  filename: 'lease logo.png',
+  size: 1,
+  mime_type: 'image/png',
+  cid: 'logo',
+})
+
+async function assertFinds(criteria: SearchCriteria, pids: number[]): Promise<void> {
+  const found = (await searchMailsPaged(criteria)).map(({ pid }) => pid)
+  assert.deepEqual(
+    [found.sort(), await countSearchMailsAuto(criteria)],
+    [pids, pids.length],
+    JSON.stringify(criteria),
+  )
+}
+const without = (field: string, value?: string) => ({ exclude: [{ field, value }] }) as SearchCriteria
+
+test('a search finds what a reader of the mails would find, and counts the same', async t => {
+  const failures = t.mock.method(console, 'error')
+  const cases: [SearchCriteria, number[]][] = [
+    [{ text: 'cafe ZURI' }, [1]],
+    [{ text: 'привет' }, [2]],
+    [{ text: 'Müller' }, [1, 4]],
+    [{ text: 'strasse' }, [4]],
+    [{ text: 'annual plan' }, [1, 2]],
+    [{ text: '"annual plan"' }, [1]],
+    [{ text: 'hanna@example.org' }, [2]],
+    [{ text: '会議' }, [3]],
+    [{ text: '辺' }, [4]],
+    [{ text: 'plan 报告' }, [3]],
+    [{ text: 'plan', subjectOnly: true }, []],
+    [{ text: 'lease', subjectOnly: true, ...without('text', 'greetings') }, [4]],
+    [{ text: 'nnual pl', exactMatch: true }, [1]],
+    [{ text: '%' }, [1]],
+    [{ text: 'plan', ...without('text', 'party') }, [1, 3]],
+    [{ text: 'plan', ...without('text', '税务') }, [1, 2]],
+    [{ text: 'plan', exactMatch: true, ...without('text', 'art') }, [1, 3]],
+    [without('text', '"annual plan"'), [2, 3, 4]],
+    [without('text', '***'), [1, 2, 3, 4]],
+    [{ fromEmail: 'ANNA@example.org' }, [1]],
+    [{ fromEmail: 'anna' }, [1, 2]],
+    [{ toEmail: 'anna' }, [3]],
+    [{ ccEmail: 'anna' }, []],
+    [{ contactEmail: 'anna@example.org' }, [1, 3]],
+    [{ contactEmail: 'anna@example.org', direction: 'to' }, [3]],
+    [{ subject: 'риве' }, [2]],
+    [{ dateFrom: '2026-03-01', dateTo: '2026-03-01' }, [1, 2]],
+    [without('dateFrom', '2026-03-02'), [1, 2, 4]],
+    [without('largerThan', 'big'), [1, 2, 3, 4]],
+    [{ text: 'plan', largerThan: '1,5 MB' }, [3]],
+    [{ text: 'plan', isUnread: true, ...without('hasNote') }, [3]],
+    [{ tagName: 'übung', isRead: true }, [2]],
+    [{ attachmentType: 'image', isFlagged: true }, [4]],
+    [{ isPinned: true, isSnoozed: true, hasAttachments: true }, []],
+    [{ folderName: 'Spam', accountName: 'ME2@example.org' }, [4]],
+    [{ mailAccountId: 1, excludeReactions: true }, [1, 2, 3]],
+  ]
+  for (const [criteria, pids] of cases) await assertFinds(criteria, pids)
+  assert.equal(failures.mock.callCount(), 0, 'no search fell back to the scan')
+})
+
+test('no input gives an error or widens the search', async () => {
+  const many = (word: (at: number) => string) => Array.from({ length: 5000 }, (_, at) => word(at)).join(' ')
+  const inputs = [
+    '"',
+    '""',
+    '**',
+    'NEAR(x y)',
+    'zz OR plan',
+    'subject:lease',
+    "' OR 1=1 --",
+    '%_%',
+    '@value0',
+    'x\0y',
+    'z'.repeat(10_000),
+    many(at => `i${at}`),
+    many(at => String.fromCodePoint(0x4e00 + at)),
+  ]
+  for (const text of inputs) {
+    // A lone quote is no text to the scan, and so no filter.
+    if (text !== '"') await assertFinds({ text }, [])
+    await assertFinds({ subject: text, fromEmail: text, tagName: text, folderName: text }, [])
+    await assertFinds({ text: 'lease', ...without('text', text) }, [4])
+    assert.equal((await searchGlobal({ query: text, entities: ['contact', 'attachment'] })).totalCount, 0)
+  }
+})
+
+test('pages continue each other, the first with the total; rows carry an excerpt and no body', async () => {
+  const { mails, total } = await searchMailsFirstPage({ text: 'plan' }, 2)
+  const rest = await searchMailsPaged({ text: 'plan' }, 2, 2)
+  assert.deepEqual([total, new Set([...mails, ...rest].map(({ pid }) => pid)).size], [3, 3])
+  const [mail] = await searchMailsPaged({ text: 'done' })
+  assert.deepEqual(
+    [mail!.body_snippet, mail!.mail_body, mail!.mb_name],
+    ['The annual plan is 50% done', '', 'INBOX'],
+  )
+})
+
+test('an excerpt surrounds the first term that the sender wrote', () => {
+  const long = `mai ${'x'.repeat(4089)} Müller ${'y'.repeat(200)}`
+  assert.equal(
+    buildBodySnippet(long, ['muller', 'mai'], null),
+    `…${'x'.repeat(59)} Müller ${'y'.repeat(119)}…`,
+  )
+  assert.equal(buildBodySnippet('Yes\n> the lease\n> is\n> due', ['lease'], 'Re: it'), null)
+})
+
+test('excluded folders hide their mails and files unless they are asked for', async t => {
+  writeSetting(searchSettings.excludedFolders, ['2-Junk'])
+  t.after(() => writeSetting(searchSettings.excludedFolders, []))
+  await assertFinds({ text: 'lease' }, [])
+  await assertFinds({ text: 'lease', skipExclusions: true }, [4])
+  const files = async (skipExclusions: boolean) =>
+    (await searchGlobal({ query: 'lease', entities: ['attachment'], skipExclusions })).counts.attachment
+  assert.deepEqual([await files(false), await files(true)], [1, 2])
+})
+
+test('contacts come with their addresses, the recent first; Chinese is found inside a name', async () => {
+  insert('contacts', { id: 1, name: 'Ingrid Old', last_email_date: day(1) - 3e10 })
+  insert('contacts', { id: 2, name: 'Ingrid New', last_email_date: day(1) })
+  insert('contacts', { id: 3, name: 'Ingrid Gone', is_deleted: 1 })
+  insert('contact_emails', { contact_id: 2, email: 'new@example.org', is_primary: 1 })
+  const { contacts, totalCount } = await searchGlobal({ query: 'ingr', entities: ['contact'] })
+  assert.deepEqual([totalCount, contacts!.map(({ entity }) => entity.email)], [2, ['new@example.org', '']])
+  const { attachments } = await searchGlobal({ query: '税务', entities: ['attachment'] })
+  assert.equal(attachments![0]!.snippet, '年度\u0002税务\u0003 lease.pdf')
+})

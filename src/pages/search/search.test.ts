@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { startAppWithMail } from '#test/appWithMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { testMail } from '#test/syncedAccount.ts'
+
+const mails = [
+  testMail({ subject: 'Lease for the workshop', body: 'The deposit is due.' }),
+  testMail({ subject: 'Lease, old draft' }),
+  testMail({ subject: 'Choir', headers: { From: 'Ingrid <ingrid@example.com>' } }),
+]
+const { main, shows, close } = await startAppWithMail({ mails })
+after(close)
+
+const search = (input: string) => main.fill('Search all mail', input, 'combobox')
+const inSidebar = (name: string) =>
+  eventually(async () => (await main.names('treeitem')).find(row => row.startsWith(name)), name)
+
+async function chooseFromListMenu(item: string): Promise<void> {
+  await main.click('button', 'Folder options')
+  await main.click('menuitem', item)
+}
+
+test('a search marks what it found, gives way to the next, and is saved into the sidebar', async () => {
+  await shows('Choir')
+  await search('zebra')
+  await shows('Nothing found')
+  await main.until(`(new MutationObserver(() => {
+    const { innerText } = document.body
+    if (innerText.includes('Searching…')) (window.whileSearching ??= []).push(innerText)
+  }).observe(document.body, { subtree: true, childList: true, characterData: true }), true)`)
+  await search('lease -draft')
+  await main.sees('tab', 'Mail 1')
+  await main.until(`whileSearching.every(text => !text.includes('Nothing found'))`)
+  await main.until(`document.querySelector('mark')?.innerText === 'Lease'`)
+  await main.press('Enter')
+  assert.deepEqual(await main.accessibilityFaults(), [])
+
+  await chooseFromListMenu('Save this search…')
+  await main.fill('Name', 'Current lease')
+  await main.click('button', 'Save')
+  await inSidebar('Current lease 1')
+  await main.click('button', 'Clear the search')
+  await shows('Choir')
+  await main.sees('option', 'lease -draft')
+})
+
+test('a request for the mail of a sender opens its search', async () => {
+  await main.until(`windowAPI.requestSenderSearch({ address: 'ingrid@example.com' }) && true`)
+  await main.sees('tab', 'Mail 1')
+  await shows('Lease for the workshop', false)
+})
+
+test('a smart folder is previewed, saved and counted', async () => {
+  await chooseFromListMenu('New smart folder…')
+  await main.fill('Name', 'Leases')
+  await main.until(`(document.querySelectorAll('dialog input.control')[1].focus(), true)`)
+  await main.type('lease')
+  await shows('2 emails match')
+  await main.click('button', 'Save')
+  await inSidebar('Leases 2')
+  await shows('Lease, old draft')
+  await shows('Choir', false)
+})
+
+test('dashboard and statistics show the mail', async () => {
+  await main.click('treeitem', 'Dashboard')
+  await shows('The last seven days')
+  assert.deepEqual(await main.accessibilityFaults(), [])
+  await main.click('treeitem', 'Statistics')
+  await shows('ingrid@example.com')
+  assert.deepEqual(await main.accessibilityFaults(), [])
+})

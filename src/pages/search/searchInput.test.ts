@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { SearchCriteria } from '#main/search/query/channels.ts'
+import { formatSearchInput, parseSearchInput } from './searchInput.ts'
+
+const CASES: [string, SearchCriteria][] = [
+  ['lease "east stair" e-mail - 10:30', { text: 'lease "east stair" e-mail - 10:30' }],
+  ['From:"Ingrid S" is:unread has:PDF to:', { fromEmail: 'Ingrid S', isUnread: true, attachmentType: 'pdf' }],
+  ['after:1.2.2026 larger:1,5MB "from:x"', { text: '"from:x"', dateFrom: '2026-02-01', largerThan: '1.5mb' }],
+  [
+    '-draft -"old plan" -in:spam -has:note',
+    {
+      exclude: [
+        { field: 'text', value: 'draft' },
+        { field: 'text', value: '"old plan"' },
+        { field: 'folderName', value: 'spam' },
+        { field: 'hasNote' },
+      ],
+    },
+  ],
+]
+
+test('operators and minus signs become criteria, and these become the same search again', () => {
+  for (const [input, criteria] of CASES) {
+    assert.deepEqual(parseSearchInput(input).criteria, criteria, input)
+    assert.deepEqual(parseSearchInput(formatSearchInput(criteria)).criteria, criteria, input)
+  }
+})
+
+test('a date or size that cannot be read is reported and left out', () => {
+  assert.deepEqual(parseSearchInput('a larger:5'), {
+    criteria: { text: 'a' },
+    problem: { kind: 'size', token: 'larger:5' },
+  })
+  assert.equal(parseSearchInput('before:2026-02-31').problem?.kind, 'date')
+})

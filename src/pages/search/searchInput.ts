@@ -1,0 +1,75 @@
+import { normalizeDateInput } from '#main/foundation/format/calendarDays.ts'
+import type { SearchCriteria } from '#main/search/query/channels.ts'
+import {
+  EXCLUDABLE_FIELDS,
+  type ExclusionField,
+  type SearchExclusion,
+} from '#main/search/shared/searchExclusions.ts'
+import { parseSizeQuery } from '#main/search/shared/sizeQuery.ts'
+
+/** The language of the search field: words, "phrases", operators such as from:anna, and a minus before any of them. */
+
+const FIELDS = Object.keys(EXCLUDABLE_FIELDS) as ExclusionField[]
+/** A run without blanks, in which a pair of quotes may hold some. */
+const TOKEN = /(?:"[^"]*"|\S)+/g
+
+export interface ParsedInput {
+  criteria: SearchCriteria
+  /** An operator whose value cannot be read; the search runs without it. */
+  problem?: { kind: 'date' | 'size'; token: string }
+}
+
+export function parseSearchInput(input: string): ParsedInput {
+  const filters: Record<string, unknown> = {}
+  const words: string[] = []
+  const exclude: SearchExclusion[] = []
+  let problem: ParsedInput['problem']
+
+  for (const token of input.match(TOKEN) ?? []) {
+    const isNegated = token.length > 1 && token.startsWith('-')
+    const { field, value: typed } = readToken(isNegated ? token.slice(1) : token)
+    const kind = /^date/.test(field) ? 'date' : /Than$/.test(field) ? 'size' : null
+    const value = kind && typed ? canonical(kind, typed) : typed
+    if (value === null) problem ??= { kind: kind!, token }
+    else if (value === '') continue
+    else if (isNegated) exclude.push({ field, ...(value && { value }) })
+    else if (field === 'text') words.push(token)
+    else filters[field] = value ?? true
+  }
+  const text = words.join(' ')
+  return { criteria: { ...(text && { text }), ...filters, ...(exclude.length > 0 && { exclude }) }, problem }
+}
+
+/** No value for a flag; an empty one for an operator that is still being typed. */
+function readToken(token: string): SearchExclusion {
+  const lower = token.toLowerCase()
+  if (lower === 'has:pdf' || lower === 'has:image') return { field: 'attachmentType', value: lower.slice(4) }
+  for (const field of FIELDS) {
+    const { token: operator, value: kind } = EXCLUDABLE_FIELDS[field]
+    if (kind === 'flag' && lower === operator) return { field }
+    if (kind === 'string' && operator && lower.startsWith(operator))
+      return { field, value: token.slice(operator.length).replaceAll('"', '') }
+  }
+  return { field: 'text', value: token }
+}
+
+function canonical(kind: 'date' | 'size', typed: string): string | null {
+  if (kind === 'date') return normalizeDateInput(typed)
+  const size = parseSizeQuery(typed)
+  return size.ok ? size.canonical : null
+}
+
+export const quotedIfNeeded = (value: string): string => (/\s/.test(value) ? `"${value}"` : value)
+
+/** What the user would have typed for the criteria. */
+export function formatSearchInput(criteria: SearchCriteria): string {
+  const written = (field: ExclusionField, value: unknown) => {
+    const { token, value: kind } = EXCLUDABLE_FIELDS[field]
+    if (kind === 'flag') return token
+    return field === 'text' ? String(value) : token + quotedIfNeeded(String(value))
+  }
+  return [
+    ...FIELDS.filter(field => criteria[field]).map(field => written(field, criteria[field])),
+    ...(criteria.exclude ?? []).map(({ field, value }) => `-${written(field, value)}`),
+  ].join(' ')
+}

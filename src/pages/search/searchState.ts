@@ -1,0 +1,117 @@
+import { Search } from 'lucide'
+import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue'
+import { guarded } from '#main/foundation/failures.ts'
+import type { GlobalSearchResult, SearchCriteria } from '#main/search/query/channels.ts'
+import type { SavedSearch } from '#main/search/saved/channels.ts'
+import { searchSettings } from '#main/search/settings.ts'
+import { buildSearchHighlightRegex } from '#pages/composables/searchHighlight.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
+import { t } from '#pages/i18n.ts'
+import { hidesReactions, listQuery, openedView, shownQuery } from '#pages/mainWindow/list/listState.ts'
+import { openView } from '#pages/mainWindow/navigation.ts'
+import { combinedView, findView, type MailView } from '#pages/mainWindow/views.ts'
+import { formatSearchInput, parseSearchInput } from './searchInput.ts'
+
+const HISTORY_LENGTH = 20
+
+export type ResultTab = 'mail' | 'contact' | 'attachment'
+
+interface StartedSearch {
+  view: MailView
+  input: string
+  criteria: SearchCriteria
+  saved?: SavedSearch
+  tab: ResultTab
+  /** Missing while they are counted. */
+  counts: Partial<GlobalSearchResult['counts']>
+}
+
+export const typedSearch = ref('')
+export const searchSwitches = reactive({ subjectOnly: false, exactMatch: false, skipExclusions: false })
+export const searchHistory = useSetting(searchSettings.history)
+
+const latest = shallowRef<StartedSearch | null>(null)
+/** Where the list goes back to. */
+let viewBefore: MailView | undefined
+
+/** The search that the list shows; null once another view is opened. */
+export const openedSearch = computed(() => (latest.value?.view === openedView.value ? latest.value : null))
+export const isSearching = computed(() => openedSearch.value !== null && shownQuery.value !== listQuery.value)
+
+export const savedSearchViewId = (id: string): string => `saved-search:${id}`
+
+/** Searches for what the field holds. An answer to an earlier search is dropped. */
+export function runSearch(): void {
+  const { criteria } = parseSearchInput(typedSearch.value)
+  if (Object.keys(criteria).length > 0) start({ ...criteria, ...searchSwitches })
+  else if (!typedSearch.value.trim()) endSearch()
+}
+
+export function runSavedSearch(saved: SavedSearch): void {
+  typedSearch.value = formatSearchInput(saved.criteria)
+  Object.assign(searchSwitches, {
+    subjectOnly: saved.criteria.subjectOnly ?? false,
+    exactMatch: false,
+    skipExclusions: false,
+  })
+  start(criteriaOfSaved(saved), saved)
+}
+
+export function searchSender(address: string): void {
+  typedSearch.value = formatSearchInput({ fromEmail: address })
+  runSearch()
+}
+
+export const criteriaOfSaved = (saved: SavedSearch): SearchCriteria => ({
+  ...saved.criteria,
+  mailAccountId: saved.mail_account_id,
+  excludeReactions: hidesReactions.value,
+})
+
+export function endSearch(): void {
+  typedSearch.value = ''
+  if (!openedSearch.value) return
+  // A folder may have been renamed or removed meanwhile.
+  const back = viewBefore?.scope?.kind === 'mailbox' ? findView(viewBefore.id) : viewBefore
+  openView(back ?? combinedView('inbox'))
+}
+
+export function rememberSearch(): void {
+  const input = typedSearch.value.trim()
+  if (input) searchHistory.value = [...new Set([input, ...searchHistory.value])].slice(0, HISTORY_LENGTH)
+}
+
+function start(given: SearchCriteria, saved?: SavedSearch): void {
+  const { searchMailsFirstPage, searchMailsPaged, searchGlobal } = window.emailAPI
+  const criteria = { ...given, excludeReactions: hidesReactions.value }
+  const counts = reactive<StartedSearch['counts']>({})
+  const view: MailView = {
+    id: saved ? savedSearchViewId(saved.id) : 'search',
+    icon: Search,
+    label: () => saved?.name ?? t('search.results'),
+    highlight: buildSearchHighlightRegex(criteria),
+    async loadPage(offset, limit) {
+      if (offset > 0) return searchMailsPaged(criteria, offset, limit)
+      const { mails, total } = await searchMailsFirstPage(criteria, limit)
+      counts.mail = total
+      return mails
+    },
+  }
+  const tab = openedSearch.value?.tab ?? 'mail'
+  if (!openedSearch.value) viewBefore = openedView.value
+  latest.value = shallowReactive({
+    view,
+    input: typedSearch.value.trim(),
+    criteria,
+    saved,
+    counts,
+    tab: criteria.text ? tab : 'mail',
+  })
+  openView(view)
+
+  const { text: query = '', skipExclusions } = criteria
+  void guarded('Contacts and attachments could not be counted:', async () => {
+    const found = await searchGlobal({ query, entities: ['contact', 'attachment'], limit: 0, skipExclusions })
+    Object.assign(counts, { contact: found.counts.contact, attachment: found.counts.attachment })
+  })
+}

@@ -1,0 +1,127 @@
+import { Folder, History, type IconNode, ListFilter, Tag, User } from 'lucide'
+import { foldCase } from '#main/foundation/foldCase.ts'
+import type { MailTag } from '#main/foundation/MailTag.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { suggest } from '#pages/compose/recipients/directory.ts'
+import { t } from '#pages/i18n.ts'
+import { quotedIfNeeded } from './searchInput.ts'
+
+const MAX_VALUES = 6
+const MAX_RECENT = 5
+const MAX_PEOPLE_FOR_A_WORD = 3
+
+const OPERATORS = {
+  from: 'from:',
+  to: 'to:',
+  subject: 'subject:',
+  attachment: 'has:attachment',
+  unread: 'is:unread',
+  after: 'after:',
+  cc: 'cc:',
+  before: 'before:',
+  tag: 'tag:',
+  in: 'in:',
+  account: 'account:',
+  larger: 'larger:',
+  smaller: 'smaller:',
+  pdf: 'has:pdf',
+  image: 'has:image',
+  note: 'has:note',
+  read: 'is:read',
+  flagged: 'is:flagged',
+  pinned: 'is:pinned',
+  snoozed: 'is:snoozed',
+} as const
+
+export interface Suggestion {
+  icon: IconNode
+  label: string
+  detail?: string
+  /** What the field holds once the suggestion is taken. */
+  input: string
+}
+
+/** Earlier searches, and ways to finish the last word of the input. */
+export function suggestionsFor(
+  input: string,
+  history: readonly string[],
+  tags: readonly MailTag[],
+): Suggestion[] {
+  const recent = history
+    .filter(earlier => earlier !== input.trim() && foldCase(earlier).startsWith(foldCase(input.trim())))
+    .slice(0, MAX_RECENT)
+    .map(earlier => ({ icon: History, label: earlier, input: earlier }))
+  const [last = '', minus = '', operator = '', typed = ''] =
+    /(?<=^|\s)(-?)([a-z]+:)?("[^"]*|[^\s"]*)$/i.exec(input) ?? []
+  if (input.trim() && !last) return recent
+  const finished = (token: string) =>
+    input.slice(0, input.length - last.length) + minus + token + (token.endsWith(':') ? '' : ' ')
+
+  const operators = (Object.keys(OPERATORS) as (keyof typeof OPERATORS)[])
+    .filter(
+      name =>
+        OPERATORS[name].startsWith(foldCase(operator + typed)) &&
+        OPERATORS[name] !== foldCase(operator + typed),
+    )
+    .slice(0, MAX_VALUES)
+    .map(name => ({
+      icon: ListFilter,
+      label: OPERATORS[name],
+      detail: t(`search.operators.${name}`),
+      input: finished(OPERATORS[name]),
+    }))
+  const values = valuesOf(foldCase(operator), typed.replace('"', ''), tags).map(({ value, ...shown }) => ({
+    ...shown,
+    input: finished((operator || OPERATORS.from) + quotedIfNeeded(value)),
+  }))
+  return [...recent, ...operators, ...values]
+}
+
+function valuesOf(
+  operator: string,
+  typed: string,
+  tags: readonly MailTag[],
+): (Omit<Suggestion, 'input'> & { value: string })[] {
+  const named = (icon: IconNode, names: string[]) =>
+    [...new Set(names)]
+      .filter(name => foldCase(name).includes(foldCase(typed)))
+      .slice(0, MAX_VALUES)
+      .map(name => ({ icon, label: name, value: name }))
+  const people = (most: number) =>
+    suggest
+      .value(typed, [])
+      .slice(0, most)
+      .map(({ name, address }) => ({
+        icon: User,
+        label: name || address,
+        detail: name ? address : undefined,
+        value: address,
+      }))
+  const accounts = useMailAccounts().accounts.value
+
+  switch (operator) {
+    case '':
+      return typed.length > 1 ? people(MAX_PEOPLE_FOR_A_WORD) : []
+    case OPERATORS.from:
+    case OPERATORS.to:
+    case OPERATORS.cc:
+      return people(MAX_VALUES)
+    case OPERATORS.tag:
+      return named(
+        Tag,
+        tags.map(tag => tag.name),
+      )
+    case OPERATORS.in:
+      return named(
+        Folder,
+        accounts.flatMap(account => account.mailboxes.map(folder => folder.name)),
+      )
+    case OPERATORS.account:
+      return named(
+        User,
+        accounts.map(account => account.email_address || account.name),
+      )
+    default:
+      return []
+  }
+}
