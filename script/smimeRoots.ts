@@ -18,25 +18,34 @@ const run = (program: string, ...args: string[]) =>
   execFileSync(program, args, { encoding: 'utf8', env: { ...process.env, TZ: 'UTC' } })
 const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
 
-function readRoot(nickname: string, label: string) {
-  const cert = new X509Certificate(run('certutil', '-L', '-d', database, '-n', nickname, '-a'))
-  const distrusted = /E-Mail Distrust After:\s*(.+)/i.exec(
-    run('certutil', '-L', '-d', database, '-n', nickname),
-  )?.[1]
-  return {
-    label,
-    fingerprint: cert.fingerprint256.replaceAll(':', ''),
-    distrustAfter: distrusted ? Date.parse(`${distrusted} UTC`) / 1000 : null,
-    pem: cert.toString(),
-  }
+/** An authority that renewed its root has several under one name. */
+function readRoots(nickname: string, label: string) {
+  const show = (...options: string[]) => run('certutil', '-L', '-d', database, '-n', nickname, ...options)
+  const descriptions = show()
+    .split(/^Certificate:$/m)
+    .slice(1)
+  return show('-a')
+    .match(/-----BEGIN[\s\S]+?END CERTIFICATE-----/g)!
+    .map((pem, index) => {
+      const cert = new X509Certificate(pem)
+      const distrusted = /E-Mail Distrust After:\s*(.+)/i.exec(descriptions[index]!)?.[1]
+      return {
+        label,
+        fingerprint: cert.fingerprint256.replaceAll(':', ''),
+        distrustAfter: distrusted ? Date.parse(`${distrusted} UTC`) / 1000 : null,
+        pem: cert.toString(),
+      }
+    })
 }
 
 try {
   run('certutil', '-N', '-d', database, '--empty-password')
   run('modutil', '-force', '-dbdir', database, '-add', 'roots', '-libfile', library)
-  const roots = [...run('certutil', '-L', '-d', database, '-h', 'all').matchAll(EMAIL_ROOT)]
-    .map(([, nickname, label]) => readRoot(nickname!, label!))
+  const listed = [...run('certutil', '-L', '-d', database, '-h', 'all').matchAll(EMAIL_ROOT)]
+  const roots = [...new Map(listed.map(([, nickname, label]) => [nickname!, label!]))]
+    .flatMap(([nickname, label]) => readRoots(nickname, label))
     .sort((a, b) => a.label.localeCompare(b.label, 'en', { sensitivity: 'base' }))
+  if (roots.length !== listed.length) throw new Error('Two roots of one name are trusted differently')
   const set = {
     source: 'Mozilla NSS certdata.txt, CKA_TRUST_EMAIL_PROTECTION = CKT_NSS_TRUSTED_DELEGATOR',
     certdataSha256: sha256(readFileSync(library)),

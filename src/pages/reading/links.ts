@@ -14,7 +14,7 @@ export async function openMailLink({ href, text }: MailLink): Promise<void> {
   const isWanted =
     !confirm ||
     (await useConfirm().confirm({
-      title: t('authenticity.linkTitle', { host }),
+      title: t('authenticity.linkTitle', { host: host ?? href }),
       message: signals.map(detailOf).join('\n\n'),
       confirmLabel: t('authenticity.openLink'),
       variant: 'danger',

@@ -99,15 +99,13 @@ export function analyzeMail(conn: Connection, task: AnalysisTask): PhishingAnaly
   )
   const risk = { riskScore, riskLevel: LEVELS.find(([from]) => riskScore >= from)![1], checkedAt: Date.now() }
   guarded('[PhishingWorker] Cache write failed:', () =>
-    conn
-      .prepare(STORE)
-      .run({
-        mailPid,
-        ...risk,
-        signals: JSON.stringify(signals),
-        checksRun: JSON.stringify(enabledChecks),
-        hash,
-      }),
+    conn.prepare(STORE).run({
+      mailPid,
+      ...risk,
+      signals: JSON.stringify(signals),
+      checksRun: JSON.stringify(enabledChecks),
+      hash,
+    }),
   )
   return { signals, ...risk, checksRun: enabledChecks }
 }

@@ -47,10 +47,9 @@ function senderSpoof({ senderName, senderAddress, senderDomain: domain }: MailFa
   // A mailing list names its author with "via".
   const shown = / via /.test(name) ? undefined : /[\w.+-]+@[\w-]+(\.[\w-]+)+/.exec(name)?.[0]
   const claimed = claimedBrand(name)
-  const labels = getDomainWithoutSuffix(domain)?.split('-') ?? []
   const isOwnDomain =
     claimed?.domains.includes(organizationOf(domain)) ||
-    claimed?.tokens.some(token => token === labels.join('-') || token === labels[0])
+    claimed?.tokens.includes(getDomainWithoutSuffix(domain) ?? '')
   const lookalike = lookalikeOf(domain)
   return [
     shown && !sameOrganization(shown, domain)

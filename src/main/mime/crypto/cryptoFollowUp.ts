@@ -10,10 +10,10 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { checkEnvelopeIdentity } from '#main/intake/envelopeIdentity.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { verifyStoredSmimeSignature } from '#main/smime/SmimeVerifyMail.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { CRYPTO_MAIL_ROWS, type CryptoMailRow } from './cryptoMailRow.ts'
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
-import { verifyStoredSmimeSignature } from './smimeContent.ts'
 
 // The sync only marks what is encrypted or signed. This pass opens it afterwards, the newest first.
 

@@ -6,10 +6,10 @@ import {
   verifyStoredMailSignature,
 } from '#main/openpgp/signatures/PgpVerifyMail.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { smimeAwaitsCheck, verifyStoredSmimeSignature } from '#main/smime/SmimeVerifyMail.ts'
 import type { MailAndPassphrase, UnlockAnswer } from '../channels.ts'
 import { prepareEncryptedAttachments } from './EncryptedAttachmentContent.ts'
 import { decryptStoredMail, ensureMailCryptoContent } from './MailCryptoContentDAO.ts'
-import { smimeAwaitsCheck, verifyStoredSmimeSignature } from './smimeContent.ts'
 
 export const cryptoRequests = {
   'pgp:unlock-mail': (_event, request) => {

@@ -5,6 +5,7 @@ import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import { isPgpSignatureAttachment } from '#main/openpgp/signatures/DetachedSignedParts.ts'
 import { verifyStoredMailSignature } from '#main/openpgp/signatures/PgpVerifyMail.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { verifyStoredSmimeSignature } from '#main/smime/SmimeVerifyMail.ts'
 import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { openingArmoredMessage } from './armoredMessage.ts'
 import { scheduleCryptoFollowUp } from './cryptoFollowUp.ts'
@@ -13,7 +14,6 @@ import { isEncryptedContainerSource, smimeSignedKindOfMessage } from './cryptoSt
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
 import { learnKeysOfMail } from './mailKeyImport.ts'
 import { owedCryptoColumns } from './owedCryptoWork.ts'
-import { verifyStoredSmimeSignature } from './smimeContent.ts'
 
 // A body that is fetched on demand does not pass the sync's steps, so what they do for crypto is done here.
 

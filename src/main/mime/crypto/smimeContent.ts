@@ -1,24 +1,51 @@
-import { SMIME_KEY_MISSING_NOTICE_BODY } from '#main/openpgp/encryptedNotices.ts'
-import type { VerifyAnswer } from '../channels.ts'
+import { isSMIMEPayloadAttachment } from '#main/attachments/rows/partClassification.ts'
+import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { SMIME_KEY_MISSING_NOTICE_BODY, SMIME_LOCKED_NOTICE_BODY } from '#main/openpgp/encryptedNotices.ts'
+import { processIncomingSMIME } from '#main/smime/SMIMEMailProcessor.ts'
 import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { isEncryptedContainerSource } from './cryptoStructure.ts'
 import type { MailCryptoContext, MethodResult } from './mailCrypto.ts'
 
-// The door from reading to S/MIME. No certificate can be used yet, so every mail is treated as for a user who has none.
+const CLOSED = {
+  'encrypted-key-missing': {
+    encryption: 'key-missing',
+    shown: { html: SMIME_KEY_MISSING_NOTICE_BODY, text: 'S/MIME encrypted – certificate missing.' },
+  },
+  'encrypted-locked': {
+    encryption: 'locked',
+    shown: { html: SMIME_LOCKED_NOTICE_BODY, text: 'S/MIME encrypted – passphrase required.' },
+  },
+} as const
 
+/** Null for a mail whose own type is not S/MIME. Signature and envelope leave `parsed.attachments`. */
 export async function processSmime(
   source: Buffer,
-  _parsed: ParsedMessage,
-  _context: MailCryptoContext,
+  parsed: ParsedMessage,
+  context: MailCryptoContext,
 ): Promise<MethodResult | null> {
-  if (!isEncryptedContainerSource(source)) return null
-  const shown = { html: SMIME_KEY_MISSING_NOTICE_BODY, text: 'S/MIME encrypted – certificate missing.' }
-  return { encryption: 'key-missing', shown, columns: { smime_status: 'encrypted-key-missing' } }
-}
-export const smimeAwaitsCheck = (_pid: number) => false
-export async function verifyStoredSmimeSignature(
-  _pid: number,
-  _options: { source?: Buffer; announce?: boolean },
-): Promise<VerifyAnswer> {
-  return { ok: false, error: 'No certificates.' }
+  const { accountId, senderAddress, skipAutoCollect } = context
+  const result = await processIncomingSMIME(source, accountId ?? 0, { senderAddress, skipAutoCollect })
+  if (result.status === 'not-smime') return null
+  parsed.attachments = parsed.attachments.filter(file => !isSMIMEPayloadAttachment(file))
+  const columns = { smime_status: result.status, smime_error: result.reason ?? null }
+  if (result.status === 'encrypted-key-missing' || result.status === 'encrypted-locked')
+    return { ...CLOSED[result.status], columns }
+  // A detached signature that cannot be read leaves the mail's own text as it is.
+  if (result.status !== 'signed' && !('decryptedRaw' in result))
+    return { columns, encryption: isEncryptedContainerSource(source) ? 'failed' : undefined }
+
+  const verdict = {
+    ...columns,
+    smime_signed_by: result.signerFingerprint ?? result.signerEmail ?? null,
+    smime_signature_valid: result.status === 'encrypted' ? null : Number(result.signatureValid === true),
+  }
+  const innerMime = result.status === 'signed' ? result.innerMime : result.decryptedRaw
+  if (!innerMime) return { columns: verdict }
+  const text = result.text ?? null
+  return {
+    encryption: 'decrypted',
+    columns: verdict,
+    innerMime,
+    shown: { html: result.html || plainTextToHtml(text, { flowed: false }), text },
+  }
 }

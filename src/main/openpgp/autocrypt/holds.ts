@@ -1,4 +1,5 @@
 import addressparser from 'nodemailer/lib/addressparser'
+import { parseAuthenticationResults } from '#main/authenticity/AuthenticationResultsParser.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
 
@@ -29,7 +30,9 @@ export function autocryptMessageHold(
   if (/^\s*multipart\/report\b/i.test(valuesOf('content-type')[0] ?? '')) return 'report'
   const [from = '', ...moreFields] = valuesOf('from')
   const senders = addressparser(from, { flatten: true }).filter(({ address }) => address?.includes('@'))
-  return moreFields.length > 0 || senders.length > 1 ? 'several-from' : null
+  if (moreFields.length > 0 || senders.length > 1) return 'several-from'
+  const { auth_dmarc_result: result, auth_dmarc_policy: policy } = parseAuthenticationResults(headers)
+  return dmarcDisowns({ result, policy }) ? 'dmarc' : null
 }
 
 export function autocryptMailHold(mailPid: number): 'blocked' | 'junk' | 'dmarc' | null {

@@ -1,20 +1,114 @@
+import { smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
+import {
+  getById,
+  getEncryptionCertForIdentity,
+  getOwnEncryptionCertForAddress,
+  getSigningCertForIdentity,
+  intermediatesOf,
+  isExpired,
+  listCertificatesByEmails,
+  privateKeyOf,
+  type SmimeCertificate,
+} from '#main/smime/certificates/SMIMECertificateDAO.ts'
+import { encryptEnveloped } from '#main/smime/cms/enveloped.ts'
+import { signDetached } from '#main/smime/cms/signing.ts'
+import { refreshRevocation } from '#main/smime/revocation/SmimeRevocation.ts'
+import { certificateRevoked } from '#main/smime/revocation/SmimeRevocationStatus.ts'
+import { isVouchedFor } from '#main/smime/shared/SmimeSignatureVerdict.ts'
 import type { SendCryptoOptions } from '../channels.ts'
 import { cryptoSendError } from '../shared/cryptoSendErrors.ts'
-import type { CryptoParties } from './cryptoParties.ts'
+import { type CryptoParties, refuseFor } from './cryptoParties.ts'
+import { buildSignableEntity } from './SignableEntity.ts'
+import { smimeEnvelopedMessage, smimeSignedMessage } from './wrappers.ts'
 
-// No certificate can be used yet, so every wish for S/MIME is refused as it is for a user who has none.
+interface SendCertificates {
+  signing?: { certificate: SmimeCertificate; privateKeyPem: string }
+  /** Each once, the sender's among them. */
+  recipients?: SmimeCertificate[]
+}
 
+const isTrusted = ({ trust_status }: SmimeCertificate) => isVouchedFor(trust_status)
+
+export function hasOwnSmimeCertificate(accountId: number, from: string): boolean {
+  return Boolean(getEncryptionCertForIdentity(accountId, from)?.cert_pem)
+}
+
+/** Waits a few seconds for fresh revocation lists. Throws a typed error. */
 export async function resolveSmimeSendCerts(
   parties: CryptoParties,
   options: SendCryptoOptions,
-): Promise<never> {
-  throw options.sign
-    ? cryptoSendError('SMIME_NO_SIGNING_CERT')
-    : cryptoSendError('SMIME_MISSING_CERTS', [...parties.recipients, parties.from])
+): Promise<SendCertificates> {
+  const resolve = (): SendCertificates => ({
+    signing: options.sign ? resolveSmimeSigningCert(parties, options) : undefined,
+    recipients: options.encrypt ? resolveSmimeRecipientCerts(parties) : undefined,
+  })
+  const known = resolve()
+  const used = [known.signing?.certificate ?? [], known.recipients ?? []].flat()
+  return (await refreshRevocation(used.map(({ fingerprint }) => fingerprint))) ? resolve() : known
 }
-export const applySMIMEToRawMessage = (
+
+function resolveSmimeSigningCert(
+  { accountId, from }: CryptoParties,
+  { signingKeyId, allowFromMismatch }: SendCryptoOptions,
+) {
+  const certificate = (signingKeyId && getById(signingKeyId)) || getSigningCertForIdentity(accountId, from)
+  if (!certificate?.is_private) throw cryptoSendError('SMIME_NO_SIGNING_CERT')
+  if (certificateRevoked(certificate)) throw cryptoSendError('SMIME_SIGNING_CERT_REVOKED')
+  if (isExpired(certificate)) throw cryptoSendError('SMIME_SIGNING_CERT_EXPIRED')
+  if (!allowFromMismatch && !smimeCertCoversAddress(certificate, from))
+    throw cryptoSendError('SMIME_SIGN_FROM_MISMATCH', [from])
+  const privateKeyPem = privateKeyOf(certificate).value
+  if (!privateKeyPem) throw cryptoSendError('SMIME_KEY_UNAVAILABLE')
+  return { certificate, privateKeyPem }
+}
+
+/** A revoked or expired certificate counts as none, and so does one without an RSA key. */
+function resolveSmimeRecipientCerts({ accountId, from, recipients }: CryptoParties): SmimeCertificate[] {
+  const stored = listCertificatesByEmails(recipients).filter(
+    certificate => !certificateRevoked(certificate) && certificate.key_algorithm === 'RSA',
+  )
+  const choices = recipients.map(address => {
+    const naming = stored.filter(certificate => smimeCertCoversAddress(certificate, address))
+    const chosen =
+      naming.find(certificate => isTrusted(certificate) && !isExpired(certificate)) ??
+      getOwnEncryptionCertForAddress(address)
+    return { address, chosen, hasUntrusted: !naming.every(isTrusted) }
+  })
+  choices.push({ address: from, chosen: getEncryptionCertForIdentity(accountId, from), hasUntrusted: false })
+  const lacking = choices.filter(({ chosen }) => !chosen)
+  refuseFor(
+    'SMIME_UNTRUSTED_CERTS',
+    lacking.flatMap(({ address, hasUntrusted }) => (hasUntrusted ? address : [])),
+  )
+  refuseFor(
+    'SMIME_MISSING_CERTS',
+    lacking.map(({ address }) => address),
+  )
+  return [...new Map(choices.map(({ chosen }) => [chosen!.fingerprint, chosen!])).values()]
+}
+
+/** Signs first, and encrypts the whole signed message. The options ask for one or both. */
+export async function applySMIMEToRawMessage(
   parties: CryptoParties,
-  _raw: Buffer,
+  raw: Buffer,
   options: SendCryptoOptions,
-): Promise<Buffer> => resolveSmimeSendCerts(parties, options)
-export const hasOwnSmimeCertificate = (_accountId: number, _from: string) => false
+): Promise<Buffer> {
+  const { signing, recipients } = await resolveSmimeSendCerts(parties, options)
+  let message = raw
+  if (signing) {
+    const entity = buildSignableEntity(raw)
+    const { p7sDer, micalg } = signDetached({
+      mimeBody: entity,
+      signingCertPem: signing.certificate.cert_pem,
+      privateKeyPem: signing.privateKeyPem,
+      intermediates: intermediatesOf(signing.certificate),
+    })
+    message = smimeSignedMessage(raw, entity, p7sDer, micalg)
+  }
+  if (!recipients) return message
+  const { p7mDer } = encryptEnveloped({
+    mimeBody: message,
+    recipientCertPems: recipients.map(({ cert_pem }) => cert_pem),
+  })
+  return smimeEnvelopedMessage(raw, p7mDer)
+}

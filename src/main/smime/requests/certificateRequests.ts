@@ -133,7 +133,9 @@ function recommend(
 ): EncryptionRecommendation {
   if (!Array.isArray(addresses) || addresses.length === 0)
     return { recommendation: 'disable', recipients: [], own_cert_missing: false }
-  const candidates = certificates.listCertificatesByEmails(addresses).filter(row => !certificateRevoked(row))
+  const candidates = certificates
+    .listCertificatesByEmails(addresses)
+    .filter(row => !certificateRevoked(row) && row.key_algorithm === 'RSA')
   const recipients = addresses.map(address => {
     const email = address.trim().toLowerCase()
     const named = candidates.filter(row => smimeCertCoversAddress(row, email))

@@ -7,12 +7,14 @@ import { pgpSignatureNotice } from './pgpSignature.ts'
 import { receiptRequestNotice, receiptsNotice } from './readReceipts.ts'
 import { remotePicturesNotice } from './remotePictures.ts'
 import { senderKeyNotice } from './senderKeys.ts'
+import { smimeSignatureNotice } from './smimeSignature.ts'
 
 /** The most urgent first: that one is the banner, and the others fold into the trust line. */
 export const NOTICE_SOURCES: readonly NoticeSource[] = [
   phishingNotice,
   closedMailNotice,
   pgpSignatureNotice,
+  smimeSignatureNotice,
   senderKeyNotice,
   encryptedNotice,
   senderCheckNotice,

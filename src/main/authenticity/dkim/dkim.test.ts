@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { generateKeyPairSync, randomUUID } from 'node:crypto'
+import dns from 'node:dns'
+import { after, test } from 'node:test'
+import { provideHeaderVerifier, verifyHeaderBlock } from '#main/bodies/newsletters/signedHeaders.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { startDnsServer } from '#test/servers/dns.ts'
+import { startMailWorld } from '#test/syncedAccount.ts'
+import { analyzePhishing, shutdownPhishingWorker } from '../phishing/PhishingAnalyzerService.ts'
+import { invalidateDkimResults, verifyDkim } from './DkimVerifierService.ts'
+import { ensureDkimDnsCacheTable } from './dkimKeys.ts'
+import { headerVerifier } from './headerVerifier.ts'
+
+const SIGNER = `
+import dkim, sys
+selector, key, algorithm, forms = (value.encode() for value in sys.argv[1:])
+fields = b'from subject message-id list-unsubscribe list-unsubscribe-post'.split()
+sys.stdout.buffer.write(dkim.sign(sys.stdin.buffer.read(), selector, b'shop.example', key,
+  signature_algorithm=algorithm, canonicalize=tuple(forms.split(b'/')), include_headers=fields))`
+const SERVER_PASS = 'Authentication-Results: mx.example.test; dkim=pass header.d=shop.example\r\n'
+
+const newRsa = () => generateKeyPairSync('rsa', { modulusLength: 2048 })
+const rsa = newRsa()
+const ed = generateKeyPairSync('ed25519').privateKey.export({ format: 'jwk' })
+const base64 = (url = '') => Buffer.from(url, 'base64url').toString('base64')
+const record = (selector: string, text: string) => ({
+  type: 'TXT' as const,
+  name: `${selector}._domainkey.shop.example`,
+  data: text.match(/.{1,200}/g)!,
+})
+const rsaRecord = ({ publicKey } = rsa) =>
+  record('rsa', `v=DKIM1; p=${publicKey.export({ type: 'spki', format: 'der' }).toString('base64')}`)
+const names = await startDnsServer([
+  rsaRecord(newRsa()),
+  rsaRecord(),
+  record('ed', `k=ed25519; p=${base64(ed.x)}`),
+  record('old', 'v=DKIM1; p='),
+])
+dns.setServers([names.address])
+const world = await startMailWorld()
+const account = await world.addAccount()
+ensureDkimDnsCacheTable()
+after(async () => {
+  await shutdownPhishingWorker()
+  await Promise.all([world.close(), names.stop()])
+})
+
+/** Its text has 8-bit bytes that are no UTF-8, and the white space that the canonical forms differ on. */
+function signed(selector = 'rsa', forms = 'relaxed/relaxed'): string {
+  const message = [
+    'From: Shop <news@shop.example>',
+    'Subject:  Two \t',
+    '\twords ',
+    `Message-ID: <${randomUUID()}@shop.example>`,
+    'List-Unsubscribe: <https://shop.example/out>',
+    'List-Unsubscribe-Post: List-Unsubscribe=One-Click',
+    'Content-Type: text/plain; charset=iso-8859-1',
+    '',
+    'Grüße,  pay 100 \t',
+    '',
+    '',
+    '',
+  ].join('\r\n')
+  const [key, algorithm] =
+    selector === 'ed'
+      ? [base64(ed.d), 'ed25519-sha256']
+      : [rsa.privateKey.export({ type: 'pkcs1', format: 'pem' }).toString(), 'rsa-sha256']
+  return (
+    execFileSync('/usr/bin/python3', ['-c', SIGNER, selector, key, algorithm, forms], {
+      input: Buffer.from(message, 'latin1'),
+    }) + message
+  )
+}
+
+async function arrive(...messages: string[]): Promise<number[]> {
+  for (const message of messages) await account.append('INBOX', Buffer.from(message, 'latin1'))
+  await account.sync()
+  return db
+    .prepare<[], { pid: number }>('SELECT pid FROM mails ORDER BY uid')
+    .all()
+    .slice(-messages.length)
+    .map(({ pid }) => pid)
+}
+
+test('signatures of an independent signer pass, and tampering does not', async () => {
+  const cases: [message: string, outcome: string][] = [
+    ...['simple/simple', 'relaxed/relaxed', 'relaxed/simple'].flatMap(forms =>
+      ['rsa', 'ed'].map((selector): [string, string] => [signed(selector, forms), 'pass']),
+    ),
+    [signed().replace('pay 100', 'pay 900'), 'body_hash_mismatch'],
+    [signed('ed').replace('Two', 'Six'), 'signature_invalid'],
+    [`From: Boss <boss@shop.example>\r\n${signed()}`, 'from_not_signed'],
+    [signed('old'), 'key_revoked'],
+    [signed('gone'), 'key_not_found'],
+    [signed().replace('news@shop', 'news@bank'), 'no_sender_signature'],
+  ]
+  const outcomes = []
+  for (const pid of await arrive(...cases.map(([message]) => message))) {
+    const { status, reason } = await verifyDkim(pid)
+    outcomes.push(reason ?? status)
+  }
+  assert.deepEqual(
+    outcomes,
+    cases.map(([, outcome]) => outcome),
+  )
+})
+
+test('a pass of the server that the own check refutes reaches the phishing analysis', async () => {
+  const [pid = 0] = await arrive(SERVER_PASS + signed().replace('pay 100', 'pay 900'))
+  const hasDiscrepancy = async () =>
+    (await analyzePhishing(pid)).signals.some(({ id }) => id === 'dkim_discrepancy')
+  assert.equal(await hasDiscrepancy(), false)
+  assert.equal((await verifyDkim(pid)).discrepancy?.severity, 'danger')
+  assert.equal(await hasDiscrepancy(), true)
+})
+
+test('a DNS time-out is no failure of the signature', async () => {
+  const [pid = 0] = await arrive(SERVER_PASS + signed('ed'))
+  await invalidateDkimResults()
+  names.silent.add('ed._domainkey.shop.example')
+  const { status, discrepancy } = await verifyDkim(pid)
+  assert.deepEqual([status, discrepancy], ['temperror', null])
+
+  names.silent.clear()
+  db.exec('UPDATE mails SET dkim_client_checked_at = 1; UPDATE dkim_dns_cache SET checked_at = 1')
+  assert.equal((await verifyDkim(pid)).status, 'pass')
+})
+
+test('unsubscribing trusts only a target that the sender signed', async () => {
+  provideHeaderVerifier(headerVerifier)
+  const block = `${signed().split('\r\n\r\n')[0]}\r\n\r\n`
+  assert.deepEqual(await verifyHeaderBlock(block, 'shop.example', Number.POSITIVE_INFINITY), {
+    coversOneClick: true,
+  })
+  assert.equal(
+    await verifyHeaderBlock(block.replace('/out', '/evil'), 'shop.example', Number.POSITIVE_INFINITY),
+    null,
+  )
+})

@@ -1,0 +1,257 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { ENTITY, mixed, NOBODY, TEXT, textPart } from '#test/cryptoMail.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { createPki, type Holder } from '#test/smimePki.ts'
+import { parseAsn1 } from './asn1/Asn1Tlv.ts'
+import { importKeyFile } from './certificates/SmimeKeyFile.ts'
+import { analyzeCertificate } from './certificates/SmimeX509.ts'
+import { listTrustedCAs } from './certificates/TrustedCADAO.ts'
+import { encryptEnveloped } from './cms/enveloped.ts'
+import { checkCmsSignature } from './cms/SmimeCms.ts'
+import { signDetached } from './cms/signing.ts'
+import { refreshRevocation } from './revocation/SmimeRevocation.ts'
+import { revocationOf } from './revocation/SmimeRevocationStatus.ts'
+import { listSystemIdentities } from './roots/systemStores.ts'
+import { removeAuthority, seedSystemRootCAs } from './roots/trustedRoots.ts'
+import { processIncomingSMIME } from './SMIMEMailProcessor.ts'
+import { smimeSignatureKindOf } from './SmimeSignerFacts.ts'
+import { smimeSubsystem } from './subsystem.ts'
+
+const ALICE = 'alice@example.test'
+const BOB = 'bob@example.org'
+const EC = 'ec -pkeyopt ec_paramgen_curve:P-256'
+const { requests } = smimeSubsystem
+const database = openTestDatabase()
+const pki = createPki()
+const lists = new Map<string, Buffer>()
+const asked: string[] = []
+const server = createServer(({ url = '' }, response) => {
+  asked.push(url)
+  response.writeHead(lists.has(url) ? 200 : 503).end(lists.get(url))
+})
+await once(server.listen(0, '127.0.0.1'), 'listening')
+after(async () => {
+  server.close()
+  pki.remove()
+  await database.close()
+})
+
+const root = pki.authority('Root')
+const intermediate = pki.authority('Intermediate', { by: root, key: EC })
+const alice = pki.person(ALICE, { by: root })
+const bob = pki.person(BOB, { by: root })
+const keyOf = ({ key }: Holder) => readFileSync(key, 'utf8')
+const fingerprintOf = ({ pem }: Holder) => analyzeCertificate(pem).fingerprint
+const listAt = (path: string) => [
+  `crlDistributionPoints = URI:http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
+]
+db.prepare(`INSERT INTO mail_accounts (id, name, email_address) VALUES (1, 'Alice', ?)`).run(ALICE)
+const rootRow = await requests['smime:add-trusted-ca'](NOBODY, { pem: root.pem })
+await requests['smime:import-pkcs12'](NOBODY, {
+  fileData: pki.pkcs12(alice, 'secret'),
+  password: 'secret',
+  mail_account_id: 1,
+})
+
+/** Reads a message once; the function that it returns judges the stored findings anew. */
+async function receive(message: string, senderAddress = BOB) {
+  const result = await processIncomingSMIME(Buffer.from(message), 1, { senderAddress })
+  const signature = 'signatureValid' in result ? result : undefined
+  const columns = {
+    smimeStatus: result.status,
+    smimeSignatureValid: signature?.signatureValid,
+    smimeSignedBy: signature?.signerFingerprint,
+  }
+  return () => smimeSignatureKindOf({ ...columns, senderAddress })
+}
+
+test('every kind of signature that openssl makes gets its own verdict', async () => {
+  const signed = pki.sign(textPart('Pay 100'), bob)
+  const boundary = /boundary="(.+?)"/.exec(signed)![1]
+  const deep = pki.person(BOB, { by: intermediate, key: EC })
+  const cases: [string, string, string, string?][] = [
+    ['RSA', signed, 'verified'],
+    ['stored with LF', signed.replaceAll('\r\n', '\n'), 'verified'],
+    ['opaque, in pieces', pki.sign(ENTITY, bob, '-nodetach -stream'), 'verified'],
+    ['PSS by key id', pki.sign(ENTITY, bob, '-keyid -md sha384 -keyopt rsa_padding_mode:pss'), 'verified'],
+    ['no attributes', pki.sign(ENTITY, bob, '-noattr'), 'verified'],
+    ['intermediate missing', pki.sign(ENTITY, deep), 'unconfirmed'],
+    ['ECDSA under an intermediate', pki.sign(ENTITY, deep, `-certfile ${intermediate.cert}`), 'verified'],
+    ['self-signed', pki.sign(ENTITY, pki.person(BOB, { key: EC })), 'unconfirmed'],
+    [
+      'issued by a person',
+      pki.sign(ENTITY, pki.person(BOB, { by: alice, key: EC }), `-certfile ${alice.cert}`),
+      'unconfirmed',
+    ],
+    ['another sender', signed, 'mismatch', 'boss@example.org'],
+    ['changed', signed.replace(/\r\n\r\n(Pay 1|UGF5IDE)/, '$&1'), 'invalid'],
+    [
+      'a third part',
+      signed.replace(`--${boundary}--`, `--${boundary}\r\n${textPart('More')}\r\n$&`),
+      'invalid',
+    ],
+    ['inside an unsigned mail', mixed(textPart('More'), signed), 'none'],
+    ['MD5', pki.sign(ENTITY, bob, '-md md5'), 'invalid'],
+  ]
+  for (const [name, message, kind, sender] of cases)
+    assert.equal((await receive(message, sender))(), kind, name)
+})
+
+test('what openssl encrypts opens, with a signature inside or without', async () => {
+  const cases: [string, string][] = [
+    [pki.encrypt(ENTITY, alice), 'encrypted'],
+    [pki.encrypt(ENTITY, alice, '-des3 -keyid -stream'), 'encrypted'],
+    [
+      pki.encrypt(
+        pki.sign(ENTITY, bob),
+        alice,
+        '-aes128 -keyopt rsa_padding_mode:oaep -keyopt rsa_oaep_md:sha256',
+      ),
+      'signed+encrypted',
+    ],
+    [pki.encrypt(pki.sign(ENTITY, bob, '-nodetach'), alice), 'signed+encrypted'],
+  ]
+  for (const [message, status] of cases) {
+    const result = await processIncomingSMIME(Buffer.from(message), 1)
+    assert.deepEqual([result.status, 'text' in result && result.text?.trim()], [status, TEXT])
+  }
+  assert.equal((await processIncomingSMIME(Buffer.from(pki.encrypt(ENTITY, bob)), 1)).status, 'error')
+  assert.equal((await processIncomingSMIME(Buffer.from(cases[0]![0]), 2)).status, 'encrypted-key-missing')
+})
+
+test('openssl verifies and opens what the app makes', () => {
+  const mimeBody = Buffer.from(ENTITY)
+  const deep = pki.person(ALICE, { by: intermediate })
+  const { p7sDer } = signDetached({
+    mimeBody,
+    signingCertPem: deep.pem,
+    privateKeyPem: keyOf(deep),
+    intermediates: ['junk', intermediate.pem],
+  })
+  assert.deepEqual(
+    pki.openssl(
+      `cms -verify -binary -inform DER -CAfile ${root.cert} -content ${pki.file(mimeBody)}`,
+      p7sDer,
+    ),
+    mimeBody,
+  )
+  const { p7mDer } = encryptEnveloped({ mimeBody, recipientCertPems: [alice.pem, bob.pem] })
+  for (const { cert, key } of [alice, bob])
+    assert.deepEqual(pki.openssl(`cms -decrypt -inform DER -recip ${cert} -inkey ${key}`, p7mDer), mimeBody)
+})
+
+test('key files of every format import, and bad ones say why', async () => {
+  const read = (base64: string, password: string) => importKeyFile(Buffer.from(base64, 'base64'), password)
+  for (const options of ['', '-legacy', '-keypbe PBE-SHA1-3DES -certpbe NONE -macalg sha512']) {
+    const file = pki.pkcs12(bob, 'pässwört', `-certfile ${intermediate.cert} ${options}`)
+    const { cert, intermediates } = await read(file, 'pässwört')
+    assert.deepEqual([cert.email, intermediates], [BOB, [intermediate.pem]], options)
+    await assert.rejects(read(file, 'wrong'), /password is incorrect/)
+    await assert.rejects(read(file.slice(0, 800), 'pässwört'), /Failed to parse PKCS#12 file/)
+  }
+  await assert.rejects(read(pki.pkcs12(intermediate, 'x'), 'x'), /could not be decoded/)
+  const locked = Buffer.from(root.pem + bob.pem + pki.openssl(`pkcs8 -topk8 -in ${bob.key} -passout pass:x`))
+  assert.equal((await importKeyFile(locked, 'x')).cert.email, BOB)
+  await assert.rejects(importKeyFile(locked, ''), /password/)
+  await assert.rejects(importKeyFile(Buffer.from(alice.pem + keyOf(bob)), ''), /cannot be used/)
+})
+
+test('no private key stands readable in a row or goes to a page', async () => {
+  const line = (await importKeyFile(Buffer.from(alice.pem + keyOf(alice)), '')).privateKeyPem.split('\n')[8]!
+  const { key } = db
+    .prepare<[], { key: Buffer }>(
+      'SELECT encrypted_private_key AS key FROM smime_certificates WHERE is_private',
+    )
+    .get()!
+  assert.ok(!key.includes(line))
+  assert.doesNotMatch(JSON.stringify(await requests['smime:list-certificates'](NOBODY)), /BEGIN|encrypted_/)
+})
+
+test('damaged structures are refused without a crash', () => {
+  const mimeBody = Buffer.from('Hello')
+  const { p7sDer } = signDetached({ mimeBody, signingCertPem: bob.pem, privateKeyPem: keyOf(bob) })
+  for (let at = 0; at < p7sDer.length; at += 3) {
+    assert.equal(checkCmsSignature(p7sDer.subarray(0, at), mimeBody).valid, false)
+    const changed = Buffer.from(p7sDer).fill(p7sDer[at]! ^ 0x81, at, at + 1)
+    assert.equal(checkCmsSignature(changed, Buffer.from('Other')).valid, false)
+  }
+  assert.throws(() => parseAsn1(Buffer.from('3080'.repeat(1000), 'hex')), /nesting too deep/)
+})
+
+test('a revocation reaches mail that was read before, and outlasts a list that cannot be reached', async () => {
+  const carol = pki.person(BOB, { by: root, key: EC, extensions: listAt('/root') })
+  const check = async () => {
+    db.exec('UPDATE smime_cert_revocation SET checked_at = 1; DELETE FROM smime_crl_cache')
+    return refreshRevocation([fingerprintOf(carol)], 60_000)
+  }
+  lists.set('/root', pki.crl(root))
+  const verdict = await receive(pki.sign(ENTITY, carol))
+  await refreshRevocation([fingerprintOf(carol)], 60_000)
+  assert.deepEqual([verdict(), revocationOf(fingerprintOf(carol))?.status], ['verified', 'good'])
+
+  lists.set('/root', pki.crl(pki.authority('Root'), [carol]))
+  assert.equal(await check(), false)
+  assert.match(revocationOf(fingerprintOf(carol))!.problem!, /signature does not verify/)
+  lists.set('/root', pki.crl(root, [carol]))
+  assert.deepEqual([await check(), verdict()], [true, 'revoked'])
+  lists.clear()
+  assert.deepEqual([await check(), verdict()], [true, 'revoked'])
+
+  const stranger = pki.person(BOB, { key: EC, extensions: listAt('/spy') })
+  await receive(pki.sign(ENTITY, stranger))
+  await refreshRevocation([fingerprintOf(stranger)], 60_000)
+  assert.ok(!asked.includes('/spy'))
+})
+
+test('trust follows the authorities and the user, and a rejection stays', async () => {
+  const dave = 'dave@example.org'
+  const message = pki.sign(ENTITY, pki.person(dave, { by: root, key: EC }))
+  const verdict = await receive(message, dave)
+  const state = async () => [
+    verdict(),
+    (
+      await requests['smime:get-encryption-recommendation'](NOBODY, {
+        recipient_emails: [dave],
+        mail_account_id: 1,
+        from: ALICE,
+      })
+    ).recommendation,
+  ]
+  await requests['smime:set-trusted-ca-enabled'](NOBODY, { id: rootRow.id, enabled: false })
+  assert.deepEqual(await state(), ['unconfirmed', 'cannot-encrypt'])
+  await requests['smime:set-trusted-ca-enabled'](NOBODY, { id: rootRow.id, enabled: true })
+  assert.deepEqual(await state(), ['verified', 'encrypt'])
+  const { id } = (await requests['smime:list-certificates'](NOBODY)).find(({ email }) => email === dave)!
+  await requests['smime:set-trust-status'](NOBODY, { id, status: 'rejected' })
+  await receive(message, dave)
+  assert.deepEqual(await state(), ['mismatch', 'cannot-encrypt'])
+})
+
+test('the built-in roots are seeded once, and a removed one returns only on demand', async () => {
+  assert.ok((await seedSystemRootCAs()).seeded > 100)
+  removeAuthority(listTrustedCAs().find(({ source }) => source !== 'manual')!.id)
+  assert.equal((await seedSystemRootCAs()).seeded, 0)
+  assert.equal((await seedSystemRootCAs({ force: true })).seeded, 1)
+})
+
+test('a system store lists each certificate for e-mail once', async () => {
+  const store = {
+    source: 'macos-keychain' as const,
+    name: 'Store',
+    program: 'cat',
+    args: [root.cert, bob.cert, bob.cert],
+    maxBuffer: 1e6,
+  }
+  assert.deepEqual(
+    (await listSystemIdentities(store)).map(({ email }) => email),
+    [BOB],
+  )
+  assert.deepEqual(await listSystemIdentities({ ...store, program: 'no-such-tool' }), [])
+  await assert.rejects(listSystemIdentities({ ...store, program: 'false' }), /Store access failed/)
+})

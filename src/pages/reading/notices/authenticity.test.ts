@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { mailFrom, textPart } from '#test/cryptoMail.ts'
+import { findSecrets } from '#test/secrets.ts'
+import { createPki } from '#test/smimePki.ts'
+
+const PASSED =
+  'Authentication-Results: mx; spf=pass smtp.mailfrom=shop.example; dmarc=pass header.from=shop.example\r\n'
+const LURE = '<a href="https://bank.example@evil.example/login">www.bank.example</a>'
+const pki = createPki()
+after(pki.remove)
+
+const { app, main, shows, close } = await startAppWithMail({
+  displaySize: '1500x1000',
+  mails: [
+    mailFrom('bob@example.org', pki.sign(textPart('Hello'), pki.person('bob@example.org')), 'Signed'),
+    PASSED + mailFrom('news@shop.example', textPart('Hello'), 'Genuine'),
+    mailFrom('help@evil.example', textPart(LURE, 'text/html'), 'Locked'),
+  ],
+})
+after(close)
+
+async function open(subject: string): Promise<void> {
+  await shows(subject)
+  await main.click('option', (await main.names('option')).find(name => name.includes(subject))!)
+}
+
+test('the trust line tells what the server found', async () => {
+  await open('Genuine')
+  await main.click('button', 'Sender confirmed')
+  await shows('DMARC at your mail server: passed (shop.example)')
+})
+
+test('an S/MIME signer for whom no authority vouches is not confirmed', async () => {
+  await open('Signed')
+  await main.sees('button', 'Signer not confirmed')
+})
+
+test('a lying link raises the banner, shows its real host and asks before it opens', async () => {
+  await open('Locked')
+  await shows('This email looks like phishing.')
+  const link = `document.querySelector('iframe').contentDocument.querySelector('a')`
+  await main.evaluate(`${link}.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }))`)
+  await main.until(`document.querySelector('p.link b')?.textContent === 'evil.example'`)
+  for (const event of [`'click', {`, `'auxclick', { button: 1,`]) {
+    await main.evaluate(`${link}.dispatchEvent(new MouseEvent(${event} bubbles: true, cancelable: true }))`)
+    await shows('Open this link to evil.example?')
+    await main.click('button', 'Cancel')
+    await shows('Open this link', false)
+  }
+})
+
+test('the S/MIME settings import a key file, and keep neither key nor password readable', async () => {
+  const password = 'a-rare-password'
+  const fileData = pki.pkcs12(pki.person(ALICE), password)
+  await main.evaluate(`channelAPI.invoke('open-settings-window', 'smime')`)
+  const settings = await app.window('#/settings')
+  await settings.until(`document.body?.innerText.includes('Built in')`)
+  // In place of the system's file dialog.
+  await settings.evaluate(`void (HTMLInputElement.prototype.click = function () {
+    const chosen = new DataTransfer()
+    chosen.items.add(new File([Uint8Array.from(atob('${fileData}'), c => c.charCodeAt(0))], 'alice.p12'))
+    this.files = chosen.files
+    this.dispatchEvent(new Event('change'))
+  })`)
+  await settings.click('button', 'Import yours…')
+  await settings.fill('Password of the file', password)
+  await settings.click('button', 'Import')
+  await settings.until(`document.body.innerText.includes('Encrypts your copies')`)
+  assert.deepEqual(
+    findSecrets(app.profile, { password: Buffer.from(password), key: Buffer.from('RSA PRIVATE KEY') }),
+    [],
+  )
+})

@@ -1,0 +1,87 @@
+import { readableFingerprint } from '#main/openpgp/shared/keyState.ts'
+import type { CertificateView, TrustStatus } from '#main/smime/channels.ts'
+import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { t } from '#pages/i18n.ts'
+
+/** One byte more than the main process takes, so that it refuses a larger file in its own words. */
+const MAX_FILE_BYTES = 2 * 1024 * 1024 + 1
+
+interface CertificateAction {
+  label: string
+  run(): Promise<unknown>
+}
+
+/** Lets the user pick a file, and reads it as Base64. */
+export function chooseFile(accept: string): Promise<{ name: string; fileData: string } | undefined> {
+  const input = Object.assign(document.createElement('input'), { type: 'file', accept })
+  return new Promise(resolve => {
+    input.oncancel = () => resolve(undefined)
+    input.onchange = async () => {
+      const file = input.files?.[0]
+      const bytes = new Uint8Array(
+        file ? await file.slice(0, MAX_FILE_BYTES).arrayBuffer() : new ArrayBuffer(0),
+      )
+      resolve(
+        file && {
+          name: file.name,
+          fileData: btoa(Array.from(bytes, byte => String.fromCharCode(byte)).join('')),
+        },
+      )
+    }
+    input.click()
+  })
+}
+
+export const chooseCertificateFile = () => chooseFile('.cer,.crt,.pem,.der')
+
+export async function trustCertificate({ id, email, fingerprint }: CertificateView): Promise<void> {
+  const isSure = await useConfirm().confirm({
+    title: t('smimeSettings.confirmTitle'),
+    message: t('smimeSettings.confirmText', {
+      address: email ?? '',
+      fingerprint: readableFingerprint(fingerprint),
+    }),
+    confirmLabel: t('smimeSettings.confirm'),
+  })
+  if (isSure) await window.smimeAPI.setTrustStatus({ id, status: 'trusted' })
+}
+
+/** What can be done with a certificate, in the groups of its menu. */
+export function certificateActions(cert: CertificateView): CertificateAction[][] {
+  const { smimeAPI } = window
+  const { id, is_private: isOwn, trust_status: trust } = cert
+  const hasAccount = isOwn && cert.mail_account_id !== null
+  const action = (isOffered: boolean, label: string, run: CertificateAction['run']) =>
+    isOffered ? [{ label, run }] : []
+  const setTrust = (status: TrustStatus) => () => smimeAPI.setTrustStatus({ id, status })
+  const dares = (title: string, message: string, confirmLabel: string) =>
+    useConfirm().confirm({ title, message, confirmLabel, variant: 'danger' })
+  const exportKey = async () =>
+    (await dares(t('smimeSettings.exportKey'), t('smimeSettings.exportKeyText'), t('common.save'))) &&
+    smimeAPI.exportToFile({ id, includePrivate: true })
+  const remove = async () =>
+    (await dares(
+      t('smimeSettings.deleteTitle'),
+      t(isOwn ? 'smimeSettings.deleteOwnText' : 'smimeSettings.deleteOtherText'),
+      t('common.delete'),
+    )) && smimeAPI.deleteCertificate(id)
+  return [
+    [
+      ...action(hasAccount && !cert.is_primary_signing, t('smimeSettings.useForSigning'), () =>
+        smimeAPI.setPrimarySigning(id),
+      ),
+      ...action(hasAccount && !cert.is_primary_encryption, t('smimeSettings.useForEncryption'), () =>
+        smimeAPI.setPrimaryEncryption(id),
+      ),
+      ...action(trust !== 'trusted', t('smimeSettings.confirm'), () => trustCertificate(cert)),
+      ...action(!isOwn && trust === 'trusted', t('smimeSettings.withdraw'), setTrust('pending')),
+      ...action(!isOwn && trust !== 'rejected', t('smimeSettings.reject'), setTrust('rejected')),
+    ],
+    [
+      ...action(true, t('smimeSettings.revalidate'), () => smimeAPI.revalidateCertificate(id)),
+      ...action(true, t('smimeSettings.export'), () => smimeAPI.exportToFile({ id })),
+      ...action(isOwn, t('smimeSettings.exportKey'), exportKey),
+    ],
+    action(true, t('common.delete'), remove),
+  ].filter(group => group.length > 0)
+}
