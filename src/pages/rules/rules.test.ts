@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { testMail } from '#test/syncedAccount.ts'
+
+const { app, imap, main, shows, close } = await startAppWithMail({
+  mails: ['Invoice 1', 'Invoice 2', 'Hello'].map(subject => testMail({ subject })),
+})
+after(close)
+
+async function trashHolds(count: number): Promise<void> {
+  const found = () => imap.doveadm('search', '-u', ALICE, 'mailbox', 'Trash').catch(() => '')
+  await eventually(
+    async () => (await found()).split('\n').filter(Boolean).length === count,
+    `${count} mails in the trash`,
+    30_000,
+  )
+}
+
+test('a rule is run on the selected mail from the More menu', { timeout: 60_000 }, async () => {
+  await shows('Hello')
+  const rule = {
+    name: 'Greeting',
+    conditions: [{ field: 'subject', operator: 'equals', value: 'hello' }],
+    actions: [{ type: 'notify', value: 'Hello back' }],
+  }
+  await main.evaluate(`automationRulesAPI.create(${JSON.stringify(rule)})`)
+  await main.click('option', (await main.names('option')).find(name => name.includes('Hello'))!)
+  await main.click('button', 'More')
+  await main.click('menuitem', 'Run a rule…')
+  await main.click('button', 'Run rule')
+  await shows('Hello back')
+  await shows('The rule matched 1 of 1.')
+})
+
+test('a rule is written in the editor, run over a folder, and then works on new mail', {
+  timeout: 120_000,
+}, async () => {
+  await main.evaluate(`windowAPI.openSettingsWindow('rules')`)
+  const settings = await app.window('#/settings')
+  const reads = (text: string) => settings.until(`document.body.innerText.includes(${JSON.stringify(text)})`)
+  await settings.click('button', 'New rule')
+  await settings.click('button', 'Save')
+  await reads('Give the rule a name.')
+  await settings.fill('Name', 'Invoices')
+  await settings.fill('Value', 'invoice')
+  await settings.click('combobox', 'What to do')
+  await settings.click('option', 'Move to trash')
+  assert.deepEqual(await settings.accessibilityFaults(), [])
+  await settings.click('button', 'Save')
+
+  await settings.click('button', 'More for “Invoices”')
+  await settings.click('menuitem', 'Run on a folder…')
+  await reads('2 emails match')
+  await settings.click('button', 'Run rule')
+  await reads('Finished: 2 of 2 done.')
+  await settings.click('button', 'Close')
+  await trashHolds(2)
+
+  await imap.deliver(ALICE, testMail({ subject: 'Invoice 3' }))
+  await trashHolds(3)
+
+  const gone = {
+    name: 'Old project',
+    conditions: [
+      { field: 'size', operator: 'greater_than', value: 2, options: { unit: 'mb' } },
+      { field: 'mailbox', operator: 'in', value: ['1-INBOX', '1-Gone'] },
+      { field: 'has_attachments', operator: 'equals', value: true },
+    ],
+    actions: [{ type: 'move_to_mailbox', value: '1-Gone' }],
+  }
+  await main.evaluate(`automationRulesAPI.create(${JSON.stringify(gone)})`)
+  await reads('Paused, because it names a folder that no longer exists: Gone')
+  await settings.click('button', 'More for “Old project”')
+  await settings.click('menuitem', 'Edit')
+  await reads('Gone (no longer exists)')
+  await settings.click('button', 'Cancel')
+})
