@@ -1,7 +1,8 @@
+import { touchId } from './systems/macOS.ts'
 import type { Biometrics } from './types.ts'
 
-/** No system that the shell knows so far lets a program ask for a fingerprint. */
+/** Only macOS lets the shell ask for a fingerprint. */
 export const biometrics: Biometrics = {
-  canPrompt: () => false,
-  prompt: () => Promise.reject(new Error('This system has no biometric prompt')),
+  canPrompt: () => process.platform === 'darwin' && touchId.canPrompt(),
+  prompt: reason => touchId.prompt(reason),
 }

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
+import { scriptedSystem } from './systems/system.ts'
 
 /** Under this name the desktop knows the app, its windows and its notifications. */
 export const DESKTOP_ID = 'pendravell'
@@ -12,7 +13,9 @@ const DEFAULTS = '[Default Applications]'
 // ── Addresses that the app opens ──
 
 export function setAsDefaultProtocolClient(scheme: string): boolean {
+  const offers = scriptedSystem()?.schemes
   return change(() => {
+    if (offers) return offers.offer(scheme, startWords())
     const schemes = new Set([...offeredSchemes(), scheme])
     writeEntry(entryPath(), appEntry(schemes))
     writeDefault(scheme, ENTRY_NAME)
@@ -21,7 +24,9 @@ export function setAsDefaultProtocolClient(scheme: string): boolean {
 
 /** The system then falls back to another program that offers itself. */
 export function removeAsDefaultProtocolClient(scheme: string): boolean {
+  const offers = scriptedSystem()?.schemes
   return change(() => {
+    if (offers) return offers.withdraw(scheme)
     const schemes = new Set(offeredSchemes())
     schemes.delete(scheme)
     writeEntry(entryPath(), appEntry(schemes))
@@ -30,21 +35,24 @@ export function removeAsDefaultProtocolClient(scheme: string): boolean {
 }
 
 export function isDefaultProtocolClient(scheme: string): boolean {
-  return process.platform === 'linux' && readDefault(scheme) === ENTRY_NAME
+  const system = scriptedSystem()
+  return system ? (system.schemes?.isChosen(scheme) ?? false) : readDefault(scheme) === ENTRY_NAME
 }
 
 // ── Launch at login ──
 
 export function getLaunchAtLogin(): boolean {
-  if (process.platform !== 'linux') return false
+  const system = scriptedSystem()
+  if (system) return system.launchesAtLogin()
   const entry = read(autostartPath())
   // A desktop's own settings switch an entry off without removing it.
   return entry !== '' && !/^(Hidden=true|X-GNOME-Autostart-enabled=false)$/m.test(entry)
 }
 
 export function setLaunchAtLogin(enabled: boolean): void {
-  if (process.platform !== 'linux') return
-  if (enabled) writeEntry(autostartPath(), [`Exec=${startCommand()}`])
+  const system = scriptedSystem()
+  if (system) system.launchAtLogin(enabled ? startWords() : null)
+  else if (enabled) writeEntry(autostartPath(), [`Exec=${startCommand()}`])
   else rmSync(autostartPath(), { force: true })
 }
 
@@ -77,7 +85,8 @@ const autostartPath = () => join(configFolder(), 'autostart', ENTRY_NAME)
 const defaultsPath = () => join(configFolder(), 'mimeapps.list')
 
 function change(work: () => void): boolean {
-  if (process.platform !== 'linux') return false
+  // There only an application bundle can be registered.
+  if (process.platform === 'darwin') return false
   try {
     work()
     return true
@@ -106,9 +115,12 @@ function writeEntry(path: string, lines: string[]): void {
   write(path, `${entry.join('\n')}\n`)
 }
 
-/** How this process was started, in the quoting of desktop files. */
+/** How this process was started. */
+const startWords = () => [process.execPath, ...process.execArgv, process.argv[1]!]
+
+/** In the quoting of desktop files. */
 function startCommand(): string {
-  return [process.execPath, ...process.execArgv, process.argv[1]!]
+  return startWords()
     .map(word => `"${word.replace(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`)
     .join(' ')
 }

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { commandLine } from './browser/switches.ts'
+import { scriptedSystem } from './systems/system.ts'
 
 /** Programs that show a message without the browser, in the order of preference. */
 const PROGRAMS: [command: string, args: (title: string, content: string) => string[]][] = [
@@ -18,9 +19,10 @@ const PROGRAMS: [command: string, args: (title: string, content: string) => stri
 export function showErrorBox(title: string, content: string): void {
   // The console may lead into the log alone.
   process.stderr.write(`${title}: ${content}\n`)
-  const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY
-  if (process.platform === 'linux' && hasDisplay && !commandLine.has('headless'))
-    show(PROGRAMS, title, content)
+  if (commandLine.has('headless')) return
+  const system = scriptedSystem()
+  if (system) system.showError(title, content)
+  else if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) show(PROGRAMS, title, content)
 }
 
 function show([program, ...others]: typeof PROGRAMS, title: string, content: string): void {

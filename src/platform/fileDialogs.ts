@@ -4,6 +4,7 @@ import { existsSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
+import { scriptedSystem } from './systems/system.ts'
 import type { Dialogs, FileFilter } from './types.ts'
 
 type OpenOptions = Parameters<Dialogs['showOpen']>[1]
@@ -32,7 +33,13 @@ export async function showSaveDialog(options: SaveOptions): Promise<string | nul
 }
 
 async function choose(wish: Wish): Promise<string[] | null> {
-  if (process.platform !== 'linux') throw new Error('Choosing files is not available on this system')
+  const system = scriptedSystem()
+  if (system) {
+    const { title = '', multiple = false, filters = [] } = wish
+    const kind = wish.save ? 'save' : wish.directory ? 'folder' : 'open'
+    const paths = await system.chooseFiles({ kind, title, multiple, filters, ...startingPoint(wish) })
+    return paths.length > 0 ? paths : null
+  }
   const portal = hasSessionBus() ? await askPortal(wish) : 'missing'
   return portal === 'missing' ? askZenity(wish) : portal
 }

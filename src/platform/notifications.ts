@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
 import { DESKTOP_ID } from './desktopRegistration.ts'
 import { Emitter } from './emitter.ts'
+import { scriptedSystem } from './systems/system.ts'
 import type { NotificationEvents, Notifications, SystemNotification } from './types.ts'
 
 const SERVICE = {
@@ -86,9 +87,32 @@ class DesktopNotification extends Emitter<NotificationEvents> implements SystemN
   }
 }
 
+/** A title and a text, which the system takes away by itself. */
+class PlainNotification extends Emitter<NotificationEvents> implements SystemNotification {
+  readonly #options: Options
+
+  constructor(options: Options) {
+    super()
+    this.#options = options
+  }
+
+  show(): void {
+    const { title, body = '' } = this.#options
+    scriptedSystem()!
+      .notify({ title, body })
+      .then(
+        wasClicked => this.emit(wasClicked ? 'click' : 'close'),
+        error => this.emit('failed', (error as Error).message),
+      )
+    this.emit('show')
+  }
+
+  close(): void {}
+}
+
 export const notifications: Notifications = {
-  isSupported: hasSessionBus,
-  create: options => new DesktopNotification(options),
+  isSupported: () => scriptedSystem() !== undefined || hasSessionBus(),
+  create: options => (scriptedSystem() ? new PlainNotification(options) : new DesktopNotification(options)),
 }
 
 /** Answers what the notification service can do. */

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { sessionBus } from './dbus.ts'
+import { scriptedSystem } from './systems/system.ts'
 import type { Opener } from './types.ts'
 
 /** Some programs stay in the foreground of the command that opens them. */
@@ -27,23 +28,31 @@ export const opener: Opener = {
   },
   showItemInFolder(path) {
     const item = resolve(path)
-    sessionBus
-      .call({
-        destination: 'org.freedesktop.FileManager1',
-        path: '/org/freedesktop/FileManager1',
-        interface: 'org.freedesktop.FileManager1',
-        member: 'ShowItems',
-        signature: 'ass',
-        body: [[pathToFileURL(item).href], ''],
-      })
-      .catch(() => open(dirname(item)))
+    const shown = scriptedSystem()?.showInFolder(item) ?? askFileManager(item)
+    shown.catch(() => open(dirname(item)))
   },
+}
+
+function askFileManager(item: string): Promise<unknown> {
+  return sessionBus.call({
+    destination: 'org.freedesktop.FileManager1',
+    path: '/org/freedesktop/FileManager1',
+    interface: 'org.freedesktop.FileManager1',
+    member: 'ShowItems',
+    signature: 'ass',
+    body: [[pathToFileURL(item).href], ''],
+  })
 }
 
 /** Answers the empty text, or what went wrong. */
 function open(target: string): Promise<string> {
-  if (process.platform !== 'linux')
-    return Promise.resolve('Opening files and links is not available on this system')
+  const system = scriptedSystem()
+  if (system) {
+    return system.open(target).then(
+      () => '',
+      error => (error as Error).message,
+    )
+  }
   return new Promise(done => {
     const child = spawn('xdg-open', [target], { detached: true, stdio: 'ignore' })
     const timer = setTimeout(done, OPENED_AFTER_MS, '')

@@ -1,5 +1,6 @@
 import { type BusSignal, hasSessionBus, sessionBus, systemBus } from './dbus.ts'
 import { Emitter } from './emitter.ts'
+import { type SessionState, scriptedSystem } from './systems/system.ts'
 import type { Power, PowerEvents, Unsubscribe } from './types.ts'
 import { readIdleSeconds } from './x11Idle.ts'
 
@@ -14,28 +15,49 @@ const LOCK_SCREENS = ['org.freedesktop', 'org.gnome', 'org.cinnamon', 'org.mate'
   owner => `${owner}.ScreenSaver`,
 )
 
+const SLEEP_GAP_MS = 60_000
+
 class SystemPower extends Emitter<PowerEvents> implements Power {
   #isWatching = false
   #isLocked = false
+  #lastReport: (SessionState & { at: number }) | null = null
 
   override on<K extends keyof PowerEvents>(
     event: K,
     listener: (...args: PowerEvents[K]) => void,
   ): Unsubscribe {
-    if (!this.#isWatching && process.platform === 'linux') {
-      this.#isWatching = true
-      this.#watchSystem().catch(error => console.warn('Sleep is not noticed:', (error as Error).message))
-      if (hasSessionBus()) {
-        this.#watchSession().catch(error =>
-          console.warn('The lock screen is not noticed:', (error as Error).message),
-        )
-      }
-    }
+    this.#watch()
     return super.on(event, listener)
   }
 
-  getIdleSeconds(): Promise<number> {
-    return readIdleSeconds()
+  async getIdleSeconds(): Promise<number> {
+    if (!scriptedSystem()) return readIdleSeconds()
+    this.#watch()
+    return this.#lastReport?.idleSeconds ?? 0
+  }
+
+  #watch(): void {
+    if (this.#isWatching) return
+    this.#isWatching = true
+    const system = scriptedSystem()
+    if (system) return system.watchSession(state => this.#noteReport(state))
+    this.#watchSystem().catch(error => console.warn('Sleep is not noticed:', (error as Error).message))
+    if (hasSessionBus()) {
+      this.#watchSession().catch(error =>
+        console.warn('The lock screen is not noticed:', (error as Error).message),
+      )
+    }
+  }
+
+  /** These systems don't announce a sleep; it shows afterwards, as a gap between two reports. */
+  #noteReport(state: SessionState): void {
+    const hasSlept = this.#lastReport && Date.now() - this.#lastReport.at > SLEEP_GAP_MS
+    this.#lastReport = { ...state, at: Date.now() }
+    if (hasSlept) {
+      this.emit('suspend')
+      this.emit('resume')
+    }
+    this.#noteLock(state.isLocked)
   }
 
   async #watchSystem(): Promise<void> {

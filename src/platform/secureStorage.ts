@@ -26,7 +26,10 @@ export const secureStorage: SecureStorage = {
       return false
     }
   },
-  backend: () => (secureStorage.isAvailable() ? 'secret-service' : 'basic_text'),
+  backend: () => {
+    if (!secureStorage.isAvailable()) return 'basic_text'
+    return process.platform === 'linux' ? 'secret-service' : 'system-keyring'
+  },
 
   encrypt(text) {
     const nonce = randomBytes(NONCE_BYTES)
@@ -61,8 +64,7 @@ function getKey(): Buffer {
 }
 
 function readOrCreateKey(): Buffer {
-  if (process.platform !== 'linux') throw new Error('Secure storage is not available on this system')
-  // Left to itself, the library takes the kernel's keyring, which forgets everything at the next start.
+  // Left to itself, on Linux the library takes the kernel's keyring, which forgets everything at the next start.
   const entry = new Entry('Pendravell', 'Key of the stored secrets', { linux: { store: 'secret-service' } })
   const stored = entry.getSecret()
   if (!stored) entry.setSecret(randomBytes(KEY_BYTES))

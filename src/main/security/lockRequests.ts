@@ -63,5 +63,5 @@ async function promptBiometric(reason = 'Authentication required'): Promise<Biom
 }
 
 export function isCancellation(error: unknown): boolean {
-  return /cancel|aborted/.test((error as Error).message)
+  return /cancel|aborted/i.test((error as Error).message)
 }

@@ -1,0 +1,47 @@
+import type { FileFilter } from '../types.ts'
+import { macOS } from './macOS.ts'
+import { windowsSystem } from './windowsSystem.ts'
+
+export interface FileChoice {
+  kind: 'open' | 'save' | 'folder'
+  title: string
+  /** Where the dialog begins and what it proposes; either may be empty. */
+  folder: string
+  name: string
+  multiple: boolean
+  filters: FileFilter[]
+}
+
+export interface SessionState {
+  idleSeconds: number
+  isLocked: boolean
+}
+
+/** What Linux offers over D-Bus and in desktop files, these systems offer through programs of their own. */
+export interface ScriptedSystem {
+  /** None when the user cancels. */
+  chooseFiles(choice: FileChoice): Promise<string[]>
+  open(pathOrUrl: string): Promise<unknown>
+  showInFolder(path: string): Promise<unknown>
+  /** The box outlives this process. */
+  showError(title: string, content: string): void
+  /** Answers whether the user clicked it, where the system tells. */
+  notify(notification: { title: string; body: string }): Promise<boolean>
+  /** Reports every few seconds for as long as the app runs. */
+  watchSession(report: (state: SessionState) => void): void
+  launchesAtLogin(): boolean
+  /** Null ends it. */
+  launchAtLogin(command: string[] | null): void
+  /** Where a program without an installer can offer itself for addresses such as "mailto:". */
+  schemes?: {
+    offer(scheme: string, command: string[]): void
+    withdraw(scheme: string): void
+    isChosen(scheme: string): boolean
+  }
+}
+
+/** Nothing on Linux. */
+export function scriptedSystem(): ScriptedSystem | undefined {
+  if (process.platform === 'darwin') return macOS
+  return process.platform === 'win32' ? windowsSystem : undefined
+}

@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { after, test } from 'node:test'
+import { showOpenDialog, showSaveDialog } from '../fileDialogs.ts'
+import { opener } from '../opener.ts'
+import { macOS } from './macOS.ts'
+import { INPUT_VARIABLE } from './scripts.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'pendravell-systems-'))
+after(() => rmSync(folder, { recursive: true }))
+Object.assign(process.env, { SystemRoot: folder, HOME: folder })
+
+const HOSTILE = `Ümlaut '; $(calc) "x" & <y>`
+
+/** Stands in for PowerShell: keeps what it was given, and then does as it is told. */
+function standIn(then: string): () => { script: string; input: unknown } {
+  const program = join(folder, 'System32/WindowsPowerShell/v1.0/powershell.exe')
+  mkdirSync(dirname(program), { recursive: true })
+  const keep = `printf '%s\\n%s' "$5" "$${INPUT_VARIABLE}" > "$0.given"`
+  writeFileSync(program, `#!/bin/sh\n${keep}\n${then}\n`, { mode: 0o755 })
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  return () => {
+    const [script, input] = readFileSync(`${program}.given`, 'utf8').split('\n')
+    return { script: Buffer.from(script!, 'base64').toString('utf16le'), input: JSON.parse(input!) }
+  }
+}
+
+test('a file name reaches the dialog of Windows as data, never as a part of its script', async () => {
+  const given = standIn(String.raw`printf '%s\r\n' '["C:\\Mäil.eml"]'`)
+  const filters = [{ name: 'Mail', extensions: ['eml', 'emlx'] }]
+  assert.equal(await showSaveDialog({ defaultPath: join(folder, HOSTILE), filters }), 'C:\\Mäil.eml')
+  assert.partialDeepStrictEqual(given().input, {
+    kind: 'save',
+    folder,
+    name: HOSTILE,
+    filter: 'Mail|*.eml;*.emlx',
+  })
+  assert.match(given().script, /ShowDialog/)
+  assert.doesNotMatch(given().script, /calc/)
+
+  standIn('echo []')
+  assert.equal(await showOpenDialog({ directory: true }), null)
+})
+
+test('what Windows cannot open is reported with its reason', async () => {
+  standIn('echo No application is associated >&2; exit 1')
+  assert.equal(await opener.openPath('/notes.xyz'), 'No application is associated')
+  standIn('')
+  assert.equal(await opener.openPath('/notes.txt'), '')
+})
+
+test('the login item of macOS is a property list with the command word for word', () => {
+  macOS.launchAtLogin(['/opt/node', HOSTILE])
+  assert.ok(macOS.launchesAtLogin())
+  const read = `import json, plistlib, sys; print(json.dumps(plistlib.load(open(sys.argv[1], 'rb'))))`
+  const file = join(folder, 'Library/LaunchAgents/pendravell.login.plist')
+  const agent = JSON.parse(execFileSync('python3', ['-c', read, file], { encoding: 'utf8' }))
+  assert.partialDeepStrictEqual(agent, { ProgramArguments: ['/opt/node', HOSTILE], RunAtLoad: true })
+  macOS.launchAtLogin(null)
+  assert.ok(!macOS.launchesAtLogin())
+})

@@ -1,0 +1,146 @@
+import type { Socket } from 'node:net'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { INPUT_VARIABLE, outputOf, runScript, type Script, startScript } from './scripts.ts'
+import type { ScriptedSystem } from './system.ts'
+
+const NAME = 'Pendravell'
+const SOFTWARE = 'HKCU\\Software'
+const RUN_KEY = `${SOFTWARE}\\Microsoft\\Windows\\CurrentVersion\\Run`
+const CAPABILITIES = `Software\\Clients\\Mail\\${NAME}\\Capabilities`
+
+/** By its whole path: Windows would look in the working folder first. */
+const systemProgram = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path)
+
+/** `body` has `$in`, and answers through `Answer`. */
+function powerShell(body: string): Script {
+  const script = `
+    $ErrorActionPreference = 'Stop'
+    $ProgressPreference = 'SilentlyContinue'
+    [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
+    Add-Type -AssemblyName System.Windows.Forms
+    $in = ConvertFrom-Json $env:${INPUT_VARIABLE}
+    function Answer($value) { [Console]::WriteLine((ConvertTo-Json -InputObject $value -Compress)) }
+    ${body}`
+  return [
+    systemProgram('WindowsPowerShell/v1.0/powershell.exe'),
+    [
+      '-NoProfile',
+      '-NonInteractive',
+      '-STA',
+      '-EncodedCommand',
+      Buffer.from(script, 'utf16le').toString('base64'),
+    ],
+  ]
+}
+
+const CHOOSE_FILES = `
+  if ($in.kind -eq 'folder') {
+    $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $in.title; SelectedPath = $in.folder }
+  } else {
+    $type = if ($in.kind -eq 'save') { 'SaveFileDialog' } else { 'OpenFileDialog' }
+    $dialog = New-Object "Windows.Forms.$type" -Property @{
+      Title = $in.title; InitialDirectory = $in.folder; FileName = $in.name; Filter = $in.filter
+    }
+    if ($in.multiple) { $dialog.Multiselect = $true }
+  }
+  $front = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+  if ($dialog.ShowDialog($front) -ne 'OK') { Answer @() }
+  elseif ($in.kind -eq 'folder') { Answer @($dialog.SelectedPath) }
+  else { Answer @($dialog.FileNames) }`
+
+const OPEN = '[void][Diagnostics.Process]::Start($in.target)'
+
+/** No path holds a quotation mark. */
+const SHOW_IN_FOLDER = `[void][Diagnostics.Process]::Start("$env:SystemRoot\\explorer.exe", '/select,"' + $in.path + '"')`
+
+const SHOW_ERROR = `[void][Windows.Forms.MessageBox]::Show($in.content, $in.title, 'OK', 'Error')`
+
+const NOTIFY = `
+  $icon = New-Object Windows.Forms.NotifyIcon -Property @{ Icon = [Drawing.SystemIcons]::Information; Visible = $true }
+  $limit = New-Object Windows.Forms.Timer -Property @{ Interval = 30000; Enabled = $true }
+  $script:clicked = $false
+  $icon.add_BalloonTipClicked({ $script:clicked = $true; [Windows.Forms.Application]::Exit() })
+  $icon.add_BalloonTipClosed({ [Windows.Forms.Application]::Exit() })
+  $limit.add_Tick({ [Windows.Forms.Application]::Exit() })
+  $icon.ShowBalloonTip(10000, $in.title, $in.body + ' ', 'None')
+  [Windows.Forms.Application]::Run()
+  $icon.Dispose()
+  Answer $script:clicked`
+
+const WATCH_SESSION = `
+  Add-Type -Name Activity -Namespace Session -MemberDefinition '
+    [DllImport("user32.dll")] static extern bool GetLastInputInfo([In, Out] int[] info);
+    public static uint IdleSeconds() {
+      int[] info = { 8, 0 };
+      return GetLastInputInfo(info) ? unchecked((uint)(Environment.TickCount - info[1])) / 1000 : 0;
+    }'
+  Register-ObjectEvent ([Microsoft.Win32.SystemEvents]) SessionSwitch
+  $app = Get-Process -Id $in.pid
+  $isLocked = $false
+  while (-not $app.HasExited) {
+    $change = Wait-Event -Timeout 5
+    if ($change) {
+      Remove-Event -EventIdentifier $change.EventIdentifier
+      if ($change.SourceEventArgs.Reason -eq 'SessionLock') { $isLocked = $true }
+      if ($change.SourceEventArgs.Reason -eq 'SessionUnlock') { $isLocked = $false }
+    }
+    Answer @{ idleSeconds = [Session.Activity]::IdleSeconds(); isLocked = $isLocked }
+  }`
+
+export const windowsSystem: ScriptedSystem = {
+  chooseFiles({ filters, ...choice }) {
+    const filter = filters.map(({ name, extensions }) => `${name}|*.${extensions.join(';*.')}`).join('|')
+    return runScript(powerShell(CHOOSE_FILES), { ...choice, filter })
+  },
+  open: target => runScript(powerShell(OPEN), { target }),
+  showInFolder: path => runScript(powerShell(SHOW_IN_FOLDER), { path }),
+  showError: (title, content) => void startScript(powerShell(SHOW_ERROR), { title, content }, 'ignore'),
+  notify: notification => runScript(powerShell(NOTIFY), notification),
+
+  watchSession(report) {
+    const output = startScript(powerShell(WATCH_SESSION), { pid: process.pid }, 'pipe').stdout as Socket
+    createInterface(output.unref()).on('line', line => {
+      if (/^\{.*\}$/.test(line)) report(JSON.parse(line))
+    })
+  },
+
+  launchesAtLogin: () => registry('query', RUN_KEY, '/v', NAME) !== null,
+  launchAtLogin(command) {
+    if (command) setValue(RUN_KEY, NAME, quoted(command))
+    else registry('delete', RUN_KEY, '/v', NAME, '/f')
+  },
+
+  // The choice itself is the user's alone, in the system's settings.
+  schemes: {
+    offer(scheme, command) {
+      setValue(
+        `${SOFTWARE}\\Classes\\${NAME}.${scheme}\\shell\\open\\command`,
+        '',
+        quoted([...command, '%1']),
+      )
+      setValue(`HKCU\\${CAPABILITIES}`, 'ApplicationName', NAME)
+      setValue(`HKCU\\${CAPABILITIES}`, 'ApplicationDescription', NAME)
+      setValue(`HKCU\\${CAPABILITIES}\\URLAssociations`, scheme, `${NAME}.${scheme}`)
+      setValue(`${SOFTWARE}\\RegisteredApplications`, NAME, CAPABILITIES)
+    },
+    withdraw(scheme) {
+      registry('delete', `HKCU\\${CAPABILITIES}\\URLAssociations`, '/v', scheme, '/f')
+      registry('delete', `${SOFTWARE}\\Classes\\${NAME}.${scheme}`, '/f')
+    },
+    isChosen(scheme) {
+      const key = `${SOFTWARE}\\Microsoft\\Windows\\Shell\\Associations\\UrlAssociations\\${scheme}\\UserChoice`
+      return registry('query', key, '/v', 'ProgId')?.includes(`${NAME}.${scheme}`) ?? false
+    },
+  },
+}
+
+const quoted = (words: string[]) => words.map(word => `"${word}"`).join(' ')
+
+const registry = (...args: string[]) => outputOf([systemProgram('reg.exe'), args])
+
+/** The empty name is the key's own value. */
+function setValue(key: string, name: string, value: string): void {
+  if (registry('add', key, ...(name ? ['/v', name] : ['/ve']), '/d', value, '/f') === null)
+    throw new Error(`${key} could not be written`)
+}
