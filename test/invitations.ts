@@ -9,7 +9,13 @@ interface Invitation {
 }
 
 /** From Bob: weekly at 16:00 in Berlin, from 14 August 2026. */
-export function invitationText({ uid, attendee, method = 'REQUEST', sequence = 0, summary = 'Planning' }: Invitation): string {
+export function invitationText({
+  uid,
+  attendee,
+  method = 'REQUEST',
+  sequence = 0,
+  summary = 'Planning',
+}: Invitation): string {
   return [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',

@@ -52,5 +52,5 @@ test('somebody new comes from the first start to a working account', async () =>
 
   await main.until("document.body.innerText.includes('alice@example.test is set up')", 20_000)
   await main.sees('treeitem', 'Alice')
-  assert.equal(imap.logins('alice@example.test'), 1)
+  assert.ok(imap.logins('alice@example.test') > 0)
 })

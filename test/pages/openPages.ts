@@ -50,6 +50,8 @@ const PASSED_ENTRANCE: Answers = {
   'security:get-sandbox-state': () => ({ sandboxed: true, reason: null, noticeDue: false }),
   'security:get-new-key-notice': () => false,
   'app:get-locale': () => 'en-US',
+  'backup:take-restore-report': () => null,
+  'import-export:take-request': () => null,
   'app:get-build-offers': () => ({ google: true, microsoft: true, zoom: true, updates: true }),
   'security:is-secure-storage-available': () => ({ available: true }),
 }

@@ -27,8 +27,16 @@ const entry = await makeCalendar(radicale.url)
 const event = {} as RequestEvent
 const { requests } = integrationsSubsystem
 const CALENDAR = '/alice/work/'
-const form = { id: 'a', name: 'Office', serverUrl: radicale.url, username: 'alice', defaultCalendarId: CALENDAR, autoAddInvitations: true }
-const save = (changes: object) => requests['integrations:save'](event, 'caldav', true, { accounts: [{ ...form, ...changes }] })
+const form = {
+  id: 'a',
+  name: 'Office',
+  serverUrl: radicale.url,
+  username: 'alice',
+  defaultCalendarId: CALENDAR,
+  autoAddInvitations: true,
+}
+const save = (changes: object) =>
+  requests['integrations:save'](event, 'caldav', true, { accounts: [{ ...form, ...changes }] })
 await requests['integrations:caldav:discover'](event, 'a', radicale.url, 'alice', 'calendar-secret', 'basic')
 await save({ password: 'calendar-secret' })
 
@@ -41,17 +49,29 @@ print(json.dumps([calendar['method'], event['uid'], event['summary'], event['att
 
 async function inbox(t: TestContext) {
   const account = await addSendingAccount(world, t)
-  async function receive(invitation: Omit<Parameters<typeof invitationText>[0], 'attendee'>, from = 'bob@example.org') {
+  async function receive(
+    invitation: Omit<Parameters<typeof invitationText>[0], 'attendee'>,
+    from = 'bob@example.org',
+  ) {
     const text = invitationText({ ...invitation, attendee: account.user })
     await account.append('INBOX', invitationMail('Invitation', text, { From: from, To: account.user }))
     await account.sync()
     const pid = Math.max(...account.rows('INBOX').map(row => row.pid))
-    const context = contextOf({ mailPid: pid, from: [{ address: from }], attachments: [{ filename: 'invite.ics', size: 1 }] })
+    const context = contextOf({
+      mailPid: pid,
+      from: [{ address: from }],
+      attachments: [{ filename: 'invite.ics', size: 1 }],
+    })
     return {
       pid,
       byRule: () => executeAction('caldav', 'add_to_calendar', CALENDAR, context),
       answer: (response: InvitationResponse) =>
-        replyRequests['calendar:send-reply'](event, { mail_account_id: account.id, mail_pid: pid, ics: parseICS(text)!, response }),
+        replyRequests['calendar:send-reply'](event, {
+          mail_account_id: account.id,
+          mail_pid: pid,
+          ics: parseICS(text)!,
+          response,
+        }),
     }
   }
   return { account, receive }
@@ -70,15 +90,18 @@ test('an answer given offline reaches the organizer and the calendar once the ne
   await Promise.all([processOutbox(), processCalDAVWriteQueue({ networkRestored: true })])
   const mail = readWithPython(account.smtp.received[0]!.raw)
   const input = mail.parts.find(({ type }) => type === 'text/calendar')!.text
-  assert.deepEqual(JSON.parse(execFileSync('/usr/bin/python3', ['-c', ICALENDAR_READER], { input }).toString()), [
-    'REPLY',
-    'offline',
-    `Plan, ${'größer '.repeat(15)}denn je`,
-    `mailto:${account.user}`,
-    'ACCEPTED',
-    '2026-08-14T16:00:00+02:00',
-    [],
-  ])
+  assert.deepEqual(
+    JSON.parse(execFileSync('/usr/bin/python3', ['-c', ICALENDAR_READER], { input }).toString()),
+    [
+      'REPLY',
+      'offline',
+      `Plan, ${'größer '.repeat(15)}denn je`,
+      `mailto:${account.user}`,
+      'ACCEPTED',
+      '2026-08-14T16:00:00+02:00',
+      [],
+    ],
+  )
   assert.deepEqual([mail.headers.to, mail.defects], ['Bob <bob@example.org>', []])
   assert.match(await entry('offline'), /PARTSTAT=ACCEPTED.*TRIGGER:-PT15M/s)
   await account.settled()
@@ -101,8 +124,15 @@ test('only who has authority over an event changes it', async t => {
     requests['integrations:caldav:add-invitation'](event, { mail_pid: pid, uid, replace_confirmed })
 
   assert.equal((await update.byRule()).success, false)
-  assert.equal((await (await receive({ uid, sequence: 9, method: 'CANCEL' }, 'mallory@example.org')).byRule()).success, false)
-  assert.partialDeepStrictEqual(await add(spoofed.pid), { reason: 'foreign-entry', storedOrganizer: 'bob@example.org', sender: null })
+  assert.equal(
+    (await (await receive({ uid, sequence: 9, method: 'CANCEL' }, 'mallory@example.org')).byRule()).success,
+    false,
+  )
+  assert.partialDeepStrictEqual(await add(spoofed.pid), {
+    reason: 'foreign-entry',
+    storedOrganizer: 'bob@example.org',
+    sender: null,
+  })
   await (await receive({ uid, sequence: 1, summary: 'Older' })).byRule()
   assert.equal(await entry(uid), stored)
 
@@ -115,7 +145,10 @@ test('only who has authority over an event changes it', async t => {
 test('a refused sign-in keeps the change until the password is right', async () => {
   await save({ password: 'wrong' })
   const context = contextOf({ mailPid: 7, subject: 'A mail', from: [{ address: 'bob@example.org' }] })
-  assert.deepEqual(await executeAction('caldav', 'add_to_calendar', CALENDAR, context), { success: true, queued: true })
+  assert.deepEqual(await executeAction('caldav', 'add_to_calendar', CALENDAR, context), {
+    success: true,
+    queued: true,
+  })
   assert.partialDeepStrictEqual(getCalDAVQueueStatus(), [{ pending: 1, lastStatus: 401 }])
   const uid = db.prepare<[], string>('SELECT uid FROM caldav_pending_writes').pluck().get()!
   await save({ password: 'calendar-secret' })
@@ -127,8 +160,17 @@ test('a page neither sees the password nor has it sent to another server', async
   const other = await startWebService({ 'PROPFIND /': () => '<'.repeat(300_000) })
   t.after(other.stop)
   assert.doesNotMatch(JSON.stringify(await requests['integrations:list'](event)), /calendar-secret/)
-  assert.equal((await requests['integrations:caldav:test'](event, 'a', radicale.url, 'alice', '', 'basic')).success, true)
-  assert.match((await requests['integrations:caldav:test'](event, 'a', other.url, 'alice', '', 'basic')).message, /too large/)
+  assert.equal(
+    (await requests['integrations:caldav:test'](event, 'a', radicale.url, 'alice', '', 'basic')).success,
+    true,
+  )
+  assert.match(
+    (await requests['integrations:caldav:test'](event, 'a', other.url, 'alice', '', 'basic')).message,
+    /too large/,
+  )
   assert.equal(other.received[0]!.headers.authorization, `Basic ${btoa('alice:')}`)
-  assert.deepEqual(await save({ serverUrl: other.url }), { success: true, unsaved: [{ id: 'a', problems: ['password'] }] })
+  assert.deepEqual(await save({ serverUrl: other.url }), {
+    success: true,
+    unsaved: [{ id: 'a', problems: ['password'] }],
+  })
 })

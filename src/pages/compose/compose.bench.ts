@@ -99,6 +99,7 @@ async function benchSuggestions(): Promise<void> {
       answers: {
         ...calmAnswers([accountRecord(1, 'Studio', {})]),
         'contacts:recipient-directory': () => JSON.stringify(contacts),
+        'conferencing:list': () => [],
       },
     })
     await page.push('init-compose-mail-data', { type: 'new' })

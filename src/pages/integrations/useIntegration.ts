@@ -1,4 +1,3 @@
-import { computed } from 'vue'
 import type { IntegrationId, IntegrationView, UnsavedEntry } from '#main/integrations/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
@@ -7,8 +6,9 @@ import { t } from '#pages/i18n.ts'
 
 /** One integration's configuration. The main process announces no change of it, so every save asks again. */
 export function useIntegration<Id extends IntegrationId>(id: Id) {
-  const { data: all, reload } = useQuery(() => window.integrationsAPI.list(), { initial: [] })
-  const view = computed(() => all.value.find(one => one.id === id) as IntegrationView<Id> | undefined)
+  const { data: view, reload } = useQuery(
+    () => window.integrationsAPI.get(id) as Promise<IntegrationView<Id> | null>,
+  )
 
   /** Answers the entries that were left out as incomplete; null when nothing was saved. */
   async function save(

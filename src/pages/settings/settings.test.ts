@@ -18,6 +18,8 @@ const studio = accountRecord(1, 'Studio')
 const personal = accountRecord(2, 'Personal', {}, { provider: 'microsoft365' })
 
 const answers: Answers = {
+  'integrations:get': () => null,
+  'integrations:caldav:queue-status': () => [],
   ...calmAnswers([studio, personal]),
   'app:get-launch-at-startup': () => false,
   'get-tag-usage-counts': () => ({}),
@@ -206,8 +208,6 @@ test('a meeting account is connected, named, given to a mailbox and taken away',
     route: 'settings/integrations',
     answers: {
       ...answers,
-      'integrations:list': () => [],
-      'integrations:caldav:queue-status': () => [],
       'conferencing:list': () => meetings,
       'conferencing:connect': ({ provider }) => {
         meetings.push({ ...meetingAccount, provider })

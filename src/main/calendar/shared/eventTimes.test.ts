@@ -19,14 +19,23 @@ TZOFFSETTO:+0200
 RRULE:FREQ=YEARLY;BYDAY=-1SU;BYMONTH=3
 END:DAYLIGHT
 END:VTIMEZONE`
-const eventOf = (lines: string) => parseICS(`BEGIN:VCALENDAR\n${WINDOWS_ZONE}\nBEGIN:VEVENT\n${lines}\nEND:VEVENT\nEND:VCALENDAR`)!
+const eventOf = (lines: string) =>
+  parseICS(`BEGIN:VCALENDAR\n${WINDOWS_ZONE}\nBEGIN:VEVENT\n${lines}\nEND:VEVENT\nEND:VCALENDAR`)!
 
 test('an event is placed at its time in the local zone', () => {
   const cases = [
     ['DTSTART:20260815T140000Z\nDURATION:PT1H30M', '08-15 10:00', '08-15 11:30'],
-    ['DTSTART;TZID=Europe/Berlin:20260815T160000\nDTEND;TZID=Asia/Kolkata:20260815T210000', '08-15 10:00', '08-15 11:30'],
+    [
+      'DTSTART;TZID=Europe/Berlin:20260815T160000\nDTEND;TZID=Asia/Kolkata:20260815T210000',
+      '08-15 10:00',
+      '08-15 11:30',
+    ],
     ['DTSTART;TZID=Europe/Berlin:20261025T023000', '10-24 20:30', '10-24 20:30'],
-    ['DTSTART;TZID="W. Europe Standard Time":20260328T160000\nDTEND;TZID=W. Europe Standard Time:20260329T160000', '03-28 11:00', '03-29 10:00'],
+    [
+      'DTSTART;TZID="W. Europe Standard Time":20260328T160000\nDTEND;TZID=W. Europe Standard Time:20260329T160000',
+      '03-28 11:00',
+      '03-29 10:00',
+    ],
     ['DTSTART;TZID=W. Europe Standard Time:20260115T160000', '01-15 10:00', '01-15 10:00'],
     ['DTSTART:20260815T160000', '08-15 16:00', '08-15 16:00'],
     ['DTSTART;VALUE=DATE:20260815\nDTEND;VALUE=DATE:20260818', '08-15 00:00', '08-17 00:00'],
@@ -34,7 +43,11 @@ test('an event is placed at its time in the local zone', () => {
   ] as const
   for (const [lines, ...expected] of cases) {
     const { start, end } = eventTimes(eventOf(lines))!
-    assert.deepEqual([start, end].map(date => date.toLocaleString('sv').slice(5, 16)), expected, lines)
+    assert.deepEqual(
+      [start, end].map(date => date.toLocaleString('sv').slice(5, 16)),
+      expected,
+      lines,
+    )
   }
   assert.equal(eventTimes(eventOf('DTSTART;TZID=Nowhere:20260815T160000'))!.unknownZone, 'Nowhere')
 })
@@ -51,5 +64,8 @@ test('written lines are folded by octets, and no value starts a line', () => {
   const value = `${'ä😀'.repeat(40)}\r\nMETHOD:CANCEL`
   const text = writeLines(['BEGIN:VCALENDAR', `X-A:${value}`, 'END:VCALENDAR'])
   assert.ok(text.split('\r\n').every(line => Buffer.byteLength(line) <= 75 && line.isWellFormed()))
-  assert.deepEqual(parseCalendar(text)!.properties.map(property => property.value), [value.replace('\r\n', ' ')])
+  assert.deepEqual(
+    parseCalendar(text)!.properties.map(property => property.value),
+    [value.replace('\r\n', ' ')],
+  )
 })

@@ -28,7 +28,9 @@ const shell = (code: string, more: Partial<UserScript> = {}): UserScript => ({
 test('a mail reaches a script as data, and the secrets of the app do not', async () => {
   process.env.ASANA_CLIENT_SECRET = 'of the app'
   const context = contextOf({ subject: `${HOSTILE}\n\0.` })
-  const withEnv = shell('printf "%s|%s|%s" "$1" "$ZV_SUBJECT" "$ASANA_CLIENT_SECRET"', { passEmailData: 'env' })
+  const withEnv = shell('printf "%s|%s|%s" "$1" "$ZV_SUBJECT" "$ASANA_CLIENT_SECRET"', {
+    passEmailData: 'env',
+  })
   assert.equal((await executeScript(withEnv, context)).stdout, `${HOSTILE} .|${HOSTILE}\n.|`)
   const { stdout } = await executeScript(shell('cat', { passEmailData: 'stdin_json' }), context)
   assert.equal(JSON.parse(stdout!).subject, context.subject)
@@ -56,7 +58,10 @@ test('a value never stands where it would be read as code or as an option', () =
 })
 
 test('a script that hangs is ended with its children, even when they resist', async () => {
-  const result = await executeScript(shell('trap "" TERM; sleep 60 & echo $!; wait', { timeoutMs: 1000 }), contextOf({}))
+  const result = await executeScript(
+    shell('trap "" TERM; sleep 60 & echo $!; wait', { timeoutMs: 1000 }),
+    contextOf({}),
+  )
   assert.equal(result.outcome, 'timeout')
   const state = () => execFileSync('sh', ['-c', `ps -o stat= -p ${Number(result.stdout)} || true`]).toString()
   assert.ok(Number(result.stdout) > 0)
@@ -76,7 +81,8 @@ test('every other end has its outcome', async () => {
 
 test('only the answer of the user switches scripts on', async t => {
   const noWindow = null as unknown as RequestEvent
-  const save = () => settingsRequests['integrations:save'](noWindow, 'script_runner', true, { scripts: [shell('exit 2')] })
+  const save = () =>
+    settingsRequests['integrations:save'](noWindow, 'script_runner', true, { scripts: [shell('exit 2')] })
   const run = () => executeAction('script_runner', 'run_script', 's', contextOf({}))
   let response = 0
   t.mock.method(dialogs, 'showMessage', async () => ({ response }))

@@ -21,7 +21,8 @@ let authorization = new URLSearchParams()
 function tokens({ body, headers }: WebRequest) {
   const form = new URLSearchParams(body)
   const challenge = authorization.get('code_challenge')
-  const isClient = form.get('client_secret') === 'client' || headers.authorization === `Basic ${btoa('client:client')}`
+  const isClient =
+    form.get('client_secret') === 'client' || headers.authorization === `Basic ${btoa('client:client')}`
   const isVerified = !challenge || pkceChallengeFor(form.get('code_verifier') ?? '') === challenge
   if (!isClient || !(form.has('refresh_token') || isVerified)) return { error: 'invalid_grant' }
   return { access_token: TOKEN, refresh_token: `SECRET-${service.received.length}`, expires_in: 3600 }
@@ -44,7 +45,16 @@ const service = await startWebService({
   'POST /v1/search': signedIn({ results: [one] }),
 })
 after(() => Promise.all([database.close(), service.stop()]))
-for (const name of ['trello', 'trelloApi', 'todoist', 'todoistApi', 'asana', 'atlassianAuth', 'atlassianApi', 'notion'])
+for (const name of [
+  'trello',
+  'trelloApi',
+  'todoist',
+  'todoistApi',
+  'asana',
+  'atlassianAuth',
+  'atlassianApi',
+  'notion',
+])
   settings().set(`integrationServers.${name}`, service.url)
 for (const name of ['TODOIST', 'ASANA', 'JIRA', 'NOTION'])
   process.env[`${name}_CLIENT_ID`] = process.env[`${name}_CLIENT_SECRET`] = 'client'
@@ -70,20 +80,61 @@ mock.method(opener, 'openExternal', async (address: string) => {
 
 const event = {} as RequestEvent
 const { requests } = integrationsSubsystem
-const mail = { subject: 'The subject', from: [{ name: 'Bob', address: 'bob@example.org' }], bodyHtml: '<b>The text</b>' }
-const byRule = (id: TaskServiceId, value: unknown = {}) => executeAction(id, `send_to_${id}`, value, contextOf(mail))
+const mail = {
+  subject: 'The subject',
+  from: [{ name: 'Bob', address: 'bob@example.org' }],
+  bodyHtml: '<b>The text</b>',
+}
+const byRule = (id: TaskServiceId, value: unknown = {}) =>
+  executeAction(id, `send_to_${id}`, value, contextOf(mail))
 
 const SERVICES = [
-  ['trello', 'boards', { defaultBoardId: 'one', defaultListId: 'one', descriptionFormat: 'markdown' }, 'create-card', '/1/cards', { idList: 'one', pos: 'top' }],
-  ['todoist', 'projects', { defaultProjectId: 'one' }, 'create-task', '/rest/v2/tasks', { project_id: 'one' }],
-  ['asana', 'workspaces', { defaultWorkspaceId: 'one' }, 'create-task', '/api/1.0/tasks', { data: { workspace: 'one' } }],
-  ['jira', 'sites', { cloudId: 'one' }, 'create-issue', '/ex/jira/one/rest/api/3/issue', { fields: { project: { id: 'p' }, issuetype: { id: 't' } } }],
-  ['notion', 'databases', { defaultDatabaseId: 'one' }, 'create-page', '/v1/pages', { parent: { database_id: 'one' } }],
+  [
+    'trello',
+    'boards',
+    { defaultBoardId: 'one', defaultListId: 'one', descriptionFormat: 'markdown' },
+    'create-card',
+    '/1/cards',
+    { idList: 'one', pos: 'top' },
+  ],
+  [
+    'todoist',
+    'projects',
+    { defaultProjectId: 'one' },
+    'create-task',
+    '/rest/v2/tasks',
+    { project_id: 'one' },
+  ],
+  [
+    'asana',
+    'workspaces',
+    { defaultWorkspaceId: 'one' },
+    'create-task',
+    '/api/1.0/tasks',
+    { data: { workspace: 'one' } },
+  ],
+  [
+    'jira',
+    'sites',
+    { cloudId: 'one' },
+    'create-issue',
+    '/ex/jira/one/rest/api/3/issue',
+    { fields: { project: { id: 'p' }, issuetype: { id: 't' } } },
+  ],
+  [
+    'notion',
+    'databases',
+    { defaultDatabaseId: 'one' },
+    'create-page',
+    '/v1/pages',
+    { parent: { database_id: 'one' } },
+  ],
 ] as const
 
 for (const [id, picker, defaults, create, path, fields] of SERVICES) {
   test(`${id}: after a sign-in a mail goes there by rule and by hand, and a refusal is told`, async () => {
-    const call = (name: string, payload?: object) => Object(requests)[`integrations:${id}:${name}`](event, payload)
+    const call = (name: string, payload?: object) =>
+      Object(requests)[`integrations:${id}:${name}`](event, payload)
     const target = id === 'jira' ? { projectId: 'p', issueTypeId: 't' } : {}
     const sent = () => service.received.at(-1)!.body
     assert.partialDeepStrictEqual(await call('authorize'), { ok: true })
@@ -94,7 +145,17 @@ for (const [id, picker, defaults, create, path, fields] of SERVICES) {
     assert.deepEqual(await byRule(id, target), { success: true })
     assert.partialDeepStrictEqual(JSON.parse(sent()), fields)
     assert.match(sent(), /The subject.*Bob <bob@example.org>.*The text/)
-    assert.deepEqual(await call(create, { ...mail, ...target, title: 'Mine', cardTitle: 'Mine', description: '', cardDescription: '' }), { success: true })
+    assert.deepEqual(
+      await call(create, {
+        ...mail,
+        ...target,
+        title: 'Mine',
+        cardTitle: 'Mine',
+        description: '',
+        cardDescription: '',
+      }),
+      { success: true },
+    )
     assert.match(sent(), /"Mine"/)
     assert.doesNotMatch(sent(), /The text/)
 
@@ -105,7 +166,10 @@ for (const [id, picker, defaults, create, path, fields] of SERVICES) {
 
 test('a denied sign-in leaves the connection as it was', async () => {
   userSays = 'error=access_denied'
-  assert.deepEqual(await requests['integrations:todoist:authorize'](event), { ok: false, error: 'access_denied' })
+  assert.deepEqual(await requests['integrations:todoist:authorize'](event), {
+    ok: false,
+    error: 'access_denied',
+  })
   assert.equal(getConfig('todoist').settings.token, TOKEN)
 })
 
@@ -121,7 +185,10 @@ test('a grant that runs out is refreshed once, and not brought back after a disc
   service.routes['POST /api/1.0/tasks'] = signedIn({})
   service.received.length = 0
   expire()
-  assert.deepEqual(await Promise.all([byRule('asana'), byRule('asana')]), [{ success: true }, { success: true }])
+  assert.deepEqual(await Promise.all([byRule('asana'), byRule('asana')]), [
+    { success: true },
+    { success: true },
+  ])
   assert.equal(service.to('POST /-/oauth_token').length, 1)
 
   expire()

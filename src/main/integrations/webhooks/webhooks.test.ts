@@ -18,7 +18,9 @@ function send(changes: Partial<WebhookEndpoint>, subject = '', signal?: AbortSig
   const endpoint = { id: 'e', name: 'Hook', url: `${service.url}/hook`, enabled: true, ...changes }
   saveConfig('webhooks', true, { endpoints: [endpoint] })
   service.received.length = 0
-  return executeAction('webhooks', 'send_webhook', 'e', contextOf({ subject, from: [{ name: subject }] }), { signal })
+  return executeAction('webhooks', 'send_webhook', 'e', contextOf({ subject, from: [{ name: subject }] }), {
+    signal,
+  })
 }
 
 test('whatever a mail holds, the body is the same JSON structure, and its signature checks', async () => {
@@ -27,13 +29,27 @@ test('whatever a mail holds, the body is the same JSON structure, and its signat
   for (const text of ['", "admin": true, "x": "', '\\', 'a\r\n\0\u2028😀\ud800', '{{subject}} $& $1']) {
     assert.deepEqual(await send({ payloadTemplate, secret: 'schlüssel' }, text), { success: true })
     const { body, headers } = service.received[0]!
-    assert.deepEqual(JSON.parse(body), { in: `"${text}\\`, out: text, path: `C:\\${text}`, id: null, none: '' })
-    assert.equal(headers['x-pendravell-signature'], `sha256=${createHmac('sha256', 'schlüssel').update(body).digest('hex')}`)
+    assert.deepEqual(JSON.parse(body), {
+      in: `"${text}\\`,
+      out: text,
+      path: `C:\\${text}`,
+      id: null,
+      none: '',
+    })
+    assert.equal(
+      headers['x-pendravell-signature'],
+      `sha256=${createHmac('sha256', 'schlüssel').update(body).digest('hex')}`,
+    )
   }
 })
 
 test('a refused mail is told from a broken endpoint, and only the latter is tried again', async () => {
-  const cases = [[422, 'item', 1], [429, 'target', 1], [503, 'target', 2], [null, 'target', 2]] as const
+  const cases = [
+    [422, 'item', 1],
+    [429, 'target', 1],
+    [503, 'target', 2],
+    [null, 'target', 2],
+  ] as const
   for (const [answer, scope, attempts] of cases) {
     service.routes['POST /hook'] = () => answer
     const { failureScope, error } = await send({ retryCount: 1, timeoutMs: answer ? 10_000 : 1000 })

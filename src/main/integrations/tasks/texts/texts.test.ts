@@ -5,7 +5,10 @@ import { textToAdf } from './textToAdf.ts'
 
 test('the HTML of a mail becomes Markdown', () => {
   const cases = [
-    ['<style>p {}</style><h2> Title </h2><p>Hello <b>world</b> &amp;lt;</p><!-- open', '## Title\n\nHello **world** &lt;'],
+    [
+      '<style>p {}</style><h2> Title </h2><p>Hello <b>world</b> &amp;lt;</p><!-- open',
+      '## Title\n\nHello **world** &lt;',
+    ],
     ['<ol><li>a</li><li><a href="https://b">b</a></li></ol>', '1. a\n2. [b](https://b)'],
     ['<a href="JAVASCRIPT:x">text</a> <img src="cid:logo" alt="Logo">', 'text Logo'],
     ['<table><tr><th>h</th></tr><tr><td>a|b</td></tr></table>', '| h |\n| --- |\n| a\\|b |'],
@@ -17,7 +20,11 @@ test('the HTML of a mail becomes Markdown', () => {
 })
 
 test('a description becomes a document for Jira', () => {
-  const text = (value: string, mark?: string) => ({ type: 'text', text: value, ...(mark && { marks: [{ type: mark }] }) })
+  const text = (value: string, mark?: string) => ({
+    type: 'text',
+    text: value,
+    ...(mark && { marks: [{ type: mark }] }),
+  })
   assert.deepEqual(textToAdf('').content, [{ type: 'paragraph', content: [text(' ')] }])
   assert.deepEqual(textToAdf('# A\n\n---\n\n**b** c\n*d*').content, [
     { type: 'heading', attrs: { level: 1 }, content: [text('A')] },
