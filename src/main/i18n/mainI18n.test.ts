@@ -42,7 +42,7 @@ test('the types of the placeholders match the English texts', context => {
 
 test('names in the catalogue can be parts of a key, and no text is empty', () => {
   for (const [key, text] of texts) {
-    assert.match(key, /^[a-zA-Z]+(\.\w+)+$/)
+    assert.match(key, /^[a-zA-Z]+(\.[\w-]+)+$/)
     assert.notEqual(text, '', key)
   }
 })

@@ -1,0 +1,46 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { BlockRule } from './channels.ts'
+import { normalizeEmail } from './shared/contactInput.ts'
+import { IS_LIVE_SQL } from './store/contactSql.ts'
+
+// Who is blocked, in memory: the sync asks for every mail.
+
+interface Blocks {
+  emails: Set<string>
+  patterns: BlockRule[]
+}
+
+export const BLOCKED_ADDRESSES_SQL = `
+  SELECT lower(e.email) FROM contacts c CROSS JOIN contact_emails e ON e.contact_id = c.id
+  WHERE c.is_blocked = 1 AND ${IS_LIVE_SQL}`
+
+const MATCHERS = new Map<string, (address: string, pattern: string) => boolean>([
+  ['exact', (address, pattern) => address === pattern],
+  ['domain', (address, pattern) => address.split('@')[1] === pattern],
+  ['contains', (address, pattern) => address.includes(pattern)],
+  ['starts_with', (address, pattern) => address.startsWith(pattern)],
+  ['ends_with', (address, pattern) => address.endsWith(pattern)],
+])
+
+let cached: Blocks | undefined
+
+/** After a failure nobody counts as blocked, and the next call tries again. */
+export function ensureBlockedCacheLoaded(): Blocks {
+  cached ??= guarded('ensureBlockedCacheLoaded failed:', () => ({
+    emails: new Set(db.prepare<[], string>(BLOCKED_ADDRESSES_SQL).pluck().all()),
+    patterns: db.prepare<[], BlockRule>('SELECT pattern, match_type FROM blocked_patterns ORDER BY id').all(),
+  }))
+  return cached ?? { emails: new Set(), patterns: [] }
+}
+
+export function invalidateBlockedCache(): void {
+  cached = undefined
+}
+
+export function isEmailBlocked(email: unknown): boolean {
+  const address = normalizeEmail(email)
+  if (!address) return false
+  const { emails, patterns } = ensureBlockedCacheLoaded()
+  return emails.has(address) || patterns.some(rule => MATCHERS.get(rule.match_type)?.(address, rule.pattern.toLowerCase()))
+}

@@ -1,0 +1,118 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { Contact } from '#main/foundation/Contact.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/triage/bulk/blockedSenderMoves.ts'
+import { triageSettings } from '#main/triage/settings.ts'
+import { BLOCKED_ADDRESSES_SQL, ensureBlockedCacheLoaded, invalidateBlockedCache, isEmailBlocked } from './blockedCache.ts'
+import { blockedPatternWhere } from './blockedPatternWhere.ts'
+import type { BlockedPattern, BlockRule, NewBlockedPattern } from './channels.ts'
+import { trimOrNull } from './shared/contactInput.ts'
+import { createContact, getContactByEmail, updateContact } from './store/ContactDAO.ts'
+import { addressesOf } from './store/contactAddresses.ts'
+import { CONTACT_SELECT_COLUMNS, IS_LIVE_SQL } from './store/contactSql.ts'
+
+/**
+ * A block shows in three places: the stored contact or pattern, the cache that new mail is tested against, and
+ * `is_from_blocked_sender` of the stored mails. Every change of a block ends here, which keeps them in line.
+ */
+
+const FLAG_ADDRESSES = `
+  UPDATE mails SET is_from_blocked_sender = @flag
+  WHERE (sender_email IN (SELECT value FROM json_each(@addresses))
+    OR (sender_email IS NULL AND CASE WHEN json_valid(mail_from) THEN lower(mail_from ->> '$[0].address') END
+      IN (SELECT value FROM json_each(@addresses))))
+    AND is_from_blocked_sender IS NOT @flag`
+
+/** The addresses that a contact blocks; a deleted one blocks none. */
+export function blockedAddressesOf(contact: Contact | null): string[] {
+  return contact?.is_blocked && !contact.is_deleted ? addressesOf(contact) : []
+}
+
+/** An address that no contact has gets one, under `name`. */
+export async function setContactBlocked(email: string, blocked: boolean, name?: string): Promise<Contact | null> {
+  const before = getContactByEmail(email)
+  const form = { email, is_blocked: blocked }
+  const contact = before ? updateContact(form) : createContact({ ...form, name })
+  // Blocking once more marks and moves once more.
+  await propagateIfBlockChanged(blocked ? [] : blockedAddressesOf(before), blockedAddressesOf(contact))
+  return contact
+}
+
+/** Takes what contacts blocked before and after a write. An address that a pattern matches stays blocked. */
+export async function propagateIfBlockChanged(before: string[], after: string[]): Promise<void> {
+  const added = [...new Set(after).difference(new Set(before))]
+  const dropped = [...new Set(before).difference(new Set(after))]
+  if (added.length + dropped.length === 0) return
+  invalidateBlockedCache()
+  const freed = dropped.filter(address => !isEmailBlocked(address))
+  for (const [emails, blocked] of [[freed, false], [added, true]] as const) {
+    if (emails.length === 0) continue
+    await flagMails([{ sql: FLAG_ADDRESSES, params: [{ flag: Number(blocked), addresses: JSON.stringify(emails) }] }])
+    broadcast('contact-blocked-status-changed', { emails, blocked })
+  }
+  scheduleBlockedSenderMove({ kind: 'addresses', addresses: added })
+}
+
+export async function getAllBlockedContacts(): Promise<Contact[]> {
+  const sql = `SELECT ${CONTACT_SELECT_COLUMNS} FROM contacts c WHERE c.is_blocked = 1 AND ${IS_LIVE_SQL}
+    ORDER BY +c.created_at DESC, c.id DESC`
+  return (await dbAsync.all(sql, [], { lane: 'ui' })).map(row => new Contact(row))
+}
+
+export function getAllBlockedPatterns(): BlockedPattern[] {
+  return db.prepare<[], BlockedPattern>('SELECT * FROM blocked_patterns ORDER BY created_at DESC, id DESC').all()
+}
+
+export async function addBlockedPattern(rule: NewBlockedPattern): Promise<BlockedPattern | null> {
+  const pattern = trimOrNull(rule.pattern)
+  if (!pattern) return null
+  const sql = 'INSERT INTO blocked_patterns (pattern, match_type, description) VALUES (?, ?, ?) RETURNING *'
+  const row = db.prepare<unknown[], BlockedPattern>(sql).get(pattern, rule.match_type || 'exact', trimOrNull(rule.description))!
+  invalidateBlockedCache()
+  await flagMails(flagPattern(row))
+  announceFullRefresh()
+  scheduleBlockedSenderMove({ kind: 'pattern', pattern, matchType: row.match_type })
+  return row
+}
+
+export async function removeBlockedPattern(id: number): Promise<boolean> {
+  if (db.prepare('DELETE FROM blocked_patterns WHERE id = ?').run(id).changes === 0) return false
+  await recalculateAllBlockedStatus()
+  return true
+}
+
+/** How many stored mails would move when the pattern is added. */
+export async function countBlockedPatternMatches({ pattern = '', match_type }: NewBlockedPattern): Promise<number> {
+  if (readSetting(triageSettings.moveBlockedWhen) !== 'new_and_immediate') return 0
+  return countBlockedSenderMails({ kind: 'pattern', pattern, matchType: match_type || 'exact' })
+}
+
+/** For when blocks are gone and nobody knows whose mails they had marked. */
+export async function recalculateAllBlockedStatus(): Promise<void> {
+  invalidateBlockedCache()
+  await flagMails([
+    { sql: 'UPDATE mails SET is_from_blocked_sender = 0 WHERE is_from_blocked_sender = 1' },
+    { sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE sender_email IN (${BLOCKED_ADDRESSES_SQL})` },
+    ...ensureBlockedCacheLoaded().patterns.flatMap(flagPattern),
+  ])
+  announceFullRefresh()
+}
+
+function flagPattern({ pattern, match_type }: BlockRule): Statement[] {
+  const where = blockedPatternWhere(match_type, pattern, 'sender_email')
+  return where ? [{ sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE ${where.sql}`, params: [where.params] }] : []
+}
+
+/** After a failure the block still holds for new mail. */
+async function flagMails(statements: Statement[]): Promise<void> {
+  await guarded('Marking the mails of blocked senders failed:', () => dbAsync.batch(statements))
+}
+
+function announceFullRefresh(): void {
+  broadcast('contact-blocked-status-changed', { fullRefresh: true })
+  broadcast('refresh-all-mail-data-from-db')
+}

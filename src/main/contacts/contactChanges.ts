@@ -1,0 +1,90 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import type { Contact } from '#main/foundation/Contact.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { ensureBlockedCacheLoaded } from './blockedCache.ts'
+import { blockedAddressesOf, propagateIfBlockChanged, recalculateAllBlockedStatus } from './blocking.ts'
+import type { ContactForm, CreateContactResult } from './channels.ts'
+import { cleanupOrphanedProfileImages, releasePhotos } from './photos.ts'
+import { normalizeEmail, sanitizeAdditionalEmails } from './shared/contactInput.ts'
+import { sanitizeContactLinks } from './shared/links.ts'
+import { createContact, getContactByEmail, recreateDeletedContact, updateContact } from './store/ContactDAO.ts'
+
+// What the user does to contacts, with what follows from it for blocks and photos.
+
+const DELETE_CHUNK = 500
+
+function cleaned(form: ContactForm): ContactForm {
+  return {
+    ...form,
+    links: sanitizeContactLinks(form.links),
+    additional_emails: sanitizeAdditionalEmails(form.additional_emails),
+  }
+}
+
+export async function createContactFromForm(sent: ContactForm): Promise<CreateContactResult> {
+  if (!isValidEmail(sent.email)) return { ok: false, reason: 'invalid-email' }
+  const existing = getContactByEmail(sent.email)
+  if (existing) return { ok: false, reason: 'exists', existing }
+  const { company_id = null, contact_group_id = null } = sent
+  const form = { ...cleaned(sent), company_id, contact_group_id, is_deleted: false }
+  const contact = recreateDeletedContact(form) ?? createContact(form)
+  if (!contact) return { ok: false, reason: 'failed' }
+  await propagateIfBlockChanged([], blockedAddressesOf(contact))
+  releasePhotos([form.profile_image])
+  return { ok: true, contact }
+}
+
+export async function updateContactFromForm(form: ContactForm): Promise<Contact | null> {
+  const before = blockedAddressesOf(getContactByEmail(form.email))
+  const contact = updateContact(cleaned(form))
+  await propagateIfBlockChanged(before, blockedAddressesOf(contact))
+  if (form.profile_image !== undefined || form.is_deleted) releasePhotos([form.profile_image])
+  return contact
+}
+
+/** The contact afterwards; null when nobody has `lookupEmail` or `change` refuses. A block follows the addresses. */
+export async function changeAddresses(lookupEmail: string, change: (owner: Contact) => boolean): Promise<Contact | null> {
+  const owner = getContactByEmail(lookupEmail)
+  if (!owner || !change(owner)) return null
+  const contact = owner.emails.map(({ email }) => getContactByEmail(email)).find(Boolean) ?? null
+  await propagateIfBlockChanged(blockedAddressesOf(owner), blockedAddressesOf(contact))
+  return contact
+}
+
+/** Only marks them: their addresses stay taken, so mail does not bring them back. */
+export async function deleteContacts(emails: string[]): Promise<number> {
+  const owners = 'SELECT contact_id FROM contact_emails WHERE email IN (SELECT value FROM json_each(?))'
+  const blockedBefore = [...ensureBlockedCacheLoaded().emails]
+  const { changes } = await dbAsync.run(
+    `UPDATE contacts SET is_deleted = 1, profile_image = NULL, updated_at = CURRENT_TIMESTAMP WHERE id IN (${owners})`,
+    [JSON.stringify(emails.flatMap(email => normalizeEmail(email) ?? []))],
+  )
+  cleanupOrphanedProfileImages()
+  await propagateIfBlockChanged(blockedBefore.filter(email => !getContactByEmail(email)), [])
+  return changes
+}
+
+/** Their addresses become free. In chunks, so that other writes get their turn. */
+export async function deleteContactsForGood(ids: number[]): Promise<number> {
+  const hadBlocks = ensureBlockedCacheLoaded().emails.size > 0
+  let deleted = 0
+  try {
+    for (let start = 0; start < ids.length; start += DELETE_CHUNK) {
+      const chunk = JSON.stringify(ids.slice(start, start + DELETE_CHUNK))
+      deleted += (await dbAsync.run('DELETE FROM contacts WHERE id IN (SELECT value FROM json_each(?))', [chunk])).changes
+    }
+  } finally {
+    cleanupOrphanedProfileImages()
+    if (hadBlocks && deleted > 0) await recalculateAllBlockedStatus()
+    broadcast('contact:list-refresh')
+  }
+  return deleted
+}
+
+export async function deleteAllContacts(): Promise<{ deleted: number }> {
+  const deleted = await deleteContactsForGood(db.prepare<[], number>('SELECT id FROM contacts').pluck().all())
+  console.log(`[contacts:delete-all-hard] hard-deleted ${deleted} contact(s)`)
+  return { deleted }
+}

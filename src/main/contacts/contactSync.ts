@@ -1,0 +1,109 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import {
+  countMailsWithUnsyncedContactsAsync,
+  findUnsyncedContactMailsAfterPidAsync,
+  getMaxMailPidAsync,
+  markMailsAsContactSyncedAsync,
+  markUnsyncedContactMailsInPidRangeAsync,
+  type UnsyncedContactMail,
+} from '#main/search/lists/contactSyncCursor.ts'
+import { isEmailSyncActive } from '#main/sync/SyncState.ts'
+import { contactSettings } from './settings.ts'
+import { normalizeEmail, trimOrNull } from './shared/contactInput.ts'
+import { avatarColorsOf } from './store/avatarColors.ts'
+
+/**
+ * Fills the address book from the stored mail, each mail once. A deleted contact keeps its address and so stays away.
+ * The name that senders give themselves replaces the stored one; a recipient's name only fills an empty one.
+ */
+
+const BATCH_SIZE = 500
+const MARK_WINDOW_SIZE = 5_000
+const PAUSE_MS = 10
+
+const OWNER = '(SELECT contact_id FROM contact_emails WHERE email = @email)'
+const ADD_CONTACT = `
+  INSERT INTO contacts (name, background_color_hex, font_color_hex)
+  SELECT @name, @background_color_hex, @font_color_hex WHERE ${OWNER} IS NULL`
+const ADD_ADDRESS = `
+  INSERT INTO contact_emails (contact_id, email, is_primary) SELECT last_insert_rowid(), @email, 1 WHERE ${OWNER} IS NULL`
+const RENAME = `
+  UPDATE contacts SET name = @name, updated_at = CURRENT_TIMESTAMP
+  WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND @name != '' AND trim(coalesce(name, '')) != @name
+    AND (@isSender OR trim(coalesce(name, '')) = '')`
+
+/** What some mails say of one address. */
+interface Sighting {
+  name: string
+  /** The name comes from a mail that the address sent. */
+  isSender: boolean
+}
+
+let isRunning = false
+
+/** Never rejects. Does nothing while mail is being synchronised or another run is at work. */
+export async function syncContacts(): Promise<void> {
+  if (isRunning) return console.log('Skipping contact synchronization - a run is already in progress')
+  if (isEmailSyncActive()) return console.log('Skipping contact synchronization - email sync is currently running')
+  isRunning = true
+  const mode = readSetting(contactSettings.autoCreate)
+  await guarded('Error during contact synchronization:', () => (mode === 'off' ? markAllMails() : readNewMails(mode)))
+  isRunning = false
+}
+
+async function markAllMails(): Promise<void> {
+  const ceiling = await getMaxMailPidAsync()
+  let marked = 0
+  for (let from = 0; from < ceiling; from += MARK_WINDOW_SIZE)
+    marked += await markUnsyncedContactMailsInPidRangeAsync(from, Math.min(from + MARK_WINDOW_SIZE, ceiling))
+  if (marked > 0) console.log(`Contact auto-creation is disabled. Marked ${marked} mails as processed.`)
+}
+
+async function readNewMails(mode: string): Promise<void> {
+  const total = await countMailsWithUnsyncedContactsAsync()
+  if (total === 0) return
+  // Mails that arrive meanwhile belong to the next run.
+  const ceiling = await getMaxMailPidAsync()
+  let processed = 0
+  for (let cursor = 0; cursor < ceiling; ) {
+    const mails = await findUnsyncedContactMailsAfterPidAsync(BATCH_SIZE, cursor)
+    if (mails.length === 0) break
+    cursor = mails.at(-1)!.pid
+    await guarded(`Error processing the mails up to ${cursor} (will retry next run):`, async () => {
+      await dbAsync.batch([...sightingsIn(mails, mode)].flatMap(statementsFor))
+      await markMailsAsContactSyncedAsync(mails.map(({ pid }) => pid))
+      processed += mails.length
+    })
+    await pause(PAUSE_MS)
+  }
+  console.log(`Contact synchronization completed. Processed ${processed} of ${total} mails.`)
+  broadcast('contact:list-refresh')
+}
+
+function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Sighting> {
+  const sightings = new Map<string, Sighting>()
+  const entriesOf = (list: string | null) => parseRowJsonArray<{ address?: unknown; name?: unknown } | null>(list)
+  const note = (entries: ReturnType<typeof entriesOf>, isSender: boolean) => {
+    for (const entry of entries) {
+      const email = normalizeEmail(entry?.address)
+      const name = trimOrNull(entry?.name) ?? ''
+      if (email && (!sightings.get(email)?.name || (isSender && name))) sightings.set(email, { name, isSender })
+    }
+  }
+  for (const { mail_from, mail_to, mail_cc, mail_bcc } of mails) {
+    if (mode === 'all' || mode === 'senders') note(entriesOf(mail_from).slice(0, 1), true)
+    if (mode === 'all' || mode === 'recipients') note([mail_to, mail_cc, mail_bcc].flatMap(entriesOf), false)
+  }
+  return sightings
+}
+
+function statementsFor([email, { name, isSender }]: [string, Sighting]): Statement[] {
+  const params = [{ email, name, isSender: Number(isSender), ...avatarColorsOf(email) }]
+  return [ADD_CONTACT, ADD_ADDRESS, RENAME].map(sql => ({ sql, params }))
+}
