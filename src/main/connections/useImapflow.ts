@@ -336,7 +336,7 @@ async function timedLeaseStep<T>(accountId: number, step: string, running: Promi
 export async function withOwnClient<T, Refused>(
   accountId: number,
   work: (client: ImapFlow) => Promise<T>,
-  whenRefused: (refusal: LeaseRefusal) => Refused,
+  whenRefused: (refusal: Extract<LeaseResult, { client: null }>) => Refused,
 ): Promise<T | Awaited<Refused>> {
   const connected = await createDedicatedClientResult(accountId)
   if (!connected.client) return await whenRefused(connected)

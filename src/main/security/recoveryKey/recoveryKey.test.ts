@@ -55,7 +55,9 @@ test('the saved key opens the mail on a computer that has never seen it', async 
   assert.ok(execFileSync('pdftotext', [pdf, '-'], { encoding: 'utf8' }).includes(`0x${key}`))
 
   await main.evaluate(`securityAPI.setMasterPassword({ password: 'the old master password' })`)
-  await main.evaluate(`emailAPI.createOrUpdateMailaccount({ name: 'Mara', email_address: 'mara@example.test' })`)
+  await main.evaluate(
+    `emailAPI.createOrUpdateMailaccount({ name: 'Mara', email_address: 'mara@example.test' })`,
+  )
   await app.kill()
   assert.deepEqual(findSecrets(app.env.HOME!, { key: Buffer.from(key!, 'hex') }), [])
   for (const name of ['mails', 'config.json']) copyFileSync(join(app.profile, name), join(folder, name))
