@@ -492,4 +492,7 @@ export interface Placeholders {
   'calendar.card.notAnswered': 'error'
   'calendar.card.added': 'calendars'
   'calendar.card.replaceMessage': 'organizer' | 'sender'
+  'orphanedFolders.deleted': 'account' | 'names'
+  'orphanedFolders.rules': 'names'
+  'orphanedFolders.smartFolders': 'names'
 }

@@ -1,10 +1,11 @@
+import { guarded } from '#main/foundation/failures.ts'
 import { createSingleRun } from './singleRun.ts'
 
-/** In the order in which they run; what the app doesn't have is left out. */
+/** In the order in which they run. */
 export interface CatchUpSteps {
-  replayPendingWork?: () => unknown
-  recoverLiveSync?: () => unknown
-  syncAll?: () => unknown
+  replayPendingWork: () => unknown
+  recoverLiveSync: () => unknown
+  syncAll: () => unknown
   refreshWindows: () => unknown
 }
 
@@ -30,10 +31,6 @@ export function createConnectivityCatchUp(steps: CatchUpSteps): (request?: Catch
   return (request = {}) => catchUp({ liveSyncDone: request.liveSyncDone === true })
 }
 
-async function runStep(name: string, step: (() => unknown) | undefined): Promise<void> {
-  try {
-    await step?.()
-  } catch (error) {
-    console.error(`[catch-up] ${name} failed:`, error)
-  }
+async function runStep(name: string, step: () => unknown): Promise<void> {
+  await guarded(`[catch-up] ${name} failed:`, step)
 }

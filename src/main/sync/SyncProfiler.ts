@@ -13,7 +13,6 @@ export interface ProfilerScope {
   end(name?: string): number
   /** Counts a step that has just ended. */
   record(name: string, durationMs: number, metadata?: TimingMetadata): void
-  addMetadata(name: string, metadata: TimingMetadata): void
   time<T>(name: string, work: () => T | Promise<T>, metadata?: TimingMetadata): Promise<T>
   timeSync<T>(name: string, work: () => T, metadata?: TimingMetadata): T
   scope(label: string): ProfilerScope
@@ -49,7 +48,6 @@ export const DISABLED_SCOPE: ProfilerScope = {
   start() {},
   end: () => 0,
   record() {},
-  addMetadata() {},
   time: async (_name, work) => work(),
   timeSync: (_name, work) => work(),
   scope: () => DISABLED_SCOPE,
@@ -84,11 +82,6 @@ class TimingScope implements ProfilerScope {
 
   record(name: string, durationMs: number, metadata?: TimingMetadata): void {
     if (this.#enabled) this.#count(name, durationMs, metadata)
-  }
-
-  addMetadata(name: string, metadata: TimingMetadata): void {
-    const step = this.#open.findLast(open => open.name === name)
-    if (step) step.metadata = { ...step.metadata, ...metadata }
   }
 
   async time<T>(name: string, work: () => T | Promise<T>, metadata?: TimingMetadata): Promise<T> {

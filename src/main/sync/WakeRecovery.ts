@@ -13,7 +13,7 @@ export interface WakeRecoveryDeps {
   waitForNetwork: (graceMs: number) => Promise<boolean>
   announceNetworkStatus: (isOnline: boolean) => void
   /** Answers the accounts whose live connection had to be rebuilt. */
-  recoverLiveSync?: () => Promise<{ restarted: unknown[] }>
+  recoverLiveSync: () => Promise<{ restarted: unknown[] }>
   catchUp: () => Promise<void>
 }
 
@@ -52,7 +52,7 @@ async function recover(event: WakeEvent, deps: WakeRecoveryDeps): Promise<void> 
     return
   }
 
-  const recovered = await attempt('live sync recovery failed:', () => deps.recoverLiveSync?.())
+  const recovered = await attempt('live sync recovery failed:', deps.recoverLiveSync)
   if (recovered) log('live sync checked', recovered)
   if (isLeaving()) return
   if (event.sleptMs >= LONG_SLEEP_MS || (recovered?.restarted.length ?? 0) > 0) {

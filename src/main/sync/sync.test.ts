@@ -169,6 +169,26 @@ test('a mail that the server will not hand out keeps no other from being stored'
   account.proxy.onCommand(/UID FETCH (1:3|2) /, { refuse: 'NO Some messages could not be FETCHed' })
   assert.equal(await account.sync(), true)
   assert.deepEqual(subjects(account, 'INBOX'), ['One', 'Three'])
+
+  // The gap and the deletion cancel out in the count.
+  await (await account.other('INBOX')).messageDelete('1', { uid: true })
+  assert.equal(await account.sync({}), true)
+  assert.deepEqual(subjects(account, 'INBOX'), ['Three'])
+})
+
+test('all mail that came since the last sync is fetched as new mail, not as a backlog', async () => {
+  const account = await world.addAccount()
+  await fill(account, 'INBOX', ['Before'])
+  await account.sync()
+  await fill(
+    account,
+    'INBOX',
+    Array.from({ length: 210 }, (_, index) => `No. ${index}`),
+  )
+  await account.sync()
+  const progress = world.sent('imap-sync-progress').filter(({ accountId }) => accountId === account.id)
+  assert.ok(!progress.some(({ isBackgroundHydration }) => isBackgroundHydration))
+  assert.equal(account.rows('INBOX').filter(({ mail_body }) => mail_body.includes('The text of')).length, 211)
 })
 
 test('a line that is cut in the middle of a folder is made good by the next attempt', async () => {

@@ -65,6 +65,8 @@ export function listenForChanges(watch: Watch): void {
 async function findRowsOfGoneMails({ client, accountId, path }: Watch): Promise<FolderRow[]> {
   // The rows first, and then the server's news: a mail that is written in between must not count as gone.
   const rows = await readFolderRowsAsync(formatMailboxId(path, accountId))
+  // All Mail seldom has rows, and listing it takes long.
+  if (rows.length === 0) return []
   await client.noop()
   const enumeration = await collectMailboxUids(client)
   if (!enumeration.uids) {

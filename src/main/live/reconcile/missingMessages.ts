@@ -31,6 +31,7 @@ interface StoredRow {
  * as a fresh sent copy, is never among them: it takes its UID here once the server knows its mail.
  */
 export async function collectMissingMessageTargets(query: MissingMessagesQuery): Promise<DeletionTarget[]> {
+  if (query.locals.length === 0) return []
   const onServer = new Set(query.serverUids)
   const candidates = query.locals.filter(({ uid }) => !onServer.has(uid))
   const gone = candidates.filter(({ uid }) => uid > 0)

@@ -48,7 +48,7 @@ export async function refetchMissingUids(
   for (const uid of missingUids.slice(0, MAX_MISSING_UID_FALLBACK_PER_SYNC)) {
     try {
       const message = await fetchOneWithTextParts(client, uid, buildSelectiveFetchOptions())
-      if (message) {
+      if (message?.envelope) {
         await applyMessage(message)
         fetched++
         continue

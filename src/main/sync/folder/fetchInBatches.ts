@@ -28,8 +28,12 @@ export interface ChunkedFetchOptions {
 
 /** Ascending, each once, and only whole numbers above 0. */
 export function cleanUids(uids: Iterable<unknown>): number[] {
-  const numbers = new Set(Array.from(uids, Number))
-  return [...numbers].filter(uid => Number.isSafeInteger(uid) && uid > 0).sort((a, b) => a - b)
+  // Without a Set, which takes several times as long for the UIDs of a large folder.
+  return [...uids]
+    .map(Number)
+    .filter(uid => Number.isSafeInteger(uid) && uid > 0)
+    .sort((a, b) => a - b)
+    .filter((uid, index, sorted) => uid !== sorted[index - 1])
 }
 
 /** Where it is false, a FETCH with CHANGEDSINCE would read the flags of every message. */

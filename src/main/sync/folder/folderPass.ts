@@ -68,13 +68,15 @@ interface Comparison {
   highestUid: number
   /** No mail is left to fetch but those that the server refuses. */
   isComplete: boolean
+  /** Not even such a one. */
+  isGapless: boolean
   gone: DeletionTarget[]
   /** The UIDs that had their rows before the pass; null when the folder was not enumerated. */
   earlierUids: number[] | null
 }
 
-/** The folders whose rows were seen to match the server's UIDs since the start. */
-const comparedFolders = new Set<string>()
+/** For the folders that were compared since the start: whether each of the server's mails had its row then. */
+const wasGapless = new Map<string, boolean>()
 
 export function createFolderPass(
   attempt: Attempt,
@@ -135,8 +137,7 @@ export async function runFolderPass(pass: FolderPass): Promise<boolean> {
   // With its old MODSEQ the folder is not skipped next time.
   if (!(await commitPass(pass, comparison.gone, lastUid, flagsComplete && comparison.isComplete)))
     return false
-  if (comparison.isComplete) comparedFolders.add(mailbox.id)
-  else comparedFolders.delete(mailbox.id)
+  wasGapless.set(mailbox.id, comparison.isGapless)
   return true
 }
 
@@ -148,13 +149,13 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
   const { client, mailbox, state, selected, uidValidity } = pass
   const lastUid = state?.last_uid ?? 0
   // In a folder with a gap, one deletion would make the counts agree for good.
-  const isGapless = comparedFolders.has(mailbox.id) || (state?.highest_modseq ?? null) !== null
+  const isGapless = wasGapless.get(mailbox.id) ?? Boolean(state?.highest_modseq)
   if (pass.needsRemap || !state || !isGapless || pass.attempt.ask.userRequested) return null
 
   const newUids = selected.uidNext - 1 <= lastUid ? [] : await collectNewUidsOnly(client, lastUid)
   if (newUids.length > 0) {
     const rows = await readFolderRowsAbove(mailbox.id, lastUid)
-    if (!(await fetchMissingMails(pass, withoutKnown(pass, newUids, rows)))) return null
+    if ((await fetchMissingMails(pass, withoutKnown(pass, newUids, rows))) !== 'all') return null
   }
   const hidden = hiddenFlaggedDeletionCount(
     db,
@@ -164,7 +165,7 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
     mailbox.id,
   )
   if ((await countFolderRows(mailbox.id)) !== selected.exists - hidden) return null
-  return { highestUid: newUids.at(-1) ?? 0, isComplete: true, gone: [], earlierUids: null }
+  return { highestUid: newUids.at(-1) ?? 0, isComplete: true, isGapless: true, gone: [], earlierUids: null }
 }
 
 /** Null when the pass cannot go on. */
@@ -205,18 +206,20 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   }
 
   const missing = withoutKnown(pass, serverUids, locals)
-  const isComplete = await fetchMissingMails(pass, missing)
+  const stored = await fetchMissingMails(pass, missing)
+  const isComplete = stored !== 'some'
   if (attempt.shouldStop() || isImapConnectionGone(client)) return null
   const gone = mayDelete
     ? await collectMissingMessageTargets({ ...folder, locals, uidValidityStable: !pass.needsRemap })
     : []
-  const fetched = new Set(missing)
+  const hadRow = new Set(locals.map(({ uid }) => uid))
   return {
     highestUid: serverUids.at(-1) ?? 0,
     isComplete,
+    isGapless: stored === 'all',
     // A row without a UID may belong to one of the mails that did not come.
     gone: isComplete ? gone : gone.filter(({ uid }) => uid !== 0),
-    earlierUids: serverUids.filter(uid => !fetched.has(uid)),
+    earlierUids: serverUids.filter(uid => hadRow.has(uid)),
   }
 }
 

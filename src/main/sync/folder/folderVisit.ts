@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow, MailboxObject } from 'imapflow'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
 import { describeImapError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
@@ -131,6 +132,8 @@ async function handWaitingBodiesToHydration({
   const uids = [...((await sizesOfWaitingMails(id))?.keys() ?? [])]
   handedToHydration.add(id)
   if (uids.length === 0) return
+  // After a first sync, reading them and queuing them each take a good part of a turn.
+  await nextTurn()
   enqueueBackgroundHydration(accountId, id, path, uids)
   console.info(`[sync] Deferred ${uids.length} bodies for mailbox ${maskName(path)}`)
 }

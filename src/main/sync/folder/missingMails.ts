@@ -2,6 +2,7 @@ import type { FetchMessageObject, FetchQueryObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/logRedaction.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import {
   MAX_EMAIL_SIZE_INITIAL_SYNC,
   type PrepareOptions,
@@ -15,7 +16,7 @@ import { buildMetadataFetchOptions } from './fetchItems.ts'
 import type { FolderPass } from './folderPass.ts'
 import { fetchMessageContents } from './messageContent.ts'
 
-/** The newest missing mails come first and with their text; the others get their rows, and their bodies later. */
+/** The newest missing mails come first and with their text; a backlog gets its rows, and its bodies later. */
 const FRESH_SYNC_FAST_LIMIT = 200
 /** Of those, an older mail gets its text at once only until the attempt has fetched so many. */
 const INITIAL_BODY_SYNC_DAYS = 60
@@ -37,19 +38,17 @@ interface Fetching {
   open: Set<number>
 }
 
-/**
- * Fetches the mails, newest first, and waits until they are written. True when none is left but those
- * that the server refuses to hand out.
- */
+/** Fetches the mails, newest first, waits until they are written, and tells which of them were. */
 export async function fetchMissingMails(
   pass: FolderPass,
   ascendingUids: readonly number[],
-): Promise<boolean> {
+): Promise<'all' | 'all but the refused' | 'some'> {
   const { attempt, client, mailbox, uidValidity, writer } = pass
   const folder = { client, mailboxId: mailbox.id, mailboxPath: mailbox.path, uidValidity }
   const isFetchable = (uid: number) => !isKnownUnfetchableMissingUid(folder, uid)
   const uids = ascendingUids.filter(isFetchable)
-  if (uids.length === 0) return true
+  const whenDone = () => (ascendingUids.every(isFetchable) ? 'all' : 'all but the refused')
+  if (uids.length === 0) return whenDone()
   const fetching: Fetching = { pass, total: uids.length, open: new Set(uids) }
   const failedBefore = writer.stats.failed
   const timed = (step: string, work: () => Promise<void>) =>
@@ -60,12 +59,13 @@ export async function fetchMissingMails(
   pass.emitProgress({ stage: 'mailbox-metadata-start', total: uids.length })
 
   try {
-    await timed('fetch-priority-prefetch', () => fetchNewest(fetching, uids.slice(-FRESH_SYNC_FAST_LIMIT)))
+    const newest = uids.slice(-Math.max(FRESH_SYNC_FAST_LIMIT, countArrivals(pass, uids)))
+    for (const chunk of chunkArray(newest.toReversed(), FRESH_SYNC_FAST_LIMIT)) {
+      await timed('fetch-priority-prefetch', () => fetchNewest(fetching, chunk))
+    }
     await writer.flush()
     await timed('fetch-backlog', () =>
-      fetchMetadata(fetching, uids.slice(0, -FRESH_SYNC_FAST_LIMIT), message =>
-        write(fetching, message, METADATA),
-      ),
+      fetchMetadata(fetching, uids.slice(0, -newest.length), message => write(fetching, message, METADATA)),
     )
     if (fetching.open.size > 0 && !isImapConnectionGone(client)) {
       await refetchMissingUids(folder, [...fetching.open].reverse(), message =>
@@ -84,7 +84,13 @@ export async function fetchMissingMails(
   })
   pass.emitProgress({ stage: 'mailbox-cleanup' })
   broadcast('refresh-all-mail-data-from-db')
-  return writer.stats.failed === failedBefore && ![...fetching.open].some(isFetchable)
+  return writer.stats.failed > failedBefore || [...fetching.open].some(isFetchable) ? 'some' : whenDone()
+}
+
+/** What came since the last pass is no backlog, however much it is: no rule would ever run on it. */
+function countArrivals({ state, needsRemap }: FolderPass, uids: number[]): number {
+  const lastUid = needsRemap ? null : state?.last_uid
+  return lastUid ? uids.filter(uid => uid > lastUid).length : 0
 }
 
 async function fetchNewest(fetching: Fetching, uids: number[]): Promise<void> {
