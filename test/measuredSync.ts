@@ -2,6 +2,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { cleanupAllImapConnections, useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isBackgroundHydrationRunning } from '#main/intake/hydration/backgroundHydration.ts'
+import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
 import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
 import { median } from './bench.ts'
 import { openTestDatabase } from './database.ts'
@@ -24,6 +25,8 @@ const LIMIT_MS = 20 * 60_000
 const ROUNDS = 41
 const ROWS_PER_TRANSACTION = 400
 
+// As the app does when it starts.
+limitHeapGrowth()
 const [port, user] = process.argv.slice(2) as [string, string]
 const world = await startMailWorld({ encrypted: true })
 world.database.settings.set('appSettings.logging.enableDebugLogs', false)

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { overrideConsole, startLog } from '#main/foundation/Logger.ts'
 import { provideSettings } from '#main/foundation/settings.ts'
+import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
 import { setupLinuxDevModeIcon } from '#main/runtime/MainProcessHelper.ts'
 import { resolveStartupBackgroundColor } from '#main/runtime/mainWindowState.ts'
 import { store } from '#main/runtime/Store.ts'
@@ -20,6 +21,7 @@ redirectToDemoProfile()
 installIpcSenderGuard()
 closeDebugSurface()
 provideSettings(store)
+limitHeapGrowth()
 
 if (await app.requestSingleInstanceLock()) {
   // A link can be handed over while the rest still loads.

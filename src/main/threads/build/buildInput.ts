@@ -2,7 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { indexHint } from '../indexHint.ts'
-import type { BuildJob } from './buildPlan.ts'
+import type { BuildJob, PackedRows } from './buildPlan.ts'
 
 const REPORT_INDEXES = {
   is_reaction: 'idx_mails_reaction_parent',
@@ -23,9 +23,9 @@ export async function loadBuildJob(accountId: number): Promise<BuildJob | null> 
   const read = async (columns: string, source: string, pid: string) => {
     const fields = columns.split(' ').map(column => `'${column}', ${column}`)
     const sql = `
-      SELECT json_group_array(json_object(${fields})) AS list, count(*) AS count FROM ${source}
+      SELECT CAST(json_group_array(json_object(${fields})) AS BLOB) AS list, count(*) AS count FROM ${source}
       WHERE mail_account_id = ? GROUP BY ${pid} / ${PIDS_IN_TEXT}`
-    const parts = await dbAsync.all<{ list: string; count: number }>(sql, [accountId])
+    const parts = await dbAsync.all<{ list: PackedRows[number]; count: number }>(sql, [accountId])
     return { rows: parts.map(part => part.list), count: parts.reduce((sum, part) => sum + part.count, 0) }
   }
   const mails = await read(MAIL_COLUMNS, `mails ${indexHint('idx_mails_thread_build_v2')}`, 'pid')

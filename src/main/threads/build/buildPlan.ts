@@ -9,13 +9,13 @@ import type { Tick } from './containers.ts'
 import { packChunks, type StoredThread, threadWrites } from './threadDiff.ts'
 
 // All the work of a build that grows with the account, for the worker. Rows and statements pass through the main
-// thread as a few long texts: copying them as objects would stop every window for a second.
+// thread as a few long JSON texts: copying them as objects would stop every window for a second.
 
 /** Short transactions let arriving mail and the user's actions through. */
 const WRITES_IN_CHUNK = 500
 
-/** JSON lists of rows, in no order. */
-export type PackedRows = string[]
+/** JSON lists of rows, in no order. As bytes, which can be handed to the worker without a copy. */
+export type PackedRows = Uint8Array<ArrayBuffer>[]
 
 export interface BuildJob extends Omit<BuildInput, 'mails'> {
   mailCount: number
@@ -33,7 +33,8 @@ export interface BuildPlan {
 }
 
 export function planBuild(job: BuildJob, tick: Tick): BuildPlan {
-  const unpack = <Row>(packed: PackedRows): Row[] => packed.flatMap(list => JSON.parse(list))
+  const unpack = <Row>(packed: PackedRows): Row[] =>
+    packed.flatMap(list => JSON.parse(new TextDecoder().decode(list)))
   const mails = unpack<BuildMail>(job.mails).sort((a, b) => Number(b.date) - Number(a.date) || a.pid - b.pid)
   const built = buildThreads({ ...job, mails }, tick)
 

@@ -148,7 +148,13 @@ test('the addresses of a field, and never its names', () => {
 function jobOf(...given: Parameters<typeof inputOf>): BuildJob {
   const { mails, ...context } = inputOf(...given)
   const stored = { threads: [], nodes: [], threadsOfMails: [] }
-  return { ...context, mails: [JSON.stringify(mails)], mailCount: mails.length, stored, now: 0 }
+  return {
+    ...context,
+    mails: [new TextEncoder().encode(JSON.stringify(mails))],
+    mailCount: mails.length,
+    stored,
+    now: 0,
+  }
 }
 
 test('the worker survives a build that throws', async () => {

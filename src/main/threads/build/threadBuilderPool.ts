@@ -53,7 +53,8 @@ export function createThreadBuilderPool({
     try {
       worker ??= startWorker()
       worker.ref()
-      worker.postMessage({ job: task.job, progress } satisfies BuildRequest)
+      const packed = [task.job.mails, ...Object.values(task.job.stored)].flat().map(({ buffer }) => buffer)
+      worker.postMessage({ job: task.job, progress } satisfies BuildRequest, packed)
     } catch (error) {
       settle(({ reject }) => reject(error))
     }
@@ -118,6 +119,7 @@ export function createThreadBuilderPool({
   }
 
   return {
+    /** Uses the job up: its rows go over to the worker. */
     build(job: BuildJob): Promise<BuildPlan> {
       const task = { job, ...Promise.withResolvers<BuildPlan>() }
       waiting.push(task)
