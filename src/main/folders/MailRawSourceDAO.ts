@@ -5,8 +5,11 @@ import type { UidRef } from '#main/actions/serverFolders.ts'
 import { inFolder } from '#main/actions/serverFolders.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { startsOfQueuedMoves } from '#main/queue/PendingMoveActions.ts'
 import { readRawForPid } from './local/LocalMailStore.ts'
 
 /** The error of a mail in Local Folders whose stored message is missing or does not read. */
@@ -52,10 +55,15 @@ async function readForPid(
   const [mail] = readPlaces([pid])
   if (!mail) return { success: false, error: 'Mail not found' }
   if (!isLocalMailAccount(mail.accountId)) {
+    if (pidsBehindQueuedMoves([pid], 'fetchRawSourceForPid').size === 0)
+      return fetchFromServer(mail, what, options)
     // The row of a queued move carries the uid of its old folder, which names another mail in the new one.
-    if (pidsBehindQueuedMoves([pid], 'fetchRawSourceForPid').size > 0)
-      return { success: false, error: `Could not fetch email ${what}` }
-    return fetchFromServer(mail, what, options)
+    const start = guarded('[MailRawSourceDAO] queued moves not readable:', () =>
+      startsOfQueuedMoves(db).get(pid),
+    )
+    return start
+      ? fetchFromServer({ ...start, path: start.mailboxPath }, what, options)
+      : { success: false, error: `Could not fetch email ${what}` }
   }
   const message = await guarded(`[MailRawSourceDAO] stored message of pid ${pid} not readable:`, () =>
     readRawForPid(pid),
@@ -95,7 +103,10 @@ async function fetchFromServer(
     return { success: false, error: deadline?.aborted ? 'timeout' : `Could not fetch email ${what}` }
   } catch (error) {
     if (deadline?.aborted) return { success: false, error: 'timeout' }
-    console.error(`[MailRawSourceDAO] fetching the ${what} failed:`, error)
+    console[isNetworkError(error) ? 'warn' : 'error'](
+      `[MailRawSourceDAO] fetching the ${what} failed:`,
+      error,
+    )
     return { success: false, error: errorMessage(error) }
   } finally {
     await closeWithGrace(client)

@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
 import { withSourceSession } from '#main/folders/local/LocalMailCapture.ts'
 import type { StoredMessage } from '#main/folders/local/LocalMailFiles.ts'
+import { findById } from '#main/folders/MailboxDAO.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/logRedaction.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -10,8 +11,9 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { accountNameOf } from '../BatchSignInCheck.ts'
 import type { LocalTransferResult, LocalTransferSkip } from '../channels.ts'
-import type { MailPlace } from '../mailPlaces.ts'
-import { byFolder, partition, pidsBehindQueuedMoves, pidsOf } from '../mailPlaces.ts'
+import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { byFolder, mailboxIdOf, partition, pidsBehindQueuedMoves, pidsOf } from '../mailPlaces.ts'
+import { explainRefusal, readOnlyFolderError } from '../move/refusalNotice.ts'
 import { addLocalTransferSkip, isAccountSkipReason } from '../shared/localFolderTransfer.ts'
 
 // What a move and a copy into Local Folders share: a mail can live there only together with its whole message.
@@ -22,14 +24,15 @@ export class KeptMails {
   readonly #skipped: LocalTransferSkip[] = []
   #error: string | undefined
 
+  /** Without a reason when the user has been told it already. */
   add(
     mails: readonly { pid: number }[],
-    reason: LocalTransferSkip['reason'],
+    reason?: LocalTransferSkip['reason'],
     detail: { accountName?: string; error?: unknown } = {},
   ): void {
     const fresh = mails.filter(mail => !this.#pids.has(mail.pid))
     for (const { pid } of fresh) this.#pids.add(pid)
-    addLocalTransferSkip(this.#skipped, reason, fresh.length, detail.accountName)
+    if (reason) addLocalTransferSkip(this.#skipped, reason, fresh.length, detail.accountName)
     if (detail.error) this.#error ??= errorMessage(detail.error)
   }
 
@@ -49,6 +52,14 @@ export function refusedTransfer(pids: readonly number[], error: string): LocalTr
   return { success: false, copiedCount: 0, keptPids: [...pids], skipped: [], error }
 }
 
+/**
+ * The user may delete or rename the folder while its mails are downloaded, and no list would ever show a row written
+ * into it. Call it in the transaction that writes the rows.
+ */
+export function assertTargetExists(target: Folder): void {
+  if (!findById(mailboxIdOf(target))) throw new Error('Target is not a local folder')
+}
+
 export interface CapturedMail extends MailPlace {
   stored: StoredMessage
 }
@@ -58,6 +69,7 @@ export interface CapturedMail extends MailPlace {
  * folder is still locked. `take` must not throw. What cannot be had is added to `kept`.
  */
 export async function captureServerMails(
+  purpose: 'move' | 'copy',
   mails: readonly MailPlace[],
   kept: KeptMails,
   take: (captured: CapturedMail[], session: CaptureSession) => Promise<void> | void,
@@ -79,6 +91,10 @@ export async function captureServerMails(
     }))
     try {
       const outcome = await withSourceSession(folder.accountId, folder.path, async session => {
+        if (purpose === 'move' && session.isReadOnly) {
+          explainRefusal(folder.accountId, readOnlyFolderError())
+          return kept.add(group)
+        }
         const { captured, failed } = await session.capture(rows)
         for (const [pid, reason] of failed) kept.add([{ pid }], reason)
         const arrived = group

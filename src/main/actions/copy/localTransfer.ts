@@ -19,6 +19,7 @@ import { recordCopyHistory } from '../move/historyNotes.ts'
 import { moveMailsToLocalFolder } from '../move/localMove.ts'
 import { insertCopyOfRow } from './copyRows.ts'
 import {
+  assertTargetExists,
   captureServerMails,
   hydrateLocalBodiesInBackground,
   KeptMails,
@@ -55,7 +56,7 @@ export async function copyMailsToLocalFolder(
   }
   const [local, onServer] = partition(readPlaces(pids), mail => isLocalMailAccount(mail.accountId))
   for (const mail of local) copy(mail, rawSourceForPid(mail.pid))
-  await captureServerMails(onServer, kept, captured => {
+  await captureServerMails('copy', onServer, kept, captured => {
     for (const mail of captured) copy(mail, mail.stored)
   })
 
@@ -77,6 +78,7 @@ function firstFolderOf({ id, internal_name, name }: MailAccount): Mailbox {
 
 /** A copy is a mail of its own, with a made-up Message-ID and its own conversation; a message file may be shared. */
 function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, folder: Folder): number {
+  assertTargetExists(folder)
   const unique = (bytes: number) => `${Date.now()}-${randomBytes(bytes).toString('hex')}`
   const pid = insertCopyOfRow(original, {
     id: `local-${unique(4)}`,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
 import { readLocalCalendarText } from '#main/folders/local/LocalMailContent.ts'
 import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
@@ -143,6 +144,32 @@ test('what cannot be downloaded, or is not the mail of its row, stays on the ser
   })
   await processQueue()
   await assertFolder(account, 'INBOX', 'a')
+})
+
+test('a mail stays on the server when its local folder goes during the download, or its own is read-only', async () => {
+  const account = await accountWithMails(world, 'a')
+  const mails = selection(account, 'INBOX')
+  const [doomed, lasting] = [localFolder('Doomed'), localFolder('Lasting')]
+  const deleteFolder = (line: string) => {
+    deleteLocalMailbox(doomed.id, doomed.accountId)
+    return line
+  }
+  account.proxy.onCommand(/ UID FETCH /, { edit: deleteFolder }, 1)
+  const stayed = { ok: false, partial: { keptPids: mails[0] } }
+  assert.partialDeepStrictEqual(await moveTo(mails, doomed.accountId, 'Doomed'), stayed)
+  await assertFolder(account, 'INBOX', 'a')
+
+  const shared = await accountWithMails(world, 'b')
+  shared.proxy.onAnswer(/READ-WRITE/, { edit: line => line.replace('READ-WRITE', 'READ-ONLY') })
+  assert.partialDeepStrictEqual(await moveTo(selection(shared, 'INBOX'), lasting.accountId, 'Lasting'), {
+    ok: false,
+  })
+  assert.match(world.sent('show-toast').at(-1)!.message, /write access/)
+  await assertFolder(shared, 'INBOX', 'b')
+  assert.equal(
+    (await ask('copy-mails-to-local-folder', selection(shared, 'INBOX')[0], lasting.id)).copiedCount,
+    1,
+  )
 })
 
 test('Local Folders merge the same message, and keep different ones that share a Message-ID', async () => {

@@ -6,7 +6,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { deleteMailRows } from '#main/intake/rows/MailWriteDAO.ts'
+import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
 import { broadcastQueueStatus, enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -136,7 +136,7 @@ async function deleteRows(
       }
       enqueueAction('delete', folder.accountId, payload, { silent: true })
     }
-    deleteMailRows(pidsOf(mails))
+    deleteMailsByPids(pidsOf(mails))
   })()
   if (owed.length > 0) broadcastQueueStatus()
   if (!suppressDeletedEvent)

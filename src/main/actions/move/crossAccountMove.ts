@@ -6,7 +6,7 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { deleteMailRows } from '#main/intake/rows/MailWriteDAO.ts'
+import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows } from '#main/queue/ForeignDeletedMarks.ts'
 import {
@@ -24,6 +24,7 @@ import { unavailableAccount } from '../BatchSignInCheck.ts'
 import type { AppendTarget, Landed, Landing, MailToAppend } from '../copy/checkedAppend.ts'
 import { appendCheckingLanding, fetchForAppend } from '../copy/checkedAppend.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
+import { refreshMailboxCounters } from '../mailboxCounters.ts'
 import type { Folder, MailPlace } from '../mailPlaces.ts'
 import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '../mailPlaces.ts'
 import {
@@ -178,7 +179,7 @@ function commitArrival(
     const carrierPid = landing.kind === 'landed' ? placeInTarget(mail, target, landing) : undefined
     // Without a uid the row cannot follow; the sync of the target brings a new one.
     const dropped = rows.filter(row => row.pid !== carrierPid)
-    if (dropped.length > 0) deleteMailRows(pidsOf(dropped))
+    if (dropped.length > 0) deleteMailsByPids(pidsOf(dropped))
     carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([mail]), crossing.uncarried)
     return {
       carrierPid,
@@ -256,7 +257,7 @@ async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise
 }
 
 async function settleArrivals(
-  { arrived, connection, order, options }: Crossing,
+  { arrived, connection, gmailCopies, order, options }: Crossing,
   leftThreads: string[],
 ): Promise<void> {
   if (arrived.length === 0) return
@@ -275,6 +276,9 @@ async function settleArrivals(
   settleThreadsOf(leftThreads)
   await publishMoves(placed, order, options)
   await publishMerges(merged, order)
+  await refreshMailboxCounters(
+    arrived.flatMap(mail => gmailCopies.get(mail.pid) ?? []).map(row => row.mailboxId),
+  )
   for (const { mails } of byFolder(placed)) await pushJunkVerdict(mails, withJunkVerdict(order, mails))
 }
 

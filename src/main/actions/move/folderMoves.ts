@@ -1,17 +1,16 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { carryIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
-import { targetsOfQueuedMoves } from '#main/queue/PendingMoveActions.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 import type { UnavailableAccount } from '../channels.ts'
 import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { byFolder, isIn, partition, pidsOf } from '../mailPlaces.ts'
+import type { MailPlace } from '../mailPlaces.ts'
+import { byFolder, partition, pidsOf } from '../mailPlaces.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import type { MoveOptions } from './moveSteps.ts'
 import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
-import { enqueueMove } from './queuedHalves.ts'
+import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
 
 // The two roads of a move into any folder that need no second server: ahead of a queued half, and within the account.
 
@@ -57,7 +56,7 @@ export async function moveAheadOfServer(
   const [moved, stayed] = db.transaction(() => {
     const placed = moveRowsAhead(synced, target)
     for (const [accountId, group] of Map.groupBy(
-      behindQueuedMoves(placed[0], target),
+      fromLastQueuedTargets(placed[0], target),
       mail => mail.accountId,
     )) {
       const isCarried =
@@ -73,15 +72,6 @@ export async function moveAheadOfServer(
   const changedAccount = moved.filter(mail => mail.accountId !== target.accountId)
   if (changedAccount.length > 0) settleAccountChange(pidsOf(changedAccount), { thread: false })
   await publishMoves(moved.map(withoutNewUid), order, options)
-}
-
-/**
- * A move starts where the last queued one ends. Mostly the row lies there, but not after a move that was cut off or
- * refused; from the row's folder, the mail would arrive in both targets.
- */
-function behindQueuedMoves(mails: readonly MailPlace[], target: Folder): MailPlace[] {
-  const lastTargets = new Map(targetsOfQueuedMoves(db))
-  return mails.map(mail => ({ ...mail, ...lastTargets.get(mail.pid) })).filter(mail => !isIn(mail, target))
 }
 
 /** What tags and notes hang off. A made-up Message-ID is no identity. */

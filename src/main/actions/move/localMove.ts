@@ -6,7 +6,7 @@ import { discardUnreferencedRaw, linkRawToPid, rawSourceForPid } from '#main/fol
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isFallbackMessageId, withDupUidSuffix } from '#main/intake/MailIdentity.ts'
-import { deleteMailRows } from '#main/intake/rows/MailWriteDAO.ts'
+import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
@@ -16,6 +16,7 @@ import type { LocalTransferResult } from '../channels.ts'
 import { rowNamed } from '../copy/copyRows.ts'
 import type { CapturedMail } from '../copy/localCapture.ts'
 import {
+  assertTargetExists,
   captureServerMails,
   hydrateLocalBodiesInBackground,
   KeptMails,
@@ -57,7 +58,7 @@ export async function moveMailsToLocalFolder(
     const kept = new KeptMails()
     const [local, onServer] = partition(mails, mail => isLocalMailAccount(mail.accountId))
     const groups = local.map(mail => moveLocalRow(mail, target, kept))
-    await captureServerMails(onServer, kept, async (captured, session) => {
+    await captureServerMails('move', onServer, kept, async (captured, session) => {
       groups.push(await commitAndDelete(captured, session, target, kept))
     })
 
@@ -131,10 +132,11 @@ async function commitAndDelete(
 
 /** Puts the row into the folder with its message, unless the folder holds that message already. */
 function commitRow(mail: MailPlace, stored: StoredMessage | null, target: Folder): Arrival {
+  assertTargetExists(target)
   const holder = rowNamed(target, mail.messageId)
   if (holder && isSameMessage(mail, stored, rawSourceForPid(holder))) {
     if (stored && !rawSourceForPid(holder)) linkRawToPid(holder, stored)
-    deleteMailRows([mail.pid])
+    deleteMailsByPids([mail.pid])
     return { ...mail, carrierPid: holder }
   }
   let name = mail.messageId

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { fetchRawSourceForPid } from '#main/folders/MailRawSourceDAO.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import {
   accountWithMails,
@@ -189,6 +190,21 @@ test('offline, a chain of moves, flags and a delete waits in order and is carrie
   for (const [path, subjects] of Object.entries({ INBOX: 'c', Archive: '', Trash: 'a' }))
     await assertFolder(account, path, subjects)
   assert.ok((await account.onServer('Trash'))[0]!.flags.has('\\Seen'))
+})
+
+test('a mail whose refused move waits for another try ends where it was sent last', async () => {
+  const account = await accountWithMails(world, 'a b c')
+  account.proxy.onCommand(/ UID MOVE /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX', 'b c'))
+  assert.equal(await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX', 'b')), true)
+  const [[pid], [uid]] = selection(account, 'INBOX', 'c')
+  assert.ok((await moveMessageToMailbox(pid!, uid!, '', account.id, 'Junk', 'INBOX')).success)
+  const read = await fetchRawSourceForPid(pid!)
+  assert.match(String(read.success && read.source), /^Subject: c\r$/m)
+
+  await processQueue()
+  for (const [path, subjects] of Object.entries({ INBOX: 'a', Archive: '', Trash: 'b', Junk: 'c' }))
+    await assertFolder(account, path, subjects)
 })
 
 test('the undo of a move into Junk takes back exactly its keywords', async () => {

@@ -1,8 +1,10 @@
+import { db } from '#main/database/sqliteDatabase.ts'
 import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { targetsOfQueuedMoves } from '#main/queue/PendingMoveActions.ts'
 import { sourceCopiesDeletePayload } from '#main/queue/SourceCopyDeletes.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
 import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { pidsOf, uidsOf, uidValiditiesField } from '../mailPlaces.ts'
+import { isIn, pidsOf, uidsOf, uidValiditiesField } from '../mailPlaces.ts'
 import type { UidRef } from '../serverFolders.ts'
 import type { MoveHistoryNotes } from './historyNotes.ts'
 
@@ -16,14 +18,25 @@ export interface MoveOrder {
   target: Folder
   history: MoveHistoryNotes
   junkFlagMode?: JunkFlagMode
-  /** Only for the moves into Trash, Archive and Junk. */
+  /** Only for the moves into Trash, Archive and Junk, and only within an account. */
   role?: { actionType: RoleMoveAction; markAsReadFirst: boolean }
+}
+
+/**
+ * A move starts where the last queued one ends. Mostly the row lies there, but not after a move that was cut off or
+ * refused; from the row's folder, the mail would stay in the earlier target or arrive in both. Leaves out the mails
+ * that are bound for this target already.
+ */
+export function fromLastQueuedTargets(mails: readonly MailPlace[], target: Folder): MailPlace[] {
+  const lastTargets = new Map(targetsOfQueuedMoves(db))
+  return mails.map(mail => ({ ...mail, ...lastTargets.get(mail.pid) })).filter(mail => !isIn(mail, target))
 }
 
 /** Queues the server half for mails of one account. Silent, so that it can run in a transaction. */
 export function enqueueMove(mails: readonly MailPlace[], order: MoveOrder, metadataCarried = false): number {
-  const { target, history, junkFlagMode, role } = order
+  const { target, history, junkFlagMode } = order
   const { accountId } = mails[0]!
+  const role = accountId === target.accountId ? order.role : undefined
   const payload = {
     mailUids: uidsOf(mails),
     mailPids: pidsOf(mails),

@@ -13,7 +13,7 @@ import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import type { MoveOptions, RunningMove } from './moveSteps.ts'
 import { moveRowsAhead, publishMoves, runMove, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder, RoleMoveAction } from './queuedHalves.ts'
-import { enqueueMove } from './queuedHalves.ts'
+import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
 import { markSeenBeforeMove, unmarkSeenOfFailedMove } from './readBeforeMove.ts'
 import type { RoleTarget } from './roleTargets.ts'
 import { keptOutOfAllMail, resolveArchiveTarget, resolveTrashTarget } from './roleTargets.ts'
@@ -152,8 +152,8 @@ function queueAhead(mails: MailPlace[], order: MoveOrder, alsoStayed: boolean) {
   if (mails.length === 0) return { moved: [], stayed: [] }
   const result = db.transaction(() => {
     const [moved, stayed] = moveRowsAhead(mails, order.target)
-    const queued = alsoStayed ? mails : moved
-    if (queued.length > 0) enqueueMove(queued, order)
+    const queued = fromLastQueuedTargets(alsoStayed ? mails : moved, order.target)
+    for (const group of Map.groupBy(queued, mail => mail.accountId).values()) enqueueMove(group, order)
     return { moved, stayed }
   })()
   broadcastQueueStatus()

@@ -3,34 +3,24 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
-import type { MailMove } from '../channels.ts'
-import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
 import { buildMailMoveEvent, emitMailMoves } from '../MailBroadcastDAO.ts'
 import { refreshMailboxCounters } from '../mailboxCounters.ts'
 import type { LocatedMails, MailPlace } from '../mailPlaces.ts'
 import { isIn, locateMails, mailboxIdOf, moveItemsOf, readPlaces } from '../mailPlaces.ts'
 import { whileMoving } from './activeMoves.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
-import type { HistoryOption } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
 import { moveEventOf, moveRowAhead } from './moveSteps.ts'
 import { timed } from './moveTiming.ts'
 import type { MoveOrder } from './queuedHalves.ts'
-import { enqueueMove } from './queuedHalves.ts'
+import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
 
 export interface SingleMoveOptions {
   /** The snooze that this move carries into the Snoozed folder. */
   snoozeId?: number
   /** The snooze that this move back fulfils. */
   wakesSnoozeId?: number
-  /** Only for a queued move; online the keywords are the caller's. */
-  junkFlagMode?: JunkFlagMode
-  history?: HistoryOption
   mailUidValidity?: number | null
-  skipCounterRecalculation?: boolean
-  skipMoveEventEmit?: boolean
-  /** Takes the entry of an online move, which is then not sent. */
-  collectMoveEvents?: MailMove[]
 }
 
 export interface SingleMoveOutcome {
@@ -61,13 +51,9 @@ export function moveMessageToMailbox(
       moveItemsOf([pid], [uid], accountId, path, [options.mailUidValidity ?? 0]),
       LABEL,
     )
-    const history = startMoveHistory(skipHistory ? false : options.history, [pid])
+    const history = startMoveHistory(skipHistory ? false : undefined, [pid])
     try {
-      return await takeRoad(
-        located,
-        { target: { accountId, path: toPath }, history, junkFlagMode: options.junkFlagMode },
-        options,
-      )
+      return await takeRoad(located, { target: { accountId, path: toPath }, history }, options)
     } finally {
       history.write(LABEL)
     }
@@ -98,10 +84,9 @@ async function takeRoad(
   const result = await batchMoveMessagesWithSingleConnection([mail], order, () => settleSnooze(options))
   const [moved] = result.moved
   if (moved) {
-    await noteArrival(mail, order, options.skipCounterRecalculation)
-    const event = options.skipMoveEventEmit ? null : buildMailMoveEvent(moveEventOf(moved, target))
-    if (event && options.collectMoveEvents) options.collectMoveEvents.push(event)
-    else if (event) emitMailMoves([event])
+    await noteArrival(mail, order)
+    const event = buildMailMoveEvent(moveEventOf(moved, target))
+    if (event) emitMailMoves([event])
     return { success: true }
   }
   if (result.failed[0]) return failure(isWorthAnotherTry(result.failed[0].error) ? 'transient' : 'permanent')
@@ -128,7 +113,7 @@ async function moveLocally(
     return true
   })()
   if (!isMoved) return failure('permanent')
-  if (!isIn(mail, order.target)) await noteArrival(mail, order, options.skipCounterRecalculation)
+  if (!isIn(mail, order.target)) await noteArrival(mail, order)
   return { success: true }
 }
 
@@ -138,9 +123,11 @@ async function queueMove(
   order: MoveOrder,
   options: SingleMoveOptions,
 ): Promise<SingleMoveOutcome> {
+  const [start] = fromLastQueuedTargets([mail], order.target)
+  if (!start) return failure('transient')
   const queuedActionId = db.transaction(() => {
     if (!moveRowAhead(mail, order.target)) return undefined
-    const actionId = enqueueMove([mail], order)
+    const actionId = enqueueMove([start], order)
     settleSnooze(options, actionId)
     return actionId
   })()
@@ -163,11 +150,7 @@ function settleSnooze(
   if (wakesSnoozeId) db.prepare('DELETE FROM snoozed_mails WHERE id = ?').run(wakesSnoozeId)
 }
 
-async function noteArrival(
-  mail: MailPlace,
-  { target, history }: MoveOrder,
-  skipCounters = false,
-): Promise<void> {
+async function noteArrival(mail: MailPlace, { target, history }: MoveOrder): Promise<void> {
   history.note(mail, target)
-  if (!skipCounters) await refreshMailboxCounters([mail.mailboxId, mailboxIdOf(target)])
+  await refreshMailboxCounters([mail.mailboxId, mailboxIdOf(target)])
 }

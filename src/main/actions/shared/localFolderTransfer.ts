@@ -53,5 +53,5 @@ export function localTransferMessages(
   t: Translator,
 ): string[] {
   const counted = skipped.reduce((sum, { count }) => sum + count, 0)
-  return localLeftOutSentences(counted || keptPids.length, skipped, t)
+  return localLeftOutSentences(Math.max(counted, keptPids.length), skipped, t)
 }

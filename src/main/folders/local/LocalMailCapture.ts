@@ -1,7 +1,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import type { AccountSkipReason } from '#main/actions/channels.ts'
 import { partition, uidsOf } from '#main/actions/mailPlaces.ts'
-import { FOLDER_LOCK_LIMIT } from '#main/actions/serverFolders.ts'
+import { FOLDER_LOCK_LIMIT, isSelectedReadOnly } from '#main/actions/serverFolders.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
@@ -36,6 +36,8 @@ export interface CaptureResult {
 }
 
 export interface CaptureSession {
+  /** Nothing can be deleted in the folder. */
+  isReadOnly: boolean
   /** Each mail fails alone. */
   capture(rows: readonly CaptureRow[]): Promise<CaptureResult>
   /** Throws when the server refuses, and when the uids may name other mails by now. */
@@ -83,6 +85,8 @@ function sessionOf(client: ImapFlow, accountId: number, path: string): CaptureSe
     !isMailboxSwitchPending(accountId, path) &&
     (row.uidValidity === 0 || uidValidity === 0 || row.uidValidity === uidValidity)
   return {
+    isReadOnly: isSelectedReadOnly(client),
+
     async capture(rows) {
       const result: CaptureResult = {
         captured: new Map(),
