@@ -14,6 +14,8 @@ export interface DovecotOptions {
   quota?: string
   /** A server that offers no MOVE, UIDPLUS or CONDSTORE. */
   withoutExtensions?: boolean
+  /** Every folder lies below the inbox, as in "INBOX.Sent". */
+  dottedPaths?: boolean
   /** Instead of a valid certificate for localhost. */
   certificate?: Certificate
 }

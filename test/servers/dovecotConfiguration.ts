@@ -9,6 +9,7 @@ interface Wishes {
   users: Record<string, string | { password: string; quota?: string }>
   quota?: string
   withoutExtensions?: boolean
+  dottedPaths?: boolean
 }
 
 const BASIC_CAPABILITIES = 'IMAP4rev1 LITERAL+ SASL-IR ID ENABLE IDLE NAMESPACE SPECIAL-USE'
@@ -32,7 +33,7 @@ local_validation_key_dict = fs:posix:prefix=${folder}/keys/
 username_attribute = email
 `,
     users: userLines(wishes.users, quota => `userdb_quota_rule=*:storage=${quota}`),
-    'dovecot.conf': `${common(folder)}
+    'dovecot.conf': `${common(folder, wishes)}
 ssl_cert = <${folder}/server.pem
 ssl_key = <${folder}/server.key
 disable_plaintext_auth = no
@@ -79,7 +80,7 @@ function filesFrom24({
     users: userLines(wishes.users, quota => `userdb_quota/user/storage_size=${quota}`),
     'dovecot.conf': `dovecot_config_version = 2.4.0
 dovecot_storage_version = 2.4.0
-${common(folder)}
+${common(folder, wishes)}
 ssl_server_cert_file = ${folder}/server.pem
 ssl_server_key_file = ${folder}/server.key
 auth_allow_cleartext = yes
@@ -140,7 +141,7 @@ function userLines(users: Wishes['users'], quotaField: (quota: string) => string
   return lines.join('')
 }
 
-function common(folder: string): string {
+function common(folder: string, { dottedPaths }: Pick<Wishes, 'dottedPaths'>): string {
   const user = userInfo({ encoding: 'utf8' }).username
   const group = execFileSync('id', ['-gn'], { encoding: 'utf8' }).trim()
   const [owner, ownersGroup] = user === 'root' ? ['nobody', 'nogroup'] : [user, group]
@@ -162,7 +163,7 @@ auth_failure_delay = 0
 
 namespace inbox {
   inbox = yes
-  separator = /
+  ${dottedPaths ? 'separator = .\n  prefix = INBOX.' : 'separator = /'}
 ${FOLDERS.map(name => `  mailbox ${name} {\n    auto = subscribe\n    special_use = \\${name}\n  }\n`).join('')}}`
 }
 

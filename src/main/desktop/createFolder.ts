@@ -6,8 +6,9 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { FolderOpResult } from '#main/folders/channels.ts'
 import { checkFolderName } from '#main/folders/folderNames.ts'
-import { createOrUpdateMailbox, findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
+import { createOrUpdateMailbox, releaseDetectedRole } from '#main/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
+import { applyListedMailboxOrder } from '#main/folders/MailboxListOrder.ts'
 import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -69,10 +70,21 @@ async function saveCreatedFolder(
   asked: { path: string; name: string; delimiter: string; parentPath: string },
 ): Promise<void> {
   invalidateMailboxListCache(accountId)
-  const listed = (await listMailboxes(client)).find(entry => entry.path === asked.path)
+  const listing = await listMailboxes(client)
+  const listed = listing.find(entry => entry.path === asked.path)
   const { path, name, delimiter, parentPath } = listed ?? asked
-  const orderNumber = Math.max(-1, ...findAllForMailAccount(accountId).map(folder => folder.orderNumber)) + 1
   const { flags, specialUse, parent: parents } = listed ?? {}
-  const folder = { path, name, delimiter, parent_path: parentPath, parents, flags, specialUse, orderNumber }
-  createOrUpdateMailbox(folder, accountId, { serverConfirmed: true })
+  const folder = {
+    path,
+    name,
+    delimiter,
+    parent_path: parentPath,
+    parents,
+    flags,
+    specialUse,
+    orderNumber: listing.length,
+  }
+  const stored = createOrUpdateMailbox(folder, accountId, { serverConfirmed: true })
+  releaseDetectedRole(accountId, stored.specialUse ?? '', stored.id)
+  applyListedMailboxOrder(accountId, listing)
 }

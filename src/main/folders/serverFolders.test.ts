@@ -10,9 +10,11 @@ import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/delet
 import { pidsOf } from '#main/actions/mailPlaces.ts'
 import { appendRawMailToSentFolderDetailed } from '#main/actions/sentCopy.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createFolder } from '#main/desktop/createFolder.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
 import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 import { getAllMailboxesForCredentials } from './credentialsListing.ts'
@@ -82,6 +84,49 @@ test('a rename takes along the folders below, their mails and all that names the
     ['Bürostuhl', '仕事', '仕事/2026'].map(id),
   )
   assert.equal(world.database.settings.get('appSettings.startingMailboxId'), id('仕事/2026'))
+})
+
+test('a new folder takes its place among the others at once', async () => {
+  const account = await accountWith('Zoo')
+  assert.deepEqual(await createFolder({ mail_account_id: account.id, name: 'Äpfel' }), {
+    ok: true,
+    path: 'Äpfel',
+  })
+  assert.deepEqual(
+    findAllForMailAccount(account.id)
+      .map(folder => folder.path)
+      .slice(-2),
+    ['Äpfel', 'Zoo'],
+  )
+})
+
+test('folders are made, renamed and deleted on a server that keeps them below the inbox, between dots', async t => {
+  const [user, password] = ['dots@example.test', 'secret']
+  const server = await startDovecot({ users: { [user]: password }, dottedPaths: true })
+  t.after(() => server.stop())
+  const account = await world.addAccount({ own: { port: server.port, user, password } })
+  await account.sync()
+  const paths = () =>
+    findAllForMailAccount(account.id).flatMap(({ path, specialUse }) => (specialUse ? [] : path))
+  const create = (name: string, parent_path?: string) =>
+    createFolder({ mail_account_id: account.id, name, parent_path, delimiter: '.' })
+  assert.deepEqual(await create('Büro'), { ok: true, path: 'INBOX.Büro' })
+  await create('Jahr', 'INBOX.Büro')
+  await create('Mai', 'INBOX.Büro.Jahr')
+  await account.append('INBOX.Büro.Jahr.Mai', testMail())
+  await account.sync()
+  const [{ pid }] = account.rows('INBOX.Büro.Jahr.Mai') as [StoredMail]
+
+  const rename = (name: string) => renameMailboxFolder(account.mailboxId('INBOX.Büro'), name)
+  assert.deepEqual(await rename('a.b'), { ok: false, code: 'name-contains-delimiter' })
+  assert.deepEqual(await rename('R&D 仕事'), { ok: true, path: 'INBOX.R&D 仕事' })
+  await account.sync()
+  assert.deepEqual(paths(), ['INBOX.R&D 仕事', 'INBOX.R&D 仕事.Jahr', 'INBOX.R&D 仕事.Jahr.Mai'])
+  assert.deepEqual(pidsOf(account.rows('INBOX.R&D 仕事.Jahr.Mai')), [pid])
+
+  assert.ok((await deleteMailboxFolder(account.mailboxId('INBOX.R&D 仕事'))).ok)
+  await account.sync()
+  assert.deepEqual(paths(), [])
 })
 
 test('nothing is renamed while the queue has work for the folder, or when the server refuses', async () => {

@@ -109,6 +109,21 @@ test('the color line tells apart the accounts whose mail is mixed', async () => 
   await page.close()
 })
 
+test('a deleted folder that was still in use is told of, with what used it', async () => {
+  const page = await pages.open({ answers })
+  await page.push('mailbox-references-orphaned', {
+    accountId: 1,
+    accountName: 'Studio',
+    folders: ['Receipts'],
+    rules: ['File receipts'],
+    smartFolders: [],
+    badge: false,
+    searchExclusion: false,
+  })
+  await page.until('/Receipts.*paused.*File receipts/.test(document.body.innerText)')
+  await page.close()
+})
+
 test('a new version is told of until the user closes the notice', async () => {
   const dismissed: string[] = []
   const page = await pages.open({

@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import type { UpdateMessage, UpdateSnapshot } from '#main/app/updates/updateState.ts'
+import type { OrphanedReferences } from '#main/folders/channels.ts'
 import { type NewToast, useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -13,6 +14,7 @@ const INSTALL_PROBLEMS = {
 /** What the user should know once, in notices that stay until they are closed; call it once. */
 export function showNotices(): void {
   followUpdates()
+  window.emailAPI.onMailboxReferencesOrphaned(showOrphanedReferences)
   void showSecurityNotices().catch(error => console.error('The security notices could not be shown:', error))
 }
 
@@ -38,6 +40,19 @@ async function showSecurityNotices(): Promise<void> {
       () => void securityAPI.dismissSandboxNotice(),
     )
   }
+}
+
+function showOrphanedReferences(report: OrphanedReferences): void {
+  const { accountName: account, folders, rules, smartFolders, badge, searchExclusion } = report
+  const sentences = [
+    t('orphanedFolders.deleted', { account, names: folders.join(', ') }),
+    rules.length > 0 && t('orphanedFolders.rules', { names: rules.join(', ') }),
+    smartFolders.length > 0 && t('orphanedFolders.smartFolders', { names: smartFolders.join(', ') }),
+    badge && t('orphanedFolders.badge'),
+    searchExclusion && t('orphanedFolders.searchExclusion'),
+  ]
+  const message = sentences.filter(Boolean).join(' ')
+  useToast().add({ type: 'warning', title: t('orphanedFolders.title'), message, timeoutMs: 0 })
 }
 
 function followUpdates(): void {

@@ -59,7 +59,7 @@ export async function applyFolderRekeys(
   ])
   guarded('[folder-ops] moving the folder ids in the settings failed:', () => rekeySettings(idMap))
   const renamed = rekeys.map(({ fromId, toId }) => ({ from: fromId, to: toId }))
-  announceRulesChanged()
+  guarded('[folder-ops] telling the windows about the moved rules failed:', announceRulesChanged)
   broadcast('mailbox-folders-changed', { accountId: context.accountId, renamed, removed: [] })
   broadcast('refresh-all-mail-data-from-db')
 }
