@@ -1,0 +1,78 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { decodeQuotedPrintable } from '#main/bodies/content/partDecoding.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import type { ParsedAccount, ParsedSignature } from '../../importModel.ts'
+import { fallbackSignatureName } from '../../SignatureText.ts'
+import { isPlainName, MAX_SIGNATURE_BYTES, readFileInside } from '../profileFiles.ts'
+import { dictionary, list, percentDecoded, text, uniqueBy, uniqueByAddress } from '../values.ts'
+import { accountOfEntry } from './accountStores.ts'
+import { type AppleMailScan, listAt, plistAt } from './mailFiles.ts'
+
+/** The signatures of a `Signatures` folder, each with the scanned accounts that use it. */
+export function parseSignatures(
+  folder: string,
+  accounts: ParsedAccount[],
+  scan: AppleMailScan,
+): ParsedSignature[] {
+  const entries = list(listAt(join(folder, 'AllSignatures.plist'), scan)).map((entry, index) => {
+    const sigInfo = dictionary(entry)
+    return { sigInfo, id: text(sigInfo.SignatureUniqueId), position: index + 1 }
+  })
+  const accountMap = dictionary(plistAt(join(folder, 'AccountsMap.plist'), scan))
+  const users = Object.entries(accountMap).map(([identifier, value]) => {
+    const { AccountURL, Signatures } = dictionary(value)
+    return { email: signatureAccountAddress(identifier, text(AccountURL), accounts), ids: list(Signatures) }
+  })
+
+  return uniqueBy(entries, ({ id }) => id).flatMap(({ sigInfo, id, position }): ParsedSignature | [] => {
+    const contentHtml = isPlainName(id) && readSignature(folder, id, scan)
+    if (!contentHtml) return []
+    const associatedAccounts = uniqueByAddress(
+      users.filter(({ email, ids }) => email && ids.includes(id)),
+    ).map(({ email }) => ({ email, useForNew: true, useForReply: true, useForForward: true }))
+    return {
+      sourceClient: 'apple-mail',
+      id,
+      name: text(sigInfo.SignatureName) || fallbackSignatureName(position),
+      contentHtml,
+      ...(associatedAccounts.length > 0 && { associatedAccounts }),
+      rawData: { sigInfo },
+    }
+  })
+}
+
+function readSignature(folder: string, id: string, { warnings }: AppleMailScan): string {
+  const path = join(folder, `${id}.mailsignature`)
+  try {
+    return existsSync(path)
+      ? parseMailSignatureFile(String(readFileInside(folder, path, MAX_SIGNATURE_BYTES)))
+      : ''
+  } catch (error) {
+    console.warn(`[AppleMailParser] Could not parse signature ${id}:`, errorMessage(error))
+    warnings.push(`Failed to read ${id}.mailsignature: ${errorMessage(error)}`)
+    return ''
+  }
+}
+
+/** The file is headers, a blank line and the HTML. */
+function parseMailSignatureFile(content: string): string {
+  const [headers = '', ...paragraphs] = content.split(/\r?\n\r?\n/)
+  const body = paragraphs.join('\n\n')
+  const html = /quoted-printable/i.test(headers) ? String(decodeQuotedPrintable(Buffer.from(body))) : body
+  return html.replace(/=\s*$/, '')
+}
+
+/** Empty unless exactly one account is meant. The URL names a login and a host, not an address. */
+function signatureAccountAddress(identifier: string, accountUrl: string, accounts: ParsedAccount[]): string {
+  const wanted = identifier.toUpperCase()
+  const named = accountOfEntry(wanted, accounts) ?? accounts.find(({ id }) => id.toUpperCase() === wanted)
+  if (named) return named.email
+  const [, login, host] = /^[a-z\d+.-]+:\/\/([^@/]+)@([^/:]+)/i.exec(accountUrl) ?? []
+  if (!login || !host) return ''
+  const matching = accounts.filter(
+    ({ incomingServer: { username, hostname } }) =>
+      username === percentDecoded(login) && hostname.toLowerCase() === host.toLowerCase(),
+  )
+  return matching.length === 1 ? matching[0]!.email : ''
+}

@@ -1,0 +1,57 @@
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { basename } from 'node:path'
+import Database from 'better-sqlite3-multiple-ciphers'
+import { isSqliteFile } from '../../detection/fileProbes.ts'
+import { MigrationError } from '../../importModel.ts'
+import { quoteSqlIdentifier } from './SqlIdentifier.ts'
+
+export type ForeignDatabase = Database.Database
+
+const MAX_COPIED_BYTES = 64 * 1024 * 1024
+/** The other program may be running and hold a lock; the main thread waits meanwhile. */
+const LOCK_WAIT_MS = 1000
+/** Two bytes of the file's header: 1 for a rollback journal, 2 for a write-ahead log. */
+const JOURNAL_KIND_AT = 18
+
+/** Runs `read` on another program's database, opened read-only and closed again. Throws what SQLite throws. */
+export function readDatabase<T>(path: string, read: (db: ForeignDatabase) => T): T {
+  const db = open(path)
+  try {
+    hideViews(db)
+    return read(db)
+  } finally {
+    db.close()
+  }
+}
+
+/** Throws a `MigrationError` that names the program unless the path holds an SQLite database. */
+export function requireDatabase(program: string, path: string): void {
+  const name = `${program} ${basename(path)}`
+  if (!existsSync(path)) throw new MigrationError(`${name} not found`, 'CONFIG_FILE_MISSING', { path })
+  if (!isSqliteFile(path)) {
+    throw new MigrationError(`${name} is not a readable database`, 'INVALID_CONFIG_FORMAT', { path })
+  }
+}
+
+/**
+ * Even a read-only connection leaves an empty write-ahead log and its index beside a database that has none.
+ * Such a database is complete in its one file, so it is read from memory unless it is too large for that.
+ */
+function open(path: string): ForeignDatabase {
+  const stats = statSync(path)
+  if (!stats.isFile()) throw new Error('not a regular file')
+  const isAtRest = !existsSync(`${path}-wal`) && !existsSync(`${path}-journal`)
+  if (!isAtRest || stats.size > MAX_COPIED_BYTES) {
+    return new Database(path, { readonly: true, fileMustExist: true, timeout: LOCK_WAIT_MS })
+  }
+  const bytes = readFileSync(path)
+  if (bytes[JOURNAL_KIND_AT] === 2) bytes.fill(1, JOURNAL_KIND_AT, JOURNAL_KIND_AT + 2)
+  return new Database(bytes, { readonly: true })
+}
+
+/** A view in the place of a table could run for ever. Temporary ones are found first and live in memory. */
+function hideViews(db: ForeignDatabase): void {
+  db.pragma('temp_store = MEMORY')
+  const views = db.prepare<[], string>("SELECT name FROM sqlite_master WHERE lower(type) = 'view'").pluck()
+  for (const name of views.all()) db.exec(`CREATE TEMP VIEW ${quoteSqlIdentifier(name)} AS SELECT 1 WHERE 0`)
+}

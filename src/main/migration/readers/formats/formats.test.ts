@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import Database from 'better-sqlite3-multiple-ciphers'
+import { folderWith } from '#test/macProfiles.ts'
+import { readDatabase } from './foreignDatabase.ts'
+import {
+  keyFileBoolean,
+  keyFileInteger,
+  keyFileList,
+  keyFileString,
+  parseKeyFile,
+  readKeyFile,
+} from './KeyFile.ts'
+import { parseMailboxList } from './MailboxText.ts'
+import { parseXml, xmlChild } from './SimpleXml.ts'
+import { quoteSqlIdentifier } from './SqlIdentifier.ts'
+
+test('a key file merges repeated groups and skips what is no entry', t => {
+  const text = '\uFEFF# note\nearly=1\n[A]\r\n key = value \r\nkey[de]=Wert\n[broken\n=x\n[B]\n[A]\nother=a=b'
+  const groups = [...parseKeyFile(text)].map(([name, keys]) => [name, Object.fromEntries(keys)])
+  assert.deepEqual(groups, [
+    ['A', { key: 'value ', other: 'a=b' }],
+    ['B', {}],
+  ])
+  assert.equal(readKeyFile(folderWith(t, {})), undefined)
+})
+
+test('the values of a key file read as text, list, boolean and integer', () => {
+  assert.equal(keyFileString(String.raw`a\sb\;c\nd\q\\n`), 'a b;c\nd\\q\\n')
+  assert.deepEqual(['a;b\\;c;', 'a;;b', ''].map(keyFileList), [['a', 'b;c'], ['a', '', 'b'], []])
+  assert.deepEqual([' TRUE ', '1', undefined].map(keyFileBoolean), [true, false, false])
+  assert.deepEqual([' -42 ', '+42', '4.2', ''].map(keyFileInteger), [-42, undefined, undefined, undefined])
+})
+
+test('a list of mailboxes keeps quoted commas, decodes names and takes each address once', () => {
+  const written = String.raw`"Lee, \"Ann\"" <ann@a.test>, ANN@a.test, nobody, =?utf-8?q?J=C3=B6?= <jo@a.test>, x@y`
+  assert.deepEqual(parseMailboxList(written), [
+    { email: 'ann@a.test', name: 'Lee, "Ann"' },
+    { email: 'jo@a.test', name: 'Jö' },
+    { email: 'x@y' },
+  ])
+})
+
+test('XML is read whole or not at all', () => {
+  const root = parseXml(
+    `<?xml version="1.0"?><!-- > --><a>&amp;&AMP;&#0;&#x41;<b x="1>2" y='&lt;' z=3/><![CDATA[&lt;]]></a>`,
+  )
+  assert.equal(root?.text, '&&AMP;&#0;A&lt;')
+  assert.deepEqual(xmlChild(root, 'b')?.attributes, { x: '1>2', y: '<' })
+  const nested = (depth: number) => '<a>'.repeat(depth) + '</a>'.repeat(depth)
+  assert.ok(parseXml(nested(63)))
+  for (const damaged of [
+    '',
+    '<a/><b/>',
+    '<a><b></a>',
+    '<a><b/>',
+    '<a x="></a>',
+    '<a><!-- </a>',
+    nested(64),
+  ]) {
+    assert.equal(parseXml(damaged), null, damaged)
+  }
+})
+
+test('a database in use is read with its latest rows, and an endless view is not run', t => {
+  const path = join(folderWith(t, {}), 'db')
+  const running = new Database(path)
+  t.after(() => running.close())
+  running.exec(`PRAGMA journal_mode = WAL; CREATE TABLE "a""; --" (n); INSERT INTO "a""; --" VALUES (7);
+    CREATE VIEW accounts AS WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) SELECT max(n) FROM r`)
+  const rowsOf = (table: string) =>
+    readDatabase(path, db => db.prepare(`SELECT * FROM ${quoteSqlIdentifier(table)}`).all())
+  assert.deepEqual(rowsOf('a"; --'), [{ n: 7 }])
+  assert.deepEqual(rowsOf('accounts'), [])
+  assert.throws(() => quoteSqlIdentifier('a\0b'), /NUL/)
+})

@@ -1,0 +1,90 @@
+// On Windows everything comes from the user's registry; no file of Outlook is opened.
+import { OUTLOOK_PROFILE_REGISTRY_PATHS } from '../../detection/OutlookRegistryPaths.ts'
+import {
+  decodeHexString,
+  decodeWideString,
+  listSubkeys,
+  type RegistryKey,
+  type RegistryValue,
+  readKey,
+  readKeyRecursive,
+} from '../../detection/WindowsRegistry.ts'
+import type { ParsedAccount, ProfileScanResult } from '../../importModel.ts'
+import { isHostOf } from '../providers.ts'
+import { localPartOf, port, uniqueByAddress } from '../values.ts'
+import { MICROSOFT_IMAP_HOST, microsoftAccount, warn } from './outlookScan.ts'
+
+const IDENTITIES_KEY = 'HKEY_CURRENT_USER\\Software\\Microsoft\\Office\\16.0\\Common\\Identity\\Identities'
+const ADDRESS_VALUES = ['email address', 'smtp address', 'email', 'user name']
+const MICROSOFT_HOSTS = [MICROSOFT_IMAP_HOST, 'outlook.office.com']
+
+export function parseProfileWindows(result: ProfileScanResult): void {
+  const profiles = OUTLOOK_PROFILE_REGISTRY_PATHS.flatMap(root => listSubkeys(root))
+  const profileKeys = profiles.flatMap(profile => listSubkeys(profile)).flatMap(path => readKey(path) ?? [])
+  const identityKeys = [...readKeyRecursive(IDENTITIES_KEY).values()]
+  result.accounts = uniqueByAddress([
+    ...profileKeys.flatMap(key => profileAccount(key) ?? []),
+    ...identityKeys.flatMap(key => identityAccount(key) ?? []),
+  ])
+  if (!result.accounts.length) {
+    warn(result, 'outlook-no-registry-accounts', 'No email accounts found in Outlook registry')
+  }
+}
+
+function profileAccount(key: RegistryKey): ParsedAccount | undefined {
+  const value = valuesOf(key)
+  const portOf = (name: string) => port(/^\d+/.exec(value(name) ?? '')?.[0])
+  const email = ADDRESS_VALUES.map(name => value(name)).find(written => written?.includes('@'))
+  if (!email) return undefined
+
+  const imapHost = value('imap server', 'imap host') ?? ''
+  const popHost = imapHost ? undefined : value('pop3 server', 'pop server')
+  const hostname = popHost ?? imapHost
+  const incomingPort = popHost === undefined ? (portOf('imap port') ?? 993) : 995
+  const withoutSsl = incomingPort === 143 ? 'starttls' : 'none'
+  const username = value('imap user', 'pop3 user', 'user name') ?? email
+  const isOAuth = value('authentication')?.includes('OAuth') || isHostOf(hostname, MICROSOFT_HOSTS)
+  return {
+    sourceClient: 'outlook',
+    id: `outlook-${email.toLowerCase()}`,
+    email,
+    displayName: value('display name', 'account name') || localPartOf(email),
+    incomingServer: {
+      type: popHost === undefined ? 'imap' : 'pop3',
+      hostname,
+      port: incomingPort,
+      security: value('imap use ssl') === '0' ? withoutSsl : 'ssl',
+      username,
+    },
+    outgoingServer: {
+      hostname: value('smtp server', 'smtp host') ?? '',
+      port: portOf('smtp port') ?? 587,
+      security: value('smtp use ssl') === '1' ? 'ssl' : 'starttls',
+      username,
+    },
+    isOAuth,
+    ...(isOAuth && { oauthProvider: 'microsoft' }),
+  }
+}
+
+function identityAccount(key: RegistryKey): ParsedAccount | undefined {
+  const value = valuesOf(key)
+  const email = value('emailaddress', 'upn')
+  return email?.includes('@') ? microsoftAccount('outlook365-', email, value('friendlyname')) : undefined
+}
+
+/** The returned function takes names in lower case and gives the text of the first that the key has. */
+function valuesOf(key: RegistryKey): (...names: string[]) => string | undefined {
+  const byName = new Map(key.values.map(value => [value.name.toLowerCase(), value]))
+  return (...names) => {
+    const found = names.map(name => byName.get(name)).find(Boolean)
+    return found && cleanRegistryValue(found)
+  }
+}
+
+/** Binary text is in single bytes or in UTF-16, which shows in its terminator of two zero bytes. */
+function cleanRegistryValue({ type, value }: RegistryValue): string {
+  const data = value.trim()
+  if (type !== 'REG_BINARY') return data
+  return data.length % 4 === 0 && data.endsWith('0000') ? decodeWideString(data) : decodeHexString(data)
+}

@@ -1,0 +1,28 @@
+import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { sep } from 'node:path'
+
+/** Signatures can hold their pictures. */
+export const MAX_SIGNATURE_BYTES = 8 * 1024 * 1024
+
+/** Whether a name out of a program's data can be joined to a folder without leaving it. */
+export function isPlainName(name: string): boolean {
+  return name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)
+}
+
+/** Throws for a file over the limit and for anything but a regular file: a pipe would block for ever. */
+export function readBoundedFile(path: string, maxBytes: number): Buffer {
+  const stats = statSync(path)
+  if (!stats.isFile()) throw new Error('not a regular file')
+  if (stats.size > maxBytes) throw new Error('file too large')
+  return readFileSync(path)
+}
+
+/**
+ * For files whose content is taken over as it is, such as signatures. Also throws for a link that leads
+ * out of the folder, which could put any of the user's files under their mails.
+ */
+export function readFileInside(folder: string, path: string, maxBytes: number): Buffer {
+  const target = realpathSync(path)
+  if (!target.startsWith(realpathSync(folder) + sep)) throw new Error('link out of the profile')
+  return readBoundedFile(target, maxBytes)
+}
