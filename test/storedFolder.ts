@@ -11,7 +11,7 @@ import {
 } from '#main/intake/hydration/backgroundHydration.ts'
 import { createMailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { prepareMailWrite } from '#main/intake/pipeline/prepareMailWrite.ts'
-import { fetchTextPartsInBatches } from '#main/intake/TextPartsFetch.ts'
+import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
 import { fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
 import { buildMetadataFetchOptions, buildSelectiveFetchOptions } from '#main/sync/folder/fetchItems.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
@@ -60,7 +60,8 @@ export function storeFolder(
       await writer.push((await prepareMailWrite({ ...context, message, uidValidity }, { mode }))!)
     }
     if (content === 'text parts') {
-      await fetchTextPartsInBatches(client, uids, buildSelectiveFetchOptions(), store, 100, 'desc')
+      for await (const message of fetchWithTextParts(client, '1:*', buildSelectiveFetchOptions()))
+        await store(message)
     } else {
       await fetchMessagesInBatches(
         client,

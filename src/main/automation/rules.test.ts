@@ -159,6 +159,20 @@ for (const road of ['batch', 'live']) {
   })
 }
 
+test('rules read the header of a mail that the batch sync fetches whole', async () => {
+  const account = await syncedAccount()
+  replaceAutomationRules([
+    testRule(
+      [['full_headers', 'contains', 'X-Kind: bill']],
+      [['move_to_mailbox', account.mailboxId('Bills')]],
+    ),
+  ])
+  const headers = { 'Content-Type': 'application/pdf', 'X-Kind': 'bill' }
+  await account.append('INBOX', testMail({ headers }))
+  await account.sync()
+  await until(() => account.rows('Bills').length === 1)
+})
+
 test('a mail held in an earlier run waits while its body is pending, and an undecided rule never acts', async () => {
   const account = await syncedAccount('Comes', 'Never comes')
   const [comes, never] = account.rows('INBOX').map(row => row.pid) as [number, number]

@@ -83,9 +83,8 @@ async function syncSingleMail(client: ImapFlow, folder: Folder, uid: number): Pr
   const mailboxId = mailboxIdOf(folder)
   const mailbox = { path, specialUse: specialUseOf(mailboxId) }
   const uidValidity = selectedValidityIfPath(client, path) || null
-  return (
-    (await applyFetchedMessage({ message, mailAccount, mailbox, mailboxId, uidValidity, client })) !== null
-  )
+  const params = { message, mailAccount, mailbox, mailboxId, uidValidity, client }
+  return (await applyFetchedMessage(params, { parsesAnySize: true })) !== null
 }
 
 /** Fetches the server's copy of a sent mail, which fills in its local row, and puts it into its conversation. */

@@ -1,13 +1,7 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow, MessageStructureObject } from 'imapflow'
 import { extractTextPartIds } from '#main/bodies/content/textParts.ts'
-import { isTransientFetchFailure } from '#main/connections/imapErrors.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import {
-  type ChunkedFetchOptions,
-  cleanUids,
-  type FetchHandler,
-  fetchMessagesInBatches,
-} from '#main/sync/folder/fetchInBatches.ts'
+import { cleanUids } from '#main/sync/folder/fetchInBatches.ts'
 
 // Fetches mails with their readable text and without their attachments. Which sections those are depends on each
 // mail's structure, and Gmail fails a whole FETCH that names a section one mail lacks. So the structures come
@@ -97,39 +91,4 @@ export async function fetchOneWithTextParts(
  */
 function isStructureAnswer(message: FetchMessageObject): boolean {
   return message.uid > 0 && (message.bodyStructure !== undefined || message.flags === undefined)
-}
-
-/**
- * `fetchMessagesInBatches` with each mail's text parts. A group that the server refuses does not keep the others
- * from being fetched; a time-out or a lost connection does.
- */
-export async function fetchTextPartsInBatches(
-  client: ImapFlow,
-  uids: Iterable<number>,
-  items: FetchQueryObject,
-  handler: FetchHandler,
-  batchSize: number,
-  direction: 'asc' | 'desc',
-  options: ChunkedFetchOptions = {},
-): Promise<void> {
-  const errors: unknown[] = []
-  const strict = { ...options, rethrowErrors: true }
-  const fetchPass = (wanted: Iterable<number>, query: FetchQueryObject, handle: FetchHandler) =>
-    fetchMessagesInBatches(client, wanted, query, handle, batchSize, direction, null, strict).catch(error => {
-      errors.push(error)
-    })
-
-  const structures = new Map<number, FetchMessageObject>()
-  await fetchPass(
-    uids,
-    STRUCTURE_FETCH_OPTIONS,
-    message => isStructureAnswer(message) && structures.set(message.uid, message),
-  )
-  for (const { uids: group, bodyParts } of groupUidsByBodyParts(structures).values()) {
-    if (errors.some(error => isTransientFetchFailure(client, error))) break
-    await fetchPass(group, { ...items, bodyStructure: false, bodyParts }, message =>
-      handler({ ...message, bodyStructure: structures.get(message.uid)?.bodyStructure }),
-    )
-  }
-  if (errors.length > 0 && options.rethrowErrors) throw errors[0]
 }

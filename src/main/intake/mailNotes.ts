@@ -22,15 +22,11 @@ export function handleSetNote(
     if (!result.ok) return { success: false, note: result.note }
 
     guarded('mail:set-note: history failed:', () => recordNoteChange(pid, result))
-    broadcastNoteUpdate(result.affectedPids.length > 0 ? result.affectedPids : [pid], result)
+    const mailPids = result.affectedPids.length > 0 ? result.affectedPids : [pid]
+    broadcast('mail-note-updated', { mailPid: mailPids[0]!, mailPids, ...noteFields(result) })
     broadcast('refresh-all-mail-data-from-db')
     return { success: true, ...noteFields(result) }
   })
-}
-
-export function broadcastNoteUpdate(pids: number[], stored: StoredNote): void {
-  if (pids.length > 0)
-    broadcast('mail-note-updated', { mailPid: pids[0]!, mailPids: pids, ...noteFields(stored) })
 }
 
 function noteFields({ note, created_at, updated_at }: StoredNote): MailNote {

@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, TOO_LARGE_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { handleExpandTnefMail } from '#main/mime/tnef/expandStoredMail.ts'
 import { cachedOrDerivedBuffer } from '#main/mime/tnef/TnefChildContent.ts'
 import { entity, filePart, multipart, textPart, winmail } from '#test/rawMail.ts'
@@ -65,11 +66,13 @@ const MESSY: Record<string, [message: string | Buffer, text: RegExp]> = {
   'damaged winmail.dat': [outlook(goodContainer.subarray(0, 20)), /stub/],
 }
 
-for (const content of ['metadata', 'text parts', 'source'] as const) {
-  test(`every messy mail gets a row with its text, stored from its ${content}`, async () => {
+for (const content of ['metadata', 'text parts', 'source', 'a sync'] as const) {
+  test(`every messy mail gets a row with its text, stored from ${content}`, async () => {
     const account = await world.addAccount()
     for (const [message] of Object.values(MESSY)) await account.append('INBOX', message)
-    await hydrate(account, { INBOX: await storeFolder(account, 'INBOX', content) })
+    if (content === 'a sync') await account.sync()
+    else await storeFolder(account, 'INBOX', content)
+    await hydrate(account, { INBOX: account.rows('INBOX').map(row => row.uid) })
 
     const rows = db
       .prepare<[string], { mail_body: string; body_search_text: string; date: number }>(
@@ -88,6 +91,19 @@ for (const content of ['metadata', 'text parts', 'source'] as const) {
   })
 }
 
+test('thousands of pictures beside a long text do not hold up the sync', async () => {
+  const account = await world.addAccount()
+  const text = textPart(`<img src="cid:0@x">${'some words\r\n'.repeat(100_000)}`, 'html')
+  const picture = (index: number) => entity(['Content-Type: image/png', `Content-ID: <${index}@x>`], 'x')
+  await account.append(
+    'INBOX',
+    multipart('mixed', [text, ...Array.from({ length: 5_000 }, (_, index) => picture(index))]),
+  )
+  await account.sync()
+  const files = db.prepare('SELECT amount_attachments FROM mails WHERE mail_account_id = ?').pluck()
+  assert.equal(files.get(account.id), MAX_ATTACHMENT_ROWS - 1)
+})
+
 test('of a 60 MB mail only the text is fetched; one without a text of its own is marked and left', async () => {
   const account = await world.addAccount()
   const file = filePart('film.bin', 'application/octet-stream', Buffer.alloc(45_000_000))
@@ -105,18 +121,20 @@ test('of a 60 MB mail only the text is fetched; one without a text of its own is
 
 test('a stored winmail.dat is unpacked on request, and a lost file is taken out of the server copy again', async () => {
   const account = await world.addAccount()
-  await account.append('INBOX', outlook(goodContainer))
+  await account.append('INBOX', `Message-ID: <outlook@x>\r\n${outlook(goodContainer)}`)
   await account.append('INBOX', testMail())
   await storeFolder(account, 'INBOX', 'text parts')
   const [pid, plainPid] = account.rows('INBOX').map(row => row.pid)
 
+  // As after a queued move: the row's uid is that of another mail in this folder.
+  db.prepare('UPDATE mails SET uid = 1 WHERE pid = ?').run(plainPid)
   assert.deepEqual(await handleExpandTnefMail(pid), { ok: true, bodyReplaced: true, attachmentCount: 1 })
   assert.deepEqual(await handleExpandTnefMail(pid), { ok: true, alreadyExpanded: true })
   assert.deepEqual(await handleExpandTnefMail(plainPid), {
     ok: false,
     error: 'No readable TNEF container in this message.',
   })
-  assert.equal(account.rows('INBOX')[0]!.mail_body, '<p>unpacked</p>')
+  assert.equal(account.rows('INBOX').find(row => row.pid === pid)!.mail_body, '<p>unpacked</p>')
 
   const readFiles = db.prepare<[unknown], { id: number; filename: string; cached_path: string | null }>(
     'SELECT * FROM attachments WHERE mail_pid = ?',

@@ -15,7 +15,11 @@ export function normalizeDisposition(value: unknown): string | null {
   return type === '' ? null : type.replace(/[A-Z]/g, letter => letter.toLowerCase())
 }
 
+/** The size of a body times its mail's parts. Beyond it no reference is searched for, and the part is a file. */
+const MAX_SEARCHED_BYTES = 128 * 1024 * 1024
+
 interface RuleOperands {
+  mailPid: string
   body: string
   cid: string
   mime: string
@@ -23,14 +27,18 @@ interface RuleOperands {
 }
 
 /** 1 for a picture of the text, 0 for a file; the operands are SQL expressions. */
-export function inlineRuleSql({ body, cid, mime, disposition }: RuleOperands): string {
+export function inlineRuleSql({ mailPid, body, cid, mime, disposition }: RuleOperands): string {
   const bare = `lower(trim(trim(trim(${cid}), '<>')))`
   const isImage = `ifnull(${mime}, '') LIKE 'image/%'`
+  const partCount = `(SELECT count(*) FROM attachments part WHERE part.mail_pid = ${mailPid})`
   return `CASE
     WHEN ifnull(${bare}, '') = '' THEN 0
     WHEN ${bare} LIKE '%${OWN_INLINE_CID_SUFFIX}' THEN 1
-    WHEN ${holdsTextSql(body)}
-      THEN (${isImage} AND ${isNamedInMarkerSql(body, bare)}) OR ${isReferencedSql(body, bare)}
+    WHEN ${holdsTextSql(body)} THEN CASE
+      WHEN ${isImage} AND ${isNamedInMarkerSql(body, bare)} THEN 1
+      WHEN octet_length(${body}) * ${partCount} > ${MAX_SEARCHED_BYTES} THEN 0
+      ELSE ${isReferencedSql(body, bare)}
+    END
     WHEN lower(trim(ifnull(${disposition}, ''))) = 'attachment' THEN 0
     ELSE ${isImage}
   END`
@@ -61,9 +69,15 @@ function isReferencedSql(body: string, bare: string): string {
   return `(${body} LIKE '%cid:%' AND (${found.join(' OR ')}))`
 }
 
-/** The rule for a stored row of `attachments`, over the body of the mail with the pid given by an SQL expression. */
-export function inlineRuleForRowSql(alias: string, mailPid = `${alias}.mail_pid`): string {
-  const operands = { cid: `${alias}.cid`, mime: `${alias}.mime_type`, disposition: `${alias}.disposition` }
+/** The rule for a stored row of `attachments`, over the body of its mail. */
+export function inlineRuleForRowSql(alias: string): string {
+  const mailPid = `${alias}.mail_pid`
+  const operands = {
+    mailPid,
+    cid: `${alias}.cid`,
+    mime: `${alias}.mime_type`,
+    disposition: `${alias}.disposition`,
+  }
   return `CASE WHEN ifnull(${alias}.cid, '') = '' THEN 0 ELSE ifnull(
     (SELECT ${inlineRuleSql({ ...operands, body: 'mail.mail_body' })} FROM mails mail WHERE mail.pid = ${mailPid}),
     ${inlineRuleSql({ ...operands, body: 'NULL' })}) END`

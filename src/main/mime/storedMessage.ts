@@ -7,6 +7,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { checkEnvelopeIdentity } from '#main/intake/envelopeIdentity.ts'
 import { resolveMailIdentity } from '#main/intake/MailIdentity.ts'
 import { readMimeParts, toImapflowBodyStructure } from './raw/RawMimeWalk.ts'
 
@@ -53,30 +54,27 @@ export async function fetchSourceForUnlock(
   try {
     await client.connect()
     const { uidValidity } = await client.mailboxOpen(row.mailbox_path ?? '', { readOnly: true })
-    const fetch = async (uid: number | null | undefined) =>
-      (uid &&
-        (await client.fetchOne(
-          String(uid),
-          { source: true, envelope: true, bodyStructure },
-          { uid: true },
-        ))) ||
-      null
+    const identity = resolveMailIdentity(row)?.value
+    const fetch = async (uid: number | null | undefined) => {
+      const items = { source: true, envelope: true, bodyStructure }
+      const message = uid && (await client.fetchOne(String(uid), items, { uid: true }))
+      // A row that a queued move put into the folder still has the uid of its source folder.
+      return message && checkEnvelopeIdentity(identity, message.envelope) !== 'mismatch' ? message : null
+    }
     // In another generation of the folder the uid names another mail.
     const uidHolds = !row.uid_validity || row.uid_validity === Number(uidValidity)
     return {
       ok: true,
-      fetched: (await fetch(uidHolds ? row.uid : null)) ?? (await fetch(await searchUid(client, row))),
+      fetched: (await fetch(uidHolds ? row.uid : null)) ?? (await fetch(await searchUid(client, identity))),
     }
   } finally {
     await closeWithGrace(client)
   }
 }
 
-async function searchUid(client: ImapFlow, row: StoredMailRow): Promise<number | undefined> {
-  const identity = resolveMailIdentity(row)
+async function searchUid(client: ImapFlow, identity: string | undefined): Promise<number | undefined> {
   const found =
-    identity &&
-    (await client.search({ header: { 'message-id': getFullMessageId(identity.value) } }, { uid: true }))
+    identity && (await client.search({ header: { 'message-id': getFullMessageId(identity) } }, { uid: true }))
   return found ? found[0] : undefined
 }
 

@@ -19,6 +19,7 @@ const WRITE_FINDINGS = `
 
 const RECHECK_VERSION = 1
 const RECHECK_VERSION_KEY = 'smimeVerdictRecheckVersion'
+const DECRYPTION_DELAY_MS = 1_500
 const RECHECK_DELAY_MS = 5_000
 const RESET_OLD_VERDICTS = [
   `UPDATE mails SET smime_signature_valid = NULL, smime_error = NULL
@@ -105,7 +106,7 @@ async function store(pid: number, result: IncomingSmimeResult, announce: boolean
       isEncrypted: Number(isEncrypted),
     },
   ])
-  if (isEncrypted) scheduleCryptoFollowUp()
+  if (isEncrypted) scheduleCryptoFollowUp(DECRYPTION_DELAY_MS)
   if (announce)
     guarded('[SmimeVerifyMail] telling the windows failed:', () =>
       broadcast('mail-crypto-content-updated', { pids: [pid] }),

@@ -12,6 +12,7 @@ import {
 import { isPgpMimeSignedStructure } from '#main/mime/crypto/cryptoStructure.ts'
 import { normalizeDisposition } from '#main/mime/InlineAttachmentRule.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
+import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { buildTNEFChildPartId, isTNEFAttachment } from '#main/mime/tnef/tnefParts.ts'
 import { replaceReservedNameChars } from '../shared/AttachmentRisk.ts'
 import { withoutCidBrackets } from '../shared/cidImages.ts'
@@ -49,9 +50,12 @@ export function decideAttachmentRows(
   structure: Structure,
   parsed: readonly ParsedAttachment[] | null | undefined,
 ): DecidedRow[] {
-  return parsed?.length
-    ? [...rowsFromParser(structure, parsed), ...invitationRows(structure, parsed)]
-    : rowsFromStructure(structure)
+  if (!parsed?.length) return rowsFromStructure(structure).slice(0, MAX_ATTACHMENT_ROWS)
+  const listed = parsed.slice(0, MAX_ATTACHMENT_ROWS)
+  return [...rowsFromParser(structure, listed), ...invitationRows(structure, listed)].slice(
+    0,
+    MAX_ATTACHMENT_ROWS,
+  )
 }
 
 export function rowOfNode(

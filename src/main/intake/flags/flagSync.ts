@@ -10,7 +10,6 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { flagColorForServerFlags, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { flagsJsonEquivalent, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
-import type { MailAccount } from '#main/foundation/MailAccount.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
@@ -171,7 +170,7 @@ export async function applyCondstoreFlagChanges(
 
 /** Throws when a chunk could not be fetched or written, after the others were applied. */
 export async function refreshFlagsForUids(
-  params: FlagSyncParams & { uids: Iterable<number>; mailAccount?: MailAccount },
+  params: FlagSyncParams & { uids: Iterable<number> },
 ): Promise<{ fetched: number; changed: number }> {
   const result = { fetched: 0, changed: 0 }
   const block: FetchedFlags = new Map()
@@ -202,9 +201,7 @@ export function isSelectedGeneration({ client, mailboxPath, uidValidity }: Selec
 }
 
 /** Looks again at the mails whose tag change was held back; returns how many. On Gmail the All Mail poll does. */
-export async function recheckHeldBackTagChanges(
-  params: SelectedFolderParams & { mailAccount?: MailAccount },
-): Promise<number> {
+export async function recheckHeldBackTagChanges(params: SelectedFolderParams): Promise<number> {
   if (params.isGmail || !isSelectedGeneration(params)) return 0
   const uids = dueRecheckCopies(db, params.mailboxId, Date.now()).map(copy => copy.uid)
   if (uids.length > 0) await refreshFlagsForUids({ ...params, uids })

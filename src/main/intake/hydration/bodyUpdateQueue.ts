@@ -3,6 +3,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { noteBodyArrivals } from '../bodyArrivals.ts'
 import { buildMailUpdateByPidQueries } from '../rows/MailWriteDAO.ts'
@@ -17,13 +18,14 @@ const PAUSE_MS = 50
 const TIMEOUT_MS = 30_000
 const TIMEOUT_PER_ROW_MS = 500
 
-let queue: { sql: string; params: unknown[] }[] = []
+let queue: { sql: string; params: unknown[]; isEncrypted: boolean }[] = []
 /** The last flush of the chain; flushes run one after another, whoever starts them. */
 let lastFlush: Promise<void> = Promise.resolve()
 
 /** Throws for columns that may not be written. The caller must start a flush after its last update. */
 export function enqueueBodyUpdate(pid: number, updates: MailRow): void {
-  queue.push(...buildMailUpdateByPidQueries([{ pid, updates }]))
+  const [query] = buildMailUpdateByPidQueries([{ pid, updates }])
+  queue.push({ ...query!, isEncrypted: updates.crypto_content_status === 'pending' })
 }
 
 /** Starts a flush and waits only for the one before it, so a producer is at most one flush ahead. */
@@ -52,6 +54,8 @@ function scheduleBodyFlush(profiler: ProfilerScope | null | undefined, recordKey
       )
     }
     profiler?.record(recordKey, performance.now() - startedAt, { updates: updates.length })
+    // A pass that ran while the update waited here did not see its mark.
+    if (updates.some(update => update.isEncrypted)) scheduleCryptoFollowUp()
     noteBodyArrivals()
   })
   return lastFlush

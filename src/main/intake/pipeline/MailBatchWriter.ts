@@ -1,4 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
+import type { EnvelopedMessage } from '#main/mime/mailColumns.ts'
+import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { applyDerivedMailColumns } from '../rows/MailWriteDAO.ts'
 import { type BatchTarget, type WrittenMail, writeBatchRows } from './batchWrite.ts'
 import { makeBlockedMailsBatchMover, runPostWriteWorkSingle } from './postWriteWork.ts'
@@ -31,6 +33,12 @@ export type BatchWriterStats = MailBatchWriter['stats']
 /** One for each folder pass; the caller closes it on every path. */
 export function createMailBatchWriter(options: MailBatchWriterOptions): MailBatchWriter {
   return new MailBatchWriter(options)
+}
+
+/** Rules still read the header. It is copied, as a view would keep the whole source in memory. */
+function withoutContent({ source, bodyParts: _dropped, ...message }: EnvelopedMessage): EnvelopedMessage {
+  if (!source) return message
+  return { ...message, headers: Buffer.from(source.subarray(0, findHeaderBodySeparator(source)?.bodyStart)) }
 }
 
 export class MailBatchWriter {
@@ -73,7 +81,7 @@ export class MailBatchWriter {
     const { maxQueueItems, maxQueueBytes } = this.#options
     const queued = {
       ...item,
-      message: { ...item.message, source: undefined, bodyParts: undefined },
+      message: withoutContent(item.message),
       // Mail by mail: for a whole batch at once the search texts would hold up the main thread.
       tempMessage: applyDerivedMailColumns(item.tempMessage),
     }
@@ -190,9 +198,6 @@ export class MailBatchWriter {
 
   async #followUp(written: WrittenMail[]): Promise<void> {
     const { mailAccount, mailbox, mailboxId } = this.#options
-    const newMails = written
-      .filter(({ result }) => result.action === 'inserted')
-      .map(({ item, result }) => ({ ...item, pid: result.pid }))
     const context = {
       mailAccount,
       mailbox,
@@ -206,7 +211,9 @@ export class MailBatchWriter {
         runPostWriteWorkSingle(result, item, context),
       )
     }
-    const blocked = newMails.filter(mail => mail.blockedSender)
+    const blocked = written
+      .filter(({ item, result }) => item.blockedSender && result.action === 'inserted')
+      .map(({ item, result }) => ({ ...item, pid: result.pid }))
     if (blocked.length === 0 || this.#aborted) return
     // Not awaited: the move needs the lock of the connection, which the folder pass holds until this writer is done.
     void guarded(`[MailBatchWriter] batched blocked-sender move failed for ${mailboxId}:`, () =>

@@ -14,6 +14,7 @@ import { runOneTimeBodyRepairs } from '../repairs/oneTimeRepairs.ts'
 import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
 import { buildMailUpdateByPidSql } from '../rows/MailWriteSql.ts'
 import { createMailBatchWriter, type MailBatchWriterOptions } from './MailBatchWriter.ts'
+import { applyFetchedMessage } from './postWriteWork.ts'
 import { type PreparedMailItem, prepareMailWrite } from './prepareMailWrite.ts'
 
 // From prepared mails to rows, in the real database and without a server.
@@ -76,7 +77,7 @@ test('every mail gets exactly one row, however often it is fetched and whatever 
   assert.equal((await fetchAll()).updated, 5)
   assert.deepEqual(folder.rows('pid, uid, message_id'), stored)
 
-  await deleteMailsByPids([stored[0]![0]])
+  deleteMailsByPids([stored[0]![0]])
   await folder.store(folder.prepare(2, '<a@x>', withText('second copy')))
   assert.deepEqual(folder.rows('pid, body_search_text, sender_email')[0], [
     stored[1]![0],
@@ -119,6 +120,15 @@ test('an update keeps what only this device knows', async () => {
     [new Set(['flagged']), 'purple', 'body', ['r@x'], [{ address: 'hidden@x.org', name: '' }]],
     [new Set(['seen']), null, '', [], []],
   ])
+})
+
+test("the server's copy of a large sent mail leaves its row with a text", async () => {
+  const folder = newFolder()
+  await folder.store(folder.prepare(1, '<a@x>', withText('the text')))
+  const large = multipart('mixed', [textPart('the text'), filePart('f.bin', 'a/b', Buffer.alloc(9_000_000))])
+  const { message } = await folder.prepare(1, '<a@x>', { source: Buffer.from(large) })
+  await applyFetchedMessage({ ...folder, message, uidValidity: 7 }, { parsesAnySize: true })
+  assert.deepEqual(folder.rows('mail_preview, body_search_text'), [['the text', 'the text']])
 })
 
 test('one row that cannot be written costs only itself, and is counted', async context => {

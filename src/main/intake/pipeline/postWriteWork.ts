@@ -11,6 +11,7 @@ import { extractHeaderString } from '#main/automation/evaluation/buildRuleContex
 import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -19,7 +20,9 @@ import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isRefetchedFallbackMail } from '#main/live/reconcile/RefetchedFallbackMails.ts'
 import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import { learnKeysOfMail } from '#main/mime/crypto/mailKeyImport.ts'
+import { decryptOrVerify } from '#main/mime/crypto/onDemandCrypto.ts'
 import { applyReadReceiptMark } from '#main/mime/mailColumns.ts'
+import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
 import { fallbackIdsOfEnvelope } from '../envelopeIdentity.ts'
@@ -70,6 +73,7 @@ export async function runPostWriteWorkSingle(
   const { pid, action } = result
   if (action === 'ignored' || action === 'no-row') return
   const { mailAccount, maybeYield = createTimeBasedYielder() } = context
+  const { message, parsed, isBackgroundHydration } = item
   const isNew = action === 'inserted' || action === 'dup-inserted'
 
   if (!isNew) await markSignatureAsOwed(pid, item.tempMessage)
@@ -77,22 +81,26 @@ export async function runPostWriteWorkSingle(
   if (crypto_content_status === 'pending' || smime_status === 'signed') scheduleCryptoFollowUp()
   await recordDetectedKinds(pid, item, mailAccount.id, isNew)
   await maybeYield()
-  if (!item.isBackgroundHydration && !isNew && !isDraftAheadOfCopy(result)) {
-    guarded(`saveAttachments (${action}) failed:`, () => saveAttachments(item.message, pid, item.parsed))
+  if (!isBackgroundHydration && !isNew && !isDraftAheadOfCopy(result)) {
+    guarded(`saveAttachments (${action}) failed:`, () => saveAttachments(message, pid, parsed))
     await maybeYield()
   }
+  // The batch writer has dropped the source: its mails are left to the follow-up pass.
+  if (message.source && parsed && !isBackgroundHydration) await decryptOrVerify(pid, message.source, parsed)
   if (action === 'dup-inserted') return
 
-  if (item.parsed) await learnKeysOfMail(pid, mailAccount.id, item.message, item.parsed)
+  // The user is asked about every enclosed key, which would be a flood for years of old mail.
+  if (parsed)
+    await learnKeysOfMail(pid, mailAccount.id, message, parsed, { withEnclosed: !isBackgroundHydration })
 
   if (item.tempMessage.is_reaction) {
     await guarded('[Reaction] failed to create thread event for incoming reaction:', () =>
       createReactionThreadEvent(pid, item.tempMessage, mailAccount.id),
     )
   }
-  if (item.isBackgroundHydration) return
-  applyLabelsAsTags(pid, item.labels)
-  if (hasKeywords(item.message.flags)) adoptServerTags(pid, item.message.flags)
+  if (isBackgroundHydration) return
+  applyLabelsAsTags(pid, message.labels)
+  if (hasKeywords(message.flags)) adoptServerTags(pid, message.flags)
   if (action === 'inserted') await handleArrival(pid, item, context)
 }
 
@@ -187,11 +195,17 @@ export async function applyFetchedMessage(
   const item = await prepareMailWrite(params, options)
   if (!item) return null
   await maybeYield()
-  const existing = findRowsOfFetchedMails(mailAccount.id, mailboxId, [fetchedMailKey(item)]).get(
-    item.messageId,
-  )
-  if (existing) existing.folderTakesColorBits = folderCarriesFlagColors(client, false, mailbox.path)
-  const result = writePreparedMail(item, params, existing)
+  const write = () => {
+    const rows = findRowsOfFetchedMails(mailAccount.id, mailboxId, [fetchedMailKey(item)])
+    const existing = rows.get(item.messageId)
+    if (existing && !item.isBackgroundHydration) {
+      existing.folderTakesColorBits = folderCarriesFlagColors(client, false, mailbox.path)
+      existing.flagsPending = pidsWithPendingFlagActions(db, mailAccount.id).has(existing.pid)
+    }
+    return writePreparedMail(item, params, existing)
+  }
+  // The hydration only queues its update.
+  const result = item.isBackgroundHydration ? write() : await withTransactionLock(write)
   await runPostWriteWorkSingle(result, item, { mailAccount, mailbox, mailboxId, maybeYield })
   return result.action
 }

@@ -4,6 +4,7 @@ import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { previewFromSource } from '#main/bodies/content/sourcePreview.ts'
 import { newsletterEntryOf } from '#main/bodies/newsletters/NewsletterArrival.ts'
 import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
+import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/MailAccount.ts'
 import {
@@ -59,6 +60,8 @@ export interface PrepareOptions {
   isArrival?: boolean
   /** Only the body of an existing row is wanted, and a slow parse must not put it off a second time. */
   isBackgroundHydration?: boolean
+  /** The source is parsed whatever its size: no marker must take the place of a sent mail's text. */
+  parsesAnySize?: boolean
   /** The message's text parts, when the caller has put them together already. */
   assembled?: ReturnType<typeof assembleBodyFromBodyParts>
 }
@@ -72,12 +75,9 @@ export interface PreparedMailItem {
   isBackgroundHydration: boolean
   /** The body is left to the background hydration: it is large, slow to parse or incomplete. */
   deferredForBackground: boolean
-  markedAsTooLarge: boolean
-  parseFailedInBackground: boolean
   tempMessage: MailRow
   parsed: ParsedMessage | null
   message: EnvelopedMessage
-  labels: Set<string> | undefined
   /** Set for a mail from a blocked contact, which is moved away once it is stored. */
   blockedSender?: boolean
   /** What the item weighs in the batch writer's queue. */
@@ -131,12 +131,10 @@ export async function prepareMailWrite(
     isBacklog: options.mode === 'metadata' && !options.isArrival,
     isBackgroundHydration: options.isBackgroundHydration === true,
     deferredForBackground: body.state === 'deferred',
-    markedAsTooLarge: body.state === 'too-large',
-    parseFailedInBackground: body.state === 'parse-failed',
     tempMessage: row,
     parsed,
     message,
-    labels: message.labels,
+    blockedSender: envelope.from?.some(({ address }) => isEmailBlocked(address)),
     approxBytes: mail_body.length + mail_preview.length,
     readReceiptMark: kinds?.readReceiptMark ?? null,
     newsletterUpsert: newsletter
@@ -150,8 +148,9 @@ async function readBody(message: FetchMessageObject, options: PrepareOptions): P
   const { source, uid } = message
   const inBackground = options.isBackgroundHydration === true
   const profiler = writePathProfiler(inBackground) ?? DISABLED_SCOPE
+  const isPatient = inBackground || options.parsesAnySize === true
   const startedAt = performance.now()
-  if (source && source.length > TOO_LARGE_BODY_BYTES) {
+  if (source && source.length > TOO_LARGE_BODY_BYTES && !options.parsesAnySize) {
     const size = (source.length / 2 ** 20).toFixed(2)
     console.warn(
       `[Sync] Marking extremely large email: uid=${uid}, size=${size}MB (> 50MB limit) - saving metadata only`,
@@ -170,9 +169,9 @@ async function readBody(message: FetchMessageObject, options: PrepareOptions): P
     return { state: isIncomplete ? 'deferred' : 'read', parsed, html, text: parsed?.text }
   }
 
-  if (!inBackground && source.length > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
+  if (!isPatient && source.length > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
   const parsed =
-    (await parseInPool(source, uid, inBackground)) ?? (inBackground ? await parseHere(source, uid) : null)
+    (await parseInPool(source, uid, isPatient)) ?? (isPatient ? await parseHere(source, uid) : null)
   profiler.record('parse:email-body', performance.now() - startedAt, { size: source.length })
   if (!parsed) return { state: inBackground ? 'parse-failed' : 'deferred' }
   const { html, text } = shownBodyOf(parsed)

@@ -1,3 +1,4 @@
+import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
@@ -57,6 +58,7 @@ export function applyDerivedMailColumns(row: MailRow): MailRow {
   if ('is_seen' in row) delete row.is_seen
   const sender = row.sender_email || firstAddressOf(row.mail_from)
   if (typeof sender === 'string') row.sender_email = sender.toLowerCase()
+  if (sender) row.is_from_blocked_sender ??= Number(isEmailBlocked(sender))
   const recipient = row.first_recipient_email || firstAddressOf(row.mail_to)
   if (recipient) row.first_recipient_email = recipient
   if ('mail_body' in row && !('body_search_text' in row))
@@ -196,12 +198,7 @@ export function updateMailInDB(updates: MailRow, conditions: MailRow): RunResult
 }
 
 /** Deletes the rows and corrects the counts of their threads; false when there was none to delete. */
-export async function deleteMailsByPids(pids: readonly number[]): Promise<boolean> {
-  return deleteMailRows(pids)
-}
-
-/** The same for use inside a transaction, which a failure has to end. */
-export function deleteMailRows(pids: readonly number[]): boolean {
+export function deleteMailsByPids(pids: readonly number[]): boolean {
   if (pids.length === 0) return false
   const threadIds = guarded(
     'deleteMailsByPids: reading the threads of the mails failed',

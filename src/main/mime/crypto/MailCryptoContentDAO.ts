@@ -19,6 +19,7 @@ import {
 } from '#main/security/DecryptedContentCache.ts'
 import type { CryptoContentStatus, DecryptionFailure, EnsuredContent } from '../channels.ts'
 import { type ParsedMessage, parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import { MAX_ATTACHMENT_ROWS } from '../raw/limits.ts'
 import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 import { type CryptoMailRow, fetchCheckedSource, loadCryptoMailRow, senderOfRow } from './cryptoMailRow.ts'
 import { ENCRYPTED_PART_PREFIX, isEncryptedContainerSource } from './cryptoStructure.ts'
@@ -76,8 +77,8 @@ export async function decryptStoredMail(pid: number, options: DecryptOptions): P
       return { ok: false, status: fetched.reason, error: fetched.error }
     }
     const result = await decryptAndWrite(row, fetched.source, options)
-    if (options.announce !== false && (result.ok || options.mode === 'follow-up'))
-      broadcast('mail-crypto-content-updated', { pids: [pid] })
+    const isRewritten = result.ok || (options.mode === 'follow-up' && result.status !== 'not-encrypted')
+    if (isRewritten && options.announce !== false) broadcast('mail-crypto-content-updated', { pids: [pid] })
     return result
   } finally {
     noteBodyArrivals()
@@ -138,7 +139,7 @@ async function decryptAndWrite(
         )
       : []
     await write(pid, 'done', { ...columns, ...body }, () =>
-      writeEncryptedAttachmentRows(pid, files, isContainer),
+      writeEncryptedAttachmentRows(pid, files.slice(0, MAX_ATTACHMENT_ROWS), isContainer),
     )
     rememberDecryption(pid, { sessionKeys, innerMime: files.length > 0 ? innerMime : undefined })
     if (pgpInner)

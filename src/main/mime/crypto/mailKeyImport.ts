@@ -27,11 +27,13 @@ export async function learnKeysOfMail(
   accountId: number,
   message: FetchedMail,
   parsed: KeyImportSource,
+  { withEnclosed = true } = {},
 ): Promise<void> {
   const [from] = message.envelope?.from ?? parsed.from ?? []
   const sender = normalizeAddress(from?.address)
   const receivedAt = new Date(message.internalDate ?? Date.now()).getTime()
   await learnAutocryptKey({ pid, accountId, sender, outerHeaders: parsed.headers, receivedAt })
+  if (!withEnclosed) return
   await guarded('autoImportPublicKeysFromMessage failed:', async () =>
     importEnclosedKeys(await keyBlocksOf(parsed), pid, sender, from?.name),
   )

@@ -15,18 +15,25 @@ import { decryptStoredMail } from './MailCryptoContentDAO.ts'
 import { learnKeysOfMail } from './mailKeyImport.ts'
 import { owedCryptoColumns } from './owedCryptoWork.ts'
 
-// A body that is fetched on demand does not pass the sync's steps, so what they do for crypto is done here.
+// Crypto for a mail that is fetched by itself, on demand or as it arrives, and need not wait for the background pass.
 
-/** Decrypts or checks a mail whose whole message has just been fetched, which saves a second fetch. Never rejects. */
+/** For a body that is fetched on demand and so does not pass the sync's steps. Never rejects. */
 export async function settleCryptoOfSource(
   pid: number,
   source: Buffer,
   parsed: ParsedMessage,
 ): Promise<void> {
-  await guarded(`[CryptoContent] pid=${pid} could not be decrypted or checked:`, async () => {
+  await guarded(`[CryptoContent] the keys of pid=${pid} could not be read:`, async () => {
     const row = loadCryptoMailRow(pid)
     if (row?.mail_account_id && row.account_type !== 'local')
       await learnKeysOfMail(pid, row.mail_account_id, {}, parsed)
+  })
+  await decryptOrVerify(pid, source, parsed)
+}
+
+/** For a stored mail whose whole message is at hand, which saves a second fetch. Never rejects. */
+export async function decryptOrVerify(pid: number, source: Buffer, parsed: ParsedMessage): Promise<void> {
+  await guarded(`[CryptoContent] pid=${pid} could not be decrypted or checked:`, async () => {
     if (isEncryptedContainerSource(source) || openingArmoredMessage(parsed.text)) {
       await decryptStoredMail(pid, { source, mode: 'follow-up' })
     } else if (parsed.pgpInlineSigned || parsed.attachments.some(isPgpSignatureAttachment)) {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { importKey } from '#main/openpgp/keys/keyImport.ts'
 import { keyRequests } from '#main/openpgp/keys/keyRequests.ts'
 import { getByFingerprint } from '#main/openpgp/keys/PGPKeyDAO.ts'
@@ -20,6 +21,7 @@ import {
   textPart,
 } from '#test/cryptoMail.ts'
 import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
+import { hydrate, storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { cryptoRequests } from './cryptoRequests.ts'
 
@@ -86,6 +88,22 @@ for (const algorithms of [
     }
   })
 }
+
+test('a mail that is fetched by itself is opened or checked at once, without a second fetch', async () => {
+  const { account, fingerprint: me } = await accountWithKey()
+  await account.sync()
+  for (const content of [gpg.encrypted(ENTITY, me, ['-u', BOB, '--sign']), gpg.signed(ENTITY, BOB)]) {
+    const message = mailFrom(BOB, content)
+    await account.append('Sent', message)
+    await syncSentByMessageId(account.id, /^Message-ID: <(.*)>/m.exec(message)![1]!)
+    const row = rowOf(account.rows('Sent').at(-1)!.pid)
+    assert.deepEqual(
+      [verdictOf(row), row.mail_body.includes(TEXT), row.amount_attachments],
+      ['valid', true, 1],
+    )
+  }
+  assert.equal(account.proxy.commands.filter(command => command.includes('BODY.PEEK[]')).length, 2)
+})
 
 test('a mail never looks more trustworthy than it is', async () => {
   const { account, fingerprint: me } = await accountWithKey()
@@ -239,7 +257,7 @@ test('HTML around an encrypted message never meets the decrypted text', async ()
   assert.ok(!posing.mail_body.includes('Mallory'))
 })
 
-test('enclosed keys wait for the user, and none is taken from junk or of the private kind', async () => {
+test('enclosed keys wait for the user, and none is taken from junk, from old mail or of the private kind', async () => {
   const account = await world.addAccount()
   const [binary, junk, secret] = ['a', 'b', 'c'].map(name => gpg.createKey(`${name}@keys.test`)) as [
     string,
@@ -251,6 +269,8 @@ test('enclosed keys wait for the user, and none is taken from junk or of the pri
   const { pid } = await receive(account, carrying('key.gpg', gpg.run(['--export', binary]).bytes))
   await receive(account, carrying('key.asc', gpg.publicKey(junk)), 'Junk')
   await receive(account, carrying('key.asc', gpg.privateKey(secret)))
+  await account.append('Archive', carrying('key.asc', gpg.publicKey(junk)))
+  await hydrate(account, { Archive: await storeFolder(account, 'Archive') })
   assert.deepEqual(
     db
       .prepare(

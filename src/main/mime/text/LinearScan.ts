@@ -16,19 +16,6 @@ export function replaceUpToLastGt(text: string, pattern: RegExp, replacement: Re
   return replaced + text.slice(end)
 }
 
-/** Replaces every stretch from `open` to the next `close`, both included. */
-export function replaceBetween(text: string, open: string, close: string, replacement: string): string {
-  let result = ''
-  let position = 0
-  while (true) {
-    const from = text.indexOf(open, position)
-    const to = from < 0 ? -1 : text.indexOf(close, from + open.length)
-    if (to < 0) return result + text.slice(position)
-    result += text.slice(position, from) + replacement
-    position = to + close.length
-  }
-}
-
 /** The HTML up to its first comment that never ends; a browser shows nothing behind it. */
 export function cutAtUnclosedComment(html: string): string {
   const unclosed = html.indexOf('<!--', Math.max(0, html.lastIndexOf('-->') - 3))

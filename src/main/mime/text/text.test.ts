@@ -6,7 +6,6 @@ import {
   firstAddressLikeToken,
   firstAngleBracketContent,
   firstMailAddress,
-  replaceBetween,
   replaceElements,
   replaceQuotedStrings,
   replaceUpToLastGt,
@@ -36,7 +35,6 @@ test('the scanners give the results of the expressions they stand for', () => {
   const random = () => (seed = (seed * 48271) % 2147483647)
   for (let round = 0; round < 5000; round++) {
     const text = Array.from({ length: random() % 14 }, () => pieces[random() % pieces.length]).join('')
-    assert.equal(replaceBetween(text, '<!--', '-->', '#'), text.replace(/<!--.*?-->/gs, '#'), text)
     assert.equal(
       replaceElements(text, ['style'], '#'),
       text.replace(/<(style)\b[^>]*>.*?<\/\1\s*>/gis, '#'),

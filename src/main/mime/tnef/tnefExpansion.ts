@@ -19,8 +19,6 @@ export interface TnefApplyOptions {
   html?: string | null
   text?: string | null
   hasMimeHtml?: boolean
-  /** The body came out of a decryption and stays. */
-  cryptoClaimed?: boolean
 }
 
 export interface TnefApplyOutcome {
@@ -40,7 +38,7 @@ export function applyTNEFToParsed(parsed: ParsedMessage, options: TnefApplyOptio
   if (!expansions.has(parsed)) expansions.set(parsed, expand(parsed))
   const expansion = expansions.get(parsed) ?? null
   const unchanged = { html: options.html ?? null, text: options.text ?? null, applied: false, expansion }
-  if (!expansion || options.cryptoClaimed) return unchanged
+  if (!expansion) return unchanged
 
   const filled = (body: string | null) => (body?.trim() ? body : null)
   const [html, text] = [filled(expansion.result.html), filled(expansion.result.text)]

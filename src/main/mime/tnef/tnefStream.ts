@@ -103,11 +103,8 @@ interface AttachmentEntry {
 }
 
 /** Null for bytes that are no container, too damaged, or hold nothing to show. Never throws. */
-export function parseTNEF(
-  bytes: Uint8Array,
-  { maxTotalBytes = MAX_TOTAL_FILE_BYTES } = {},
-): TnefResult | null {
-  return guarded('[TNEF] parse failed:', () => assemble(readRecords(asBuffer(bytes)), maxTotalBytes), null)
+export function parseTNEF(bytes: Uint8Array): TnefResult | null {
+  return guarded('[TNEF] parse failed:', () => assemble(readRecords(asBuffer(bytes))), null)
 }
 
 /** A record that is cut short ends the list. */
@@ -139,7 +136,7 @@ function checksumOf(data: Buffer): number {
   return sum
 }
 
-function assemble(records: TnefRecord[], maxTotalBytes: number): TnefResult | null {
+function assemble(records: TnefRecord[]): TnefResult | null {
   const streams = records.filter(({ level, id }) => level === LEVEL.message && id === ATTRIBUTE.messageProps)
   // The values of the first stream win.
   const properties: MapiPropertyMap = new Map(
@@ -158,7 +155,7 @@ function assemble(records: TnefRecord[], maxTotalBytes: number): TnefResult | nu
     text: fromRtf?.text ?? textProperty(properties, PROPERTY.body),
     messageClass,
     meeting: extractMeetingFromProps(properties, messageClass),
-    ...filesOf(attachmentEntries(records), maxTotalBytes),
+    ...filesOf(attachmentEntries(records)),
   }
   return result.html || result.text || result.meeting || result.attachments.length > 0 ? result : null
 }
@@ -177,17 +174,15 @@ function attachmentEntries(records: TnefRecord[]): AttachmentEntry[] {
   return entries
 }
 
-function filesOf(
-  entries: AttachmentEntry[],
-  maxTotalBytes: number,
-): Pick<TnefResult, 'attachments' | 'truncated'> {
+function filesOf(entries: AttachmentEntry[]): Pick<TnefResult, 'attachments' | 'truncated'> {
   const attachments: TnefFile[] = []
   let total = 0
   for (const [index, { data, title, properties }] of entries.entries()) {
     const method = properties.get(PROPERTY.attachMethod)
     if (!data?.length || (typeof method === 'number' && !KEPT_ATTACH_METHODS.includes(method))) continue
     total += data.length
-    if (attachments.length === MAX_FILES || total > maxTotalBytes) return { attachments, truncated: true }
+    if (attachments.length === MAX_FILES || total > MAX_TOTAL_FILE_BYTES)
+      return { attachments, truncated: true }
     const text = (key: number) => textProperty(properties, key)
     const name =
       text(PROPERTY.attachLongFilename) ??

@@ -47,6 +47,7 @@ const recount = (mailPid: string) => `
   WHERE pid = ${mailPid} AND amount_attachments IS NOT ${fileCountSql(mailPid)};`
 
 const INLINE_RULE_OF_NEW_BODY = inlineRuleSql({
+  mailPid: 'NEW.pid',
   body: 'NEW.mail_body',
   cid: 'cid',
   mime: 'mime_type',
