@@ -160,6 +160,7 @@ export async function startApp(options: AppOptions = {}) {
     /** Every window that is open now. */
     windows,
     log,
+    pid: () => current.child.pid!,
     /** What the app has printed since its last start. */
     output: () => current.output(),
     ended: () => ended(),

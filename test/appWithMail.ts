@@ -12,15 +12,20 @@ const ARRIVAL_MS = 40_000
 export interface AppWithMailOptions extends AppOptions {
   /** What lies in Alice's inbox before the app first looks. */
   mails?: (string | Uint8Array)[]
+  /** Of her mailbox, such as "10G". */
+  quota?: string
 }
 
 export type AppWithMail = Awaited<ReturnType<typeof startAppWithMail>>
 
 /** The built app with Alice's account set up as a user would, on an IMAP and an SMTP server of its own. */
-export async function startAppWithMail({ mails = [], ...options }: AppWithMailOptions = {}) {
+export async function startAppWithMail({ mails = [], quota, ...options }: AppWithMailOptions = {}) {
   const authority = createAuthority()
   const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
-  const [imap, smtp] = await Promise.all([startDovecot({ certificate }), startSmtpServer({ certificate })])
+  const [imap, smtp] = await Promise.all([
+    startDovecot({ certificate, quota }),
+    startSmtpServer({ certificate }),
+  ])
   const env = { ...mailProviderEnv(authority, imap, smtp), ...options.env }
   const app = await startApp({ built: true, ...options, env })
   for (const mail of mails) await imap.deliver(ALICE, mail)

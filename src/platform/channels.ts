@@ -6,6 +6,7 @@ const handlers = new Map<string, RequestHandler>()
 const listeners = new Map<string, Set<RequestHandler>>()
 // Nobody is let in before the app has said who may.
 let guard: Guard = () => 'The app takes no calls yet'
+let isClosed = false
 
 export const channels: Channels = {
   handle(channel, handler) {
@@ -24,10 +25,14 @@ export const channels: Channels = {
   setGuard(newGuard) {
     guard = newGuard
   },
+  close() {
+    isClosed = true
+  },
 }
 
 /** Answers what a page has asked; fails with the text that the page gets to see. */
 export async function answerRequest(event: RequestEvent, channel: string, args: unknown[]): Promise<unknown> {
+  if (isClosed) return new Promise(() => {})
   const refusal = guard(event, channel, 'request')
   if (refusal !== null) throw new Error(refusal)
   const handler = handlers.get(channel)
@@ -36,7 +41,7 @@ export async function answerRequest(event: RequestEvent, channel: string, args: 
 }
 
 export function receiveMessage(event: RequestEvent, channel: string, args: unknown[]): void {
-  if (guard(event, channel, 'message') !== null) return
+  if (isClosed || guard(event, channel, 'message') !== null) return
   for (const listener of [...(listeners.get(channel) ?? [])]) {
     try {
       listener(event, ...(args as never[]))

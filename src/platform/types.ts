@@ -300,6 +300,8 @@ export interface Channels {
   on(channel: string, listener: RequestHandler): Unsubscribe
   /** Every call passes this test first. A refused request fails on the page with the text it answers. */
   setGuard(guard: (event: RequestEvent, channel: string, kind: 'request' | 'message') => string | null): void
+  /** For the app's last moments: further calls wait unanswered, so that no page reports them as failed. */
+  close(): void
 }
 
 // ── The profile that the app's pages share ──────────────────────────────

@@ -9,6 +9,7 @@ import {
 } from '#main/attachments/stores/storesAtStart.ts'
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
+import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import {
   migrateEncryptedDatabaseToPlaintext,
@@ -108,6 +109,7 @@ async function sealStoredFiles(): Promise<void> {
     splash?.update(done, total, t('startupSplash.phase.encryptingFiles'))
   await sealAttachmentCacheAtStart(onProgress)
   await sealOutgoingStoresAtStart(onProgress)
+  await settleProfileImagesAtStart()
   splash?.close()
 }
 

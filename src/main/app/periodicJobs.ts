@@ -4,6 +4,8 @@ import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
+import { syncContacts } from '#main/contacts/contactSync.ts'
+import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { cleanupOrphanedLocalMailFiles } from '#main/folders/local/LocalMailStore.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
@@ -32,6 +34,7 @@ interface PeriodicJob {
 
 /** Armed while the app loads: their periods count from there. */
 const EARLY_JOBS: readonly PeriodicJob[] = [
+  { label: 'contact sync', everyMs: 30 * MINUTE, run: () => networkMonitor.isOnline && syncContacts() },
   { label: 'quota fetch', everyMs: HOUR, run: () => fetchQuota('Cron quota fetch error:') },
 ]
 
@@ -58,6 +61,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },
   { label: 'local mail cleanup', everyMs: HOUR, run: () => cleanupOrphanedLocalMailFiles() },
   { label: 'outgoing file cleanup', everyMs: HOUR, run: tidyOutgoingStores },
+  { label: 'contact photo cleanup', everyMs: HOUR, run: cleanupOrphanedProfileImages },
   { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
 ]
 

@@ -15,6 +15,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { stopRunningScripts } from '#main/integrations/scripts/executeScript.ts'
 import { stopAllImapLiveSync } from '#main/live/monitors/ImapLiveSync.ts'
+import { stopImapMigration } from '#main/migration/imap/imapMigrationRequests.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitState.ts'
 import { cancelWindowStateSave, saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
@@ -111,7 +112,7 @@ export async function saveWindowsForExit(): Promise<void> {
 /** The only place that closes the database. */
 export async function closeForExit(reason: ExitReason): Promise<void> {
   // What pages still ask would start again what ends here.
-  channels.setGuard(() => 'The app is closing')
+  channels.close()
   discardSealedPreviews(reason)
   try {
     await stopBackgroundActivities()
@@ -131,6 +132,7 @@ async function stopBackgroundActivities(): Promise<void> {
   cancelWindowStateSave()
   const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
   const scripts = stopRunningScripts()
+  const migration = within(DRAIN_MS, 'stopImapMigration', stopImapMigration())
   await within(DRAIN_MS, 'drainSyncAndHydration', drainSyncAndHydrationForShutdown())
   await within(
     STOP_MS,
@@ -144,6 +146,7 @@ async function stopBackgroundActivities(): Promise<void> {
     within(STOP_MS, 'PhishingWorker', shutdownPhishingWorker()),
     integrityCheck,
     scripts,
+    migration,
   ])
 }
 

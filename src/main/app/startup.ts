@@ -27,6 +27,7 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { provideCatalogues, setLocale, t } from '#main/i18n/mainI18n.ts'
 import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
 import { replayPendingMailDeletions } from '#main/live/reconcile/guardedDeletion.ts'
+import { checkFdaResumeAfterRestart } from '#main/migration/fullDiskAccess.ts'
 import {
   pruneOrphanedReplayUidOverrides,
   quarantineUnsafeLegacyBulkActions,
@@ -117,6 +118,7 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: () => createAppMenu({ requestImportExport, checkForUpdates }) },
   { run: createWindow },
   { run: followUnreadCount },
+  { run: checkFdaResumeAfterRestart, ifItFails: 'checkFdaResumeAfterRestart failed:' },
   { run: () => checkAndInsertChangelogMail(), ifItFails: 'checkAndInsertChangelogMail failed:' },
   // Asked while the database may still be empty, so that a new profile's first mails bring no splash.
   { run: shouldRunStartupThreadRebuild, ifItFails: 'shouldRunStartupThreadRebuild failed:' },
@@ -174,15 +176,14 @@ const AFTER_DATABASE: readonly Step[] = [
 export async function startUp(links: readonly string[]): Promise<void> {
   process.title = app.name
   installProcessErrorHandlers()
-  joinModules()
-  joinSubsystems()
-  followAppEvents()
-  followEndOfSession()
-  for (const link of links) mailtoInbox.receive(link)
-  registerUrlScheme()
-  armEarlyJobs()
-
   try {
+    joinModules()
+    joinSubsystems()
+    followAppEvents()
+    followEndOfSession()
+    for (const link of links) mailtoInbox.receive(link)
+    registerUrlScheme()
+    armEarlyJobs()
     // The browser comes up meanwhile.
     await runSteps([...BEFORE_DATABASE, ...BRING_UP_DATABASE])
     await app.whenReady()

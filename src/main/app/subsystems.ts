@@ -9,12 +9,14 @@ import { bodiesSubsystem } from '#main/bodies/subsystem.ts'
 import { calendarSubsystem } from '#main/calendar/subsystem.ts'
 import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { connectionsSubsystem } from '#main/connections/subsystem.ts'
+import { contactsSubsystem } from '#main/contacts/subsystem.ts'
 import { desktopSubsystem } from '#main/desktop/subsystem.ts'
 import { foldersSubsystem } from '#main/folders/subsystem.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { intakeSubsystem } from '#main/intake/subsystem.ts'
 import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
 import { liveSubsystem } from '#main/live/subsystem.ts'
+import { migrationSubsystem } from '#main/migration/subsystem.ts'
 import { mimeSubsystem } from '#main/mime/subsystem.ts'
 import { pgpSubsystem } from '#main/openpgp/subsystem.ts'
 import { queueSubsystem } from '#main/queue/subsystem.ts'
@@ -54,8 +56,10 @@ const allSubsystems = (): Subsystem<object>[] => [
   actionsSubsystem,
   tagsSubsystem,
   triageSubsystem,
+  contactsSubsystem,
   automationSubsystem,
   backupSubsystem,
+  migrationSubsystem,
   desktopSubsystem,
   integrationsSubsystem,
   calendarSubsystem,

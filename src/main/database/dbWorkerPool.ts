@@ -82,6 +82,21 @@ export async function shutdownDBWorker(): Promise<void> {
   await Promise.all(threads.map(thread => thread?.stop()))
 }
 
+let pause: Promise<void> | null = null
+
+/** Ends the lanes and keeps new tasks waiting until the work is over, which must not use `dbAsync`. */
+export async function withLanesPaused(work: () => Promise<void>): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  pause = promise
+  try {
+    await shutdownDBWorker()
+    await work()
+  } finally {
+    pause = null
+    resolve()
+  }
+}
+
 interface Order {
   task: Task
   /** Both name the task when it takes too long. */
@@ -93,6 +108,7 @@ interface Order {
 }
 
 function carryOut<Result>(lane: Lane, order: Order): Promise<Result> {
+  if (pause) return pause.then(() => carryOut(lane, order))
   const { task, name, detail, timeoutMs = TASK_MS, description } = order
   const which = detail === undefined ? '' : `: ${detail.slice(0, 100)}`
   const timeoutMessage = `[DBWorkerPool] ${name} timeout after ${timeoutMs}ms${which}`

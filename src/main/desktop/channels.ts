@@ -62,7 +62,7 @@ export interface MailTextClick {
 
 export type MailTextChoice = 'open-link' | 'image-save-as' | 'image-save-downloads' | 'image-copy' | 'print'
 export type AttachmentChoice = 'quick-look' | 'open' | 'copy' | 'save-as' | 'save-downloads'
-export type AddressChoice = 'compose' | `rule:${AddressPreset}`
+export type AddressChoice = 'compose' | 'contact' | `rule:${AddressPreset}`
 
 /** A mail as a page names it to the message menu. Uid and folder are claims, checked against the row. */
 export interface SelectionItem {
@@ -160,7 +160,6 @@ export interface DesktopRequests {
   /** Only a folder that a file was saved to in this run. */
   'open-save-folder': (folder: string) => boolean
   'choose-files': () => FileEntry[]
-  'choose-emlx-files': () => (FileEntry & { isDirectory: boolean })[]
   /** At most one. */
   'choose-image-files': () => FileEntry[]
   'save-dropped-files': (files: DroppedFile[]) => FileEntry[]

@@ -12,15 +12,6 @@ import type { DroppedFile, FileEntry } from './channels.ts'
 export const filePickerRequests = {
   'choose-files': () =>
     choose('choose-files', { title: t('mainProcess.fileDialog.chooseFiles'), multiple: true }),
-  'choose-emlx-files': () =>
-    choose('choose-emlx-files', {
-      title: t('mainProcess.fileDialog.chooseEmlx'),
-      multiple: true,
-      filters: [
-        { name: 'Apple Mail', extensions: ['emlx'] },
-        { name: 'All Files', extensions: ['*'] },
-      ],
-    }),
   'choose-image-files': () =>
     choose('choose-image-files', {
       title: t('mainProcess.fileDialog.chooseImage'),
@@ -35,10 +26,10 @@ function choose(channel: string, options: Parameters<typeof dialogs.showOpen>[1]
   return guarded(`${channel} error:`, ask, [])
 }
 
-async function describeFile(filePath: string): Promise<FileEntry & { isDirectory: boolean }> {
+async function describeFile(filePath: string): Promise<FileEntry> {
   const found = await stat(filePath)
   const ext = extname(filePath).slice(1)
-  return { filePath, filename: basename(filePath), size: found.size, ext, isDirectory: found.isDirectory() }
+  return { filePath, filename: basename(filePath), size: found.size, ext }
 }
 
 /** For a file that came into a compose window without a path on disk. */

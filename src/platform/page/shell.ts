@@ -221,7 +221,8 @@ function watchNavigation(): void {
 
 function watchFocus(): void {
   // The window may have got it while the document before this one was there.
-  if (window === window.top && document.hasFocus()) report({ kind: 'focus', focused: true })
+  // The browser may run this script before it has put `shellReport` beside it.
+  setTimeout(() => window === window.top && document.hasFocus() && report({ kind: 'focus', focused: true }))
   window.addEventListener('focus', () => report({ kind: 'focus', focused: true }))
   // The focus may only have gone into a frame of this window.
   window.addEventListener('blur', () => {

@@ -3,7 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { settings } from '#main/foundation/settings.ts'
 import { companionFiles, getDatabasePath } from '../databaseFile.ts'
 import { recreateTables, releaseDatabase } from '../databaseUsers.ts'
-import { shutdownDBWorker } from '../dbWorkerPool.ts'
+import { withLanesPaused } from '../dbWorkerPool.ts'
 import { closeDB, db, initDB } from '../sqliteDatabase.ts'
 import { wipeFileStores } from '../storeFolders.ts'
 import { stopBackgroundIntegrityCheck } from '../upkeep/integrityCheck.ts'
@@ -46,8 +46,14 @@ async function applyChoice(enabled: boolean): Promise<void> {
   console.info(`[DB] Applying first-run encryption choice: ${target} (was ${current})`)
 
   const checkStopped = stopBackgroundIntegrityCheck('encryption mode switch')
-  await endOtherConnections('Could not shut down DB/phishing workers before mode switch:')
+  await endOtherConnections('Could not shut down the phishing worker before mode switch:')
   await checkStopped
+  await withLanesPaused(() => replaceFile(encrypt))
+  // A worker that started meanwhile may hold the old file or key.
+  await endOtherConnections('Post-switch phishing worker shutdown failed:')
+}
+
+async function replaceFile(encrypt: boolean): Promise<void> {
   if (mustKeepFile()) return
   closeDB()
 
@@ -72,8 +78,6 @@ async function applyChoice(enabled: boolean): Promise<void> {
   wipeFileStores('mode switch')
   initDB()
   recreateTables()
-  // A worker that started meanwhile may hold the old file or key.
-  await endOtherConnections('Post-switch DB/phishing worker shutdown failed:')
 }
 
 function mustKeepFile(): boolean {
@@ -97,7 +101,7 @@ function databaseHasUserData(): boolean {
 
 async function endOtherConnections(failure: string): Promise<void> {
   try {
-    await Promise.all([shutdownDBWorker(), releaseDatabase()])
+    await releaseDatabase()
   } catch (error) {
     console.warn(`[DB] ${failure}`, (error as Error).message)
   }

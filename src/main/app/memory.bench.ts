@@ -1,0 +1,79 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { findBrowser } from '#platform/browser/findBrowser.ts'
+import { launch } from '#platform/browser/launch.ts'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { reportRatio } from '#test/bench.ts'
+import { fillInbox } from '#test/generatedMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+
+const MAILS = 50_000
+const MOST_MEGABYTES = 250
+const SYNC_MS = 20 * 60_000
+/** The work that follows a start is through by then. */
+const SETTLE_MS = 90_000
+
+function readOfProcess(pid: number | string, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+const allProcesses = () => readdirSync('/proc').filter(name => /^\d+$/.test(name))
+
+/** Of the process and all below it, without the test's tap. Shared pages count once. */
+function megabytesOf(pid: number | string): number {
+  const isTap = readOfProcess(pid, 'cmdline').includes('browserTap')
+  const own = isTap ? 0 : Number(/^Pss:\s+(\d+)/m.exec(readOfProcess(pid, 'smaps_rollup'))?.[1] ?? 0) / 1024
+  return allProcesses()
+    .filter(other => readOfProcess(other, 'status').includes(`\nPPid:\t${pid}\n`))
+    .reduce((sum, child) => sum + megabytesOf(child), own)
+}
+
+const { app, imap, close } = await startAppWithMail({ quota: '10G' })
+await app.kill()
+await fillInbox(imap, ALICE, MAILS)
+app.start()
+const syncing = await app.window()
+await syncing.until('window.channelAPI')
+await eventually(
+  async () => {
+    await delay(5_000)
+    return syncing.evaluate(`channelAPI.invoke('hydration:get-status')
+      .then(status => status.totalMailCount >= ${MAILS} && status.totalPendingInDB === 0)`)
+  },
+  'every mail is there with its body',
+  SYNC_MS,
+)
+await app.kill()
+
+app.start()
+const main = await app.window()
+await eventually(async () => (await main.names('option')).length > 0, 'the list shows')
+await main.click('option', (await main.names('option'))[0]!)
+await delay(SETTLE_MS)
+const ofApp = megabytesOf(app.pid())
+await app.kill()
+
+const blank = launch({
+  program: findBrowser()!,
+  profile: join(app.bus.folder, 'blank'),
+  switches: [],
+  startPage: 'data:text/html,Blank',
+})
+await delay(10_000)
+const ofBlank = megabytesOf(blank.process.pid!)
+blank.process.kill()
+await blank.ended
+
+reportRatio(
+  `memory with one window on ${MAILS} mails beyond that of a blank window, against its bound`,
+  ofApp - ofBlank,
+  MOST_MEGABYTES,
+  1,
+  megabytes => `${megabytes.toFixed(0)} MB`,
+)
+await close()
