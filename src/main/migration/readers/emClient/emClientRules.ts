@@ -1,0 +1,125 @@
+import { t } from '#main/i18n/mainI18n.ts'
+import type { ParsedAction, ParsedCondition, ParsedRule } from '../../importModel.ts'
+import type { ForeignDatabase } from '../formats/foreignDatabase.ts'
+import { quoteSqlIdentifier } from '../formats/SqlIdentifier.ts'
+import { sieveToRule } from '../formats/sieve/SieveRule.ts'
+import { firstOf, firstText, fromJson, verbatim } from '../looseRecords.ts'
+import { unreadableCondition } from '../ruleParts.ts'
+import { type Dictionary, dictionary, list, lookUp, scalar, text } from '../values.ts'
+import { guid } from './emClientAccounts.ts'
+
+const FIELDS = { sender: 'from', recipient: 'to', recipients: 'to', content: 'body' }
+const OPERATORS = {
+  is: 'equals',
+  'is not': 'not_equals',
+  isnt: 'not_equals',
+  notequals: 'not_equals',
+  'does not contain': 'not_contains',
+  notcontains: 'not_contains',
+}
+const ACTIONS = {
+  moveto: 'move',
+  movetofolder: 'move',
+  copyto: 'copy',
+  copytofolder: 'copy',
+  markread: 'mark_read',
+  'mark as read': 'mark_read',
+  markasread: 'mark_read',
+  markflagged: 'flag',
+  star: 'flag',
+  trash: 'delete',
+}
+
+/** `leftOut` names the Sieve rules that cannot be carried over faithfully. */
+export function parseRulesFromDb(db: ForeignDatabase, addresses: Map<string, string>) {
+  const rules: ParsedRule[] = []
+  const leftOut: string[] = []
+  for (const [position, row] of ruleRows(db).entries()) {
+    const isSieve = typeof row.code === 'string'
+    const rule = isSieve ? parseSieveRuleRow(row, position, addresses) : parseRuleRow(row, position)
+    if (rule) rules.push(rule)
+    else if (isSieve) leftOut.push(text(row.name) || `#${position + 1}`)
+  }
+  return { rules, leftOut }
+}
+
+function ruleRows(db: ForeignDatabase): Dictionary[] {
+  const table = db
+    .prepare<[], string>(
+      "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' AND name LIKE '%rule%'",
+    )
+    .pluck()
+    .get()
+  if (!table) return []
+  const rows = db.prepare<[], Dictionary>(`SELECT * FROM ${quoteSqlIdentifier(table)}`).all()
+  return rows.sort((a, b) => (Number(a.order) || 0) - (Number(b.order) || 0))
+}
+
+function parseSieveRuleRow(
+  row: Dictionary,
+  position: number,
+  addresses: Map<string, string>,
+): ParsedRule | undefined {
+  const script = sieveToRule(row.code)
+  if (!script.ok) {
+    console.warn('[EmClientParser] Rule not readable:', script.reason)
+    return undefined
+  }
+  const boundAccount = guid(row.boundAccount)
+  const address = boundAccount && addresses.get(boundAccount)
+  // Without its account the rule would act on the mail of all.
+  if (boundAccount && !address) return undefined
+  const { conditions, actions, matchMode, stopProcessing } = script
+  return {
+    sourceClient: 'em-client',
+    id: `emclient-rule-${row.id ?? position}`,
+    name: text(row.name) || t('migrationImport.ruleFallbackName'),
+    enabled: Number(row.active ?? 1) !== 0,
+    conditions,
+    actions,
+    matchMode,
+    stopProcessing,
+    ...(address && { account: { address } }),
+  }
+}
+
+/** A rule without a script: its parts stand in the row's columns, or as JSON in its `value`. */
+function parseRuleRow(row: Dictionary, position: number): ParsedRule | undefined {
+  const stored = text(row.value) ? dictionary(fromJson(row.value)) : undefined
+  const data = stored ? dictionary(stored.TypeValue || stored) : row
+  const elements = (...keys: string[]) => list(fromJson(firstOf(data, ...keys))).map(dictionary)
+  const conditions = elements('Conditions', 'conditions').map(parseCondition)
+  const actions = elements('Actions', 'actions').flatMap(action => parseAction(action) ?? [])
+  if (!conditions.some(Boolean) || actions.length === 0) return undefined
+  return {
+    sourceClient: 'em-client',
+    id: scalar(row.key) || scalar(data.Id) || `emclient-rule-${position}`,
+    name: firstText(data, 'Name', 'name', 'RuleName') || `Rule ${position + 1}`,
+    // A column has 0 for false.
+    enabled: ![data.Enabled, data.enabled].some(value => value === false || value === 0),
+    conditions: conditions.map(condition => condition ?? unreadableCondition()),
+    actions,
+    matchMode: firstOf(data, 'MatchAny', 'matchAny') || data.MatchMode === 'any' ? 'any' : 'all',
+    stopProcessing: data.StopProcessing === true,
+  }
+}
+
+const translated = (table: Record<string, string>, word: string) =>
+  lookUp(table, word.toLowerCase()) ?? word.toLowerCase()
+
+function parseCondition(element: Dictionary): ParsedCondition | undefined {
+  const field = firstText(element, 'Field', 'field', 'Header', 'Property')
+  if (!field) return undefined
+  const value = firstOf(element, 'Value', 'value', 'Pattern')
+  return {
+    field: translated(FIELDS, field),
+    operator: translated(OPERATORS, firstText(element, 'Operator', 'operator', 'Comparison') || 'contains'),
+    value: verbatim(value) || scalar(value),
+  }
+}
+
+function parseAction(element: Dictionary): ParsedAction | undefined {
+  const type = firstText(element, 'Type', 'type', 'Action', 'ActionType')
+  const value = firstText(element, 'Value', 'value', 'Target', 'Folder', 'Path')
+  return type ? { type: translated(ACTIONS, type), ...(value && { value }) } : undefined
+}

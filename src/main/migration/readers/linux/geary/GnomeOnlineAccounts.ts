@@ -1,0 +1,87 @@
+// The accounts of GNOME's system settings. A mail program keeps only a reference to such an account.
+import { join } from 'node:path'
+import { orElse } from '../../../detection/fileProbes.ts'
+import type { ParsedAccount } from '../../../importModel.ts'
+import { outgoingServerAt, signInWith, usualPort } from '../../accountParts.ts'
+import { keyFileBoolean, keyFileString, readKeyFile } from '../../formats/KeyFile.ts'
+import { port } from '../../values.ts'
+
+/** `displayName` can be empty. */
+export type GoaAccount = Omit<ParsedAccount, 'sourceClient' | 'id'>
+
+type Setting = (key: string) => string
+
+export const PROVIDER_SERVERS = {
+  google: {
+    imap: { hostname: 'imap.gmail.com', port: 993, security: 'ssl' },
+    smtp: { hostname: 'smtp.gmail.com', port: 465, security: 'ssl' },
+  },
+  microsoft: {
+    imap: { hostname: 'outlook.office365.com', port: 993, security: 'ssl' },
+    smtp: { hostname: 'smtp.office365.com', port: 587, security: 'starttls' },
+  },
+} as const
+
+/** The mail accounts by id, from the first of these configuration folders that has a readable list. */
+export function readGoaAccountsFrom(folders: string[]): Map<string, GoaAccount> {
+  const files = folders
+    .values()
+    .map(folder => orElse(() => readKeyFile(join(folder, 'goa-1.0', 'accounts.conf')), undefined))
+  const accounts = new Map<string, GoaAccount>()
+  for (const [name, group] of files.find(Boolean) ?? []) {
+    const id = /^Account\s+(\S+)$/.exec(name)?.[1]
+    const account = readGoaAccount(key => keyFileString(group.get(key)).trim())
+    if (id && account?.email.includes('@')) accounts.set(id, account)
+  }
+  return accounts
+}
+
+function readGoaAccount(setting: Setting): GoaAccount | undefined {
+  switch (setting('Provider').toLowerCase()) {
+    case 'imap_smtp':
+      return enteredAccount(setting)
+    case 'google':
+      return providerAccount('google', setting('Identity'))
+    case 'windows_live':
+      return providerAccount('microsoft', setting('PresentationIdentity'))
+    default:
+      return undefined
+  }
+}
+
+function providerAccount(provider: keyof typeof PROVIDER_SERVERS, email: string): GoaAccount {
+  const { imap, smtp } = PROVIDER_SERVERS[provider]
+  return {
+    email,
+    displayName: '',
+    incomingServer: { type: 'imap', ...imap, username: email },
+    outgoingServer: outgoingServerAt(smtp, email),
+    ...signInWith(provider),
+  }
+}
+
+function enteredAccount(setting: Setting): GoaAccount {
+  const isOn = (key: string) => keyFileBoolean(setting(key))
+  function server(prefix: 'Imap' | 'Smtp', protocol: 'imap' | 'smtp') {
+    const withoutSsl = isOn(`${prefix}UseTls`) ? 'starttls' : 'none'
+    const security = isOn(`${prefix}UseSsl`) ? 'ssl' : withoutSsl
+    return { ...goaHostAndPort(setting(`${prefix}Host`), usualPort(protocol, security)), security } as const
+  }
+  const email = setting('EmailAddress') || setting('Identity')
+  const username = setting('ImapUserName') || email
+  return {
+    email,
+    displayName: setting('Name'),
+    incomingServer: { type: 'imap', ...server('Imap', 'imap'), username },
+    outgoingServer: outgoingServerAt(
+      server('Smtp', 'smtp'),
+      isOn('SmtpUseAuth') ? setting('SmtpUserName') || username : undefined,
+    ),
+  }
+}
+
+function goaHostAndPort(value: string, defaultPort: number) {
+  const [, hostname = value, digits] =
+    /^\[([^\]]+)\](?::(\d+))?$/.exec(value) ?? /^([^:]+):(\d+)$/.exec(value) ?? []
+  return { hostname, port: port(digits) ?? defaultPort }
+}

@@ -1,0 +1,66 @@
+// KMail has no folder of its own: its profile is the folder of KDE's settings.
+import { homedir } from 'node:os'
+import { isAbsolute, join } from 'node:path'
+import type { ParsedRule, ParsedSignature, ProfileReader } from '../../../importModel.ts'
+import { fallbackSignatureName } from '../../../SignatureText.ts'
+import { emptyScan, scanStep } from '../../scanSteps.ts'
+import { defaultFor, signatureFileHtml, signatureHtml } from '../signatureFiles.ts'
+import { kmailFolderLookup } from './akonadiFolders.ts'
+import { readKMailFilters } from './KMailFilters.ts'
+import { type Group, isTrue, kconfigString, readSettings, text } from './kconfig.ts'
+import { type KMailAccount, readAccountsWithIdentity } from './kmailAccounts.ts'
+
+export const kmailParser: ProfileReader = {
+  async parseProfile(profilePath) {
+    const result = emptyScan()
+    let found: ReturnType<typeof readAccountsWithIdentity> = { identities: [], accounts: [] }
+    scanStep(result, 'accounts', () => {
+      found = readAccountsWithIdentity(profilePath)
+      return found.accounts.map(({ account }) => account)
+    })
+    scanStep(result, 'signatures', () => readSignatures(found.identities, found.accounts, result.warnings))
+    scanStep(result, 'rules', () => readRules(profilePath, found.accounts))
+    return result
+  },
+}
+
+function readSignatures(
+  identities: Group[],
+  accounts: KMailAccount[],
+  warnings: string[],
+): ParsedSignature[] {
+  return identities
+    .filter(identity => isTrue(identity, 'Signature Enabled'))
+    .flatMap((identity, index) => {
+      const contentHtml = signatureOf(identity, warnings)
+      if (!contentHtml) return []
+      return {
+        sourceClient: 'kmail',
+        id: `kmail-signature-${text(identity, 'uoid') || index + 1}`,
+        name: text(identity, 'Identity') || fallbackSignatureName(index + 1),
+        contentHtml,
+        ...defaultFor(
+          accounts.filter(({ ownIdentity }) => ownIdentity === identity).map(({ account }) => account),
+        ),
+      }
+    })
+}
+
+/** Empty for the third type, the output of a command. */
+function signatureOf(identity: Group, warnings: string[]): string {
+  const type = text(identity, 'Signature Type').toLowerCase() || 'inline'
+  if (type === 'inline')
+    return signatureHtml(kconfigString(identity?.get('Inline Signature')), isTrue(identity, 'Inlined Html'))
+  const file = text(identity, 'Signature File')
+  const path = file.startsWith('~/') ? join(homedir(), file.slice(2)) : file
+  return type === 'file' && isAbsolute(path) ? signatureFileHtml(path, warnings) : ''
+}
+
+function readRules(profilePath: string, accounts: KMailAccount[]): ParsedRule[] {
+  const filters = readSettings(join(profilePath, 'akonadi_mailfilter_agentrc'))
+  if (filters.size === 0) return []
+  return readKMailFilters(filters, {
+    accounts: new Map(accounts.map(({ resource, account }) => [resource, account])),
+    folder: kmailFolderLookup(profilePath),
+  })
+}

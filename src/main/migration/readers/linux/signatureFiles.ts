@@ -1,0 +1,24 @@
+import { plainTextSignatureToHtml, signatureFileKind } from '../../SignatureText.ts'
+import { orWarning, readText } from '../optionalFiles.ts'
+
+export const MAX_SIGNATURE_BYTES = 1024 * 1024
+
+/** Empty for a blank signature. */
+export const signatureHtml = (content: string, isHtml: boolean) =>
+  isHtml ? content.trim() : plainTextSignatureToHtml(content)
+
+/** The HTML of a file that the user chose as a signature. Empty for a picture and for a file that gives no text. */
+export function signatureFileHtml(path: string, warnings: string[]): string {
+  const kind = signatureFileKind(path)
+  if (kind === 'image') return ''
+  return signatureHtml(
+    orWarning(warnings, path, () => readText(path, MAX_SIGNATURE_BYTES)) ?? '',
+    kind === 'html',
+  )
+}
+
+export function defaultFor(accounts: { email: string }[]) {
+  return (
+    accounts.length > 0 && { associatedAccounts: accounts.map(({ email }) => ({ email, useForNew: true })) }
+  )
+}
