@@ -94,7 +94,7 @@ test('files are saved byte for byte, beside what is there and inside the folder'
 test('a file is downloaded once and opens offline; one that never came says so', async () => {
   const { account, pid, ids, downloadCount } = await receive([
     filePart('a.txt', 'a confidential text', 'text/plain'),
-    filePart('b.txt', 'other'),
+    filePart('b.txt', 'other', 'text/plain'),
   ])
   await Promise.all([readAttachmentBytes(ids[0]), readAttachmentBytes(ids[0])])
   assert.equal(downloadCount(), 1)
@@ -105,6 +105,10 @@ test('a file is downloaded once and opens offline; one that never came says so',
     kind: 'text',
     mime: 'text/plain',
     text: 'a confidential text',
+  })
+  assert.deepEqual(await requests['get-attachment-preview'](event, ids[1]), {
+    kind: 'none',
+    isUnavailable: true,
   })
   assert.deepEqual(await requests['save-attachment-to-path'](event, ids[1], 'downloads'), {
     status: 'error',

@@ -62,7 +62,8 @@ export interface AttachmentText {
 export type AttachmentPreview =
   | { kind: 'image' | 'pdf'; mime: string; dataUrl: string }
   | ({ kind: 'text' } & AttachmentText)
-  | { kind: 'none' }
+  /** `isUnavailable`: the file cannot be had now, and may well have a preview later. */
+  | { kind: 'none'; isUnavailable?: true }
 
 /** A page never names a folder: the user picks one, or it is the system's Downloads folder. */
 export type SaveMode = 'ask' | 'downloads'

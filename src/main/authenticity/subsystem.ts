@@ -1,4 +1,3 @@
-import { provideHeaderVerifier } from '#main/bodies/newsletters/signedHeaders.ts'
 import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
@@ -8,7 +7,6 @@ import { answerOf, ensureBimiCacheTable } from './bimi/bimiCache.ts'
 import type { AuthenticityRequests } from './channels.ts'
 import { invalidateDkimResults, verifyDkim } from './dkim/DkimVerifierService.ts'
 import { ensureDkimDnsCacheTable } from './dkim/dkimKeys.ts'
-import { headerVerifier } from './dkim/headerVerifier.ts'
 import { getLinkOpenVerdict } from './phishing/linkOpenVerdict.ts'
 import { analyzePhishing, shutdownPhishingWorker } from './phishing/PhishingAnalyzerService.ts'
 
@@ -33,7 +31,6 @@ export const authenticitySubsystem: Subsystem<AuthenticityRequests> = {
     },
   },
   join() {
-    provideHeaderVerifier(headerVerifier)
     registerDatabaseUser({
       release: shutdownPhishingWorker,
       tables: { dkim_dns_cache: ensureDkimDnsCacheTable, bimi_cache: ensureBimiCacheTable },

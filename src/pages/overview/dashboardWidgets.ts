@@ -1,3 +1,4 @@
+import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import type { ActivityRow } from '#main/search/overview/channels.ts'
@@ -104,7 +105,7 @@ export async function loadDashboard(): Promise<Widget[]> {
         { label: t('statistics.size'), value: formatSize(files.total_size) },
       ],
       bars: files.top_largest.map(({ filename, size }) => ({
-        label: cleanDisplayText(filename),
+        label: sanitizeDisplayFilename(filename),
         value: size,
         text: formatSize(size),
       })),

@@ -1,6 +1,10 @@
 import type { Mail } from '#main/foundation/Mail.ts'
 import { messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
 import type { ThreadEvent } from '#main/foundation/ThreadEvent.ts'
+import type { TimelineItem } from '#main/threads/channels.ts'
+
+/** Fills the pane, also when several of them are unread or copies of one message. */
+export const LATEST_MAILS = 12
 
 export type Entry = { key: string; time: number } & (
   | { mail: Mail; event?: undefined }
@@ -17,23 +21,32 @@ export interface Conversation {
   reactions: Mail[]
   /** Set when these are the latest mails exchanged with that address, whatever their subjects. */
   sender?: string
+  /** Only the latest messages are here. */
+  isPartial: boolean
 }
 
-/** Null when the mail is gone. */
-export async function loadConversation(pid: number, sender?: string): Promise<Conversation | null> {
+type Messages = [copies: Mail[], timeline: TimelineItem[]]
+
+/** Null when the mail is gone. `latestOnly` is granted when the mail is among the latest of its conversation. */
+export async function loadConversation(
+  pid: number,
+  { sender, latestOnly }: { sender?: string; latestOnly: boolean },
+): Promise<Conversation | null> {
   const opened = await window.emailAPI.getMailForMailPid(pid)
   if (!opened) return null
-  const [copies, timeline] = await loadMessages(opened, sender)
+  const latest = latestOnly && !sender ? await loadLatestMessages(opened) : null
+  const [copies, timeline] = latest ?? (await loadMessages(opened, sender))
   // Of the opened message the copy in the open folder counts, since that is what the toolbar acts on.
   const first = copies.find(copy => copy.pid === pid) ?? opened
   const others = messagesNotShown(
     copies.filter(copy => copy.pid !== pid),
     [first],
   )
-  const messages = [first, ...others.filter(mail => !mail.is_reaction)]
+  // Messages of the same second keep the order in which they were stored.
+  const messages = [first, ...others.filter(mail => !mail.is_reaction)].sort((a, b) => a.pid - b.pid)
   const events = timeline.flatMap(item => (item.type === 'event' ? [item.event] : []))
   const entries: Entry[] = [
-    ...messages.map(mail => ({ key: `mail ${mail.pid}`, time: new Date(mail.date).getTime(), mail })),
+    ...messages.map(mail => ({ key: `mail ${mail.pid}`, time: new Date(mail.date).getTime() || 0, mail })),
     ...events.map(event => ({ key: `event ${event.id}`, time: event.occurred_at, event })),
   ]
   return {
@@ -42,14 +55,23 @@ export async function loadConversation(pid: number, sender?: string): Promise<Co
     entries: entries.sort((a, b) => a.time - b.time),
     reactions: others.filter(mail => mail.is_reaction),
     sender,
+    isPartial: latest !== null,
   }
 }
 
-async function loadMessages(opened: Mail, sender?: string) {
+async function loadLatestMessages({ pid, thread_id: id }: Mail): Promise<Messages | null> {
+  const timeline = id ? await window.threadhistoryAPI.getThreadTimeline(id) : []
+  const mails = timeline.filter(item => item.type === 'mail').slice(-LATEST_MAILS)
+  const pids = mails.map(({ mail }) => mail.pid)
+  if (!pids.includes(pid)) return null
+  return [await window.emailAPI.getMailsForPids(pids), timeline.slice(timeline.indexOf(mails[0]!))]
+}
+
+async function loadMessages(opened: Mail, sender?: string): Promise<Messages> {
   const { emailAPI, threadhistoryAPI } = window
   const { thread_id: id } = opened
   if (id && !sender)
     return Promise.all([emailAPI.getAllMailsForThreadId(id), threadhistoryAPI.getThreadTimeline(id)])
   const latest = sender ? (await emailAPI.getAllMailsForSenderEmail(sender)).mails : []
-  return [[opened, ...latest.filter(mail => mail.pid !== opened.pid)], []] as [Mail[], never[]]
+  return [[opened, ...latest.filter(mail => mail.pid !== opened.pid)], []]
 }

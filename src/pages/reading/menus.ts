@@ -1,8 +1,12 @@
+import type { SaveMode } from '#main/attachments/channels.ts'
+import { cidKey, isSaveableDataImageUrl } from '#main/attachments/shared/cidImages.ts'
 import type { AddressPreset, AddressRole } from '#main/automation/shared/rulePresets.ts'
 import { useToast } from '#pages/composables/useToast.ts'
+import { showContactCard } from '#pages/contacts/contactActions.ts'
 import { t } from '#pages/i18n.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
 import { copyAttachment, openAttachment, saveAttachments } from './attachments/attachmentActions.ts'
+import { contentIdOf } from './frame/inlinePictures.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 import { openMailLink } from './links.ts'
 import { printMail } from './printing.ts'
@@ -17,6 +21,7 @@ export async function showAddressMenu(
   const choice = await window.contextMenuAPI.showAddressContextMenu({ address, role })
   if (choice === 'compose')
     await window.windowAPI.openComposeMailWindow({ type: 'new', to: [address], mailAccountId })
+  else if (choice === 'contact') await showContactCard(address)
   else if (choice)
     await createRuleFromMail({
       preset: choice.slice('rule:'.length) as AddressPreset,
@@ -42,16 +47,17 @@ export async function showMailTextMenu(pid: number, event: MouseEvent, link: Mai
   const address = picture?.getAttribute('src') ?? ''
   // A remote picture belongs to another origin, so the page cannot read its bytes.
   const isOwn = address.startsWith('data:image/')
+  const canSave = picture !== null && (contentIdOf(picture) !== undefined || isSaveableDataImageUrl(address))
   const choice = await window.channelAPI.invoke('show-mail-body-context-menu', {
     href: link?.href,
     selectedText: String(frame.getSelection() ?? ''),
     ...wholeMail(frame),
-    image: picture ? { save: isOwn, copy: isOwn, address: isOwn ? undefined : address } : undefined,
+    image: picture ? { save: canSave, copy: isOwn, address: isOwn ? undefined : address } : undefined,
   })
   if (choice === 'open-link') await openMailLink(link!)
   else if (choice === 'print') await printMail(pid)
   else if (choice === 'image-copy') await copyPicture(picture!)
-  else if (choice) await savePicture(address, choice === 'image-save-as' ? 'ask' : 'downloads')
+  else if (choice) await savePicture(pid, picture!, choice === 'image-save-as' ? 'ask' : 'downloads')
 }
 
 /** With the quoted text that is folded away. */
@@ -74,8 +80,14 @@ async function copyPicture(picture: HTMLImageElement): Promise<void> {
   if (status === 'error') useToast().error(t('reading.files.copyFailed'))
 }
 
-async function savePicture(dataUrl: string, mode: 'ask' | 'downloads'): Promise<void> {
-  const result = await window.attachmentAPI.saveMailBodyImage(dataUrl, mode)
+/** A picture that came as a part of the mail keeps its own name. */
+async function savePicture(pid: number, picture: HTMLImageElement, mode: SaveMode): Promise<void> {
+  const key = contentIdOf(picture)
+  const parts = key ? await window.attachmentAPI.getAttachmentsForMailPid(pid) : []
+  const part = parts.find(({ cid }) => cidKey(cid) === key)
+  if (part) return saveAttachments([part.id], mode)
+
+  const result = await window.attachmentAPI.saveMailBodyImage(picture.src, mode)
   if (result.status === 'error') useToast().error(t('reading.files.saveFailed'))
   else if (result.status === 'ok')
     useToast().success(t('reading.files.savedOne', { name: result.savedName, folder: result.dir }))

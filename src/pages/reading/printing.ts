@@ -1,10 +1,11 @@
-import { cidKey } from '#main/attachments/shared/cidImages.ts'
+import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import type { Mail, MailAddress } from '#main/foundation/Mail.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
+import { placeInlinePictures } from './frame/inlinePictures.ts'
 import { personOf } from './people.ts'
 import { fullTime } from './times.ts'
 import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
@@ -29,7 +30,9 @@ export async function printMail(pid: number): Promise<void> {
     to: addressLine(mail.mail_to),
     cc: addressLine(mail.mail_cc),
     date: fullTime(mail.date),
-    attachments: files.filter(file => file.is_inline !== 1).map(file => cleanDisplayText(file.filename)),
+    attachments: files
+      .filter(file => file.is_inline !== 1)
+      .map(file => sanitizeDisplayFilename(file.filename)),
     html: standaloneHtml(clean, await window.attachmentAPI.getInlineImagesForMail(pid), showsPictures),
     allowedImageSources: showsPictures
       ? [...new Set(clean.remotePictures.map(address => new URL(address).origin))]
@@ -59,11 +62,7 @@ function standaloneHtml(
   showsRemote: boolean,
 ): string {
   const copy = root.cloneNode(true) as HTMLElement
-  const byKey = new Map(Object.entries(inlinePictures).map(([id, picture]) => [cidKey(id), picture]))
-  for (const picture of copy.querySelectorAll('img[src^="cid:" i]')) {
-    const content = byKey.get(cidKey(picture.getAttribute('src')!))
-    if (content?.startsWith('data:image/')) picture.setAttribute('src', content)
-  }
+  placeInlinePictures(copy, inlinePictures)
   // A picture that may not load would print as a broken one.
   if (!showsRemote) for (const picture of copy.querySelectorAll('img:not([src^="data:" i])')) picture.remove()
   for (const link of copy.querySelectorAll('[href]')) {

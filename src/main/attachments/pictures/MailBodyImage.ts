@@ -2,18 +2,13 @@ import type { RequestEvent } from '#platform/types.ts'
 import type { SaveResult } from '../channels.ts'
 import { resolveSaveDestination } from '../handOver/SaveDestination.ts'
 import { savedOne, writeMarkedFile } from '../handOver/saveAttachments.ts'
-import { isSafePictureUrl } from '../shared/cidImages.ts'
+import { isSaveableDataImageUrl } from '../shared/cidImages.ts'
 import { copyImageToClipboard } from './BoundedImageDecode.ts'
 import { type ImageFormat, imageFormatFromBytes } from './ImageFormat.ts'
 
 // Pictures that stand in the text of a mail as data URLs, and so have no attachment row.
 
 const MAX_MAIL_BODY_IMAGE_BYTES = 20 * 1024 * 1024
-const CLAIMABLE_IMAGE_URL = /^data:image\/(?:png|jpg|p?jpeg|gif|webp|bmp);/
-
-export function isSaveableDataImageUrl(url: unknown): url is string {
-  return isSafePictureUrl(url) && CLAIMABLE_IMAGE_URL.test(url)
-}
 
 /** The bytes decide the format, not what the URL claims. */
 function decodeMailBodyImage(url: unknown): (ImageFormat & { bytes: Buffer }) | null {

@@ -28,6 +28,7 @@ export async function getAttachmentPreview(id: number): Promise<AttachmentPrevie
   if (kind === 'none') return { kind }
   const limit = kind === 'text' ? { maxDownloadBytes: MAX_PREVIEW_BYTES } : { maxBytes: MAX_PREVIEW_BYTES }
   const read = await readAttachmentBytes(id, { ...limit, caller: 'getAttachmentPreview' })
+  if (read.kind === 'unavailable') return { kind: 'none', isUnavailable: true }
   if (read.kind !== 'bytes') return { kind: 'none' }
 
   const mime = row.mime_type || 'text/plain'

@@ -2,10 +2,15 @@
 
 const CID_SOURCE = /(\ssrc\s*=\s*)(?:"cid:([^"]*)"|'cid:([^']*)'|cid:([^\s"'>]*))/i
 const SAFE_PICTURE_URL = /^data:image\/[a-z0-9.+-]+;base64,[A-Za-z0-9+/]+={0,2}$/
+const CLAIMABLE_IMAGE_URL = /^data:image\/(?:png|jpg|p?jpeg|gif|webp|bmp);/
 
 /** Whether a URL is a picture in base64 and nothing else, so that it can stand in an attribute as it is. */
 export function isSafePictureUrl(url: unknown): url is string {
   return typeof url === 'string' && SAFE_PICTURE_URL.test(url)
+}
+
+export function isSaveableDataImageUrl(url: unknown): url is string {
+  return isSafePictureUrl(url) && CLAIMABLE_IMAGE_URL.test(url)
 }
 
 export function withoutCidBrackets(cid: string): string {

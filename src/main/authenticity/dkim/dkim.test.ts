@@ -3,14 +3,13 @@ import { execFileSync } from 'node:child_process'
 import { generateKeyPairSync, randomUUID } from 'node:crypto'
 import dns from 'node:dns'
 import { after, test } from 'node:test'
-import { provideHeaderVerifier, verifyHeaderBlock } from '#main/bodies/newsletters/signedHeaders.ts'
+import { verifyHeaderBlock } from '#main/bodies/newsletters/signedHeaders.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { startDnsServer } from '#test/servers/dns.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
 import { analyzePhishing, shutdownPhishingWorker } from '../phishing/PhishingAnalyzerService.ts'
 import { invalidateDkimResults, verifyDkim } from './DkimVerifierService.ts'
 import { ensureDkimDnsCacheTable } from './dkimKeys.ts'
-import { headerVerifier } from './headerVerifier.ts'
 
 const SIGNER = `
 import dkim, sys
@@ -128,13 +127,16 @@ test('a DNS time-out is no failure of the signature', async () => {
 })
 
 test('unsubscribing trusts only a target that the sender signed', async () => {
-  provideHeaderVerifier(headerVerifier)
   const block = `${signed().split('\r\n\r\n')[0]}\r\n\r\n`
-  assert.deepEqual(await verifyHeaderBlock(block, 'shop.example', Number.POSITIVE_INFINITY), {
+  assert.deepEqual(await verifyHeaderBlock(Buffer.from(block), 'shop.example', Number.POSITIVE_INFINITY), {
     coversOneClick: true,
   })
   assert.equal(
-    await verifyHeaderBlock(block.replace('/out', '/evil'), 'shop.example', Number.POSITIVE_INFINITY),
+    await verifyHeaderBlock(
+      Buffer.from(block.replace('/out', '/evil')),
+      'shop.example',
+      Number.POSITIVE_INFINITY,
+    ),
     null,
   )
 })

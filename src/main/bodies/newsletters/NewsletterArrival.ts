@@ -1,5 +1,3 @@
-import { findById } from '#main/accounts/MailAccountDAO.ts'
-import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { SenderAccount, SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
 import type { NewsletterFinding } from '../kinds/MailKindColumns.ts'
@@ -63,26 +61,4 @@ export function recordNewsletterMail(
 function markAsNewsletter(pid: number): boolean {
   const mark = db.prepare('UPDATE mails SET is_newsletter = 1 WHERE pid = @pid AND is_newsletter IS NOT 1')
   return mark.run({ pid }).changes > 0
-}
-
-/** `recordNewsletterMail` for a caller that has only the account's id. Never throws. */
-export function recordNewsletterOfAccount(
-  pid: number,
-  found: NewsletterFinding,
-  mail: NewsletterMailFacts,
-  accountId: number,
-  options: { inserted?: boolean } = {},
-): boolean {
-  try {
-    const account = findById(accountId)
-    if (!account) return false
-    return recordNewsletterMail(
-      pid,
-      newsletterEntryOf(found, mail, account, listByAccount(accountId)),
-      options,
-    )
-  } catch (error) {
-    console.error('Newsletter upsert failed (non-critical):', error)
-    return false
-  }
 }

@@ -8,7 +8,6 @@ import { firstUnsubscribeUri } from './NewsletterParser.ts'
 
 const ONE_CLICK_VALUE = 'list-unsubscribe=one-click'
 const ACCEPTED_ALGORITHMS = ['rsa-sha256', 'ed25519-sha256']
-const MIN_RSA_BITS = 1024
 const MAX_SUBJECT = 200
 const MAX_BODY = 1_000
 
@@ -69,15 +68,6 @@ export function isCandidateSignature(
     `.${fromDomain}`.endsWith(`.${domain}`) &&
     ['from', 'list-unsubscribe'].every(name => signature.signedHeaders.includes(name))
   )
-}
-
-/** The flag "y" marks a key under test, whose mail counts as unsigned. */
-export function isAcceptableKey(
-  key: { keyType: string; revoked: boolean; flags: readonly string[] },
-  rsaBits: number | null,
-): boolean {
-  if (key.revoked || key.flags.some(flag => flag.trim().toLowerCase() === 'y')) return false
-  return key.keyType === 'ed25519' || (key.keyType === 'rsa' && (rsaBits ?? 0) >= MIN_RSA_BITS)
 }
 
 /** The one harmless mail that a mailto URI may cause: a single recipient, a short text. */

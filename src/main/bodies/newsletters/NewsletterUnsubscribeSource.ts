@@ -84,7 +84,7 @@ export function resolveUnsubscribeSource(
       sawHeaders = true
       firstUrl ??= headers.httpUrl
 
-      const verdict = await verifyHeaderBlock(fetched.source.toString('utf8'), headers.fromDomain, deadline)
+      const verdict = await verifyHeaderBlock(fetched.source, headers.fromDomain, deadline)
       if (!verdict) continue
       const oneClickUrl = headers.oneClickRequested && verdict.coversOneClick ? headers.httpsUrl : null
       const browserUrl = headers.httpUrl ?? firstUrl ?? newsletter.unsubscribe_url

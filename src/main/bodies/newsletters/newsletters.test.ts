@@ -1,17 +1,24 @@
 import assert from 'node:assert/strict'
-import { after, afterEach, mock, test } from 'node:test'
+import { generateKeyPairSync, randomUUID } from 'node:crypto'
+import dns from 'node:dns'
+import { text } from 'node:stream/consumers'
+import { after, mock, test } from 'node:test'
+import type { Answer } from 'dns-packet'
+import DKIM from 'nodemailer/lib/dkim'
 import {
   getStoredCredentialsForMailAccount,
   createOrUpdate as saveCredentials,
 } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { notifications } from '#platform/notifications.ts'
 import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
+import { startDnsServer } from '#test/servers/dns.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { detectNewsletter } from '../kinds/MailKindColumns.ts'
-import { newsletterEntryOf, recordNewsletterOfAccount } from './NewsletterArrival.ts'
+import { newsletterEntryOf, recordNewsletterMail } from './NewsletterArrival.ts'
 import {
   findBySenderAndAccount,
   getNewsletter,
@@ -22,12 +29,14 @@ import { readUnsubscribeHeaders, sanitizeUnsubscribeMailto } from './NewsletterU
 import { resolveUnsubscribeSource } from './NewsletterUnsubscribeSource.ts'
 import { newsletterRequests } from './newsletterRequests.ts'
 import { regenerationStatus, startNewsletterRegeneration } from './regeneration.ts'
-import { provideHeaderVerifier } from './signedHeaders.ts'
 import { performUnsubscribe } from './unsubscribe.ts'
 
 const world = await startMailWorld()
-after(world.close)
-afterEach(() => provideHeaderVerifier(null))
+const published: Answer[] = []
+const names = await startDnsServer(published)
+dns.setServers([names.address])
+ensureDkimDnsCacheTable()
+after(() => Promise.all([world.close(), names.stop()]))
 mock.method(notifications, 'create', () => ({ show() {}, on() {} }))
 
 const event = {} as RequestEvent
@@ -50,22 +59,34 @@ async function subscribe(...mails: string[]) {
   return { account, newsletter: await until(() => findBySenderAndAccount(SENDER, account.id)) }
 }
 
-const GOOD_SIGNATURE = {
-  algorithm: 'rsa-sha256',
-  domain: 'example.org',
-  selector: 's',
-  signedHeaders: ['from', 'list-unsubscribe', 'list-unsubscribe-post'],
-}
-const GOOD_KEY = { keyType: 'rsa', revoked: false, flags: ['s'], bits: 1024 }
-
-/** Every mail then carries this signature; the cryptography is not what is tested here. */
-function signWith({ signature = {}, key = {}, passes = true }) {
-  provideHeaderVerifier({
-    signaturesOf: () => [{ ...GOOD_SIGNATURE, ...signature }],
-    keysOf: async () => [{ ...GOOD_KEY, ...key }],
-    rsaBitsOf: ({ bits }) => bits,
-    passes: () => passes,
+/** Signs with a new key, and publishes that with these flags. */
+function signed(
+  mail: string,
+  {
+    domainName = 'example.org',
+    hashAlgo = 'sha256',
+    covers = 'list-unsubscribe:list-unsubscribe-post',
+    bits = 1024,
+    flags = 's',
+  } = {},
+): Promise<string> {
+  const keys = generateKeyPairSync('rsa', { modulusLength: bits })
+  const keySelector = randomUUID()
+  const publicKey = keys.publicKey.export({ type: 'spki', format: 'der' }).toString('base64')
+  published.push({
+    type: 'TXT',
+    name: `${keySelector}._domainkey.${domainName}`,
+    data: [`t=${flags}; p=`, publicKey],
   })
+  const privateKey = keys.privateKey.export({ type: 'pkcs1', format: 'pem' }).toString()
+  const signer = new DKIM({
+    domainName,
+    keySelector,
+    privateKey,
+    hashAlgo,
+    headerFieldNames: `from:${covers}`,
+  })
+  return text(signer.sign(mail))
 }
 
 test('each mail is counted once, and a weaker one takes nothing away', async () => {
@@ -84,13 +105,15 @@ test('each mail is counted once, and a weaker one takes nothing away', async () 
     recipient_identity: account.user,
   })
   const found = detectNewsletter({ headers: [{ key: 'List-Id', value: 'x' }] }, {})!
-  assert.equal(
-    recordNewsletterOfAccount(account.rows('INBOX')[0]!.pid, found, { isSeen: false }, account.id),
-    false,
+  const older = newsletterEntryOf(
+    found,
+    { from: [{ address: SENDER }], date: 1_000, isSeen: true },
+    account,
+    [],
   )
+  assert.equal(recordNewsletterMail(account.rows('INBOX')[0]!.pid, older), false)
 
-  const older = { from: [{ address: SENDER }], date: 1_000, isSeen: true }
-  upsertSubscription(newsletterEntryOf(found, older, account, []))
+  upsertSubscription(older)
   assert.partialDeepStrictEqual(getNewsletter(row.id), {
     first_seen_date: 1_000,
     last_seen_date: row.last_seen_date,
@@ -100,30 +123,27 @@ test('each mail is counted once, and a weaker one takes nothing away', async () 
 })
 
 test('only an aligned, modern signature over the unsubscribe headers verifies a target', async () => {
-  const { newsletter } = await subscribe(issue({ 'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click' }))
-  const verified = async () => (await resolveUnsubscribeSource(newsletter)).verified
-  assert.equal(await verified(), null)
-  signWith({})
-  assert.deepEqual(await verified(), { oneClickUrl: 'https://127.0.0.1/leave', mailto: null })
-  signWith({ signature: { signedHeaders: ['from', 'list-unsubscribe'] } })
-  assert.deepEqual(await verified(), { oneClickUrl: null, mailto: null })
-
-  const signatures = [
-    { domain: 'ample.org' },
-    { domain: 'org' },
-    { algorithm: 'rsa-sha1' },
-    { signedHeaders: ['from'] },
-  ]
-  const keys = [{ flags: ['Y'] }, { bits: 512 }, { revoked: true }]
-  for (const flaw of [
-    { passes: false },
-    ...signatures.map(signature => ({ signature })),
-    ...keys.map(key => ({ key })),
-  ]) {
-    signWith(flaw)
-    assert.equal(await verified(), null, JSON.stringify(flaw))
+  const mail = issue({ 'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click' })
+  const cases = {
+    sound: [await signed(mail), { oneClickUrl: 'https://127.0.0.1/leave', mailto: null }],
+    'one-click not covered': [
+      await signed(mail, { covers: 'list-unsubscribe' }),
+      { oneClickUrl: null, mailto: null },
+    ],
+    unsigned: [mail, null],
+    'target changed': [(await signed(mail)).replace('/leave', '/evil'), null],
+    'target not covered': [await signed(mail, { covers: 'subject' }), null],
+    'other domain': [await signed(mail, { domainName: 'ample.org' }), null],
+    'top-level domain': [await signed(mail, { domainName: 'org' }), null],
+    'SHA-1': [await signed(mail, { hashAlgo: 'sha1' }), null],
+    'short key': [await signed(mail, { bits: 512 }), null],
+    'key under test': [await signed(mail, { flags: 'y' }), null],
+  } as const
+  for (const [name, [source, expected]] of Object.entries(cases)) {
+    const { newsletter } = await subscribe(source)
+    assert.deepEqual((await resolveUnsubscribeSource(newsletter)).verified, expected, name)
+    assert.equal((await resolveUnsubscribeSource(newsletter, { deadlineMs: 0 })).reason, 'timeout')
   }
-  assert.equal((await resolveUnsubscribeSource(newsletter, { deadlineMs: 0 })).reason, 'timeout')
 })
 
 test('a header block with a second target or another sender is refused', () => {
@@ -176,10 +196,12 @@ test('an unverified target gets no request: only a click may show it, and never 
 
 test('when the one-click target is refused, the verified address gets one mail', async t => {
   const { account, newsletter } = await subscribe(
-    issue({
-      'List-Unsubscribe': '<https://127.0.0.1/leave>, <mailto:leave@example.org?bcc=e@vil.test>',
-      'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click',
-    }),
+    await signed(
+      issue({
+        'List-Unsubscribe': '<https://127.0.0.1/leave>, <mailto:leave@example.org?bcc=e@vil.test>',
+        'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click',
+      }),
+    ),
   )
   const smtp = await startSmtpServer({ users: { [account.user]: 'secret' }, withoutTls: true })
   t.after(smtp.stop)
@@ -192,7 +214,6 @@ test('when the one-click target is refused, the verified address gets one mail',
     outgoing_username: account.user,
     outgoing_password: 'secret',
   })
-  signWith({})
   const outcomes = await Promise.all([1, 2].map(() => performUnsubscribe(newsletter, { interactive: false })))
   assert.deepEqual(outcomes, Array(2).fill({ success: true, method: 'mailto' }))
   assert.deepEqual(

@@ -13,6 +13,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/MailAccount.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { checkEnvelopeIdentity } from '#main/intake/envelopeIdentity.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -40,6 +41,7 @@ const MAX_REGENERATION_ERRORS = 20
 interface StoredMail {
   pid: number
   uid: number
+  mail_identity: string | null
   sender_email: string | null
   is_seen: number
   date: number | null
@@ -125,7 +127,7 @@ async function scanAccount(account: MailAccount, seenKeys: Set<string>): Promise
       .all({ id: account.id })
     for (const folder of folders as { id: string; path: string }[]) {
       const sql =
-        'SELECT pid, uid, sender_email, is_seen, date FROM mails WHERE mailbox_id = @id AND uid > 0 ORDER BY date'
+        'SELECT pid, uid, mail_identity, sender_email, is_seen, date FROM mails WHERE mailbox_id = @id AND uid > 0 ORDER BY date'
       const mails = await dbAsync.all<StoredMail>(sql, [{ id: folder.id }])
       if (mails.length === 0) continue
       await withMailboxLock(client, folder.path, () => scanFolder(scan, folder.path, mails)).catch(error =>
@@ -162,7 +164,8 @@ async function scanSlice(
   const found = new Map<number, NewsletterEntry>()
   for (const mail of mails) {
     const answer = byUid.get(mail.uid)
-    if (!answer?.headers) continue
+    if (!answer?.headers || checkEnvelopeIdentity(mail.mail_identity, answer.envelope) === 'mismatch')
+      continue
     const headers = headerRecordOf(parseHeadersBuffer(answer.headers))
     const newsletter = await verdictOf(mail, headers)
     if (!newsletter) continue

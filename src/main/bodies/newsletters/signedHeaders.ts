@@ -1,43 +1,37 @@
-import { isAcceptableKey, isCandidateSignature } from './NewsletterUnsubscribeAuth.ts'
+import { lookupDkimPublicKey, type PublishedKey } from '#main/authenticity/dkim/dkimKeys.ts'
+import { parseDkimSignatures, readDkimMessage } from '#main/authenticity/dkim/dkimMessage.ts'
+import { rsaKeyBits, verifyDkimSignatureWithKeys } from '#main/authenticity/dkim/verifySignature.ts'
+import { isCandidateSignature } from './NewsletterUnsubscribeAuth.ts'
 
-type Signature = Parameters<typeof isCandidateSignature>[0] & { selector: string }
-type Key = Parameters<typeof isAcceptableKey>[0]
+const MIN_RSA_BITS = 1024
 
-/** What it takes of DKIM to check a header block without its body. */
-export interface HeaderVerifier<S extends Signature = Signature, K extends Key = Key> {
-  signaturesOf(block: string): S[]
-  /** Empty when none is published, or the lookup fails. */
-  keysOf(signature: S): Promise<K[]>
-  rsaBitsOf(key: K): number | null
-  /** Neither the body hash nor an expiry counts. */
-  passes(block: string, signature: S, keys: K[]): boolean | Promise<boolean>
-}
-
-let verifier: HeaderVerifier | null = null
-
-/** Until this is called, no header block counts as verified. */
-export function provideHeaderVerifier<S extends Signature, K extends Key>(
-  provided: HeaderVerifier<S, K> | null,
-): void {
-  verifier = provided
-}
-
-/** Null unless the sender's domain signed the unsubscribe targets. `deadline` is on the clock of `performance.now`. */
+/**
+ * Null unless the sender's domain signed the unsubscribe targets. Neither the body hash nor an expiry
+ * counts. `deadline` is on the clock of `performance.now`.
+ */
 export async function verifyHeaderBlock(
-  block: string,
+  block: Buffer,
   fromDomain: string,
   deadline: number,
 ): Promise<{ coversOneClick: boolean } | null> {
-  const dkim = verifier
-  if (!dkim) return null
+  const message = readDkimMessage(block)
   let verdict = null
-  for (const signature of dkim.signaturesOf(block)) {
+  for (const signature of parseDkimSignatures(message)) {
     if (performance.now() >= deadline) break
     if (!isCandidateSignature(signature, fromDomain)) continue
-    const keys = (await dkim.keysOf(signature)).filter(key => isAcceptableKey(key, dkim.rsaBitsOf(key)))
-    if (keys.length === 0 || !(await dkim.passes(block, signature, keys))) continue
+    const published = await lookupDkimPublicKey(signature.domain, signature.selector)
+    const keys = published.keys.filter(isAcceptableKey)
+    if (keys.length === 0) continue
+    if (verifyDkimSignatureWithKeys(message, signature, keys, { headersOnly: true }).status !== 'pass')
+      continue
     verdict = { coversOneClick: signature.signedHeaders.includes('list-unsubscribe-post') }
     if (verdict.coversOneClick) break
   }
   return verdict
+}
+
+/** The flag "y" marks a key under test, whose mail counts as unsigned. */
+function isAcceptableKey(key: PublishedKey): boolean {
+  if (key.flags.some(flag => flag.trim().toLowerCase() === 'y')) return false
+  return key.keyType === 'ed25519' || (key.keyType === 'rsa' && (rsaKeyBits(key) ?? 0) >= MIN_RSA_BITS)
 }

@@ -94,7 +94,10 @@ function load(query: NonNullable<typeof listQuery.value>): void {
 
 /** Of its folder's columns a row keeps only the name: a long list holds a great many rows. */
 function toRow(record: ListMail): ListMail {
-  const row = Object.assign(new Mail(record), { mb_name: record.mb_name })
+  const row = Object.assign(new Mail(record), {
+    mb_name: record.mb_name,
+    listBodyState: record.listBodyState,
+  })
   const color = pendingFlagColors.get(row.pid)
   return color === undefined ? row : withFlagColor(row, color)
 }

@@ -10,6 +10,7 @@ import {
   Paperclip,
   Pin,
 } from 'lucide'
+import { bounceSettings } from '#main/bodies/settings.ts'
 import { cleanDisplayText, cleanSenderName } from '#main/foundation/addresses/displayTexts.ts'
 import { FLAG_COLOR_META, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
@@ -37,6 +38,7 @@ const ENCRYPTED = /encrypt|decrypt/
 const showsTags = useSetting(tagSettings.enabled)
 const showsNotes = useSetting(triageSettings.notesEnabled)
 const showsFollowUps = useSetting(triageSettings.followUpEnabled)
+const bounceBadges = useSetting(bounceSettings.badgeDisplay)
 const showsPins = useSetting(listSettings.pinToTopEnabled)
 
 /** What a row of the list shows. */
@@ -88,6 +90,8 @@ function marksOf(mails: readonly ListMail[], isConversation: boolean): RowMark[]
   const color = FLAG_COLOR_META[normalizeFlagColor(flagged?.flag_color) ?? 'red']
   const hasFiles =
     mails.some(one => one.amount_attachments > 0) || (isConversation && mail.thread_attachments_count)
+  const showsBounce =
+    mail.isBounce && bounceBadges.value !== 'off' && !(mail.isSoftBounce && bounceBadges.value === 'hard')
   const mark = (
     icon: IconNode,
     name: 'attachment' | 'encrypted' | 'snoozed' | 'pinned' | 'note' | 'followUp' | 'bounce' | 'receipt',
@@ -107,7 +111,7 @@ function marksOf(mails: readonly ListMail[], isConversation: boolean): RowMark[]
     showsPins.value && mails.some(one => one.isPinned) && mark(Pin, 'pinned'),
     showsNotes.value && mails.some(one => one.note) && mark(NotebookPen, 'note'),
     showsFollowUps.value && mails.some(one => one.hasFollowUp) && mark(BellRing, 'followUp'),
-    mail.isBounce && mark(MailWarning, 'bounce'),
+    showsBounce && mark(MailWarning, 'bounce'),
     mail.has_read_receipt && mark(CheckCheck, 'receipt'),
   ].filter(one => !!one)
 }

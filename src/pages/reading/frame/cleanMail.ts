@@ -2,9 +2,12 @@ import DOMPurify from 'dompurify'
 
 /** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow for ever. */
 const PIXELS_PER_VH = 6
-const VIEWPORT_HEIGHT = /(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
+/** An address is matched only to be passed over: a picture in base64 may hold anything. */
+const VIEWPORT_HEIGHT = /url\([^()]*\)|(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
 const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"')]{1,4096}))\s*\)/gi
 const OWN_COLORS = /(?:^|[;{\s])(?:background(?:-color|-image)?|color)\s*:/i
+/** What a body that was made from plain text never holds. */
+const NOT_FROM_TEXT = /\n|<(?!\/?(?:br|blockquote|a)\b)/
 
 const PURIFY = {
   USE_PROFILES: { html: true },
@@ -43,6 +46,8 @@ export interface CleanMail {
   remotePictures: string[]
   /** The sender chose colors, and counted on white behind them. */
   hasOwnColors: boolean
+  /** Its blanks and tabs are meant as they stand. */
+  isPlainText: boolean
 }
 
 /** A mail's HTML without anything that runs, submits or plays. It still names remote pictures: only a frame's policy holds those back. */
@@ -58,7 +63,9 @@ export function cleanMail(html: string): CleanMail {
   const readCss = (css: string) => {
     for (const [, double, single, bare] of css.matchAll(CSS_URL)) notePicture(double ?? single ?? bare)
     hasOwnColors ||= OWN_COLORS.test(css)
-    return css.replace(VIEWPORT_HEIGHT, (_, percent) => `${Number(percent) * PIXELS_PER_VH}px`)
+    return css.replace(VIEWPORT_HEIGHT, (found, percent) =>
+      percent ? `${Number(percent) * PIXELS_PER_VH}px` : found,
+    )
   }
 
   for (const sheet of root.querySelectorAll('style')) sheet.textContent = readCss(sheet.textContent)
@@ -69,7 +76,7 @@ export function cleanMail(html: string): CleanMail {
   }
   for (const picture of root.querySelectorAll('img')) notePicture(picture.getAttribute('src'))
   for (const cell of root.querySelectorAll('[background]')) notePicture(cell.getAttribute('background'))
-  return { root, remotePictures: [...pictures], hasOwnColors }
+  return { root, remotePictures: [...pictures], hasOwnColors, isPlainText: !NOT_FROM_TEXT.test(html) }
 }
 
 function webAddress(address: string | null | undefined): string | null {

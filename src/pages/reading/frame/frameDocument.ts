@@ -6,7 +6,8 @@ html { overflow: auto hidden !important; scrollbar-width: thin }
 :where(.letter body) { max-width: 43rem }
 :where(.letter body > :first-child) { margin-top: 0 }
 :where(.letter body > :last-child) { margin-bottom: 0 }
-:where(.letter p, .letter div, .letter li):not([dir], [dir] *) { unicode-bidi: plaintext }
+:where(.letter :is(body, p, div, li, blockquote):not([dir], [dir] *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }
+:where(.plain body) { white-space: pre-wrap }
 :where(.paper body) { padding: 12px }
 :where(img) { max-width: 100% }
 :where(img[width][height]) { object-fit: contain }

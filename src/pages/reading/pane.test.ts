@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { findByMailboxPaged } from '#main/search/lists/listPages.ts'
+import { getMailForMailPid, getMailsForPidsFull } from '#main/search/lists/mailsByPid.ts'
+import { getAllMailsForThreadId } from '#main/threads/ThreadDAO.ts'
+import { getThreadTimeline } from '#main/threads/timeline.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
+import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
+
+const database = openTestDatabase()
+const pages = await openPages()
+after(() => Promise.all([pages.close(), database.close()]))
+
+db.exec(`INSERT INTO mailboxes (id, path, name, mail_account_id) VALUES ('1-Work', 'Work', 'Work', 1)`)
+
+const never = () => new Promise<never>(() => {})
+
+/** Opens the main window on a folder that holds one conversation of these bodies, oldest first. */
+async function openFolder(bodies: string[], answers: Answers = {}): Promise<TestPage> {
+  db.exec('DELETE FROM mails; DELETE FROM threads')
+  db.prepare(`
+    INSERT INTO mails (pid, uid, message_id, thread_id, mailbox_id, mail_account_id, subject, date, mail_from, flags, mail_body)
+    SELECT key + 1, key + 1, key || '@example.org', '1:plan', '1-Work', 1, 'Plan', 1700000000000 + key * 60000,
+      '[{"address":"bob@example.org"}]', '["seen"]', value FROM json_each(?)`).run(JSON.stringify(bodies))
+  db.prepare(
+    `INSERT OR REPLACE INTO threads (thread_id, mail_account_id, number_of_mails, created_at) VALUES ('1:plan', 1, ?, 0)`,
+  ).run(bodies.length)
+  const page = await pages.open({
+    width: 1500,
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio', { Work: 0 })]),
+      'get-mails-for-mailboxid-paged': findByMailboxPaged,
+      'get-mail-for-mailpid': getMailForMailPid,
+      'get-mails-for-mailpids': getMailsForPidsFull,
+      'get-all-mails-for-threadid': getAllMailsForThreadId,
+      'get-thread-timeline': getThreadTimeline,
+      'get-attachments-for-mailpid': () => [],
+      'phishing:analyze': never,
+      'dkim:verify': never,
+      'pgp:get-public-keys': () => [],
+      'snooze:list': () => [],
+      ...answers,
+    },
+  })
+  await page.until(`document.querySelector('[title=Work]')`)
+  await page.evaluate(`document.querySelector('[title=Work]').click()`)
+  await page.until(`document.querySelector('.mail-list [role=option]')`)
+  return page
+}
+
+const openRow = (page: TestPage) =>
+  page.evaluate(`document.querySelector('.mail-list [role=option]').click()`)
+const FRAMES = `[...document.querySelectorAll('.mail-frame iframe')]`
+const frameShows = (page: TestPage, text: string) =>
+  page.until(`${FRAMES}.some(frame => frame.contentDocument.body?.innerText.includes('${text}'))`)
+const arrive = (text: string) =>
+  db.prepare('UPDATE mails SET mail_body = @text, mail_preview = @text').run({ text })
+
+test('a long conversation shows its end first, and then also an early message that is unread', async () => {
+  const whole = Promise.withResolvers<void>()
+  const page = await openFolder(
+    Array.from({ length: 60 }, (_, n) => `Message ${n + 1}.`),
+    { 'get-all-mails-for-threadid': id => whole.promise.then(() => getAllMailsForThreadId(id)) },
+  )
+  db.exec(`UPDATE mails SET flags = '[]' WHERE pid = 20`)
+  await openRow(page)
+  await frameShows(page, 'Message 60.')
+  await page.until(`document.querySelectorAll('article').length === 5`)
+
+  whole.resolve()
+  await frameShows(page, 'Message 20.')
+  await page.evaluate(`document.querySelector('.earlier').click()`)
+  await page.until(`document.querySelectorAll('article').length === 60 && ${FRAMES}.length === 2`)
+})
+
+test('offline, a text and a file that never came say so, and come when the line is back', async () => {
+  let isOnline = false
+  const file = {
+    id: 1,
+    mail_pid: 1,
+    filename: `a.txt${'\u00a0'.repeat(80)}.exe`,
+    size: 5,
+    mime_type: 'text/plain',
+  }
+  const page = await openFolder([METADATA_BODY_PLACEHOLDER], {
+    'network:status': () => ({ isOnline, lastCheck: 0 }),
+    'fetch-mail-body-on-demand': pid => (isOnline && arrive('The text') ? getMailForMailPid(pid)! : null),
+    'get-attachments-for-mailpid': () => [file as never],
+    'get-attachment-preview': () =>
+      isOnline
+        ? { kind: 'text', mime: 'text/plain', text: 'The file' }
+        : { kind: 'none', isUnavailable: true },
+  })
+  await openRow(page)
+  await page.until(`/not on this device/.test(document.querySelector('.missing')?.textContent)`)
+  assert.equal(await page.evaluate(`document.querySelector('.file .name').textContent`), 'a.txt .exe')
+  await page.evaluate(`document.querySelector('.file').click()`)
+  await page.until(`/not be loaded/.test(document.querySelector('.stage')?.textContent)`)
+
+  isOnline = true
+  await page.push('network:status-changed', { isOnline })
+  await frameShows(page, 'The text')
+  await page.until(`document.querySelector('.stage').textContent === 'The file'`)
+})
+
+test('rows in sight get their missing texts without being opened', async () => {
+  const page = await openFolder([METADATA_BODY_PLACEHOLDER], {
+    'fetch-mail-bodies-batch': pids => (arrive('First words') ? getMailsForPidsFull(pids) : []),
+    'get-list-body-states-for-pids': pids =>
+      getMailsForPidsFull(pids).map(({ pid, mail_body, mail_preview }) => ({
+        pid,
+        mail_preview,
+        body_state: bodyStateOf(mail_body),
+      })),
+  })
+  await page.until(`document.querySelector('.mail-list').textContent.includes('First words')`)
+})
+
+test('plain text keeps its blanks, and each line runs in its own direction', async () => {
+  const page = await openFolder([plainTextToHtml('Left  and\n\nשלום!', { flowed: false })])
+  await openRow(page)
+  await frameShows(page, 'Left  and')
+  const [first, last] = await page.evaluate<[number, number]>(`[0, 4].map(at => {
+    const frame = ${FRAMES}[0].contentDocument
+    const range = frame.createRange()
+    range.setStart(frame.body.lastChild.previousSibling, at)
+    range.setEnd(frame.body.lastChild.previousSibling, at + 1)
+    return range.getBoundingClientRect().left
+  })`)
+  assert.ok(last < first, 'the exclamation mark stands at the left end')
+})
+
+test("the app's keys work while the focus is in a mail", async () => {
+  const page = await openFolder(['Some words'])
+  await openRow(page)
+  await frameShows(page, 'Some words')
+  await page.evaluate(`${FRAMES}[0].contentWindow.focus()`)
+  await page.press('Control+r')
+  await eventually(() => page.calls.some(([channel]) => channel.includes('compose')), 'a reply opens')
+})
