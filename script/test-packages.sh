@@ -8,6 +8,7 @@ need dovecot-imapd has dovecot
 need radicale has radicale
 need python3 has python3
 need python3-icalendar /usr/bin/python3 -c 'import icalendar'
+need python3-vobject /usr/bin/python3 -c 'import vobject'
 need openssl has openssl
 need gnupg has gpg
 need python3-dkim has dkimsign

@@ -26,7 +26,7 @@ export interface Preventable {
 
 // ── The app as a process ────────────────────────────────────────────────
 
-export type PathName = 'userData' | 'temp' | 'home' | 'downloads' | 'desktop' | 'documents'
+export type PathName = 'userData' | 'temp' | 'home' | 'downloads' | 'desktop' | 'documents' | 'pictures'
 
 export type AppEvents = {
   ready: []

@@ -7,7 +7,8 @@ export function contactsBridge(calls: Calls) {
   return {
     contactAPI: { ...contactMethods(calls), ...fileMethods(calls), ...listMethods(calls) },
     emailAPI: {
-      searchContacts: (term: string, limit = 10, options?: ContactSearchOptions) => search(term, limit, options),
+      searchContacts: (term: string, limit = 10, options?: ContactSearchOptions) =>
+        search(term, limit, options),
     },
   }
 }
@@ -29,9 +30,11 @@ function contactMethods({ request }: Calls) {
     create: request('contacts:create'),
     update: request('contacts:update'),
     setBlocked: (email: string, blocked: boolean, name?: string) => setBlocked({ email, blocked, name }),
-    addEmail: (lookup_email: string, new_email: string, type?: EmailType) => addEmail({ lookup_email, new_email, type }),
+    addEmail: (lookup_email: string, new_email: string, type?: EmailType) =>
+      addEmail({ lookup_email, new_email, type }),
     removeEmail: (lookup_email: string, remove_email: string) => removeEmail({ lookup_email, remove_email }),
-    setPrimaryEmail: (lookup_email: string, new_primary: string) => setPrimaryEmail({ lookup_email, new_primary }),
+    setPrimaryEmail: (lookup_email: string, new_primary: string) =>
+      setPrimaryEmail({ lookup_email, new_primary }),
     setPreference: (email: string, key: string, value: unknown) => setPreference({ email, key, value }),
     deleteMany: request('contacts:delete-many'),
     deleteAllHard: request('contacts:delete-all-hard'),

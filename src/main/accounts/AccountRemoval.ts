@@ -1,6 +1,8 @@
 import { closeOnDemandImapClient } from '#main/bodies/fetch/onDemandConnection.ts'
 import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
+import { deleteContactsExclusiveToAccount } from '#main/contacts/exclusiveContacts.ts'
+import { updateAllContactEmailCounts } from '#main/contacts/mailCounts.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { dropCaptureConnection } from '#main/folders/local/captureConnection.ts'
@@ -11,6 +13,7 @@ import { forgetMailboxIdsInSettings } from '#main/folders/operations/MailboxSett
 import { settings } from '#main/foundation/settings.ts'
 import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
 import { stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
+import { deleteDeltaStatesForAccount } from '#main/migration/imap/deltaState.ts'
 import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
 import { keyTransferOption, transferKeysOnRemoval } from '#main/openpgp/AccountKeyTransfer.ts'
 import { settleQueuedMovesForAccountRemoval } from '#main/queue/endings/sweeps.ts'
@@ -133,6 +136,8 @@ async function remove(
       const handOver = () => transferKeysOnRemoval(accountId, keyTaker)
       await guarded(`${channel}: late keys not handed over:`, handOver)
     }
+    if (options.deleteExclusiveContacts)
+      await guarded(`${channel}: contact cleanup failed:`, () => deleteExclusiveContacts(accountId))
     if (!deleteAccount()) return false
     forgetCredentialsOfRemovedAccount(accountId, signIn, options)
   } catch (error) {
@@ -140,7 +145,9 @@ async function remove(
     return false
   }
   if (deleteMails) await guarded(`${channel}: mails of the removed account are left:`, deleteMails)
+  deleteDeltaStatesForAccount(accountId)
   await cleanupOrphanedRecordsAsync()
+  if (options.deleteExclusiveContacts) await updateAllContactEmailCounts()
   broadcast('refresh-all-mail-data-from-db')
   setImmediate(() => broadcast('imap-sync-reset'))
   return true
@@ -152,6 +159,14 @@ async function guarded(failure: string, work: () => unknown): Promise<void> {
   } catch (error) {
     console.error(failure, error)
   }
+}
+
+async function deleteExclusiveContacts(accountId: number): Promise<void> {
+  const report = (done: number, total: number) =>
+    reportProgress('Cleaning up exclusive contacts...', done, total)
+  report(0, 1)
+  const count = await deleteContactsExclusiveToAccount(accountId, report)
+  console.log(`[delete-mailaccount-batched] Deleted ${count} exclusive contacts`)
 }
 
 function cleanupBadgeSettings(accountId: number): void {

@@ -132,6 +132,8 @@ export interface AccountRemovalOptions {
   transferKeysTo?: number | null
   /** Also ends the app's access at Google. */
   revokeAtProvider?: boolean
+  /** Also deletes the contacts that only this account's mails know. */
+  deleteExclusiveContacts?: boolean
 }
 
 /** What a removal would take along, and who may take it over. */

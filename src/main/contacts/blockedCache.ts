@@ -42,5 +42,8 @@ export function isEmailBlocked(email: unknown): boolean {
   const address = normalizeEmail(email)
   if (!address) return false
   const { emails, patterns } = ensureBlockedCacheLoaded()
-  return emails.has(address) || patterns.some(rule => MATCHERS.get(rule.match_type)?.(address, rule.pattern.toLowerCase()))
+  return (
+    emails.has(address) ||
+    patterns.some(rule => MATCHERS.get(rule.match_type)?.(address, rule.pattern.toLowerCase()))
+  )
 }

@@ -7,7 +7,12 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/triage/bulk/blockedSenderMoves.ts'
 import { triageSettings } from '#main/triage/settings.ts'
-import { BLOCKED_ADDRESSES_SQL, ensureBlockedCacheLoaded, invalidateBlockedCache, isEmailBlocked } from './blockedCache.ts'
+import {
+  BLOCKED_ADDRESSES_SQL,
+  ensureBlockedCacheLoaded,
+  invalidateBlockedCache,
+  isEmailBlocked,
+} from './blockedCache.ts'
 import { blockedPatternWhere } from './blockedPatternWhere.ts'
 import type { BlockedPattern, BlockRule, NewBlockedPattern } from './channels.ts'
 import { trimOrNull } from './shared/contactInput.ts'
@@ -33,7 +38,11 @@ export function blockedAddressesOf(contact: Contact | null): string[] {
 }
 
 /** An address that no contact has gets one, under `name`. */
-export async function setContactBlocked(email: string, blocked: boolean, name?: string): Promise<Contact | null> {
+export async function setContactBlocked(
+  email: string,
+  blocked: boolean,
+  name?: string,
+): Promise<Contact | null> {
   const before = getContactByEmail(email)
   const form = { email, is_blocked: blocked }
   const contact = before ? updateContact(form) : createContact({ ...form, name })
@@ -49,9 +58,14 @@ export async function propagateIfBlockChanged(before: string[], after: string[])
   if (added.length + dropped.length === 0) return
   invalidateBlockedCache()
   const freed = dropped.filter(address => !isEmailBlocked(address))
-  for (const [emails, blocked] of [[freed, false], [added, true]] as const) {
+  for (const [emails, blocked] of [
+    [freed, false],
+    [added, true],
+  ] as const) {
     if (emails.length === 0) continue
-    await flagMails([{ sql: FLAG_ADDRESSES, params: [{ flag: Number(blocked), addresses: JSON.stringify(emails) }] }])
+    await flagMails([
+      { sql: FLAG_ADDRESSES, params: [{ flag: Number(blocked), addresses: JSON.stringify(emails) }] },
+    ])
     broadcast('contact-blocked-status-changed', { emails, blocked })
   }
   scheduleBlockedSenderMove({ kind: 'addresses', addresses: added })
@@ -64,14 +78,18 @@ export async function getAllBlockedContacts(): Promise<Contact[]> {
 }
 
 export function getAllBlockedPatterns(): BlockedPattern[] {
-  return db.prepare<[], BlockedPattern>('SELECT * FROM blocked_patterns ORDER BY created_at DESC, id DESC').all()
+  return db
+    .prepare<[], BlockedPattern>('SELECT * FROM blocked_patterns ORDER BY created_at DESC, id DESC')
+    .all()
 }
 
 export async function addBlockedPattern(rule: NewBlockedPattern): Promise<BlockedPattern | null> {
   const pattern = trimOrNull(rule.pattern)
   if (!pattern) return null
   const sql = 'INSERT INTO blocked_patterns (pattern, match_type, description) VALUES (?, ?, ?) RETURNING *'
-  const row = db.prepare<unknown[], BlockedPattern>(sql).get(pattern, rule.match_type || 'exact', trimOrNull(rule.description))!
+  const row = db
+    .prepare<unknown[], BlockedPattern>(sql)
+    .get(pattern, rule.match_type || 'exact', trimOrNull(rule.description))!
   invalidateBlockedCache()
   await flagMails(flagPattern(row))
   announceFullRefresh()
@@ -86,7 +104,10 @@ export async function removeBlockedPattern(id: number): Promise<boolean> {
 }
 
 /** How many stored mails would move when the pattern is added. */
-export async function countBlockedPatternMatches({ pattern = '', match_type }: NewBlockedPattern): Promise<number> {
+export async function countBlockedPatternMatches({
+  pattern = '',
+  match_type,
+}: NewBlockedPattern): Promise<number> {
   if (readSetting(triageSettings.moveBlockedWhen) !== 'new_and_immediate') return 0
   return countBlockedSenderMails({ kind: 'pattern', pattern, matchType: match_type || 'exact' })
 }
@@ -104,7 +125,9 @@ export async function recalculateAllBlockedStatus(): Promise<void> {
 
 function flagPattern({ pattern, match_type }: BlockRule): Statement[] {
   const where = blockedPatternWhere(match_type, pattern, 'sender_email')
-  return where ? [{ sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE ${where.sql}`, params: [where.params] }] : []
+  return where
+    ? [{ sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE ${where.sql}`, params: [where.params] }]
+    : []
 }
 
 /** After a failure the block still holds for new mail. */

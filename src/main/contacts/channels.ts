@@ -36,7 +36,8 @@ export type CreateContactResult =
   | { ok: true; contact: Contact }
   | { ok: false; reason: 'invalid-email' | 'exists' | 'failed'; existing?: Contact }
 
-export type FilterOperator = 'equals' | 'not_equals' | 'contains' | 'not_contains' | 'is_empty' | 'is_not_empty'
+export type FilterOperator =
+  'equals' | 'not_equals' | 'contains' | 'not_contains' | 'is_empty' | 'is_not_empty'
 
 export interface ContactFilter {
   field: string
@@ -116,7 +117,11 @@ export interface ContactRequests extends ImportRequests {
   'contacts:create': (form: ContactForm) => CreateContactResult
   'contacts:update': (form: ContactForm) => Contact | null
   'contacts:set-blocked': (request: { email: string; blocked: boolean; name?: string }) => Contact | null
-  'contacts:add-email': (request: { lookup_email: string; new_email: string; type?: EmailType }) => Contact | null
+  'contacts:add-email': (request: {
+    lookup_email: string
+    new_email: string
+    type?: EmailType
+  }) => Contact | null
   'contacts:remove-email': (request: { lookup_email: string; remove_email: string }) => Contact | null
   'contacts:set-primary-email': (request: { lookup_email: string; new_primary: string }) => Contact | null
   'contacts:delete-many': (emails: string[]) => number
@@ -148,7 +153,9 @@ export interface ContactRequests extends ImportRequests {
 }
 
 export interface ContactEvents extends ImportEvents {
-  'contact-blocked-status-changed': (change: { emails: string[]; blocked: boolean } | { fullRefresh: true }) => void
+  'contact-blocked-status-changed': (
+    change: { emails: string[]; blocked: boolean } | { fullRefresh: true },
+  ) => void
   'contact:list-refresh': (changed?: { emails: string[] }) => void
   'contact-group-by-sender-changed': () => void
 }

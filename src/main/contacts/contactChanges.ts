@@ -9,7 +9,12 @@ import type { ContactForm, CreateContactResult } from './channels.ts'
 import { cleanupOrphanedProfileImages, releasePhotos } from './photos.ts'
 import { normalizeEmail, sanitizeAdditionalEmails } from './shared/contactInput.ts'
 import { sanitizeContactLinks } from './shared/links.ts'
-import { createContact, getContactByEmail, recreateDeletedContact, updateContact } from './store/ContactDAO.ts'
+import {
+  createContact,
+  getContactByEmail,
+  recreateDeletedContact,
+  updateContact,
+} from './store/ContactDAO.ts'
 
 // What the user does to contacts, with what follows from it for blocks and photos.
 
@@ -45,7 +50,10 @@ export async function updateContactFromForm(form: ContactForm): Promise<Contact 
 }
 
 /** The contact afterwards; null when nobody has `lookupEmail` or `change` refuses. A block follows the addresses. */
-export async function changeAddresses(lookupEmail: string, change: (owner: Contact) => boolean): Promise<Contact | null> {
+export async function changeAddresses(
+  lookupEmail: string,
+  change: (owner: Contact) => boolean,
+): Promise<Contact | null> {
   const owner = getContactByEmail(lookupEmail)
   if (!owner || !change(owner)) return null
   const contact = owner.emails.map(({ email }) => getContactByEmail(email)).find(Boolean) ?? null
@@ -62,7 +70,10 @@ export async function deleteContacts(emails: string[]): Promise<number> {
     [JSON.stringify(emails.flatMap(email => normalizeEmail(email) ?? []))],
   )
   cleanupOrphanedProfileImages()
-  await propagateIfBlockChanged(blockedBefore.filter(email => !getContactByEmail(email)), [])
+  await propagateIfBlockChanged(
+    blockedBefore.filter(email => !getContactByEmail(email)),
+    [],
+  )
   return changes
 }
 
@@ -73,7 +84,9 @@ export async function deleteContactsForGood(ids: number[]): Promise<number> {
   try {
     for (let start = 0; start < ids.length; start += DELETE_CHUNK) {
       const chunk = JSON.stringify(ids.slice(start, start + DELETE_CHUNK))
-      deleted += (await dbAsync.run('DELETE FROM contacts WHERE id IN (SELECT value FROM json_each(?))', [chunk])).changes
+      deleted += (
+        await dbAsync.run('DELETE FROM contacts WHERE id IN (SELECT value FROM json_each(?))', [chunk])
+      ).changes
     }
   } finally {
     cleanupOrphanedProfileImages()

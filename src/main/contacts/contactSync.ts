@@ -50,10 +50,13 @@ let isRunning = false
 /** Never rejects. Does nothing while mail is being synchronised or another run is at work. */
 export async function syncContacts(): Promise<void> {
   if (isRunning) return console.log('Skipping contact synchronization - a run is already in progress')
-  if (isEmailSyncActive()) return console.log('Skipping contact synchronization - email sync is currently running')
+  if (isEmailSyncActive())
+    return console.log('Skipping contact synchronization - email sync is currently running')
   isRunning = true
   const mode = readSetting(contactSettings.autoCreate)
-  await guarded('Error during contact synchronization:', () => (mode === 'off' ? markAllMails() : readNewMails(mode)))
+  await guarded('Error during contact synchronization:', () =>
+    mode === 'off' ? markAllMails() : readNewMails(mode),
+  )
   isRunning = false
 }
 
@@ -88,12 +91,14 @@ async function readNewMails(mode: string): Promise<void> {
 
 function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Sighting> {
   const sightings = new Map<string, Sighting>()
-  const entriesOf = (list: string | null) => parseRowJsonArray<{ address?: unknown; name?: unknown } | null>(list)
+  const entriesOf = (list: string | null) =>
+    parseRowJsonArray<{ address?: unknown; name?: unknown } | null>(list)
   const note = (entries: ReturnType<typeof entriesOf>, isSender: boolean) => {
     for (const entry of entries) {
       const email = normalizeEmail(entry?.address)
       const name = trimOrNull(entry?.name) ?? ''
-      if (email && (!sightings.get(email)?.name || (isSender && name))) sightings.set(email, { name, isSender })
+      if (email && (!sightings.get(email)?.name || (isSender && name)))
+        sightings.set(email, { name, isSender })
     }
   }
   for (const { mail_from, mail_to, mail_cc, mail_bcc } of mails) {

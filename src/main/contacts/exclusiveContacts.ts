@@ -29,7 +29,10 @@ export async function deleteContactsExclusiveToAccount(
   const elsewhere = new Set<number>()
   for (let from = 0; from < total; from += PID_WINDOW) {
     const to = Math.min(from + PID_WINDOW, total)
-    for (const [found, isOwn] of [[own, 1], [elsewhere, 0]] as const) {
+    for (const [found, isOwn] of [
+      [own, 1],
+      [elsewhere, 0],
+    ] as const) {
       const rows = await dbAsync.all<{ id: number }>(CONTACTS_IN_MAILS, [{ from, to, accountId, isOwn }])
       for (const { id } of rows) found.add(id)
     }

@@ -42,7 +42,8 @@ const changedAddressesSql = () => `
   SELECT e.id, coalesce(messages, 0) AS messages, latest FROM contact_emails e LEFT JOIN sent ON address = lower(e.email)
   WHERE e.sent_count IS NOT coalesce(messages, 0) OR e.last_sent_at IS NOT latest`
 
-const WRITE_ADDRESS = 'UPDATE contact_emails SET sent_count = @messages, last_sent_at = @latest WHERE id = @id'
+const WRITE_ADDRESS =
+  'UPDATE contact_emails SET sent_count = @messages, last_sent_at = @latest WHERE id = @id'
 
 let recount: Promise<void> | null = null
 let isAskedAgain = false

@@ -33,14 +33,20 @@ const userData = () => app.getPath('userData')
 const photoFolder = () => path.join(userData(), PROFILE_IMAGES_DIR_NAME)
 
 export const photoRequests = {
-  'contacts:read-picked-image': (_event, file) => guarded('read-picked-image failed', () => readPickedImage(file), null),
+  'contacts:read-picked-image': (_event, file) =>
+    guarded('read-picked-image failed', () => readPickedImage(file), null),
   'contacts:store-profile-image': (_event, photo) =>
-    guarded('store-profile-image failed', () => writeProfileImage(userData(), photo.bytes, photo.name, storeWriteKey()), null),
+    guarded(
+      'store-profile-image failed',
+      () => writeProfileImage(userData(), photo.bytes, photo.name, storeWriteKey()),
+      null,
+    ),
   'contacts:release-profile-images': (_event, files) => {
     if (Array.isArray(files)) releasePhotos(files)
     return Array.isArray(files)
   },
-  'contacts:image-dataurl': (_event, file) => guarded('contacts:image-dataurl failed', () => photoAsDataUrl(file), null),
+  'contacts:image-dataurl': (_event, file) =>
+    guarded('contacts:image-dataurl failed', () => photoAsDataUrl(file), null),
 } satisfies Handlers
 
 /** A dialog is done with these photos: those that no contact names go. */
@@ -50,7 +56,11 @@ export function releasePhotos(files: unknown[]): void {
 }
 
 export function cleanupOrphanedProfileImages(): void {
-  const removed = guarded('[ProfileImages] Cleanup failed:', () => sweepOrphanedProfileImages(db, userData()), 0)
+  const removed = guarded(
+    '[ProfileImages] Cleanup failed:',
+    () => sweepOrphanedProfileImages(db, userData()),
+    0,
+  )
   if (removed > 0) console.log(`[ProfileImages] Removed ${removed} photo(s) no contact names`)
 }
 
@@ -66,11 +76,18 @@ export async function settleProfileImagesAtStart(): Promise<void> {
 async function sealProfileImages(): Promise<void> {
   if (!isDatabaseOpenedEncrypted()) return
   const key = storeReadKey()
-  if (!key) return console.warn('[ProfileImages] database key not available, contact photos not sealed this start')
+  if (!key)
+    return console.warn('[ProfileImages] database key not available, contact photos not sealed this start')
   if (process.platform !== 'win32') await fs.chmod(photoFolder(), 0o700).catch(() => {})
-  const { rewritten, failed, unreadable } = await rewriteProfileImages(db, userData(), { readKey: key, writeKey: key })
+  const { rewritten, failed, unreadable } = await rewriteProfileImages(db, userData(), {
+    readKey: key,
+    writeKey: key,
+  })
   if (rewritten + failed + unreadable === 0) return
-  const problems = [failed > 0 && `, ${failed} could not be sealed`, unreadable > 0 && `, ${unreadable} did not open`]
+  const problems = [
+    failed > 0 && `, ${failed} could not be sealed`,
+    unreadable > 0 && `, ${unreadable} did not open`,
+  ]
   console.log(`[ProfileImages] sealed ${rewritten} contact photo(s)${problems.filter(Boolean).join('')}`)
 }
 
@@ -78,11 +95,15 @@ async function sealProfileImages(): Promise<void> {
 async function checkWithin(file: string, folders: string[]): Promise<void> {
   const real = (name: string) => fs.realpath(name).catch(() => path.resolve(name))
   const [target, ...allowed] = await Promise.all([real(file), ...folders.map(real)])
-  if (!allowed.some(folder => isInsideDir(folder, target))) throw new Error(`path outside allowed directories: ${file}`)
+  if (!allowed.some(folder => isInsideDir(folder, target)))
+    throw new Error(`path outside allowed directories: ${file}`)
 }
 
 async function readPickedImage(file: string) {
-  await checkWithin(file, USER_FOLDERS.flatMap(name => guarded(`No ${name} folder:`, () => app.getPath(name)) || []))
+  await checkWithin(
+    file,
+    USER_FOLDERS.flatMap(name => guarded(`No ${name} folder:`, () => app.getPath(name)) || []),
+  )
   const type = PICTURE_TYPES.get(path.extname(file).toLowerCase())
   if (!type) throw new Error('invalid file extension')
   const found = await fs.stat(file)
@@ -94,7 +115,8 @@ async function photoAsDataUrl(file: string): Promise<string | null> {
   await checkWithin(file, [photoFolder()])
   const extension = path.extname(file).toLowerCase()
   const isSealed = isSealedProfileImage(file)
-  if (!isSealed && !PICTURE_TYPES.has(extension) && extension !== '.svg') throw new Error('invalid file extension')
+  if (!isSealed && !PICTURE_TYPES.has(extension) && extension !== '.svg')
+    throw new Error('invalid file extension')
   const bytes = readProfileImage(file, storeReadKey())
   const plainType = extension === '.svg' ? 'image/svg+xml' : 'application/octet-stream'
   const type = imageFormatFromBytes(bytes)?.mime ?? (isSealed ? null : plainType)

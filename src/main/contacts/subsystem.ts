@@ -14,14 +14,24 @@ import {
   setContactBlocked,
 } from './blocking.ts'
 import type { ContactRequests } from './channels.ts'
-import { changeAddresses, createContactFromForm, deleteAllContacts, deleteContacts, updateContactFromForm } from './contactChanges.ts'
+import {
+  changeAddresses,
+  createContactFromForm,
+  deleteAllContacts,
+  deleteContacts,
+  updateContactFromForm,
+} from './contactChanges.ts'
 import { exportRequests } from './export/contactExport.ts'
 import { importRequests } from './import/importRequests.ts'
 import { countContacts, getContactsByIds, listContacts, searchContactsRanked } from './list/contactReads.ts'
 import { updateAllContactEmailCounts } from './mailCounts.ts'
 import { photoRequests } from './photos.ts'
 import { normalizeEmail } from './shared/contactInput.ts'
-import { getContactByEmail, getContactEmailsWithGroupBySender, setContactPreference } from './store/ContactDAO.ts'
+import {
+  getContactByEmail,
+  getContactEmailsWithGroupBySender,
+  setContactPreference,
+} from './store/ContactDAO.ts'
 import { companies, contactGroups } from './store/companiesAndGroups.ts'
 import { addEmailToContact, removeEmailFromContact, setPrimaryEmail } from './store/contactAddresses.ts'
 
@@ -29,9 +39,12 @@ const MAX_LOOKUPS = 500
 const DEFAULT_ACTIVE_MS = 30 * 24 * 60 * 60_000
 
 const readRequests = {
-  'contacts:get-by-ids': (_event, ids) => guarded('contacts:get-by-ids failed', () => getContactsByIds(positiveIds(ids)), []),
+  'contacts:get-by-ids': (_event, ids) =>
+    guarded('contacts:get-by-ids failed', () => getContactsByIds(positiveIds(ids)), []),
   'contacts:get-by-emails': (_event, emails) => {
-    const addresses = Array.isArray(emails) ? emails.slice(0, MAX_LOOKUPS).flatMap(email => normalizeEmail(email) ?? []) : []
+    const addresses = Array.isArray(emails)
+      ? emails.slice(0, MAX_LOOKUPS).flatMap(email => normalizeEmail(email) ?? [])
+      : []
     return Object.fromEntries(addresses.map(address => [address, getContactByEmail(address)]))
   },
   'search-contacts': (_event, term, limit, options) =>
@@ -42,23 +55,47 @@ const readRequests = {
     const activeSince = Number.isFinite(request?.since) ? request.since : Date.now() - DEFAULT_ACTIVE_MS
     return guarded('contacts:count-active failed', () => countContacts({ activeSince }), 0)
   },
-  'contacts:with-group-by-sender': () => guarded('contacts:with-group-by-sender failed', getContactEmailsWithGroupBySender, []),
+  'contacts:with-group-by-sender': () =>
+    guarded('contacts:with-group-by-sender failed', getContactEmailsWithGroupBySender, []),
 } satisfies Handlers
 
 const changeRequests = {
   'contacts:create': (_event, form) =>
-    guarded('contacts:create failed', () => createContactFromForm(form), { ok: false, reason: 'failed' } as const),
-  'contacts:update': (_event, form) => guarded('contacts:update failed', () => updateContactFromForm(form), null),
+    guarded('contacts:create failed', () => createContactFromForm(form), {
+      ok: false,
+      reason: 'failed',
+    } as const),
+  'contacts:update': (_event, form) =>
+    guarded('contacts:update failed', () => updateContactFromForm(form), null),
   'contacts:add-email': (_event, { lookup_email, new_email, type }) =>
-    guarded('contacts:add-email failed', () => changeAddresses(lookup_email, ({ id }) => isValidEmail(new_email) && addEmailToContact(id, new_email, type)), null),
+    guarded(
+      'contacts:add-email failed',
+      () =>
+        changeAddresses(
+          lookup_email,
+          ({ id }) => isValidEmail(new_email) && addEmailToContact(id, new_email, type),
+        ),
+      null,
+    ),
   'contacts:remove-email': (_event, { lookup_email, remove_email }) =>
-    guarded('contacts:remove-email failed', () => changeAddresses(lookup_email, owner => removeEmailFromContact(owner, remove_email)), null),
+    guarded(
+      'contacts:remove-email failed',
+      () => changeAddresses(lookup_email, owner => removeEmailFromContact(owner, remove_email)),
+      null,
+    ),
   'contacts:set-primary-email': (_event, { lookup_email, new_primary }) =>
-    guarded('contacts:set-primary-email failed', () => changeAddresses(lookup_email, owner => setPrimaryEmail(owner, new_primary)), null),
-  'contacts:delete-many': (_event, emails) => guarded('contacts:delete-many failed', () => deleteContacts(emails), 0),
+    guarded(
+      'contacts:set-primary-email failed',
+      () => changeAddresses(lookup_email, owner => setPrimaryEmail(owner, new_primary)),
+      null,
+    ),
+  'contacts:delete-many': (_event, emails) =>
+    guarded('contacts:delete-many failed', () => deleteContacts(emails), 0),
   'contacts:delete-all-hard': () => deleteAllContacts(),
   'contact:set-preference': (_event, { email, key, value }) => {
-    const contact = key ? guarded('contact:set-preference failed', () => setContactPreference(email, key, value), null) : null
+    const contact = key
+      ? guarded('contact:set-preference failed', () => setContactPreference(email, key, value), null)
+      : null
     if (contact && key === 'groupBySender') broadcast('contact-group-by-sender-changed')
     return contact
   },
@@ -70,13 +107,19 @@ const changeRequests = {
 
 const companyAndGroupRequests = {
   'companies:list': () => companies.list(),
-  'companies:create': (_event, company) => guarded('companies:create failed', () => companies.create(company), null),
-  'companies:update': (_event, company) => guarded('companies:update failed', () => companies.update(company), null),
-  'companies:delete': (_event, company) => guarded('companies:delete failed', () => companies.remove(company.id), false),
+  'companies:create': (_event, company) =>
+    guarded('companies:create failed', () => companies.create(company), null),
+  'companies:update': (_event, company) =>
+    guarded('companies:update failed', () => companies.update(company), null),
+  'companies:delete': (_event, company) =>
+    guarded('companies:delete failed', () => companies.remove(company.id), false),
   'contact-groups:list': () => contactGroups.list(),
-  'contact-groups:create': (_event, group) => guarded('contact-groups:create failed', () => contactGroups.create(group), null),
-  'contact-groups:update': (_event, group) => guarded('contact-groups:update failed', () => contactGroups.update(group), null),
-  'contact-groups:delete': (_event, group) => guarded('contact-groups:delete failed', () => contactGroups.remove(group.id), false),
+  'contact-groups:create': (_event, group) =>
+    guarded('contact-groups:create failed', () => contactGroups.create(group), null),
+  'contact-groups:update': (_event, group) =>
+    guarded('contact-groups:update failed', () => contactGroups.update(group), null),
+  'contact-groups:delete': (_event, group) =>
+    guarded('contact-groups:delete failed', () => contactGroups.remove(group.id), false),
 } satisfies Handlers
 
 const blockRequests = {
@@ -85,8 +128,10 @@ const blockRequests = {
   'blocked-contact:unblock': (_event, email) => setContactBlocked(email, false),
   'blocked-contacts:get-all': () => guarded('getAllBlockedContacts failed:', getAllBlockedContacts, []),
   'blocked-patterns:get-all': () => guarded('getAllBlockedPatterns failed:', getAllBlockedPatterns, []),
-  'blocked-patterns:add': (_event, rule) => guarded('addBlockedPattern failed:', () => addBlockedPattern(rule), null),
-  'blocked-patterns:remove': (_event, id) => guarded('removeBlockedPattern failed:', () => removeBlockedPattern(id), false),
+  'blocked-patterns:add': (_event, rule) =>
+    guarded('addBlockedPattern failed:', () => addBlockedPattern(rule), null),
+  'blocked-patterns:remove': (_event, id) =>
+    guarded('removeBlockedPattern failed:', () => removeBlockedPattern(id), false),
   'blocked-patterns:count-matches': (_event, rule) =>
     guarded('blocked-patterns:count-matches failed:', () => countBlockedPatternMatches(rule), 0),
   'contact:is-email-blocked': (_event, email) => isEmailBlocked(email),

@@ -92,18 +92,20 @@ export type RowSource = (sql: string) => PageStatement
 /**
  * One page of a list, cut from the collated order. Reads two columns of every
  * row and the full rows of the page alone, and blocks while it sorts: it runs in
- * a database worker.
+ * a database worker. `orderOf` may answer with the ids of an earlier sort.
  */
 export function runCollatedPage(
   prepare: RowSource,
   collator: Intl.Collator,
   request: CollatedPageRequest,
+  orderOf: (sort: () => number[]) => number[] = sort => sort(),
 ): Record<string, unknown>[] {
-  const keys = readKeys(prepare(request.keySql), request.params)
-  const ids = sortKeyedRows(keys, collator, request.desc)
-    .slice(request.offset, request.offset + request.limit)
-    .map(([id]) => id)
-  return readRowsInOrder(prepare, request.rowSql, ids)
+  const ids = orderOf(() =>
+    sortKeyedRows(readKeys(prepare(request.keySql), request.params), collator, request.desc).map(
+      ([id]) => id,
+    ),
+  )
+  return readRowsInOrder(prepare, request.rowSql, ids.slice(request.offset, request.offset + request.limit))
 }
 
 /** The full rows of these ids, in this order; `rowSql` as in `CollatedPageRequest`. */

@@ -1,3 +1,4 @@
+import { syncContacts } from '#main/contacts/contactSync.ts'
 import { showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -10,6 +11,7 @@ export async function syncNewAccount(accountId: number, accountName: unknown): P
   const target = Number.isSafeInteger(accountId) && accountId > 0 ? [accountId] : 'all'
   const synced = await syncWhenFree(target, {}, { immediate: true })
   broadcast('refresh-all-mail-data-from-db')
+  await syncContacts()
   if (synced) guarded('Failed to show sync complete notification:', () => notifyDone(accountName))
   return synced
 }

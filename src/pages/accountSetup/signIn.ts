@@ -10,19 +10,20 @@ export type SignInOutcome = { ok: true; credentials: SubmittedCredentials } | { 
 
 /**
  * Lets the user sign in in the browser. The credentials hold the tokens only. An aborted
- * sign-in ends at Microsoft; at Google it runs out by itself.
+ * sign-in ends at Microsoft; at Google it runs out by itself. Without `scopes` it opens the mailbox.
  */
 export function signInAt(
   at: SignInProvider,
   providerId: string,
   signal: AbortSignal,
+  scopes?: string[],
 ): Promise<SignInOutcome> {
-  return at === 'google' ? signInAtGoogle() : signInAtMicrosoft(providerId, signal)
+  return at === 'google' ? signInAtGoogle(scopes) : signInAtMicrosoft(providerId, signal, scopes)
 }
 
-async function signInAtGoogle(): Promise<SignInOutcome> {
+async function signInAtGoogle(scopes?: string[]): Promise<SignInOutcome> {
   const clientId = textOf(await window.store.get('google_oauth_client_id')) || undefined
-  const answer = await window.oauth.googleStart({ clientId })
+  const answer = await window.oauth.googleStart({ clientId, scopes })
   if (!answer.ok) return { ok: false, problem: signInProblem(answer.error) }
   return {
     ok: true,
@@ -35,13 +36,18 @@ async function signInAtGoogle(): Promise<SignInOutcome> {
   }
 }
 
-async function signInAtMicrosoft(providerId: string, signal: AbortSignal): Promise<SignInOutcome> {
+async function signInAtMicrosoft(
+  providerId: string,
+  signal: AbortSignal,
+  scopes?: string[],
+): Promise<SignInOutcome> {
   const clientId = textOf(await window.store.get('ms_oauth_client_id'))
   const flowId = crypto.randomUUID()
   signal.addEventListener('abort', () => void window.oauth.microsoftCancel({ flowId }), { once: true })
   const answer = await window.oauth.microsoftStart({
     clientId,
     flowId,
+    scopes,
     tenant: microsoftTenantForProvider(providerId),
   })
   if (!answer.ok) return { ok: false, problem: signInProblem(answer.error) }

@@ -1,4 +1,4 @@
-import { ChartColumn, CloudUpload, type IconNode, LayoutDashboard, Newspaper, Paperclip } from 'lucide'
+import { ChartColumn, CloudUpload, type IconNode, LayoutDashboard, Newspaper, Paperclip, Users } from 'lucide'
 import { type Component, defineAsyncComponent, shallowRef } from 'vue'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { searchSettings } from '#main/search/settings.ts'
@@ -37,6 +37,12 @@ export const SHEET_VIEWS: readonly SheetView[] = [
     icon: ChartColumn,
     view: defineAsyncComponent(() => import('#pages/overview/StatisticsView.vue')),
     isOffered: () => useSetting(searchSettings.statisticsEnabled).value,
+  },
+  {
+    id: 'contacts',
+    label: 'contactManagement.title',
+    icon: Users,
+    view: defineAsyncComponent(() => import('#pages/contacts/ContactsView.vue')),
   },
   {
     id: 'attachments',

@@ -22,9 +22,9 @@ import {
 } from 'lucide'
 import { type Component, defineAsyncComponent, h } from 'vue'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
-import ContactsStep from '#pages/firstRun/ContactsStep.vue'
 import AppearancePage from './AppearancePage.vue'
 import AccountsPage from './accounts/AccountsPage.vue'
+import ContactsPage from './ContactsPage.vue'
 import DataPage from './DataPage.vue'
 import GeneralPage from './GeneralPage.vue'
 import IntegrationsPage from './IntegrationsPage.vue'
@@ -99,7 +99,7 @@ export const PAGES: readonly SettingsPage[] = [
     id: 'contacts',
     label: 'settings.items.contacts',
     icon: Users,
-    view: ContactsStep,
+    view: ContactsPage,
     question: 'wizard.contacts.title',
   },
   { id: 'notifications', label: 'settings.items.notifications', icon: Bell, view: NotificationsPage },

@@ -23,6 +23,8 @@ const answers: Answers = {
   ...calmAnswers([studio, personal]),
   'app:get-launch-at-startup': () => false,
   'get-tag-usage-counts': () => ({}),
+  'blocked-contacts:get-all': () => [],
+  'blocked-patterns:get-all': () => [],
   'get-hidden-tags': () => [],
   'badge:count': () => 0,
   'sound:get-options': () => ({

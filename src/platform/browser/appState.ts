@@ -26,6 +26,8 @@ export function pathOf(name: PathName): string {
       return tmpdir()
     case 'home':
       return homedir()
+    case 'pictures':
+      return userFolder('PICTURES', 'Pictures')
     case 'downloads':
       return userFolder('DOWNLOAD', 'Downloads')
     case 'desktop':

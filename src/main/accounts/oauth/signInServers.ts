@@ -2,6 +2,8 @@
 const SERVERS = {
   googleAccounts: 'https://accounts.google.com',
   googleTokens: 'https://oauth2.googleapis.com',
+  googlePeople: 'https://people.googleapis.com',
+  icloudContacts: 'https://contacts.icloud.com',
   microsoft: 'https://login.microsoftonline.com',
   microsoftGraph: 'https://graph.microsoft.com',
   zoom: 'https://zoom.us',

@@ -78,8 +78,16 @@ export interface FetchedBook {
 type OrError<T> = T | { error: string }
 
 export interface ImportRequests {
-  'contacts:choose-import-file': () => { filePath: string; filename: string; size: number; ext: string } | null
-  'contacts:parse-import-file': (request: { filePath: string; sessionId?: string }) => OrError<{ preview: ImportPreview }>
+  'contacts:choose-import-file': () => {
+    filePath: string
+    filename: string
+    size: number
+    ext: string
+  } | null
+  'contacts:parse-import-file': (request: {
+    filePath: string
+    sessionId?: string
+  }) => OrError<{ preview: ImportPreview }>
   'contacts:commit-import': (request: CommitRequest) => OrError<{ result: ImportResult }>
   'contacts:abort-import': (request: { sessionId: string }) => { ok: boolean }
   'contacts:cloud:fetch-google': (request: { accessToken: string }) => OrError<FetchedBook>

@@ -2,7 +2,12 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { Contact } from '#main/foundation/Contact.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import type { ContactListQuery, ContactPageRequest, ContactSearchOptions } from '../channels.ts'
-import { CONTACT_ROWS_BY_IDS_SQL, CONTACT_SELECT_COLUMNS, IS_LIVE_SQL, PRIMARY_EMAIL_SQL } from '../store/contactSql.ts'
+import {
+  CONTACT_ROWS_BY_IDS_SQL,
+  CONTACT_SELECT_COLUMNS,
+  IS_LIVE_SQL,
+  PRIMARY_EMAIL_SQL,
+} from '../store/contactSql.ts'
 import { contactListWhere } from './listQuery.ts'
 import { contactSearchWords, containsWordSql, TEXT_FIELDS } from './searchCondition.ts'
 
@@ -21,27 +26,53 @@ const TEXT_SORT_KEYS = new Map([
 ])
 
 const toContacts = (rows: object[]) => rows.map(row => new Contact(row))
-const wholeNumber = (value: unknown) => (Number.isFinite(Number(value)) ? Math.max(0, Math.floor(Number(value))) : 0)
+const wholeNumber = (value: unknown) =>
+  Number.isFinite(Number(value)) ? Math.max(0, Math.floor(Number(value))) : 0
 
 export async function listContacts(request: ContactPageRequest = {}): Promise<Contact[]> {
-  const { where, values } = contactListWhere(request)
   const offset = wholeNumber(request.offset)
   const limit = wholeNumber(request.limit ?? DEFAULT_PAGE_SIZE)
   const desc = String(request.sortDir).toLowerCase() === 'desc'
   if (request.sortBy === 'created_at') {
+    const { where, values } = contactListWhere(request)
     const order = `ORDER BY c.created_at ${desc ? 'DESC' : 'ASC'}, c.id`
     const sql = `SELECT ${CONTACT_SELECT_COLUMNS} FROM contacts c
       WHERE c.id IN (SELECT c.id FROM contacts c WHERE ${where} ${order} LIMIT @limit OFFSET @offset) ${order}`
     return toContacts(await dbAsync.all(sql, [{ ...values, limit, offset }], UI))
   }
-  const keySql = `SELECT c.id, ${TEXT_SORT_KEYS.get(request.sortBy ?? '') ?? NAME_KEY} FROM contacts c WHERE ${where}`
-  const page = { keySql, params: [values], locale: getLocale(), desc, offset, limit, rowSql: CONTACT_ROWS_BY_IDS_SQL }
-  return toContacts(await dbAsync.collatedPage(page, UI))
+  const order = orderedBy(TEXT_SORT_KEYS.get(request.sortBy ?? '') ?? NAME_KEY, request)
+  return toContacts(
+    await dbAsync.collatedPage({ ...order, desc, offset, limit, rowSql: CONTACT_ROWS_BY_IDS_SQL }, UI),
+  )
+}
+
+/** All that match, by name. */
+export async function listContactIds(query: ContactListQuery): Promise<number[]> {
+  const all = {
+    desc: false,
+    offset: 0,
+    limit: Number.MAX_SAFE_INTEGER,
+    rowSql: 'SELECT value AS id FROM json_each(?)',
+  }
+  return (await dbAsync.collatedPage({ ...orderedBy(NAME_KEY, query), ...all })).map(({ id }) => Number(id))
+}
+
+function orderedBy(key: string, query: ContactListQuery) {
+  const { where, values } = contactListWhere(query)
+  return {
+    keySql: `SELECT c.id, ${key} FROM contacts c WHERE ${where}`,
+    params: [values],
+    locale: getLocale(),
+  }
 }
 
 export async function countContacts(query: ContactListQuery = {}): Promise<number> {
   const { where, values } = contactListWhere(query)
-  const row = await dbAsync.get<{ count: number }>(`SELECT count(*) AS count FROM contacts c WHERE ${where}`, [values], UI)
+  const row = await dbAsync.get<{ count: number }>(
+    `SELECT count(*) AS count FROM contacts c WHERE ${where}`,
+    [values],
+    UI,
+  )
   return row?.count ?? 0
 }
 
@@ -53,7 +84,11 @@ export async function getContactsByIds(ids: number[]): Promise<Contact[]> {
 }
 
 /** The limit follows the ranking: whose name begins with the text is not cut off behind those with more mail. */
-export async function searchContactsRanked(term: string, limit?: number, options?: ContactSearchOptions): Promise<Contact[]> {
+export async function searchContactsRanked(
+  term: string,
+  limit?: number,
+  options?: ContactSearchOptions,
+): Promise<Contact[]> {
   const words = contactSearchWords(term)
   if (words.length === 0) return []
   const candidateSql = `

@@ -37,7 +37,9 @@ export function contactListWhere({ q, createdAfter, activeSince, filters }: Cont
     conditions.push('unixepoch(c.created_at) * 1000 >= @createdAfter')
   }
   if (Array.isArray(filters))
-    conditions.push(...filters.map((filter, index) => filter && filterCondition(filter, `filter_${index}`, values)))
+    conditions.push(
+      ...filters.map((filter, index) => filter && filterCondition(filter, `filter_${index}`, values)),
+    )
   if (activeSince !== undefined && Number.isFinite(activeSince)) {
     values.activeSince = activeSince
     conditions.push(IS_ACTIVE)
@@ -45,7 +47,11 @@ export function contactListWhere({ q, createdAfter, activeSince, filters }: Cont
   return { where: conditions.flatMap(condition => (condition ? `(${condition})` : [])).join(' AND '), values }
 }
 
-function filterCondition({ field, op, value }: ContactFilter, parameter: string, values: SqlValues): string | null {
+function filterCondition(
+  { field, op, value }: ContactFilter,
+  parameter: string,
+  values: SqlValues,
+): string | null {
   const operator = OPERATORS.get(typeof op === 'string' ? op : 'equals')
   if (!operator) return null
   const { test, isNegated } = operator

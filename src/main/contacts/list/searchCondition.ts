@@ -51,10 +51,15 @@ function phoneSearchDigits(query: string): string | null {
   const digits = withoutZeros(typed)
   // A country code has one to three digits, and the query does not say how many.
   const cuts = /^\D*\+/.test(query) || typed.startsWith('00') ? [3, 2, 1] : []
-  const national = cuts.map(cut => withoutZeros(digits.slice(cut))).find(rest => rest.length >= MIN_NATIONAL_DIGITS)
+  const national = cuts
+    .map(cut => withoutZeros(digits.slice(cut)))
+    .find(rest => rest.length >= MIN_NATIONAL_DIGITS)
   return national ?? (digits.length >= MIN_SEARCH_DIGITS ? digits : null)
 }
 
 function phoneDigitsSql(column: string): string {
-  return PHONE_SEPARATORS.reduce((sql, separator) => `replace(${sql}, char(${separator.charCodeAt(0)}), '')`, column)
+  return PHONE_SEPARATORS.reduce(
+    (sql, separator) => `replace(${sql}, char(${separator.charCodeAt(0)}), '')`,
+    column,
+  )
 }

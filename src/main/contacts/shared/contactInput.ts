@@ -2,6 +2,8 @@ import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import type { EmailType, TypedEmail } from '../channels.ts'
 
 export const PHONE_FIELDS = ['phone_business', 'phone_mobile', 'phone_private'] as const
+/** Where a number of unknown kind goes. */
+export const PHONES_BY_PREFERENCE = ['phone_mobile', 'phone_business', 'phone_private'] as const
 export type PhoneField = (typeof PHONE_FIELDS)[number]
 
 export const BLOCK_MATCH_TYPES = ['exact', 'domain', 'contains', 'starts_with', 'ends_with'] as const

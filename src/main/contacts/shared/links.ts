@@ -53,7 +53,8 @@ export function sanitizeContactLinks(list: unknown): ContactLink[] | undefined {
   for (const entry of list) {
     const kind: unknown = entry?.kind
     const value = typeof entry?.value === 'string' ? entry.value.trim() : ''
-    if (!isContactLinkKind(kind) || !value || value.length > MAX_LINK_LENGTH || /\p{Cc}/u.test(value)) continue
+    if (!isContactLinkKind(kind) || !value || value.length > MAX_LINK_LENGTH || /\p{Cc}/u.test(value))
+      continue
     const key = `${kind}\0${value.toLowerCase()}`
     if (!kept.has(key)) kept.set(key, { kind, value })
     if (kept.size === MAX_CONTACT_LINKS) break

@@ -97,7 +97,10 @@ function columnsOf(form: ContactForm): Columns {
   for (const field of ['background_color_hex', 'font_color_hex', 'profile_image', ...PHONE_FIELDS] as const) {
     if (form[field] !== undefined) columns[field] = trimOrNull(form[field])
   }
-  for (const [field, list] of [['company', companies], ['contact_group', contactGroups]] as const) {
+  for (const [field, list] of [
+    ['company', companies],
+    ['contact_group', contactGroups],
+  ] as const) {
     if (form[field] === undefined && form[`${field}_id`] === undefined) continue
     const reference = list.ensureReference(form[`${field}_id`], form[field])
     columns[field] = reference.name
@@ -111,7 +114,14 @@ function columnsOf(form: ContactForm): Columns {
 }
 
 function columnsOfNew(email: string, form: ContactForm): Columns {
-  const empty = ['profile_image', 'company', 'company_id', 'contact_group', 'contact_group_id', ...PHONE_FIELDS]
+  const empty = [
+    'profile_image',
+    'company',
+    'company_id',
+    'contact_group',
+    'contact_group_id',
+    ...PHONE_FIELDS,
+  ]
   const columns: Columns = {
     ...Object.fromEntries(empty.map(name => [name, null])),
     name: '',
@@ -123,7 +133,10 @@ function columnsOfNew(email: string, form: ContactForm): Columns {
 }
 
 function writeColumns(id: number, columns: Columns): void {
-  const assignments = [...Object.keys(columns).map(name => `${name} = @${name}`), 'updated_at = CURRENT_TIMESTAMP']
+  const assignments = [
+    ...Object.keys(columns).map(name => `${name} = @${name}`),
+    'updated_at = CURRENT_TIMESTAMP',
+  ]
   prepared(db, `UPDATE contacts SET ${assignments} WHERE id = @id`).run({ ...columns, id })
 }
 
@@ -135,6 +148,9 @@ function writeLists(id: number, { additional_emails = [], links }: ContactForm):
 
 function replaceContactLinks(id: number, links: ContactLink[]): void {
   prepared(db, 'DELETE FROM contact_links WHERE contact_id = ?').run(id)
-  const insert = prepared(db, 'INSERT INTO contact_links (contact_id, kind, value, position) VALUES (?, ?, ?, ?)')
+  const insert = prepared(
+    db,
+    'INSERT INTO contact_links (contact_id, kind, value, position) VALUES (?, ?, ?, ?)',
+  )
   for (const [position, { kind, value }] of links.entries()) insert.run(id, kind, value, position)
 }

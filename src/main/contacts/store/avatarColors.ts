@@ -4,7 +4,8 @@ const LIGHTNESS = 0.55
 /** The colours of a new contact's avatar: the same address always gives the same ones. */
 export function avatarColorsOf(email: string) {
   let hash = 0
-  for (const unit of (email.toLowerCase() || 'default').split('')) hash = (hash << 5) - hash + unit.charCodeAt(0)
+  for (const unit of (email.toLowerCase() || 'default').split(''))
+    hash = (hash << 5) - hash + unit.charCodeAt(0)
   const channels = channelsOfHue(Math.abs(hash) % 360)
   return {
     background_color_hex: channels.map(channel => channel.toString(16).padStart(2, '0')).join(''),

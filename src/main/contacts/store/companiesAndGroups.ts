@@ -15,7 +15,11 @@ const NONE: Reference = { id: null, name: null }
  * Companies and groups follow the same rules. A contact holds the id and, in `column`, a copy of
  * the name, so that lists sort and search without a join; every change here keeps the copies.
  */
-function namedList<Entry extends NamedEntry>(table: string, column: string, details: (keyof Entry & string)[]) {
+function namedList<Entry extends NamedEntry>(
+  table: string,
+  column: string,
+  details: (keyof Entry & string)[],
+) {
   const WITH_USAGE = `
     SELECT t.*, (SELECT count(*) FROM contacts c WHERE c.${column}_id = t.id AND ${IS_LIVE_SQL}) AS usage_count
     FROM ${table} t`
@@ -53,7 +57,10 @@ function namedList<Entry extends NamedEntry>(table: string, column: string, deta
       if (!(id > 0) || !name || findByName(name, id)) return null
       db.transaction(() => {
         const assignments = columns.map(name => `${name} = ?`)
-        db.prepare(`UPDATE ${table} SET ${assignments}, updated_at = CURRENT_TIMESTAMP WHERE id = ?`).run(valuesOf(entry), id)
+        db.prepare(`UPDATE ${table} SET ${assignments}, updated_at = CURRENT_TIMESTAMP WHERE id = ?`).run(
+          valuesOf(entry),
+          id,
+        )
         db.prepare(`UPDATE contacts SET ${column} = ? WHERE ${column}_id = ?`).run(name, id)
       })()
       return withUsage(id)

@@ -6,7 +6,12 @@ import { coerceEmailType, normalizeEmail } from '../shared/contactInput.ts'
 // An address belongs to one contact, deleted or not, and every contact keeps exactly one primary address.
 
 /** False when some contact has the address already. */
-export function addEmailToContact(contactId: number, email: unknown, type: unknown, isPrimary = false): boolean {
+export function addEmailToContact(
+  contactId: number,
+  email: unknown,
+  type: unknown,
+  isPrimary = false,
+): boolean {
   const address = normalizeEmail(email)
   const sql = `INSERT INTO contact_emails (contact_id, email, type, is_primary) VALUES (?, ?, ?, ?)
     ON CONFLICT DO NOTHING`

@@ -3,7 +3,8 @@
 /** The plus keeps the planner off the index on `is_deleted`, which selects nearly every row. */
 export const IS_LIVE_SQL = '(+c.is_deleted IS NULL OR +c.is_deleted = 0)'
 
-export const PRIMARY_EMAIL_SQL = '(SELECT email FROM contact_emails WHERE contact_id = c.id AND is_primary = 1)'
+export const PRIMARY_EMAIL_SQL =
+  '(SELECT email FROM contact_emails WHERE contact_id = c.id AND is_primary = 1)'
 
 /** What `new Contact(row)` needs. */
 export const CONTACT_SELECT_COLUMNS = `c.*, ${PRIMARY_EMAIL_SQL} AS primary_email,

@@ -1,4 +1,4 @@
-import { runCollatedPage, textCollator } from '#main/foundation/collation.ts'
+import { type CollatedPageRequest, runCollatedPage, textCollator } from '#main/foundation/collation.ts'
 import { LRUCache } from '#main/foundation/LRUCache.ts'
 import { type ContactTextCache, runRankedContactSearch } from '#main/foundation/suggestionRanking.ts'
 import type { Connection, PreparedStatement } from '../connection.ts'
@@ -11,6 +11,7 @@ const MAX_STATEMENTS = 200
 export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type: 'shutdown' }>) => unknown {
   const statements = new LRUCache<string, PreparedStatement>(MAX_STATEMENTS)
   const contactTexts: ContactTextCache = new Map()
+  let lastOrder: { key: string; ids: number[] } | undefined
 
   function prepare(sql: string): PreparedStatement {
     let statement = statements.get(sql)
@@ -23,6 +24,16 @@ export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type:
 
   function execute(statement: PreparedStatement, method: Method, params: Params = []): unknown {
     return statement[method](...params)
+  }
+
+  /** Scrolling through a list sorts it once. Only read lanes sort, and for them every commit changes the version. */
+  function collatedPage(request: CollatedPageRequest) {
+    const { keySql, params, locale, desc } = request
+    const key = JSON.stringify([prepare('PRAGMA data_version').get(), keySql, params, locale, desc])
+    return runCollatedPage(prepare, textCollator(locale), request, sort => {
+      if (lastOrder?.key !== key) lastOrder = { key, ids: sort() }
+      return lastOrder.ids
+    })
   }
 
   return task => {
@@ -41,7 +52,7 @@ export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type:
         return task.method === 'run' ? conn.transaction(run).immediate() : run()
       }
       case 'collated-page':
-        return runCollatedPage(prepare, textCollator(task.request.locale), task.request)
+        return collatedPage(task.request)
       case 'ranked-contacts':
         return runRankedContactSearch(prepare, contactTexts, task.request)
       case 'checkpoint':

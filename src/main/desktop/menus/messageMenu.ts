@@ -8,9 +8,9 @@ import type { SelectionItem } from '../channels.ts'
 import { isMovable, pidsOf, sendToast } from '../selection/selectionItems.ts'
 import { moveSelectionToInbox } from '../selection/selectionMoves.ts'
 import { type MenuItems, popUp, SEPARATOR } from './contextMenu.ts'
-import { createRuleForSelection } from './createRuleEntries.ts'
 import { markEntries } from './markEntries.ts'
 import { entry, type MessageMenuContext, readMessageMenuRequest } from './messageMenuContext.ts'
+import { senderEntries } from './senderEntries.ts'
 
 export const messageMenuRequests = {
   'show-message-context-menu': ({ page }, request) => {
@@ -44,10 +44,6 @@ function answerEntries({ page, target }: MessageMenuContext): MenuItems {
         sendTo(page, 'message-context-open-redirect', { ...target, subject: subjectOf(pid) }),
       ),
   ]
-}
-
-function senderEntries(context: MessageMenuContext): MenuItems {
-  return [createRuleForSelection(context)]
 }
 
 function moveEntries(context: MessageMenuContext): MenuItems {

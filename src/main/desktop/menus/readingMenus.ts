@@ -19,6 +19,7 @@ export const readingMenuRequests = {
     return popUpForChoice<AddressChoice>(page, answers => [
       copying(t('addressContextMenu.copyAddress'), address),
       { label: t('addressContextMenu.compose'), click: answers('compose') },
+      { label: t('contactCard.show'), click: answers('contact') },
       SEPARATOR,
       createRuleForAddress(address, toAddressRole(request.role), answers),
     ])

@@ -1,0 +1,210 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync } from 'node:fs'
+import { after, beforeEach, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { ContactLink } from '#main/foundation/contactLinks.ts'
+import { writeSetting } from '#main/foundation/settings.ts'
+import { askContacts as ask, clearContacts } from '#test/contacts.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { storeAccount, storeMail } from '#test/storedMails.ts'
+import { isEmailBlocked } from './blockedCache.ts'
+import type { ContactPageRequest } from './channels.ts'
+import { syncContacts } from './contactSync.ts'
+import { deleteContactsExclusiveToAccount } from './exclusiveContacts.ts'
+import { updateAllContactEmailCounts } from './mailCounts.ts'
+import { cleanupOrphanedProfileImages } from './photos.ts'
+import { contactSettings } from './settings.ts'
+import { contactLinkHref } from './shared/links.ts'
+import { avatarColorsOf } from './store/avatarColors.ts'
+import { createContact, getContactByEmail } from './store/ContactDAO.ts'
+
+const database = openTestDatabase({ encrypted: true })
+after(() => database.close())
+storeAccount(1)
+storeAccount(2)
+beforeEach(() => {
+  clearContacts()
+  db.exec('DELETE FROM mails')
+})
+
+/** People are written "address" or "address Name". */
+function mail(pid: number, from: string, to: string[] = [], more: Record<string, unknown> = {}): void {
+  const entry = (person: string) => ({
+    address: person.split(' ')[0],
+    name: person.split(' ').slice(1).join(' '),
+  })
+  const first = { sender_email: entry(from).address, first_recipient_email: to[0]?.split(' ')[0] ?? null }
+  storeMail(pid, { mail_from: [entry(from)], mail_to: to.map(entry), ...first, ...more })
+}
+
+const listed = async (request?: ContactPageRequest) =>
+  (await ask('contacts:list-paged', request)).map(({ name, email }) => name || email)
+const flagged = () =>
+  db.prepare('SELECT pid FROM mails WHERE is_from_blocked_sender ORDER BY pid').pluck().all()
+const other = (email: string) => [{ email, type: 'other' as const }]
+
+test('a contact keeps one primary address, and an address one contact', async () => {
+  const lookup_email = 'ada@a.org'
+  createContact({
+    email: ' Ada@A.org ',
+    additional_emails: [...other('second@a.org'), ...other('third@a.org')],
+  })
+  createContact({ email: 'bob@b.org' })
+  assert.equal(await ask('contacts:add-email', { lookup_email, new_email: 'BOB@b.org' }), null)
+  assert.equal(await ask('contacts:set-primary-email', { lookup_email, new_primary: 'bob@b.org' }), null)
+  assert.equal(
+    await ask('contacts:remove-email', { lookup_email: 'bob@b.org', remove_email: 'bob@b.org' }),
+    null,
+  )
+  assert.equal(
+    (await ask('contacts:remove-email', { lookup_email, remove_email: lookup_email }))?.email,
+    'second@a.org',
+  )
+  assert.deepEqual(avatarColorsOf('a'), { background_color_hex: '7bd742', font_color_hex: '000000' })
+})
+
+test('a deleted contact that is created again starts afresh under its id', async () => {
+  const { id } = createContact({
+    email: 'ada@a.org',
+    name: 'Ada',
+    company: 'Mill',
+    additional_emails: other('old@a.org'),
+  })!
+  assert.equal((await ask('contacts:create', { email: 'old@a.org' })).ok, false)
+  assert.equal(await ask('contacts:delete-many', ['ada@a.org']), 1)
+  await ask('contacts:create', { email: 'old@a.org' })
+  const again = getContactByEmail('old@a.org')!
+  assert.deepEqual([again.id, again.name, again.company, again.emails.length], [id, '', null, 1])
+})
+
+test('contacts follow their company when it is renamed or deleted', async () => {
+  const { company_id: id } = createContact({ email: 'a@a.org', company: 'Ölmühle' })!
+  assert.equal(createContact({ email: 'b@a.org', company: 'ölmühle' })!.company_id, id)
+  await ask('companies:create', { name: 'Taken' })
+  assert.equal(await ask('companies:update', { id: id!, name: 'TAKEN' }), null)
+  assert.equal((await ask('companies:update', { id: id!, name: 'Mill' }))?.usage_count, 2)
+  assert.equal(getContactByEmail('b@a.org')!.company, 'Mill')
+  await ask('companies:delete', { id: id! })
+  assert.equal(getContactByEmail('b@a.org')!.company, null)
+})
+
+test('the table searches, filters and sorts, and shows a change at once', async () => {
+  createContact({ email: 'z@z.org', name: 'Zander', company: 'Mill', phone_mobile: '+49 151 234-5678' })
+  createContact({ email: 'o@o.org', name: 'Ölmann', links: [{ kind: 'signal', value: '+4915123456' }] })
+  createContact({ email: 'b@b.org', company: 'Bakery' })
+  mail(1, 'xb@b.org', ['me1@example.org', 'O@o.org'], { date: 5_000 })
+  const cases: [ContactPageRequest, string[]][] = [
+    [{}, ['b@b.org', 'Ölmann', 'Zander']],
+    [{ offset: 1, limit: 1 }, ['Ölmann']],
+    [{ sortBy: 'company', sortDir: 'DESC' }, ['Zander', 'b@b.org', 'Ölmann']],
+    [{ sortBy: 'created_at', limit: 1 }, ['Zander']],
+    [{ q: 'ÖLM' }, ['Ölmann']],
+    [{ q: 'mill, and' }, ['Zander']],
+    [{ q: '0151 2345678' }, ['Zander']],
+    [{ q: '%' }, []],
+    [{ q: '"or* (' }, []],
+    [{ filters: [{ field: 'company', op: 'not_equals', value: 'mill' }] }, ['b@b.org', 'Ölmann']],
+    [{ filters: [{ field: 'messengers', op: 'is_not_empty' }, { field: '1; --' }] }, ['Ölmann']],
+    [{ activeSince: 5_000 }, ['Ölmann']],
+    [{ activeSince: 5_001 }, []],
+  ]
+  for (const [request, names] of cases)
+    assert.deepEqual(await listed(request), names, JSON.stringify(request))
+  assert.deepEqual(
+    (await ask('search-contacts', 'b')).map(({ email }) => email),
+    ['b@b.org'],
+  )
+  await listed()
+  await ask('contacts:update', { email: 'z@z.org', name: 'Adam' })
+  assert.deepEqual(await listed(), ['Adam', 'b@b.org', 'Ölmann'])
+  assert.deepEqual(await listed({ q: 'adam' }), ['Adam'])
+})
+
+test('a block covers every address of a contact, and a pattern outlasts it', async () => {
+  createContact({ email: 'a@spam.org', additional_emails: other('a@home.org') })
+  for (const [at, from] of ['a@spam.org', 'a@home.org', 'b@sub.spam.org', 'c@home.org'].entries())
+    mail(at + 1, from)
+  await ask('contacts:set-blocked', { email: 'A@home.org', blocked: true })
+  assert.deepEqual(flagged(), [1, 2])
+  await ask('contacts:add-email', { lookup_email: 'a@home.org', new_email: 'c@home.org' })
+  assert.deepEqual(flagged(), [1, 2, 4])
+  const pattern = await ask('blocked-patterns:add', { pattern: 'SPAM.org', match_type: 'domain' })
+  await ask('blocked-patterns:add', { pattern: '_', match_type: 'contains' })
+  await ask('contacts:delete-many', ['a@spam.org'])
+  assert.deepEqual(flagged(), [1])
+  assert.deepEqual(['x@spam.org', 'x_y@a.org', 'a@home.org', 'b@sub.spam.org'].map(isEmailBlocked), [
+    true,
+    true,
+    false,
+    false,
+  ])
+  await ask('blocked-patterns:remove', pattern!.id)
+  assert.deepEqual(flagged(), [])
+})
+
+for (const [mode, names] of Object.entries({
+  all: ['Ada Byron', 'Bob'],
+  senders: ['Ada Byron'],
+  recipients: ['Bob'],
+  off: [],
+})) {
+  test(`contacts grow out of mail, each mail once and never the deleted: ${mode}`, async () => {
+    writeSetting(contactSettings.autoCreate, mode)
+    createContact({ email: 'gone@x.org', is_deleted: true })
+    mail(1, 'ada@a.org Ada', ['bob@b.org', 'gone@x.org Gone'])
+    mail(2, 'ADA@a.org Ada Byron', ['bob@b.org Bob'])
+    mail(3, 'gone@x.org Gone', ['bob@b.org Robert'], { mail_cc: 'no list' })
+    await syncContacts()
+    assert.deepEqual(await listed(), names)
+    await ask('contacts:delete-all-hard')
+    writeSetting(contactSettings.autoCreate, 'all')
+    await syncContacts()
+    assert.deepEqual(await listed(), [])
+  })
+}
+
+test('the recount counts rows for the contact, and sent messages for the address', async () => {
+  createContact({ email: 'ada@a.org', additional_emails: other('ada@home.org') })
+  mail(1, 'ada@home.org')
+  for (const [at, folder] of ['Sent', 'Archive'].entries())
+    mail(at + 2, 'me1@example.org', ['ada@a.org'], { mailbox_id: `1-${folder}`, message_id: 'same@x' })
+  mail(4, 'me1@example.org', ['ada@a.org'], { mailbox_id: '1-Trash' })
+  await updateAllContactEmailCounts()
+  const { email_count_from, email_count_to, last_email_date, emails } = getContactByEmail('ada@a.org')!
+  assert.deepEqual([email_count_from, email_count_to, last_email_date, emails[0]!.sent_count], [1, 3, 4, 1])
+})
+
+test('only the contacts that no other account knows go with an account', async () => {
+  for (const name of ['only', 'copied', 'unseen']) createContact({ email: `${name}@a.org`, name })
+  createContact({ email: 'both@a.org', name: 'both', additional_emails: other('both@b.org') })
+  mail(1, 'only@a.org', ['both@a.org', 'Copied@a.org', 'xunseen@a.org'])
+  mail(2, 'x@x.org', ['y@x.org', 'both@b.org'], { mailbox_id: '2-INBOX' })
+  assert.equal(await deleteContactsExclusiveToAccount(1), 2)
+  assert.deepEqual(await listed(), ['both', 'unseen'])
+})
+
+test('a photo is sealed, and lives as long as a dialog or a contact holds it', async () => {
+  const bytes = Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex')
+  const photo = (await ask('contacts:store-profile-image', { bytes, name: 'a.png' }))!
+  cleanupOrphanedProfileImages()
+  assert.ok(!readFileSync(photo).includes(bytes))
+  await ask('contacts:create', { email: 'ada@a.org', profile_image: photo })
+  assert.equal(
+    await ask('contacts:image-dataurl', photo),
+    `data:image/png;base64,${bytes.toString('base64')}`,
+  )
+  await ask('contacts:delete-many', ['ada@a.org'])
+  assert.ok(!existsSync(photo))
+})
+
+test('a link opens a web address or nothing', () => {
+  const cases: [ContactLink['kind'], string, string | null][] = [
+    ['website', 'example.org/a', 'https://example.org/a'],
+    ['website', 'javascript:alert(1)', null],
+    ['github', 'https://github.com@evil.org/x', null],
+    ['instagram', '@john.doe', 'https://instagram.com/john.doe'],
+    ['whatsapp', '0049 (151) 234-56', 'https://wa.me/4915123456'],
+    ['whatsapp', '0151 23456', null],
+  ]
+  for (const [kind, value, href] of cases) assert.equal(contactLinkHref({ kind, value }), href)
+})

@@ -1,0 +1,112 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { blockedAddressesOf, propagateIfBlockChanged } from '../blocking.ts'
+import type { TypedEmail } from '../channels.ts'
+import { coerceEmailType, normalizeEmail } from '../shared/contactInput.ts'
+import { mergeContactLinks } from '../shared/links.ts'
+import { createContact, getContactByEmail } from '../store/ContactDAO.ts'
+import { addressesOf } from '../store/contactAddresses.ts'
+import type { ImportResult, Mapping, SkippedRow, SourceRow } from './channels.ts'
+import { applyMapping, type CanonicalRow } from './headerMapping.ts'
+
+const NAME_COLUMNS = ['name', 'Name', 'fn', 'FN', 'displayName', 'Display Name', 'full_name', 'Full Name']
+const EMAIL_COLUMNS = [
+  'email',
+  'Email',
+  'email_address',
+  'E-mail Address',
+  'Primary Email',
+  'Email 1 - Value',
+]
+
+export interface NumberedRow {
+  rowIndex: number
+  cells: SourceRow
+}
+
+/** Turns the rows of one import into contacts, and keeps its `result`. */
+export function createRowWriter(mapping: Mapping) {
+  const notes = {
+    extraEmailsImported: 0,
+    extraEmailsSkipped: 0,
+    extraEmailsInvalid: 0,
+    droppedPhones: 0,
+    photosSkipped: 0,
+  }
+  const result: ImportResult = { created: 0, updated: 0, undeleted: 0, skipped: [], notes }
+  const seen = new Set<string>()
+
+  function skip({ rowIndex, cells }: NumberedRow, reason: SkippedRow['reason'], detail?: string): string[] {
+    result.skipped.push({ rowIndex, reason, ...(detail && { detail }), ...labelFromRow(cells, mapping) })
+    return []
+  }
+
+  /** Returns the addresses that are blocked from now on: a blocked contact may come back or get more. */
+  function writeRow(row: NumberedRow): string[] {
+    const { primaryEmail, extraEmails, droppedPhones, links, ...fields } = applyMapping(row.cells, mapping)
+    notes.droppedPhones += droppedPhones
+    const email = normalizeEmail(primaryEmail)
+    if (!email) return skip(row, 'no_email')
+    if (!isValidEmail(email)) return skip(row, 'invalid_email', email)
+    if (seen.has(email)) return skip(row, 'duplicate_in_file', email)
+    seen.add(email)
+
+    const owner = getContactByEmail(email, { includeDeleted: true })
+    const extras = additionalEmails(email, extraEmails, row.cells)
+    const valid = extras.filter(extra => isValidEmail(extra.email))
+    const allLinks = mergeContactLinks(links, parseRowJsonArray(row.cells.links_json))
+    const contact = createContact({ ...fields, email, links: allLinks, additional_emails: valid })
+    if (!contact) return skip(row, 'email_conflict_other_contact', email)
+
+    const own = addressesOf(contact)
+    for (const extra of valid)
+      notes[own.includes(extra.email) ? 'extraEmailsImported' : 'extraEmailsSkipped']++
+    notes.extraEmailsInvalid += extras.length - valid.length
+    result[owner?.is_deleted ? 'undeleted' : owner ? 'updated' : 'created']++
+    return blockedAddressesOf(contact).filter(address => !blockedAddressesOf(owner).includes(address))
+  }
+
+  /** One transaction. A row that fails is skipped, unless its failure took the whole transaction back. */
+  async function writeBatch(rows: NumberedRow[]): Promise<void> {
+    const writeOrSkip = (row: NumberedRow) => {
+      try {
+        return writeRow(row)
+      } catch (error) {
+        if (!db.inTransaction) throw error
+        return skip(row, 'email_conflict_other_contact', errorMessage(error))
+      }
+    }
+    await propagateIfBlockChanged([], db.transaction(() => rows.flatMap(writeOrSkip))())
+  }
+
+  return { result, skip, writeBatch }
+}
+
+/** Those of the mapped columns and of the app's own JSON column, each once. */
+function additionalEmails(
+  primary: string,
+  mapped: CanonicalRow['extraEmails'],
+  cells: SourceRow,
+): TypedEmail[] {
+  const listed = parseRowJsonArray<{ email?: unknown; type?: unknown } | null>(cells.emails_json)
+  const found = new Map<string, TypedEmail>()
+  for (const entry of [...mapped.map(email => ({ email, type: 'other' })), ...listed]) {
+    const email = normalizeEmail(entry?.email)
+    if (email && email !== primary && !found.has(email))
+      found.set(email, { email, type: coerceEmailType(entry?.type) })
+  }
+  return [...found.values()]
+}
+
+/** By what the user knows a skipped row, even when its columns are mapped wrongly. */
+function labelFromRow(cells: SourceRow, mapping: Mapping): Pick<SkippedRow, 'name' | 'email'> {
+  const mapped = applyMapping(cells, mapping)
+  const firstOf = (columns: string[]) => columns.map(column => cells[column]).find(Boolean)
+  const [name, email] =
+    mapped.name || mapped.primaryEmail
+      ? [mapped.name, mapped.primaryEmail]
+      : [NAME_COLUMNS, EMAIL_COLUMNS].map(firstOf)
+  return { ...(name && { name }), ...(email && { email }) }
+}

@@ -1,0 +1,140 @@
+import iconv from 'iconv-lite'
+import { type ContactLink, parseContactLinksColumn } from '#main/foundation/contactLinks.ts'
+import { splitVcardComponents, unescapeVcardText } from '../../export/vcardText.ts'
+import { PHONE_FIELDS, PHONES_BY_PREFERENCE } from '../../shared/contactInput.ts'
+import { isContactLinkKind } from '../../shared/linkKinds.ts'
+import { importedContactLink, mergeContactLinks } from '../../shared/links.ts'
+import type { SourceRow } from '../channels.ts'
+import { emptyRow, type FileFacts, fillFirstEmpty, linesOf, pickContactGroup } from './contactFile.ts'
+
+export const VCF_EMAIL_COLUMNS = ['email', 'email2', 'email3', 'email4', 'email5']
+const VCF_COLUMNS = ['name', 'company', 'contact_group', ...VCF_EMAIL_COLUMNS, ...PHONE_FIELDS, 'links_json']
+const PHONE_TYPES = [
+  ['phone_mobile', ['CELL', 'MOBILE']],
+  ['phone_business', ['WORK', 'MAIN']],
+  ['phone_private', ['HOME']],
+] as const
+/** In vCard 2.1 such a value goes on in the next line, which is not indented. */
+const SOFT_BREAK = /^[^:]*ENCODING=QUOTED-PRINTABLE[^:]*:.*=$/i
+
+export async function* readVcfCards(filePath: string, facts: FileFacts): AsyncGenerator<SourceRow> {
+  facts.headers = [...VCF_COLUMNS]
+  const take = createCardReader(facts)
+  let hasCards = false
+  for await (const line of linesOf(filePath)) {
+    const card = take(line)
+    if (!card) continue
+    hasCards = true
+    yield card
+  }
+  if (!hasCards) throw new Error('No VCARD entries found in file')
+}
+
+export function parseVcfString(text: string): SourceRow[] {
+  const take = createCardReader({ photosSkipped: 0 })
+  return text.split(/\r?\n/).map(take).filter(card => card !== null)
+}
+
+/** Takes one physical line after the other, and returns the card that a line ends. */
+function createCardReader(facts: Pick<FileFacts, 'photosSkipped'>) {
+  let card: SourceRow | null = null
+  let held = ''
+  let hasSoftBreak = false
+  return (line: string): SourceRow | null => {
+    const isEnd = /^END:VCARD/i.test(line)
+    if (!isEnd && (hasSoftBreak || /^[ \t]/.test(line))) {
+      held = hasSoftBreak ? held.slice(0, -1) + line : held + line.slice(1)
+      hasSoftBreak &&= line.endsWith('=')
+      return null
+    }
+    if (/^BEGIN:VCARD/i.test(held.trim())) card = emptyRow(VCF_COLUMNS)
+    else if (card && /^PHOTO/i.test(held)) facts.photosSkipped++
+    else if (card) consumeLine(card, held.trim())
+    held = line
+    hasSoftBreak = SOFT_BREAK.test(line)
+    if (!isEnd) return null
+    const ended = card
+    card = null
+    return ended
+  }
+}
+
+const textOf = (raw: string) => unescapeVcardText(raw).replace(/\s+/g, ' ').trim()
+
+function consumeLine(card: SourceRow, line: string): void {
+  const { name, valuesOf, raw } = parseProperty(line)
+  const text = textOf(raw)
+  if (!text) return
+  const parts = (separator?: string) => splitVcardComponents(raw, separator).map(textOf)
+  switch (name) {
+    case 'FN':
+      card.name ||= text
+      break
+    case 'N': {
+      const [family, given, ...others] = parts().filter(Boolean)
+      card.name ||= [given, family, ...others].filter(Boolean).join(' ')
+      break
+    }
+    case 'ORG':
+      card.company ||= parts()[0]!
+      break
+    case 'CATEGORIES':
+      card.contact_group ||= pickContactGroup(parts(','))
+      break
+    case 'EMAIL':
+      fillFirstEmpty(card, VCF_EMAIL_COLUMNS, text)
+      break
+    case 'TEL': {
+      const typed = PHONE_TYPES.find(([, types]) => types.some(type => valuesOf('TYPE').includes(type)))
+      fillFirstEmpty(card, typed ? [typed[0]] : PHONES_BY_PREFERENCE, text)
+      break
+    }
+    case 'URL':
+      addCardLink(card, importedContactLink(text))
+      break
+    case 'X-SOCIALPROFILE':
+      addCardLink(card, importedContactLink(text, kindFromParam(valuesOf('TYPE'))))
+      break
+    case 'IMPP': {
+      const kind = kindFromParam(valuesOf('X-SERVICE-TYPE'))
+      if (kind) addCardLink(card, importedContactLink(text.replace(/^[a-z][a-z\d+.-]*:(?!\/\/)/i, ''), kind))
+    }
+  }
+}
+
+/** Name and parameters come in capitals; a parameter without a name is a type, as in vCard 2.1. */
+function parseProperty(line: string) {
+  const [, head = '', value = ''] = /^([^:]*):(.*)$/s.exec(line) ?? []
+  const [name = '', ...segments] = head.toUpperCase().split(';')
+  const valuesOf = (parameter: string) =>
+    segments
+      .map(segment => (segment.includes('=') ? segment : `TYPE=${segment}`))
+      .flatMap(segment =>
+        segment.startsWith(`${parameter}=`) ? segment.slice(parameter.length + 1).split(',') : [],
+      )
+  const isQuotedPrintable = valuesOf('ENCODING')[0] === 'QUOTED-PRINTABLE'
+  const raw = isQuotedPrintable ? decodeQuotedPrintable(value, valuesOf('CHARSET')[0]) : value
+  return { name: name.replace(/^ITEM\d+\./, ''), valuesOf, raw }
+}
+
+function decodeQuotedPrintable(value: string, charset = 'utf-8'): string {
+  const bytes = value.replace(/=([\da-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
+  return iconv.encodingExists(charset) ? iconv.decode(Buffer.from(bytes, 'latin1'), charset) : bytes
+}
+
+function kindFromParam(values: string[]) {
+  return values
+    .map(value =>
+      value
+        .toLowerCase()
+        .replace(/[\s-]/g, '')
+        .replace(/^twitter$/, 'x'),
+    )
+    .filter(isContactLinkKind)
+    .find(kind => kind !== 'website' && kind !== 'other')
+}
+
+function addCardLink(card: SourceRow, link: ContactLink | null): void {
+  const links = mergeContactLinks(parseContactLinksColumn(card.links_json), [link])
+  if (links.length > 0) card.links_json = JSON.stringify(links)
+}

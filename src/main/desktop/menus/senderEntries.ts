@@ -1,0 +1,62 @@
+import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
+import { setContactBlocked } from '#main/contacts/blocking.ts'
+import { createContact, getContactByEmail, setContactPreference } from '#main/contacts/store/ContactDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { readSetting } from '#main/foundation/settings.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { listSettings } from '#main/search/settings.ts'
+import type { Page } from '#platform/types.ts'
+import { sendToast } from '../selection/selectionItems.ts'
+import type { MenuItems } from './contextMenu.ts'
+import { createRuleForSelection } from './createRuleEntries.ts'
+import { entry, type MessageMenuContext } from './messageMenuContext.ts'
+
+interface Sender {
+  email: string
+  name: string
+}
+
+export function senderEntries(context: MessageMenuContext): MenuItems {
+  const senders = context.request.canBlock ? sendersOf(context) : []
+  const [first] = senders
+  if (!first) return [createRuleForSelection(context)]
+  const blocks = !senders.every(({ email }) => isEmailBlocked(email))
+  const groups = !getContactByEmail(first.email)?.preferences.groupBySender
+  return [
+    entry(blocks ? 'blockContact' : 'unblockContact', 'block-contact', () =>
+      setSendersBlocked(senders, blocks, context.page),
+    ),
+    createRuleForSelection(context),
+    readSetting(listSettings.groupingMode) === 'hybrid' &&
+      entry(groups ? 'groupBySender' : 'ungroupBySender', null, () =>
+        guarded('Grouping by sender failed:', () => setGrouped(first, groups)),
+      ),
+  ]
+}
+
+/** Each once, under the name of their first mail. */
+function sendersOf({ representatives }: MessageMenuContext): Sender[] {
+  const senders = new Map<string, Sender>()
+  for (const { from } of representatives) {
+    const address = from[0]?.address.trim() ?? ''
+    const email = address.toLowerCase()
+    if (email && !senders.has(email)) senders.set(email, { email, name: from[0]?.name.trim() || address })
+  }
+  return [...senders.values()]
+}
+
+async function setSendersBlocked(senders: Sender[], blocked: boolean, page: Page): Promise<void> {
+  const failure = blocked ? 'mainProcess.toast.contactBlockFailed' : 'mainProcess.toast.contactUnblockFailed'
+  for (const { email, name } of senders) {
+    if (!(await guarded('Changing a block failed:', () => setContactBlocked(email, blocked, name))))
+      sendToast(page, 'error', 'mainProcess.toast.contactsTitle', failure, { email })
+  }
+  broadcast('contact:list-refresh', { emails: senders.map(({ email }) => email) })
+}
+
+/** The choice is kept on the sender's contact, so a sender without one gets one. */
+function setGrouped(sender: Sender, isGrouped: boolean): void {
+  if (!getContactByEmail(sender.email)) createContact(sender)
+  setContactPreference(sender.email, 'groupBySender', isGrouped)
+  broadcast('contact-group-by-sender-changed')
+}
