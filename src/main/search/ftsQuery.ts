@@ -1,5 +1,7 @@
 import { hasUnsegmentedScript, spellingVariants, stripFtsSyntax } from './shared/searchTerms.ts'
 
+const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
+
 export interface SearchTerms {
   /** What stood in double quotes. */
   phrases: string[]
@@ -35,7 +37,9 @@ function alternatives(term: string, ending: '' | '*'): string {
  */
 export function splitFtsQuery(input: string): { ftsQuery: string; literalTerms: string[] } {
   const { phrases, words } = parseSearchTerms(input)
-  const isIndexed = (term: string) => !hasUnsegmentedScript(term)
+  // The index holds no "&" or "-", and joined by AND such a term would let the words beside it find nothing.
+  const hasWords = WORD_CHARACTER.test(input)
+  const isIndexed = (term: string) => !hasUnsegmentedScript(term) && (WORD_CHARACTER.test(term) || !hasWords)
   return {
     ftsQuery: ftsQueryOf({ phrases: phrases.filter(isIndexed), words: words.filter(isIndexed) }),
     literalTerms: [...new Set([...phrases, ...words].filter(hasUnsegmentedScript))],

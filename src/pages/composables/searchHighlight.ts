@@ -1,4 +1,11 @@
-import { isSearchableText, spellingVariants, stripFtsSyntax } from '#main/search/shared/searchTerms.ts'
+import {
+  isSearchableText,
+  MAX_SEARCH_TEXT_LENGTH,
+  spellingVariants,
+  stripFtsSyntax,
+} from '#main/search/shared/searchTerms.ts'
+
+const LEAD_IN = 20
 
 /** What the highlight reads of a search. */
 export interface HighlightCriteria {
@@ -18,18 +25,27 @@ export function buildSearchHighlightRegex(
   extraTerms: readonly string[] = [],
 ): RegExp | null {
   if (!criteria) return null
-  const { text, subject, subjectOnly, fromEmail, toEmail, ccEmail } = criteria
+  const { subject, subjectOnly, fromEmail, toEmail, ccEmail } = criteria
+  const text = searchedPart(criteria.text)
   const people = subjectOnly ? [] : [fromEmail, toEmail, ccEmail]
-  const values = [subject, ...people, ...extraTerms].map(value => value?.replaceAll('"', ''))
-  const terms = new Set([
-    ...phrasesOf(text ?? ''),
-    ...[stripFtsSyntax(text ?? ''), ...values].flatMap(value => termsOf(value ?? '')),
-  ])
+  const values = [subject, ...people, ...extraTerms].map(value => searchedPart(value).replaceAll('"', ''))
+  const terms = new Set([...phrasesOf(text), ...[stripFtsSyntax(text), ...values].flatMap(termsOf)])
   for (const term of [...terms]) for (const variant of spellingVariants(term)) terms.add(variant)
 
   // Where two alternatives begin at one place, the earlier one is marked: whole values come before their parts.
   const alternatives = new Set([...terms].map(toPattern))
   return alternatives.size > 0 ? new RegExp(`(${[...alternatives].join('|')})`, 'gi') : null
+}
+
+/** A pattern of a very long text would fail only when it is used, in the middle of drawing a row. */
+const searchedPart = (value?: string | null) => (value ?? '').slice(0, MAX_SEARCH_TEXT_LENGTH)
+
+/** The text from a word shortly before its first match on, so that the match shows in a narrow line. */
+export function fromFirstMatch(text: string, pattern?: RegExp | null): string {
+  const at = pattern ? text.search(pattern) : -1
+  if (at <= LEAD_IN) return text
+  const lead = text.slice(at - LEAD_IN, at).replace(/^\S*\s?/, '')
+  return `…${lead}${text.slice(at)}`
 }
 
 function phrasesOf(text: string): string[] {

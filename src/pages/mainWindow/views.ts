@@ -22,6 +22,8 @@ export interface MailView {
   scope?: ListView
   /** Marks what was searched for. */
   highlight?: RegExp | null
+  /** It holds only read or only unread mail, as two of the tabs do. */
+  filtersByReadState?: boolean
   loadPage(offset: number, limit: number, order: ListOrder, tab: ListTab): Promise<ListMail[]>
 }
 

@@ -26,7 +26,9 @@ const MAIL_CHANGES = [
   'mail-seen-updated',
   'mail-tags-updated',
   'mail-note-updated',
+  'pin-state-changed',
   'snooze-state-changed',
+  'refresh-all-mail-data-from-db',
 ] as const
 
 const searches = shallowRef<SavedSearch[]>([])

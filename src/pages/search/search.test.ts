@@ -63,6 +63,15 @@ test('a smart folder is previewed, saved and counted', async () => {
   await shows('Choir', false)
 })
 
+test('a mail that is opened from a search for unread mail stays open', async () => {
+  await search('is:unread lease')
+  await main.sees('tab', 'Mail 2')
+  await main.until(`([...document.querySelectorAll('.mail-list .subject')]
+    .find(subject => subject.innerText.includes('workshop')).click(), true)`)
+  await main.sees('tab', 'Mail 1')
+  await main.until(`document.querySelector('.mail-list [aria-selected=true]:not(.unread)') !== null`)
+})
+
 test('dashboard and statistics show the mail', async () => {
   await main.click('treeitem', 'Dashboard')
   await shows('The last seven days')

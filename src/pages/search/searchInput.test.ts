@@ -27,10 +27,11 @@ test('operators and minus signs become criteria, and these become the same searc
   }
 })
 
-test('a date or size that cannot be read is reported and left out', () => {
+test('a date or size that cannot be read, or a second value, is reported and left out', () => {
   assert.deepEqual(parseSearchInput('a larger:5'), {
     criteria: { text: 'a' },
     problem: { kind: 'size', token: 'larger:5' },
   })
   assert.equal(parseSearchInput('before:2026-02-31').problem?.kind, 'date')
+  assert.equal(parseSearchInput('from:ann from:bo').problem?.token, 'from:bo')
 })

@@ -15,8 +15,8 @@ const TOKEN = /(?:"[^"]*"|\S)+/g
 
 export interface ParsedInput {
   criteria: SearchCriteria
-  /** An operator whose value cannot be read; the search runs without it. */
-  problem?: { kind: 'date' | 'size'; token: string }
+  /** An operator whose value cannot be read, or that has a value already; the search runs without it. */
+  problem?: { kind: 'date' | 'size' | 'repeated'; token: string }
 }
 
 export function parseSearchInput(input: string): ParsedInput {
@@ -34,6 +34,7 @@ export function parseSearchInput(input: string): ParsedInput {
     else if (value === '') continue
     else if (isNegated) exclude.push({ field, ...(value && { value }) })
     else if (field === 'text') words.push(token)
+    else if (value && field in filters) problem ??= { kind: 'repeated', token }
     else filters[field] = value ?? true
   }
   const text = words.join(' ')

@@ -13,6 +13,7 @@ import { combinedView, findView, type MailView } from '#pages/mainWindow/views.t
 import { formatSearchInput, parseSearchInput } from './searchInput.ts'
 
 const HISTORY_LENGTH = 20
+const READ_STATES = ['isRead', 'isUnread'] as const
 
 export type ResultTab = 'mail' | 'contact' | 'attachment'
 
@@ -90,6 +91,9 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     icon: Search,
     label: () => saved?.name ?? t('search.results'),
     highlight: buildSearchHighlightRegex(criteria),
+    filtersByReadState: READ_STATES.some(
+      state => criteria[state] || criteria.exclude?.some(({ field }) => field === state),
+    ),
     async loadPage(offset, limit) {
       if (offset > 0) return searchMailsPaged(criteria, offset, limit)
       const { mails, total } = await searchMailsFirstPage(criteria, limit)

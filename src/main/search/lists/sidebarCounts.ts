@@ -22,7 +22,7 @@ type Counts = [
 let isFlaggedIndexMissing = false
 
 /** The accounts that the user left out of the combined views. */
-export function getExcludedAccountIds(): number[] {
+function getExcludedAccountIds(): number[] {
   const rows = db.prepare('SELECT id FROM mail_accounts WHERE exclude_from_grouped_mailboxes = 1').all()
   return (rows as { id: number }[]).map(({ id }) => id)
 }

@@ -62,7 +62,8 @@ const RECENT_ACTIVITY = `
     ORDER BY occurred_at DESC LIMIT 6
   ), resolved AS (
     SELECT newest.*, e.event_type, e.mail_pid, e.tag_id, e.data, CASE WHEN thread_count = 1 THEN ifnull(
-      e.mail_pid, (SELECT pid FROM mails WHERE thread_id = e.thread_id ORDER BY date DESC)) END AS resolved_mail_pid
+      (SELECT pid FROM mails WHERE pid = e.mail_pid),
+      (SELECT pid FROM mails WHERE thread_id = e.thread_id ORDER BY date DESC)) END AS resolved_mail_pid
     FROM newest CROSS JOIN thread_events e USING (id)
   )
   SELECT resolved.*, ${SUBJECT} FROM resolved LEFT JOIN mails m ON m.pid = resolved_mail_pid

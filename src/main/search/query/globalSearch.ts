@@ -5,10 +5,10 @@ import { Contact } from '#main/foundation/Contact.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { attachmentsFTSConfig, contactsFTSConfig, type FTSConfig } from '../ftsIndexes.ts'
+import { MAX_SEARCH_TEXT_LENGTH } from '../shared/searchTerms.ts'
 import type { GlobalSearchCriteria, GlobalSearchResult, SearchHit } from './channels.ts'
 import { getExcludedMailboxIds } from './criteriaSql.ts'
 import { buildEntitySearch, literalSnippet, type Ranking } from './entityQueries.ts'
-import { MAX_SEARCH_TEXT_LENGTH } from './textClauses.ts'
 
 const DEFAULT_LIMIT = 50
 

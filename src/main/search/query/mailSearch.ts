@@ -4,7 +4,12 @@ import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
 import { mailsFTSConfig } from '../ftsIndexes.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
 import { readListRows, toMail } from '../lists/listRows.ts'
-import { hasUnsegmentedScript, spellingVariants, stripFtsSyntax } from '../shared/searchTerms.ts'
+import {
+  hasUnsegmentedScript,
+  MAX_SEARCH_TEXT_LENGTH,
+  spellingVariants,
+  stripFtsSyntax,
+} from '../shared/searchTerms.ts'
 import { applyBodySnippet, bodySourceColumns } from './bodyExcerpts.ts'
 import type { FoundMail, SearchCriteria } from './channels.ts'
 import { buildCriteriaWhereParts, hasNonTextFilters, newParams } from './criteriaSql.ts'
@@ -12,7 +17,6 @@ import { bm25Sql, recencyRankSql } from './ranking.ts'
 import {
   literalTermClauses,
   literalTextClause,
-  MAX_SEARCH_TEXT_LENGTH,
   matchQueryOf,
   matchSql,
   textExclusionClauses,

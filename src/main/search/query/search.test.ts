@@ -81,6 +81,8 @@ test('a search finds what a reader of the mails would find, and counts the same'
     [{ text: 'strasse' }, [4]],
     [{ text: 'annual plan' }, [1, 2]],
     [{ text: '"annual plan"' }, [1]],
+    [{ text: 'Café & Zürich' }, [1]],
+    [{ text: '会議 - 税务' }, [3]],
     [{ text: 'hanna@example.org' }, [2]],
     [{ text: '会議' }, [3]],
     [{ text: '辺' }, [4]],

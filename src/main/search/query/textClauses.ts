@@ -1,14 +1,11 @@
 import { literalTermMatcher, textContainsSql } from '#main/database/textMatching.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
-import { stripFtsSyntax } from '../shared/searchTerms.ts'
+import { MAX_SEARCH_TEXT_LENGTH, stripFtsSyntax } from '../shared/searchTerms.ts'
 import type { SearchCriteria } from './channels.ts'
 import { type Bind, negated } from './criteriaSql.ts'
 
 /** The text of a search and its excluded words, where the index cannot or must not find them. */
-
-/** Every word adds to the statement, and SQLite refuses one that is too deep. What lies beyond is not searched for. */
-export const MAX_SEARCH_TEXT_LENGTH = 500
 
 const TEXT_COLUMNS = ['m.subject', 'm.mail_preview', 'm.body_search_text']
 const FTS_ADDRESS_COLUMNS = ['m.mail_from', 'm.mail_to', 'm.mail_cc', 'm.mail_bcc']

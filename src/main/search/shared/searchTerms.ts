@@ -1,5 +1,8 @@
 /** How the search reads what the user typed. The pages mark found words by the same rules. */
 
+/** Every word adds to the statement, and SQLite refuses one that is too deep. What lies beyond is not searched for. */
+export const MAX_SEARCH_TEXT_LENGTH = 500
+
 const QUERY_SYNTAX = /["^*()[\]{}\\]/g
 /** Scripts that put no blanks between words: one character may be a word. */
 const UNSEGMENTED =

@@ -84,7 +84,12 @@ const TRANSLATORS: Partial<Record<ConditionField, Translator>> = {
     unless(isNegated, `m.mail_account_id IN (${ids})`),
   ),
   // A stored mail has no header block.
-  full_headers: () => NEVER,
+  full_headers() {
+    console.warn(
+      '[SmartFolder] full_headers kann für gespeicherte Mails nicht ausgewertet werden (keine Header-Spalte); die Bedingung trifft daher nichts.',
+    )
+    return NEVER
+  },
 }
 
 function translateSubject({ operator, value }: RuleCondition, bind: Bind): ReturnType<Translator> {

@@ -57,10 +57,8 @@ export async function findMailsForCriteriaAsync(
   const pids: number[] = []
   if (selection.postFilter) {
     let skipped = 0
-    for await (const { row, verdict } of judgeMails(
-      await readPids(selection, orderBy),
-      selection.postFilter,
-    )) {
+    const candidates = limit === 0 ? [] : await readPids(selection, orderBy)
+    for await (const { row, verdict } of judgeMails(candidates, selection.postFilter)) {
       if (verdict && skipped++ >= offset) pids.push(row.pid as number)
       if (pids.length >= limit) break
     }

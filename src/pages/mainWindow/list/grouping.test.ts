@@ -45,6 +45,14 @@ test('a further page joins its groups, and no group moves when its newest mail g
   assert.equal(rest.indexByKey.get('b'), 1)
 })
 
+test('pinned mails lead also where they arrive among the others, as in a smart folder', () => {
+  const options = by('none')
+  const pinned = (pid: number, pinned_at: number) => mail(pid, 'd', 'ann@x', { pinned_at })
+  const longer = groupMails([...rows, pinned(5, 1)], options, groupMails(rows, options))
+  assert.equal(shape(longer), '5 1 2 3 4')
+  assert.equal(shape(groupMails([...rows.with(2, pinned(3, 2)), mail(5, 'd')], options, longer)), '3 1 2 4 5')
+})
+
 test('a conversation takes in one copy of each message that lies only elsewhere', () => {
   const elsewhere = (pid: number, message: number, mailbox_id: string) =>
     mail(pid, 'a', 'me@x', { mailbox_id, message_id: `${message}@x` })

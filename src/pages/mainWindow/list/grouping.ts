@@ -37,9 +37,12 @@ export function groupMails<M extends Mail>(
   const last = before?.options === options ? before : undefined
   if (last && last.rows.length > 0 && beginsWith(rows, last.rows)) {
     if (rows.length === last.rows.length) return last
-    const list = { ...last, groups: [...last.groups], rows }
-    addRows(list, rows.slice(last.rows.length))
-    return list
+    const added = rows.slice(last.rows.length)
+    if (!options.pinOrder || !added.some(row => row.isPinned)) {
+      const list = { ...last, groups: [...last.groups], rows }
+      addRows(list, added)
+      return list
+    }
   }
 
   const list = { groups: [] as MailGroup<M>[], indexByKey: new Map<string, number>(), rows, options }
@@ -47,7 +50,7 @@ export function groupMails<M extends Mail>(
   const keepsPlaces =
     last && isSubsequence(rows, last.rows) && list.groups.every(({ key }) => last.indexByKey.has(key))
   if (keepsPlaces) list.groups.sort((a, b) => last.indexByKey.get(a.key)! - last.indexByKey.get(b.key)!)
-  else orderPinnedGroups(list.groups, options.pinOrder)
+  else if (options.pinOrder) list.groups = pinnedFirst(list.groups, options.pinOrder)
   list.groups.forEach(({ key }, at) => void list.indexByKey.set(key, at))
   return list
 }
@@ -71,20 +74,22 @@ function addRows<M extends Mail>(
 
 const newestFirst = <M extends Mail>(mails: M[]) => mails.sort((a, b) => b.date.getTime() - a.date.getTime())
 
+/** A row that was pinned or unpinned counts as another one. */
 function isSubsequence(rows: readonly Mail[], of: readonly Mail[]): boolean {
   let found = 0
-  for (const { pid } of of) if (rows[found]?.pid === pid) found++
+  for (const { pid, pinned_at } of of)
+    if (rows[found]?.pid === pid && rows[found]!.pinned_at === pinned_at) found++
   return found === rows.length
 }
 
 /** A pinned member pins its group, which then ranks by the pin time of the mail that it shows. */
-function orderPinnedGroups(groups: MailGroup[], pinOrder: PinOrder | null): void {
-  if (pinOrder !== 'newestPinFirst' && pinOrder !== 'oldestPinFirst') return
-  const firstUnpinned = groups.findIndex(({ mails }) => !mails.some(mail => mail.isPinned))
-  const pinned = groups.slice(0, firstUnpinned < 0 ? groups.length : firstUnpinned)
-  const direction = pinOrder === 'newestPinFirst' ? -1 : 1
+function pinnedFirst<M extends Mail>(groups: MailGroup<M>[], pinOrder: PinOrder): MailGroup<M>[] {
+  const isPinned = ({ mails }: MailGroup) => mails.some(mail => mail.isPinned)
+  const pinned = groups.filter(isPinned)
+  if (pinned.length === 0) return groups
+  const direction = pinOrder === 'newestPinFirst' ? -1 : Number(pinOrder === 'oldestPinFirst')
   pinned.sort((a, b) => direction * ((a.mails[0]!.pinned_at ?? 0) - (b.mails[0]!.pinned_at ?? 0)))
-  groups.splice(0, pinned.length, ...pinned)
+  return pinned.concat(groups.filter(group => !isPinned(group)))
 }
 
 /** A conversation's rows in a folder, with one copy of each message that lies only in other folders. */

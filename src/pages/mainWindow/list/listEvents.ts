@@ -128,6 +128,8 @@ function followMoves(refresh: () => void): void {
     endAnnouncement(pids)
   })
   useEvent('mail-moved', ({ moves }) => {
+    // A kept row is not read again, and would go on naming its old folder.
+    for (const { mailPid } of moves) tabStickyPids.delete(mailPid)
     drop(new Set(moves.filter(move => !showsFolder(move.toMailboxId)).map(move => move.mailPid)))
     endAnnouncement(moves.map(move => move.mailPid))
   })
@@ -139,6 +141,7 @@ function followMoves(refresh: () => void): void {
   useEvent('bulk-scope-action-progress', ({ state }) => {
     if (state === 'running') return
     tabStickyPids.clear()
+    forgetConversations({ has: () => true })
     refresh()
   })
 }

@@ -20,7 +20,7 @@ export const shownQuery = shallowRef<typeof listQuery.value>(null)
 export const hasMoreRows = ref(false)
 export const hasLoadFailed = ref(false)
 
-/** Rows that stay in the tabs "read" and "unread" although their read state has changed. */
+/** Rows that stay in a list of read or of unread mail although their read state has changed. */
 export const tabStickyPids = new Set<number>()
 /** Colors that are still being written; a page that is read meanwhile holds the old ones. */
 export const pendingFlagColors = new Map<number, FlagColor | null>()
@@ -56,8 +56,11 @@ const shownRows = computed((before?: { rows: ListMail[]; from: readonly ListMail
   return { from, by, rows: (last?.rows ?? []).concat(from.slice(last?.from.length).filter(by)) }
 })
 
+/** Groups keep their places only under the same options, so each query has its own. */
+const optionsOfQuery = computed(() => ({ ...groupingOptions.value, query: shownQuery.value }))
+
 export const groupedList = computed((before?: GroupedList<ListMail>) =>
-  groupMails(shownRows.value.rows, groupingOptions.value, before),
+  groupMails(shownRows.value.rows, optionsOfQuery.value, before),
 )
 
 export function loadView(view: MailView): void {
@@ -124,6 +127,7 @@ export function showRows(visible: readonly ListMail[], wantsMore: boolean): void
 }
 
 export function keepInTab(pids: Iterable<number>): void {
-  const tab = listQuery.value?.tab
-  if (tab === 'read' || tab === 'unread') for (const pid of pids) tabStickyPids.add(pid)
+  const { view, tab } = listQuery.value ?? {}
+  if (tab === 'read' || tab === 'unread' || view?.filtersByReadState)
+    for (const pid of pids) tabStickyPids.add(pid)
 }
