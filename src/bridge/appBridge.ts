@@ -17,6 +17,7 @@ import { foldersBridge } from './groups/folders.ts'
 import { intakeBridge } from './groups/intake.ts'
 import { integrationsBridge } from './groups/integrations.ts'
 import { liveBridge } from './groups/live.ts'
+import { migrationBridge } from './groups/migration.ts'
 import { mimeBridge } from './groups/mime.ts'
 import { openpgpBridge } from './groups/openpgp.ts'
 import { queueBridge } from './groups/queue.ts'
@@ -69,6 +70,7 @@ export function createAppBridge(host: BridgeHost) {
     tagsBridge(calls),
     triageBridge(calls),
     backupBridge(calls),
+    migrationBridge(calls),
     automationBridge(calls),
   ])
 }

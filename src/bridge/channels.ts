@@ -15,6 +15,7 @@ import type { FolderEvents, FolderRequests } from '#main/folders/channels.ts'
 import type { IntakeEvents, IntakeRequests } from '#main/intake/channels.ts'
 import type { IntegrationEvents, IntegrationRequests } from '#main/integrations/channels.ts'
 import type { LiveEvents, LiveRequests } from '#main/live/channels.ts'
+import type { MigrationEvents, MigrationRequests } from '#main/migration/channels.ts'
 import type { MimeEvents, MimeRequests } from '#main/mime/channels.ts'
 import type { PgpEvents, PgpRequests } from '#main/openpgp/channels.ts'
 import type { QueueEvents, QueueRequests } from '#main/queue/channels.ts'
@@ -46,6 +47,7 @@ export interface Requests
     IntakeRequests,
     IntegrationRequests,
     CalendarRequests,
+    MigrationRequests,
     MimeRequests,
     LiveRequests,
     PgpRequests,
@@ -79,6 +81,7 @@ export interface Events
     FolderEvents,
     IntakeEvents,
     IntegrationEvents,
+    MigrationEvents,
     MimeEvents,
     LiveEvents,
     PgpEvents,

@@ -310,6 +310,8 @@ export interface Placeholders {
   'compose.files.unreadable': 'name'
   'compose.files.notResized': 'name'
   'compose.files.remove': 'name'
+  'compose.crypto.keyConflict': 'address'
+  'compose.crypto.confirmedKeyRevoked': 'address'
   'compose.undo.countdown': 'seconds'
   'accountWizard.appPassword': 'provider'
   'accountWizard.signInInBrowser': 'provider'

@@ -2,6 +2,7 @@ import type { Calls } from '../calls.ts'
 
 export function backupBridge({ request, allow }: Calls) {
   allow('export-mailbox-as-mbox', 'export-mailboxes', 'export-progress')
+  allow('import-mails-from-file', 'cancel-import', 'choose-emlx-files', 'import-progress')
   return {
     windowAPI: {
       exportFullBackup: request('backup:export-full'),

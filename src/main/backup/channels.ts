@@ -84,6 +84,46 @@ export interface ExportProgress {
   totalMailCount: number
 }
 
+export interface MailImportRequest {
+  format: 'eml' | 'mbox' | 'emlx'
+  mail_account_id: number
+  mailbox_path: string
+  filePath?: string
+  /** In Base64, for a file that reached the page without a path. */
+  fileContent?: string
+  /** `filePath` is a folder of Apple Mail. */
+  isDirectory?: boolean
+  /** Chosen by the page; without it there is neither progress nor a way to cancel. */
+  importId?: string
+}
+
+/** A success also when the folder held every mail already. Without `error` the two first counts are there. */
+export interface MailImportResult {
+  success: boolean
+  error?: string
+  importedCount?: number
+  errorCount?: number
+  /** The server's answer was lost, and the mail was neither found nor ruled out. */
+  uncertainCount?: number
+  skippedCount?: number
+  deletedCount?: number
+  /** Filed as read because the file does not tell. */
+  takeoutUnknownCount?: number
+  canceled?: boolean
+}
+
+export type ImportPosition =
+  { filesDone: number; filesTotal: number } | { bytesDone: number; bytesTotal: number }
+export type ImportProgress = { importId: string; processed: number } & ImportPosition
+
+export interface ChosenMailFile {
+  filePath: string
+  filename: string
+  size: number
+  ext: string
+  isDirectory: boolean
+}
+
 export interface BackupRequests {
   'backup:export-full': () => Saved
   'backup:import-full-pick': () => Picked<BackupMeta>
@@ -111,8 +151,14 @@ export interface BackupRequests {
 
   'export-mailbox-as-mbox': (folder: MboxExportRequest) => MboxExportResult
   'export-mailboxes': (request: { mailboxes: ExportedFolder[]; format: ExportFormat }) => FoldersExportResult
+
+  'import-mails-from-file': (request: MailImportRequest) => MailImportResult
+  /** The mail in hand is still imported. False when no such import runs. */
+  'cancel-import': (importId: string) => boolean
+  'choose-emlx-files': () => ChosenMailFile[]
 }
 
 export interface BackupEvents {
+  'import-progress': (progress: ImportProgress) => void
   'export-progress': (progress: ExportProgress) => void
 }

@@ -3,6 +3,7 @@ import type { BackupRequests } from './channels.ts'
 import { diagnosticRequests } from './diagnosticReport.ts'
 import { fullBackupRequests } from './full/fullBackupRequests.ts'
 import { exportRequests } from './mailFiles/mailboxExport.ts'
+import { mailImportRequests } from './mailImport/mailFileImport.ts'
 import { mailSourceRequests } from './mailSource.ts'
 import { settingsFileRequests } from './settingsFile.ts'
 
@@ -13,5 +14,6 @@ export const backupSubsystem: Subsystem<BackupRequests> = {
     ...diagnosticRequests,
     ...mailSourceRequests,
     ...exportRequests,
+    ...mailImportRequests,
   },
 }

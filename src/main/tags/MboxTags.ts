@@ -1,10 +1,12 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { resolveMailIdentity } from '#main/intake/MailIdentity.ts'
+import { installedThunderbirdTags } from '#main/migration/thunderbird/ThunderbirdTagList.ts'
 import { keywordsIn } from './keywords/KeywordTagReconcile.ts'
 import { primaryKeyword, tagIdForKeyword } from './keywords/TagKeywordStore.ts'
 import { resolveOrAdoptKeyword } from './keywords/tagAdoption.ts'
 import { mainTagNamer } from './MainTagNamer.ts'
+import { classifyServerKeyword } from './TagKeywordCodec.ts'
 import { announceTagsUpdated } from './TagsUpdatedBroadcast.ts'
 import { assignTag, copiesOfPids } from './tagAssignments.ts'
 import { normalizeLabel } from './tagNameRules.ts'
@@ -45,7 +47,7 @@ export function exportTagKeywordsOf(
   return guarded('[mbox] reading the tags of an exported mail failed:', read, [])
 }
 
-/** A keyword that is no tag yet becomes one, named and colored as `definedBy` has it. */
+/** A keyword that is no tag yet becomes one, named and colored as `definedBy` has it, or else the installed Thunderbird. */
 export async function importedTagsOf(
   keywords: readonly string[] | null | undefined,
   definedBy?: ThunderbirdTagList,
@@ -53,7 +55,10 @@ export async function importedTagsOf(
   const adopt = () => {
     const tags = new Map<number, ImportedTag>()
     for (const keyword of keywords ?? []) {
-      const defined = definedBy?.get(normalizeLabel(keyword))
+      const isNew = classifyServerKeyword(keyword) === 'candidate' && tagIdForKeyword(db, keyword) === null
+      const defined = isNew
+        ? (definedBy ?? installedThunderbirdTags()).get(normalizeLabel(keyword))
+        : undefined
       const tag = resolveOrAdoptKeyword(db, defined?.key ?? keyword, mainTagNamer, defined)
       if (!tag) continue
       if (tag.created) announceTagsUpdated()

@@ -6,6 +6,7 @@ import { type NewToast, useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 
 const ExportDialog = defineAsyncComponent(() => import('./ExportDialog.vue'))
+const ImportDialog = defineAsyncComponent(() => import('./ImportDialog.vue'))
 
 /** For the main window: the dialogs that the File menu asks for, and how a restore ended. */
 export function useBackupNotices(): void {
@@ -18,8 +19,8 @@ export function useBackupNotices(): void {
 }
 
 async function openRequestedDialog(): Promise<void> {
-  if ((await window.channelAPI.invoke('import-export:take-request')) === 'export')
-    await showDialog(ExportDialog)
+  const mode = await window.channelAPI.invoke('import-export:take-request')
+  if (mode) await showDialog(mode === 'export' ? ExportDialog : ImportDialog)
 }
 
 function reportToast(report: RestoreReport): NewToast {

@@ -13,6 +13,7 @@ import type { Mailbox } from '#main/foundation/Mailbox.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { applyLabelsAsTags } from '#main/intake/pipeline/gmailLabels.ts'
 import { isAllSpecialUse, rememberAllMailPathFromList } from '#main/live/gmail/AllMailPath.ts'
+import { settleImportedRuleFoldersAfterList } from '#main/migration/importers/ImportedRuleFolderTargets.ts'
 import { mailboxIdsWithQueuedActions } from '#main/queue/MailboxPendingActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { labelsAreTags } from '#main/tags/GmailAccount.ts'
@@ -46,6 +47,7 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
   if (!remembered) {
     setCachedMailboxList(mailAccount.id, all)
     rememberAllMailPathFromList(mailAccount.id, all)
+    settleImportedRuleFoldersAfterList(mailAccount.id)
     if (hasLabels) await followGmailLabels(attempt, all)
   }
   return { all, synced, isFresh: !remembered }

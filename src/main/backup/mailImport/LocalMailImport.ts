@@ -1,0 +1,134 @@
+import { randomBytes } from 'node:crypto'
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
+import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { discardUnreferencedRaw, linkRawToPid, storeRawMessage } from '#main/folders/local/LocalMailStore.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { withDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { addMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
+import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
+import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
+import { owedCryptoColumns } from '#main/mime/crypto/owedCryptoWork.ts'
+import { detectMailKinds, type EnvelopedMessage, metadataRow, shownBodyOf } from '#main/mime/mailColumns.ts'
+import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
+import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
+import { threadNewRows } from '#main/threads/ThreadAccountChange.ts'
+import { contentImportId, sameSubject } from './ImportDuplicates.ts'
+import { importedMailDate } from './ImportedMailDate.ts'
+
+const HELD_COPIES = `
+  SELECT message_id, subject FROM mails INDEXED BY idx_mails_acct_identity
+  WHERE mail_account_id = @accountId AND mail_identity = @identity AND mailbox_id = @mailboxId`
+
+interface LocalImportOptions {
+  /** For a message whose Date header is of no use. */
+  fallbackDate?: Date
+  onImported?(pid: number): void
+}
+
+interface Place {
+  accountId: number
+  mailboxId: string
+}
+
+export const isLocalAccount = (accountId: number) => findById(accountId)?.account_type === 'local'
+
+/**
+ * Stores a message byte for byte in a folder of Local Folders, whole or not at all; without flags it counts as read.
+ * Throws when the message cannot be parsed or its file cannot be written. Counters and windows are the caller's.
+ */
+export async function importRawMessageToLocalFolder(
+  raw: Buffer,
+  accountId: number,
+  mailboxPath: string,
+  flags: readonly string[] = ['seen'],
+  { fallbackDate, onImported }: LocalImportOptions = {},
+): Promise<'imported' | 'duplicate' | 'failed'> {
+  const place = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
+  if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
+  const parsed = await parseWithSimpleParser(raw)
+  const messageId = freeMessageId(raw, parsed, place)
+  if (!messageId) return 'duplicate'
+
+  const message: EnvelopedMessage = {
+    seq: 0,
+    uid: 0,
+    source: raw,
+    size: raw.length,
+    flags: new Set(flags),
+    internalDate: importedMailDate(parsed.date, fallbackDate),
+    envelope: { ...parsed, subject: parsed.subject ?? '', bcc: undefined },
+    bodyStructure: toImapflowBodyStructure(await readMimeParts(raw)),
+  }
+  const row = { ...rowOf(message, parsed, place), message_id: messageId }
+  const stored = await storeRawMessage(raw)
+  const write = db.transaction(() => {
+    const { lastInsertRowid: pid, wasIgnored } = addMailInDB(row)
+    if (wasIgnored) return 'duplicate'
+    linkRawToPid(pid, stored)
+    saveAttachments(message, pid, parsed, { cacheTnefChildren: false })
+    return pid
+  })
+  const pid = await guarded(
+    '[LocalMailImport] writing the mail failed:',
+    () => withTransactionLock(write),
+    'failed' as const,
+  )
+  if (typeof pid !== 'number') {
+    discardUnreferencedRaw(stored.file)
+    return pid
+  }
+
+  await settleCryptoOfSource(pid, raw, parsed)
+  guarded('[LocalMailImport] the follow-up of an imported mail failed:', () => onImported?.(pid))
+  guarded('[LocalMailImport] an imported mail is left to the thread build:', () => threadNewRows([pid]))
+  requestLocalThreadBuild(accountId)
+  return 'imported'
+}
+
+function isLocalFolder({ accountId, mailboxId }: Place): boolean {
+  const refusal = isLocalAccount(accountId)
+    ? !db.prepare('SELECT 1 FROM mailboxes WHERE id = ?').get(mailboxId) && 'the local folder does not exist'
+    : 'the target is not a local folder'
+  if (refusal) console.warn(`[LocalMailImport] refused: ${refusal}`)
+  return !refusal
+}
+
+/** Nothing when the folder holds the message already. Another message with the same id gets a suffix. */
+function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): string | undefined {
+  const ownId = getSanitizedMessageId(parsed.messageId)
+  const identity = ownId || contentImportId(raw)
+  const held = db
+    .prepare<object, { message_id: string; subject: string | null }>(HELD_COPIES)
+    .all({ ...place, identity })
+  if (held.length === 0) return identity
+  if (!ownId || held.some(({ subject }) => sameSubject(subject, parsed.subject))) return undefined
+  const taken = new Set(held.map(copy => copy.message_id))
+  let number = 1
+  while (taken.has(withDupUidSuffix(identity, number))) number++
+  return withDupUidSuffix(identity, number)
+}
+
+function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Place): MailRow {
+  const { html, text } = shownBodyOf(parsed)
+  const row: MailRow = {
+    ...metadataRow(message, { ...place, uid: 0 }, parsed),
+    id: `local-${Date.now()}-${randomBytes(4).toString('hex')}`,
+    uid: null,
+    seq: null,
+    mail_body: html || UNAVAILABLE_MAIL_BODY,
+    mail_preview: mailPreview({ html, text }),
+    ...owedCryptoColumns(message, parsed, true),
+  }
+  // This also stores the Authentication-Results.
+  detectMailKinds(row, parsed, message.envelope)
+  // Nobody waits for the read receipt of a mail from an archive.
+  delete row.mdn_requested
+  return row
+}

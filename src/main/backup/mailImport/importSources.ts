@@ -1,0 +1,72 @@
+import { readdir, readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ImportPosition, MailImportRequest } from '../channels.ts'
+import { parseEmlxFile } from '../mailFiles/EmlxFormat.ts'
+import { mboxMessagesOf, readMboxFile } from '../mailFiles/MboxReader.ts'
+import { type MboxStatus, readMboxStatus } from '../mailFiles/MboxStatus.ts'
+
+export interface FileMail {
+  raw: Buffer
+  /** Nothing when the file does not tell. */
+  state?: MboxStatus
+  fallbackDate?: Date
+}
+
+export interface SourceEntry {
+  /** Throws for this mail alone. */
+  read(): FileMail | Promise<FileMail>
+  position: ImportPosition
+}
+
+/** The mails that a request names, none of them read yet. Null for an Apple Mail folder without any. */
+export async function entriesOf(
+  request: MailImportRequest,
+): Promise<Iterable<SourceEntry> | AsyncIterable<SourceEntry> | null> {
+  const { format, filePath, fileContent = '', isDirectory } = request
+  if (format === 'mbox') return mboxEntries(request)
+  const paths =
+    format === 'emlx' && isDirectory && filePath ? await scanAppleMailDirectory(filePath) : [filePath]
+  if (paths.length === 0) return null
+  const mailOf = format === 'emlx' ? emlxMail : emlMail
+  return paths.map((path, index) => ({
+    read: async () => mailOf(path ? await readFile(path) : Buffer.from(fileContent, 'base64')),
+    position: { filesDone: index + 1, filesTotal: paths.length },
+  }))
+}
+
+async function* mboxEntries({ filePath, fileContent = '' }: MailImportRequest): AsyncGenerator<SourceEntry> {
+  const dropped = Buffer.from(filePath ? '' : fileContent, 'base64')
+  const bytesTotal = filePath ? (await stat(filePath)).size : dropped.length
+  for await (const { raw, separatorDate, endOffset } of filePath
+    ? readMboxFile(filePath)
+    : mboxMessagesOf([dropped])) {
+    yield {
+      read: () => ({ raw, state: readMboxStatus(raw), fallbackDate: separatorDate }),
+      position: { bytesDone: endOffset, bytesTotal },
+    }
+  }
+}
+
+/** Whoever picks a single mail wants it, whatever mark it carries. */
+function emlMail(raw: Buffer): FileMail {
+  const state = readMboxStatus(raw)
+  return { raw, state: state && { flags: state.flags, keywords: state.keywords, deleted: false } }
+}
+
+function emlxMail(file: Buffer): FileMail {
+  const { rawBuffer, flags } = parseEmlxFile(file)
+  return { raw: rawBuffer, state: { flags, deleted: false } }
+}
+
+/** The folder may be a mailbox, its "Messages" folder, or the one that holds several mailboxes. */
+async function scanAppleMailDirectory(folder: string): Promise<string[]> {
+  const pathsIn = async (dir: string) => (await readdir(dir).catch(() => [])).map(name => join(dir, name))
+  const mailsIn = async (dir: string) => (await pathsIn(dir)).filter(path => /\.emlx$/i.test(path))
+  for (const dir of [join(folder, 'Messages'), folder]) {
+    const found = await mailsIn(dir)
+    if (found.length > 0) return found
+  }
+  return (
+    await Promise.all((await pathsIn(folder)).map(mailbox => mailsIn(join(mailbox, 'Messages'))))
+  ).flat()
+}

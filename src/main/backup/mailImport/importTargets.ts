@@ -1,0 +1,67 @@
+import { syncMessageIdInMailbox } from '#main/folders/MailSingleSyncDAO.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { parseEmailWithPostalMime } from '#main/mime/parser/parsedMessage.ts'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { forgetFolderSynced } from '#main/sync/FolderSyncStamps.ts'
+import { assignImportedTagsToPid, type ImportedTag } from '#main/tags/MboxTags.ts'
+import { type AppendOutcome, openImportAppender } from './ImportAppender.ts'
+import { importedMailDate } from './ImportedMailDate.ts'
+import type { FileMail } from './importSources.ts'
+import { importRawMessageToLocalFolder } from './LocalMailImport.ts'
+
+export interface ImportTarget {
+  store(mail: FileMail, tags: ImportedTag[]): Promise<AppendOutcome>
+  /** Never rejects. */
+  finish?(): Promise<void>
+}
+
+export function localTarget(accountId: number, path: string): ImportTarget {
+  return {
+    store: ({ raw, state, fallbackDate }, tags) =>
+      importRawMessageToLocalFolder(raw, accountId, path, state?.flags, {
+        fallbackDate,
+        onImported: pid => assignImportedTagsToPid(pid, tags),
+      }),
+  }
+}
+
+/** The mails go to the server, and come into the database by a sync. A text says why there is no connection. */
+export async function serverTarget(accountId: number, path: string): Promise<ImportTarget | string> {
+  const appender = await openImportAppender(accountId, path).catch(error => {
+    console.error('IMAP connection error during mail import:', error)
+    return `IMAP error: ${errorMessage(error)}`
+  })
+  if (!appender || typeof appender === 'string') return appender ?? 'Could not connect to mail account'
+  let importedCount = 0
+  let lastMessageId: string | undefined
+  return {
+    async store({ raw, state, fallbackDate }, tags) {
+      const parsed = await parseEmailWithPostalMime(raw)
+      const flags = [...(state?.flags ?? ['\\Seen']), ...tags.map(({ keyword }) => keyword)]
+      const outcome = await appender.importMessage(
+        raw,
+        flags,
+        importedMailDate(parsed.date, fallbackDate),
+        parsed,
+      )
+      if (outcome === 'imported') {
+        importedCount++
+        lastMessageId = parsed.messageId
+      }
+      return outcome
+    },
+    async finish() {
+      await appender.close()
+      if (importedCount === 0) return
+      if (
+        importedCount === 1 &&
+        lastMessageId &&
+        (await syncMessageIdInMailbox(accountId, path, lastMessageId))
+      )
+        return
+      forgetFolderSynced(formatMailboxId(path, accountId))
+      requestAccountSync(accountId, { folders: [path] })
+    },
+  }
+}

@@ -1,0 +1,143 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { after, test } from 'node:test'
+import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { ENTITY, FILE, filesOf, mailFrom } from '#test/cryptoMail.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { importMailsFromFile } from './mailFileImport.ts'
+
+const world = await startMailWorld({ encrypted: true })
+after(world.close)
+
+function fileOf(name: string, content: string): string {
+  const path = join(world.database.folder, 'files', name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, content, 'latin1')
+  return path
+}
+
+const mboxOf = (...mails: string[]) => ({
+  format: 'mbox' as const,
+  filePath: fileOf('mbox', mails.map(mail => `From - Sun Oct  4 08:05:09 2026\r\n${mail}\r\n`).join('')),
+})
+
+function localFolder(name: string) {
+  const folder = ensureLocalMailboxPath([name])
+  assert.ok(folder.ok)
+  const select = db.prepare<[string], { pid: number } & Record<string, unknown>>(
+    'SELECT * FROM mails WHERE mailbox_id = ? ORDER BY pid',
+  )
+  return {
+    place: { mail_account_id: folder.accountId, mailbox_path: folder.path },
+    rows: () => select.all(formatMailboxId(folder.path, folder.accountId)),
+  }
+}
+
+async function onServer(account: TestAccount) {
+  const mails = await (await account.other('Archive')).fetchAll('1:*', { source: true, flags: true })
+  return mails.map(({ source, flags }) => [
+    source!.toString('latin1'),
+    [...flags!].filter(flag => flag !== '\\Recent').sort(),
+  ])
+}
+
+const FLAGGED = testMail({
+  subject: 'Flagged',
+  body: 'Gr\xfc\xdfe',
+  headers: { 'X-Mozilla-Status': '0004', 'X-Mozilla-Keys': 'garden' },
+})
+const NAMELESS = testMail({ headers: { 'Message-ID': null, Date: 'Fri, 1 Jan 2100 00:00:00 +0000' } })
+const DELETED = testMail({ headers: { 'X-Mozilla-Status': '0009' } })
+const NAMESAKE = FLAGGED.replace('Subject: Flagged', 'Subject: Another one')
+const MAILS = [FLAGGED, DELETED, NAMELESS, NAMESAKE, FLAGGED]
+
+test('an mbox comes into a local folder byte for byte, with flags, dates and tags, and only once', async () => {
+  const { place, rows } = localFolder('Old')
+  const request = { ...mboxOf(...MAILS), ...place }
+  const counts = { success: true, errorCount: 0, deletedCount: 1 }
+  assert.deepEqual(await importMailsFromFile(request), { ...counts, importedCount: 3, skippedCount: 1 })
+  assert.deepEqual(await importMailsFromFile(request), { ...counts, importedCount: 0, skippedCount: 4 })
+
+  const sources = await Promise.all(
+    rows().map(async ({ pid }) => (await readRawForPid(pid))!.toString('latin1')),
+  )
+  assert.deepEqual(sources, [FLAGGED, NAMELESS, NAMESAKE])
+  const [flagged, nameless] = rows()
+  assert.partialDeepStrictEqual(flagged, { flags: new Set(['flagged']), flag_color: 'red', uid: null })
+  assert.equal(nameless!.is_seen, 1)
+  assert.equal(new Date(Number(nameless!.date)).getFullYear(), 2026)
+  const tags = db
+    .prepare('SELECT lower(name) FROM tags JOIN mail_tag_metadata ON tag_id = tags.id')
+    .pluck()
+    .all()
+  assert.deepEqual(tags, ['garden'])
+
+  const fileContent = Buffer.from(`${NAMELESS.replaceAll('\r\n', '\n')}\n\n`).toString('base64')
+  assert.equal((await importMailsFromFile({ format: 'eml', fileContent, ...place })).skippedCount, 1)
+})
+
+test('an Apple Mail folder brings attachments and header verdicts; a broken file costs only itself', async () => {
+  const { place, rows } = localFolder('Apple')
+  const mail = `Authentication-Results: mx.example.test; spf=pass\r\nDisposition-Notification-To: bob@example.org\r\n${mailFrom('bob@example.org', ENTITY)}`
+  const bytes = Buffer.from(mail).toString('latin1')
+  fileOf('apple/In.mbox/Messages/1.emlx', 'no length\n')
+  fileOf('apple/In.mbox/Messages/2.EMLX', `${bytes.length}\n${bytes}<key>flags</key><integer>0</integer>`)
+  const filePath = join(world.database.folder, 'files/apple')
+  const result = await importMailsFromFile({ format: 'emlx', filePath, isDirectory: true, ...place })
+  assert.deepEqual(result, { success: true, importedCount: 1, errorCount: 1 })
+  const [row] = rows()
+  assert.partialDeepStrictEqual(row, { is_seen: 0, auth_checked: 1, auth_spf_result: 'pass' })
+  assert.ok(!row!.mdn_requested)
+  assert.deepEqual(await filesOf(row!.pid), { 'data.bin': FILE })
+})
+
+test('a cancel keeps what came in, and a Google export without read marks says so', async () => {
+  const { place, rows } = localFolder('Stopped')
+  const abort = new AbortController()
+  const mails = [1, 2, 3].map(() => testMail({ headers: { 'X-Gmail-Labels': 'Inbox' } }))
+  const result = await importMailsFromFile(
+    { ...mboxOf(...mails), ...place },
+    { signal: abort.signal, onProgress: () => abort.abort() },
+  )
+  assert.deepEqual(result, {
+    success: true,
+    importedCount: 1,
+    errorCount: 0,
+    takeoutUnknownCount: 1,
+    canceled: true,
+  })
+  assert.equal(rows().length, 1)
+})
+
+for (const cut of ['before', 'after'] as const) {
+  test(`a server folder gets each mail once when the line is cut ${cut} an APPEND`, async () => {
+    const account = await world.addAccount()
+    await account.sync()
+    const request = { ...mboxOf(...MAILS), mail_account_id: account.id, mailbox_path: 'Archive' }
+    account.proxy.onCommand(/ APPEND /, { cut }, 1)
+    assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 3, errorCount: 0 })
+    assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, skippedCount: 4 })
+    assert.deepEqual(await onServer(account), [
+      [FLAGGED, ['\\Flagged', 'garden']],
+      [NAMELESS, ['\\Seen']],
+      [NAMESAKE, ['\\Flagged', 'garden']],
+    ])
+    await until(() => account.rows('Archive').length === 3)
+  })
+}
+
+test('a refused mail has failed; one whose answer was lost and that cannot be looked for is uncertain', async () => {
+  const account = await world.addAccount()
+  const request = { ...mboxOf(testMail()), mail_account_id: account.id, mailbox_path: 'Archive' }
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+  assert.deepEqual(await importMailsFromFile(request), { success: false, importedCount: 0, errorCount: 1 })
+  account.proxy.clear()
+  account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+  account.proxy.onCommand(/ UID FETCH /, { refuse: 'NO Not now' }, 1)
+  assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, uncertainCount: 1 })
+  assert.equal((await onServer(account)).length, 1)
+})

@@ -1,0 +1,82 @@
+// Looks into other programs' folders. Nothing here writes, and only `readBoundedText` throws.
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  type Stats,
+  statSync,
+} from 'node:fs'
+
+const SMALL_TEXT_MAX_BYTES = 4 * 1024 * 1024
+const SEARCHED_TEXT_MAX_BYTES = 32 * 1024 * 1024
+const SQLITE_MAGIC = 'SQLite format 3'
+
+export const isRefusal = (error: unknown) => ['EPERM', 'EACCES'].includes(Object(error).code)
+
+/** Follows links; nothing when the path cannot be examined. */
+export function statOf(path: string): Stats | undefined {
+  return orElse(() => statSync(path), undefined)
+}
+
+export const isDirectory = (path: string) => statOf(path)?.isDirectory() ?? false
+
+export function listDirectory(folder: string): string[] | 'denied' {
+  try {
+    return readdirSync(folder)
+  } catch (error) {
+    return isRefusal(error) ? 'denied' : []
+  }
+}
+
+/** For a caller to whom a refusal is the same as an empty folder. */
+export const namesIn = (folder: string): string[] => orElse(() => readdirSync(folder), [])
+
+/** Throws for anything but a regular file within the limit. */
+export function readBoundedText(file: string, maxBytes = SEARCHED_TEXT_MAX_BYTES): string {
+  return withFile(file, descriptor => {
+    if (fstatSync(descriptor).size > maxBytes) throw new Error(`${file} is too large`)
+    return readFileSync(descriptor, 'utf8')
+  })
+}
+
+export const readSmallText = (file: string) => orElse(() => readBoundedText(file, SMALL_TEXT_MAX_BYTES), '')
+
+export const fileNamesKey = (file: string, text: string) =>
+  orElse(() => readBoundedText(file).includes(text), false)
+
+export function probeFileAccess(file: string): 'readable' | 'denied' | 'missing' {
+  try {
+    return withFile(file, () => 'readable')
+  } catch (error) {
+    return isRefusal(error) ? 'denied' : 'missing'
+  }
+}
+
+export function isSqliteFile(file: string): boolean {
+  const head = Buffer.alloc(SQLITE_MAGIC.length)
+  orElse(() => withFile(file, descriptor => readSync(descriptor, head)), 0)
+  return head.toString('latin1') === SQLITE_MAGIC
+}
+
+/** Opens without blocking: a named pipe in a file's place would otherwise hold the app for good. */
+function withFile<const T>(file: string, use: (descriptor: number) => T): T {
+  const descriptor = openSync(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+  try {
+    if (!fstatSync(descriptor).isFile()) throw new Error(`${file} is not a regular file`)
+    return use(descriptor)
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+export function orElse<T, Fallback>(probe: () => T, fallback: Fallback): T | Fallback {
+  try {
+    return probe()
+  } catch {
+    return fallback
+  }
+}

@@ -1,0 +1,147 @@
+import { createHash } from 'node:crypto'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { isImapConnectionClosed, isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
+import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import {
+  type AppendFloor,
+  appendFloorByStatus,
+  appendFloorOf,
+  appendMayHaveLanded,
+  fingerprintOfEnvelope,
+  type Landing,
+  probeAppendLanding,
+  raiseAppendFloor,
+} from '#main/queue/AppendLanding.ts'
+import { withoutDeletedFlag } from '#main/queue/ForeignDeletedMarks.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import type { Unconfirmed } from './deltaState.ts'
+import { connectionDropped, describeMigrationError } from './endpoints.ts'
+import type { ImapMigrationErrorEntry } from './imapModel.ts'
+import { isRetryableError, MigrationEnd, type MigrationSession } from './MigrationSession.ts'
+
+export type MailFailure = Pick<ImapMigrationErrorEntry, 'error' | 'retryable' | 'retried'>
+
+/** "present": an APPEND that broke off earlier had stored the mail. */
+type Arrival = 'appended' | 'present'
+
+/** The same for a mail in every run. */
+function unconfirmedKeyOf({ envelope }: FetchMessageObject): string {
+  if (envelope?.messageId) return envelope.messageId
+  return `fp:${createHash('sha256')
+    .update(JSON.stringify(fingerprintOfEnvelope(envelope)))
+    .digest('hex')
+    .slice(0, 32)}`
+}
+
+/** Takes the mails of one folder. A mail whose APPEND broke off is looked for before it is sent again. */
+export class DestinationFolder {
+  readonly #session: MigrationSession
+  readonly #path: string
+  readonly #unconfirmed: Unconfirmed
+  #floor: AppendFloor | null = null
+
+  /** `unconfirmed` is changed in place. */
+  constructor(session: MigrationSession, path: string, unconfirmed: Unconfirmed) {
+    this.#session = session
+    this.#path = path
+    this.#unconfirmed = unconfirmed
+  }
+
+  /** Creates the folder where it is missing. */
+  async ensure(): Promise<void> {
+    for (;;) {
+      try {
+        this.#floor = await this.#openOrCreate(await this.#session.clientFor('dest'))
+        return
+      } catch (error) {
+        if (!isRetryableError(error)) throw error
+        await this.#session.recoverConnection('dest')
+      }
+    }
+  }
+
+  /** Throws nothing but a `MigrationEnd`. */
+  async appendMail(mail: FetchMessageObject): Promise<Arrival | MailFailure> {
+    const { maxRetries } = this.#session.config
+    for (let losses = 0; ; ) {
+      try {
+        const outcome = await this.#tryOnce(await this.#session.clientFor('dest'), mail)
+        return outcome === 'unknown'
+          ? { error: t('imapMigration.errors.notVerifiable'), retryable: true, retried: losses }
+          : outcome
+      } catch (error) {
+        if (error instanceof MigrationEnd) throw error
+        const retryable = isRetryableError(error)
+        if (retryable) this.#session.throwIfCancelled()
+        const counts = networkMonitor.isOnline
+        if (!retryable || (counts && losses >= maxRetries))
+          return { error: describeMigrationError(error), retryable, retried: losses }
+        if (counts) losses++
+        console.warn(`[ImapMigration] Connection lost appending UID ${mail.uid} (${losses}/${maxRetries})`)
+        await this.#session.recoverConnection('dest')
+      }
+    }
+  }
+
+  async #openOrCreate(client: ImapFlow): Promise<AppendFloor | null> {
+    try {
+      await client.mailboxOpen(this.#path, { readOnly: true })
+      const floor = appendFloorOf(client, this.#path)
+      // The client sends only the flags that the selected folder takes, and a read-only one takes none.
+      await runImapCommandChecked(client, 'close', undefined, () => client.mailboxClose())
+      return floor
+    } catch (error) {
+      if (isRetryableError(error) || client.mailbox) throw error
+    }
+    await client.mailboxCreate(this.#path).catch(error => {
+      if (!isMailboxAlreadyExistsError(error)) throw error
+    })
+    if (isImapConnectionClosed(client)) throw connectionDropped()
+    return appendFloorByStatus(client, this.#path)
+  }
+
+  async #tryOnce(client: ImapFlow, mail: FetchMessageObject): Promise<Arrival | 'unknown'> {
+    const key = unconfirmedKeyOf(mail)
+    const confirm = ({ uid, uidValidity }: { uid?: number; uidValidity?: unknown }) => {
+      this.#unconfirmed.delete(key)
+      this.#floor = raiseAppendFloor(this.#floor, uid, uidValidity)
+    }
+    if (this.#unconfirmed.has(key)) {
+      const landing = await this.#look(client, mail, this.#unconfirmed.get(key))
+      if (landing.state === 'unknown') return 'unknown'
+      if (landing.state === 'landed') {
+        confirm(landing)
+        return 'present'
+      }
+    }
+    const { source, flags, internalDate } = mail
+    if (!source) throw new Error(t('imapMigration.errors.noEmailData'))
+    try {
+      const append = () => client.append(this.#path, source, withoutDeletedFlag(flags), internalDate)
+      confirm(await runImapCommandChecked(client, 'append', undefined, append))
+      return 'appended'
+    } catch (error) {
+      if (isRetryableError(error) || appendMayHaveLanded(error)) this.#unconfirmed.set(key, this.#floor)
+      throw error
+    }
+  }
+
+  async #look(
+    client: ImapFlow,
+    { envelope }: FetchMessageObject,
+    floor?: AppendFloor | null,
+  ): Promise<Landing> {
+    try {
+      await client.mailboxOpen(this.#path)
+      return await probeAppendLanding(client, this.#path, {
+        fingerprint: fingerprintOfEnvelope(envelope),
+        floor,
+      })
+    } catch (error) {
+      if (isImapConnectionClosed(client)) throw connectionDropped()
+      if (isRetryableError(error)) throw error
+      return { state: 'unknown' }
+    }
+  }
+}

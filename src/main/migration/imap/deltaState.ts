@@ -1,0 +1,129 @@
+// What earlier runs between two servers have done, in one file for each pair.
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { guarded } from '#main/foundation/failures.ts'
+import { isRecord } from '#main/foundation/isRecord.ts'
+import type { AppendFloor } from '#main/queue/AppendLanding.ts'
+import { app } from '#platform/app.ts'
+import { namesIn } from '../detection/fileProbes.ts'
+import type {
+  FailedMail,
+  ImapMigrationConfig,
+  MigrationEndpoint,
+  MigrationFolderMapping,
+} from './imapModel.ts'
+
+const MAX_MESSAGE_IDS = 50_000
+const MAX_UNCONFIRMED = 1_000
+
+export interface DeltaFolderState {
+  lastUidValidity: number
+  /** Every mail up to this UID was copied, skipped or listed as failed. */
+  lastMigratedUid: number
+  migratedMessageIds: string[]
+  destinationPath?: string
+  /** Mails whose APPEND broke off, so that the destination may hold them. */
+  unconfirmedMessageIds?: string[]
+  unconfirmedFloors?: Record<string, AppendFloor>
+  failedMails?: FailedMail[]
+}
+
+export interface DeltaState {
+  folders: Record<string, DeltaFolderState>
+}
+
+/** By the key of a mail: the floor under which its last APPEND went out. */
+export type Unconfirmed = Map<string, AppendFloor | null>
+
+export interface FolderRun {
+  uidValidity: number
+  cursor: number
+  copiedMessageIds: string[]
+  unconfirmed: Unconfirmed
+  failedMails: FailedMail[]
+}
+
+type Pair = Pick<ImapMigrationConfig, 'source' | 'destination'>
+type Paths = Pick<MigrationFolderMapping, 'sourcePath' | 'destinationPath'>
+
+const stateFolder = () => join(app.getPath('userData'), 'imap-migration-state')
+
+function fileOf({ source, destination }: Pair): string {
+  const keyOf = ({ mode, accountId, host, username }: MigrationEndpoint) =>
+    (mode === 'existing' ? `account-${accountId}` : `${host}_${username}`).replace(/[^\w.-]/g, '_')
+  return join(stateFolder(), `${keyOf(source)}__${keyOf(destination)}.json`)
+}
+
+/** Empty when there is no file, or it cannot be read. */
+export function loadDeltaState(pair: Pair): DeltaState {
+  const read = () => existsSync(fileOf(pair)) && JSON.parse(readFileSync(fileOf(pair), 'utf8')).folders
+  const folders = guarded('[ImapMigrationDelta] Failed to load delta state:', (): unknown => read())
+  // Without a prototype: a folder may be called "constructor".
+  return { folders: Object.assign(Object.create(null), isRecord(folders) ? folders : {}) }
+}
+
+export function saveDeltaState(pair: Pair, { folders }: DeltaState): void {
+  guarded('[ImapMigrationDelta] Failed to save delta state:', () => {
+    const file = fileOf(pair)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(`${file}.tmp`, JSON.stringify({ folders, lastRun: Date.now() }, null, 2), {
+      mode: 0o600,
+      flush: true,
+    })
+    renameSync(`${file}.tmp`, file)
+  })
+}
+
+export function deleteDeltaStatesForAccount(accountId: number): void {
+  const key = `account-${accountId}`
+  for (const name of namesIn(stateFolder())) {
+    if ((name.startsWith(`${key}__`) && name.endsWith('.json')) || name.endsWith(`__${key}.json`))
+      guarded('[ImapMigrationDelta] Failed to remove delta state:', () => rmSync(join(stateFolder(), name)))
+  }
+}
+
+const deltaKeyOf = ({ sourcePath, destinationPath }: Paths) =>
+  sourcePath === destinationPath ? sourcePath : `${sourcePath}\n${destinationPath}`
+
+/** An old entry that names no destination counts for whichever the folder is copied into. */
+export function folderStateOf({ folders }: DeltaState, paths: Paths): DeltaFolderState {
+  const unnamed = folders[paths.sourcePath]
+  const seed = unnamed?.destinationPath === undefined ? unnamed : undefined
+  const { lastUidValidity = 0, lastMigratedUid = 0, migratedMessageIds = [] } = seed ?? {}
+  return folders[deltaKeyOf(paths)] ?? { lastUidValidity, lastMigratedUid, migratedMessageIds }
+}
+
+/** The cursor never moves back under one UIDVALIDITY; the Message-IDs outlast a new one. */
+export function recordFolderRun(state: DeltaState, paths: Paths, run: FolderRun): void {
+  const before = folderStateOf(state, paths)
+  const hasMoved = run.cursor > 0 || run.copiedMessageIds.length > 0
+  const keepsCursor = !hasMoved || before.lastUidValidity === run.uidValidity
+  const unconfirmed = [...run.unconfirmed].slice(-MAX_UNCONFIRMED)
+  const floors = unconfirmed.flatMap(([key, floor]) => (floor ? [[key, floor] as const] : []))
+  const failedMails = run.failedMails.toSorted(
+    (a, b) => (a.uidValidity ?? 0) - (b.uidValidity ?? 0) || a.uid - b.uid,
+  )
+  state.folders[deltaKeyOf(paths)] = {
+    lastUidValidity: keepsCursor ? before.lastUidValidity : run.uidValidity,
+    lastMigratedUid: Math.max(keepsCursor ? before.lastMigratedUid : 0, run.cursor),
+    migratedMessageIds: [...new Set([...before.migratedMessageIds, ...run.copiedMessageIds])].slice(
+      -MAX_MESSAGE_IDS,
+    ),
+    destinationPath: paths.destinationPath,
+    ...(unconfirmed.length > 0 && { unconfirmedMessageIds: unconfirmed.map(([key]) => key) }),
+    ...(floors.length > 0 && { unconfirmedFloors: Object.fromEntries(floors) }),
+    ...(failedMails.length > 0 && { failedMails }),
+  }
+}
+
+export const failedMailKey = ({ uid, uidValidity = 0 }: FailedMail) => `${uidValidity}:${uid}`
+
+export const failedMailsFor = (state: DeltaState, paths: Paths) =>
+  folderStateOf(state, paths).failedMails ?? []
+
+export function pendingFailedCount(state: DeltaState, mappings: MigrationFolderMapping[]): number {
+  return mappings.reduce(
+    (sum, mapping) => sum + (mapping.enabled ? failedMailsFor(state, mapping).length : 0),
+    0,
+  )
+}

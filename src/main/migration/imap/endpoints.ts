@@ -1,0 +1,116 @@
+import type { ImapFlow } from 'imapflow'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
+import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
+import { describeImapError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { imapTlsOptions, mailTlsReady } from '#main/connections/MailTlsOptions.ts'
+import { newImapFlow } from '#main/connections/newImapFlow.ts'
+import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
+import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import type { ListedFolder, MigrationEndpoint } from './imapModel.ts'
+
+const MIGRATION_SOCKET_TIMEOUT_MS = 300_000
+const MIGRATION_CONNECTION_TIMEOUT_MS = 30_000
+
+/** For a connection that is found gone; the code makes it a network error. */
+export const connectionDropped = () =>
+  Object.assign(new Error(t('imapMigration.errors.connectionDropped')), { code: 'NoConnection' })
+
+/** Counts as a refused sign-in, so that nobody dials again. */
+const reauthRequiredError = () =>
+  Object.assign(new Error(t('imapMigration.errors.reauthRequired')), { authenticationFailed: true })
+
+export const describeMigrationError = (error: unknown) =>
+  describeImapError(error, t('imapMigration.errors.unknownError'))
+
+/** User and host: the two sides often have one of them in common. */
+export function describeMigrationEndpoint({ mode, accountId, username, host }: MigrationEndpoint): string {
+  const isAccount = mode === 'existing' && accountId
+  const stored = isAccount
+    ? guarded('[ImapMigration] No name for an account:', () => getStoredCredentialsForMailAccount(accountId))
+    : null
+  const [user, server] = isAccount ? [stored?.incoming_username, stored?.incoming_server] : [username, host]
+  return user && server ? `${user} (${server})` : user || server || (accountId ? `#${accountId}` : '?')
+}
+
+async function credentialsOf(endpoint: MigrationEndpoint): Promise<Partial<MailAccountCredentials>> {
+  const { mode, accountId, host, port, username, password, secure = true, starttls = false } = endpoint
+  if (mode === 'manual') {
+    if (!host || !port || !username || !password)
+      throw new Error(t('imapMigration.errors.incompleteCredentials'))
+    return {
+      incoming_server: host,
+      incoming_port: port,
+      incoming_username: username,
+      incoming_password: password,
+      incoming_secure: secure,
+      incoming_starttls: starttls,
+    }
+  }
+  if (mode !== 'existing' || !accountId) throw new Error(t('imapMigration.errors.invalidEndpoint'))
+  const { credentials, refreshFailure } = await prepareCredentials(accountId)
+  if (!credentials) throw new Error(t('imapMigration.errors.noCredentials'))
+  if (refreshFailure) throw reauthRequiredError()
+  await ensureBridgeCertPinned(credentials)
+  return credentials
+}
+
+/** A connected client outside the pool; the caller must close it. */
+export async function connectMigrationClient(endpoint: MigrationEndpoint): Promise<ImapFlow> {
+  const [credentials] = await Promise.all([credentialsOf(endpoint), mailTlsReady()])
+  const {
+    incoming_server: host = '',
+    incoming_username: user = '',
+    oauth_access_token: accessToken,
+  } = credentials
+  const secure = Boolean(credentials.incoming_secure)
+  const client = newImapFlow({
+    host,
+    port: Number(credentials.incoming_port),
+    secure,
+    doSTARTTLS: !secure && starttlsFromRow(credentials, 'incoming'),
+    auth: accessToken ? { user, accessToken } : { user, pass: credentials.incoming_password },
+    tls: imapTlsOptions(credentials),
+    disableCompression: credentials.provider?.toLowerCase() === 'gmail',
+    socketTimeout: MIGRATION_SOCKET_TIMEOUT_MS,
+    connectionTimeout: MIGRATION_CONNECTION_TIMEOUT_MS,
+    logger: false,
+  })
+  logClientErrors(client, `ImapMigration ${host}`)
+  try {
+    await client.connect()
+    if (isImapConnectionClosed(client)) throw connectionDropped()
+    return client
+  } catch (error) {
+    closeQuietly(client)
+    throw error
+  }
+}
+
+/** Signs in and lists the folders that can hold mail. Never rejects. */
+export async function validateConnection(
+  endpoint: MigrationEndpoint,
+): Promise<{ ok: true; folders: ListedFolder[] } | { ok: false; error: string }> {
+  let client: ImapFlow | undefined
+  try {
+    client = await connectMigrationClient(endpoint)
+    const listed = await listMailboxes(client, { statusQuery: { messages: true } })
+    const folders = listed
+      .filter(({ flags }) => !hasMailFlag([...flags], 'noselect'))
+      .map(({ path, specialUse, status, delimiter }) => ({
+        path,
+        specialUse: specialUse ?? '',
+        messageCount: status?.messages ?? 0,
+        delimiter: delimiter || '/',
+      }))
+    return { ok: true, folders }
+  } catch (error) {
+    return { ok: false, error: describeMigrationError(error) }
+  } finally {
+    if (client) await closeWithGrace(client)
+  }
+}

@@ -1,0 +1,181 @@
+import assert from 'node:assert/strict'
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import type { RequestEvent } from '#platform/types.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { deleteDeltaStatesForAccount } from './deltaState.ts'
+import { imapMigrationRequests as requests, stopImapMigration } from './imapMigrationRequests.ts'
+import type { ImapMigrationConfig } from './imapModel.ts'
+
+const world = await startMailWorld()
+after(world.close)
+const event = {} as RequestEvent
+
+/** Two accounts, the first with mails in its inbox; every third has no Message-ID. */
+async function pair(count: number, changes: Partial<ImapMigrationConfig> = {}) {
+  const [from, to] = [await world.addAccount(), await world.addAccount()]
+  for (let n = 0; n < count; n++) {
+    const mail = testMail({ body: `Grüße ${n}`, headers: n % 3 === 1 ? { 'Message-ID': null } : {} })
+    await (await from.other()).append(
+      'INBOX',
+      mail,
+      n % 2 ? ['\\Seen', 'garden'] : [],
+      new Date(Date.UTC(2020, 0, n + 1)),
+    )
+  }
+  const config: ImapMigrationConfig = {
+    source: { mode: 'existing', accountId: from.id },
+    destination: {
+      mode: 'manual',
+      host: '127.0.0.1',
+      port: to.proxy.port,
+      secure: false,
+      username: to.user,
+      password: 'secret',
+    },
+    folderMappings: [
+      { sourcePath: 'INBOX', destinationPath: 'Old/Inbox', enabled: true, sourceMessageCount: count },
+    ],
+    deltaMode: true,
+    batchSize: 4,
+    maxRetries: 3,
+    ...changes,
+  }
+  const original = await contentOf(from, 'INBOX')
+  const isCopiedOnce = async () => {
+    assert.deepEqual((await contentOf(to, 'Old/Inbox')).sort(), original.toSorted())
+    assert.deepEqual(await contentOf(from, 'INBOX'), original)
+  }
+  return { from, to, config, isCopiedOnce }
+}
+
+async function contentOf(account: TestAccount, path: string): Promise<string[]> {
+  const mails = await (await account.other(path)).fetchAll('1:*', {
+    source: true,
+    flags: true,
+    internalDate: true,
+  })
+  return mails.map(({ source, flags, internalDate }) =>
+    JSON.stringify([internalDate, [...flags!].filter(flag => flag !== '\\Recent').sort(), String(source)]),
+  )
+}
+
+function migrate(config: ImapMigrationConfig, channel: 'start' | 'retry-failed' = 'start') {
+  const started = requests[`imap-migrate:${channel}`](event, config)
+  assert.ok(started.ok)
+  return until(() =>
+    world.sent('imap-migrate:complete').find(({ sessionId }) => sessionId === started.sessionId),
+  )
+}
+
+test('every mail arrives once with bytes, flags and date, although both lines are cut', async () => {
+  const { from, to, config, isCopiedOnce } = await pair(10)
+  from.proxy.onCommand(/ SEARCH /, { cut: 'before' }, 1)
+  from.proxy.onAnswer(/^\* 7 FETCH/, { cut: 'before' }, 2)
+  to.proxy.onCommand(/ APPEND .*\b0?2-Jan-2020/, { cut: 'after' }, 1)
+  to.proxy.onCommand(/ APPEND .*\b0?4-Jan-2020/, { cut: 'after' }, 1)
+  to.proxy.onCommand(/ APPEND .*\b0?6-Jan-2020/, { cut: 'before' }, 1)
+  const logins = (await world.server()).logins(to.user)
+  assert.partialDeepStrictEqual(await migrate(config), { success: true, totalMigrated: 10, totalFailed: 0 })
+  assert.equal((await world.server()).logins(to.user) - logins, 4)
+  await isCopiedOnce()
+
+  await from.append('INBOX', testMail())
+  await from.append('INBOX', testMail(), ['\\Deleted'])
+  assert.partialDeepStrictEqual(await migrate(config), {
+    success: true,
+    totalMigrated: 1,
+    totalDeletedSkipped: 1,
+  })
+  assert.equal((await contentOf(from, 'INBOX')).length, 12)
+})
+
+test('what a full destination refused is retried, also after the source was renumbered', async () => {
+  const { from, to, config, isCopiedOnce } = await pair(4)
+  to.proxy.onCommand(/ APPEND .*\b0?[13]-Jan-2020/, { refuse: 'NO [OVERQUOTA] Mailbox is full' })
+  const full = await migrate(config)
+  assert.partialDeepStrictEqual(full, { success: false, totalMigrated: 2, totalFailed: 2, pendingFailed: 2 })
+  assert.match(full.errors[0]!.error, /Mailbox is full/)
+
+  to.proxy.clear()
+  await (await world.server()).setUidValidity(from.user, 'INBOX', 77)
+  const remembered = requests['imap-migrate:session']()!.config
+  assert.doesNotMatch(JSON.stringify(remembered), /secret/)
+  const elsewhere = { ...remembered.destination, starttls: true }
+  assert.partialDeepStrictEqual(await requests['imap-migrate:validate-connection'](event, elsewhere), {
+    error: 'Enter the server, port, user name and password.',
+  })
+  assert.partialDeepStrictEqual(await migrate(remembered, 'retry-failed'), {
+    success: true,
+    totalMigrated: 2,
+    pendingFailed: 0,
+  })
+  await isCopiedOnce()
+})
+
+test('an APPEND that stayed without an answer is looked for by the next run', async () => {
+  const { to, config, isCopiedOnce } = await pair(3, { maxRetries: 0 })
+  to.proxy.onCommand(/ APPEND .*\b0?2-Jan-2020/, { cut: 'after' }, 1)
+  assert.partialDeepStrictEqual(await migrate(config), {
+    totalFailed: 1,
+    errors: [{ uid: 2, retryable: true }],
+  })
+  assert.partialDeepStrictEqual(await migrate(config), { success: true, totalMigrated: 1 })
+  await isCopiedOnce()
+})
+
+test('a mail that always breaks the line is given up, and the others arrive', async () => {
+  const { from, config } = await pair(5, { maxRetries: 1 })
+  from.proxy.onAnswer(/^\* 2 FETCH/, { cut: 'before' })
+  assert.partialDeepStrictEqual(await migrate(config), {
+    totalMigrated: 4,
+    pendingFailed: 1,
+    errors: [{ uid: 2, retried: 1 }],
+  })
+})
+
+for (const [how, stop] of [
+  ['a cancel', requests['imap-migrate:cancel']],
+  ['quitting', stopImapMigration],
+] as const) {
+  test(`a run that starts right after ${how} goes on where that one stopped`, async () => {
+    const { to, config, isCopiedOnce } = await pair(9)
+    to.proxy.onCommand(/ APPEND .*\b0?5-Jan-2020/, { delay: 500 }, 1)
+    const first = migrate(config)
+    assert.equal(requests['imap-migrate:start'](event, config).ok, false)
+    await until(() => to.proxy.commands.some(line => /APPEND .*\b0?5-Jan-2020/.test(line)))
+    assert.equal(requests['imap-migrate:dismiss'](), false)
+    await stop()
+    const second = migrate(config)
+    assert.partialDeepStrictEqual(await first, { success: false, totalFailed: 0 })
+    assert.partialDeepStrictEqual(await second, { success: true })
+    await isCopiedOnce()
+  })
+}
+
+test('a missing folder fails alone, a refused sign-in ends the run, and a removed account leaves no state', async () => {
+  const { from, to, config } = await pair(2)
+  const missing = {
+    sourcePath: 'constructor',
+    destinationPath: 'constructor',
+    enabled: true,
+    sourceMessageCount: 0,
+  }
+  assert.partialDeepStrictEqual(
+    await migrate({ ...config, folderMappings: [missing, ...config.folderMappings] }),
+    {
+      success: false,
+      folderResults: [{ folderError: true }, { migrated: 2 }],
+    },
+  )
+  const refused = await migrate({ ...config, destination: { ...config.destination, password: 'wrong' } })
+  assert.ok(refused.errors[0]!.error.startsWith(`${to.user} (127.0.0.1): `))
+  assert.equal(world.sent('imap-migrate:progress').at(-1)!.phase, 'error')
+
+  const folder = join(world.database.folder, 'imap-migration-state')
+  const before = readdirSync(folder)
+  deleteDeltaStatesForAccount(from.id)
+  const removed = before.filter(name => !existsSync(join(folder, name)))
+  assert.deepEqual(removed, [`account-${from.id}__127.0.0.1_${to.user.replace('@', '_')}.json`])
+})

@@ -1,0 +1,139 @@
+// One server migration runs at a time. The last one is remembered until the app ends, with the passwords that were
+// typed for it, so that a wizard that opens again can go on without ever being handed them.
+import { findAll } from '#main/accounts/MailAccountDAO.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import type { MigrationStart } from '../channels.ts'
+import { failedMailsFor, loadDeltaState, pendingFailedCount } from './deltaState.ts'
+import { validateConnection } from './endpoints.ts'
+import type {
+  ImapMigrationConfig,
+  ImapMigrationResult,
+  MigrationEndpoint,
+  RememberedMigration,
+} from './imapModel.ts'
+import { MigrationSession } from './MigrationSession.ts'
+import { runMigration } from './runMigration.ts'
+
+let activeSession: MigrationSession | null = null
+let lastSession: { config: ImapMigrationConfig; result: ImapMigrationResult | null } | null = null
+/** A run waits for the cancelled one before it, whose state it must find saved. */
+let lastRunEnded: Promise<unknown> = Promise.resolve()
+
+export const imapMigrationRequests = {
+  'imap-migrate:list-accounts': () => guarded('[IPC-ImapMigration] list-accounts error:', listAccounts, []),
+  'imap-migrate:validate-connection': (_event, endpoint) => validateConnection(withSessionSecrets(endpoint)),
+  'imap-migrate:start': (_event, config) => startMigration(config, whole => whole),
+  'imap-migrate:retry-failed': (_event, config) => startMigration(config, buildRetryConfig),
+  'imap-migrate:cancel': cancelMigration,
+  'imap-migrate:session': getMigrationSession,
+  'imap-migrate:dismiss': () => {
+    if (!activeSession) lastSession = null
+    return !activeSession
+  },
+  'imap-migrate:pending-failed': (_event, source, destination, mappings) =>
+    guarded(
+      '[IPC-ImapMigration] pending-failed error:',
+      () => pendingFailedCount(loadDeltaState({ source, destination }), mappings ?? []),
+      0,
+    ),
+} satisfies Handlers
+
+/** For the shut-down: without its saved state, the next run would copy everything a second time. */
+export async function stopImapMigration(): Promise<void> {
+  cancelMigration()
+  await lastRunEnded
+}
+
+function cancelMigration(): boolean {
+  activeSession?.cancel()
+  return activeSession !== null
+}
+
+function listAccounts() {
+  return findAll()
+    .filter(({ account_type }) => account_type !== 'local')
+    .map(({ id, internal_name, name, email_address, provider }) => ({
+      id,
+      name: internal_name || name,
+      email: email_address,
+      provider: provider ?? '',
+    }))
+}
+
+function startMigration(
+  given: ImapMigrationConfig,
+  partToRun: (config: ImapMigrationConfig) => ImapMigrationConfig,
+): MigrationStart {
+  try {
+    if (activeSession && !activeSession.cancelled) throw new Error(t('imapMigration.errors.alreadyRunning'))
+    const config = {
+      ...given,
+      source: withSessionSecrets(given.source),
+      destination: withSessionSecrets(given.destination),
+    }
+    if (!config.source || !config.destination) throw new Error(t('imapMigration.errors.invalidEndpoint'))
+    const session = new MigrationSession(partToRun(config))
+    const remembered: typeof lastSession = { config, result: null }
+    activeSession = session
+    lastSession = remembered
+    session.emitProgress()
+    lastRunEnded = lastRunEnded.then(async () => {
+      const result = await guarded('[ImapMigration] Fatal error:', () => runMigration(session), null)
+      remembered.result = result
+      if (activeSession === session) activeSession = null
+      if (result) broadcast('imap-migrate:complete', result)
+    })
+    return { ok: true, sessionId: session.progress.sessionId }
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) }
+  }
+}
+
+/** From the saved state, not from the list of errors, which is bounded and knows one run only. */
+function buildRetryConfig(config: ImapMigrationConfig): ImapMigrationConfig {
+  const state = loadDeltaState(config)
+  const folderMappings = config.folderMappings.flatMap(mapping => {
+    const retryMails = failedMailsFor(state, mapping)
+    return retryMails.length > 0 ? { ...mapping, retryMails, sourceMessageCount: retryMails.length } : []
+  })
+  return { ...config, deltaMode: true, folderMappings }
+}
+
+function getMigrationSession(): RememberedMigration | null {
+  if (!lastSession) return null
+  const { config, result } = lastSession
+  const withoutPassword = ({ password: _, ...endpoint }: MigrationEndpoint) => endpoint
+  return {
+    progress: activeSession && { ...activeSession.progress },
+    result,
+    config: {
+      ...config,
+      source: withoutPassword(config.source),
+      destination: withoutPassword(config.destination),
+    },
+  }
+}
+
+/** A remembered password is lent only for the same server, user and encryption: it could otherwise go elsewhere, or in the clear. */
+function withSessionSecrets(endpoint: MigrationEndpoint): MigrationEndpoint {
+  if (endpoint?.mode !== 'manual' || endpoint.password || !lastSession) return endpoint
+  const { source, destination } = lastSession.config
+  const lender = [source, destination].find(
+    known => known.password && serverKeyOf(known) === serverKeyOf(endpoint),
+  )
+  return { ...endpoint, password: lender?.password }
+}
+
+function serverKeyOf({
+  mode,
+  host,
+  port,
+  username,
+  secure = true,
+  starttls = false,
+}: MigrationEndpoint): string {
+  return JSON.stringify([mode, host?.trim().toLowerCase(), Number(port), username?.trim(), secure, starttls])
+}

@@ -1,0 +1,117 @@
+import { maskName } from '#main/foundation/logRedaction.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import {
+  type DeltaState,
+  folderStateOf,
+  loadDeltaState,
+  pendingFailedCount,
+  recordFolderRun,
+  saveDeltaState,
+} from './deltaState.ts'
+import { describeMigrationError } from './endpoints.ts'
+import { FolderCopy } from './FolderCopy.ts'
+import type { ImapMigrationFolderResult, ImapMigrationResult, MigrationFolderMapping } from './imapModel.ts'
+import {
+  isRetryableError,
+  MigrationConnectionLost,
+  MigrationEnd,
+  type MigrationSession,
+} from './MigrationSession.ts'
+
+/** Copies the folders one after the other, and saves how far it came. Never rejects. */
+export async function runMigration(session: MigrationSession): Promise<ImapMigrationResult> {
+  const { config, progress } = session
+  const state = loadDeltaState(config)
+  const folderResults: ImapMigrationFolderResult[] = []
+  const stopFollowing = networkMonitor.onChange(isOnline => session.followNetwork(isOnline))
+  let ending: Ending = { phase: 'complete' }
+  try {
+    await session.connect('source')
+    await session.connect('dest')
+    for (const [currentFolderIndex, mapping] of config.folderMappings.entries()) {
+      session.throwIfCancelled()
+      const folder = {
+        currentFolder: mapping.sourcePath,
+        currentFolderIndex,
+        currentFolderMigrated: 0,
+        currentFolderTotal: 0,
+      }
+      session.emitProgress({ phase: 'migrating', ...folder })
+      await migrateFolder(session, mapping, state, folderResults)
+    }
+  } catch (error) {
+    ending = endingAfter(error, session)
+  }
+  stopFollowing()
+  saveDeltaState(config, state)
+  await session.closeClients()
+  session.emitProgress({ phase: ending.phase })
+
+  const total = (counter: 'migrated' | 'failed' | 'deletedSkipped') =>
+    folderResults.reduce((sum, folder) => sum + (folder[counter] ?? 0), 0)
+  const pendingFailed = pendingFailedCount(state, config.folderMappings)
+  const isFlawless =
+    pendingFailed === 0 && !folderResults.some(({ failed, folderError }) => failed > 0 || folderError)
+  return {
+    sessionId: progress.sessionId,
+    success: ending.phase === 'complete' && isFlawless,
+    totalMigrated: total('migrated'),
+    totalSkipped: progress.overallSkipped,
+    totalDeletedSkipped: total('deletedSkipped'),
+    totalFailed: total('failed'),
+    totalFolders: progress.totalFolders,
+    folderResults,
+    errors: progress.errors,
+    durationMs: Date.now() - progress.startTime,
+    interrupted: ending.interrupted,
+    pendingFailed,
+  }
+}
+
+type Ending = Pick<MigrationSession['progress'], 'phase'> & Pick<ImapMigrationResult, 'interrupted'>
+
+function endingAfter(error: unknown, session: MigrationSession): Ending {
+  if (session.cancelled) return { phase: 'cancelled' }
+  if (error instanceof MigrationConnectionLost) {
+    const [{ server }, { remaining }] = [error, session]
+    session.pushError({ error: t('imapMigration.errors.connectionLost', { server, count: remaining }) })
+    return { phase: 'interrupted', interrupted: { server, remaining } }
+  }
+  session.pushError({ error: describeMigrationError(error) })
+  return { phase: 'error' }
+}
+
+async function migrateFolder(
+  session: MigrationSession,
+  mapping: MigrationFolderMapping,
+  state: DeltaState,
+  results: ImapMigrationFolderResult[],
+): Promise<void> {
+  const { progress, config } = session
+  const copy = new FolderCopy(session, mapping, folderStateOf(state, mapping))
+  const { result } = copy
+  results.push(result)
+  try {
+    await copy.run()
+  } catch (error) {
+    if (error instanceof MigrationEnd || session.cancelled) throw error
+    console.error(`[ImapMigration] Failed to migrate folder ${maskName(mapping.sourcePath)}:`, error)
+    // A delta run that never listed the folder does not know how many of its mails are new.
+    const estimate = config.deltaMode && !mapping.retryMails ? 0 : mapping.sourceMessageCount
+    const leftOver = Math.max(
+      0,
+      (progress.currentFolderTotal || estimate) - result.migrated - result.skipped - result.failed,
+    )
+    result.folderError = true
+    result.failed += leftOver
+    progress.overallMigrated += leftOver
+    session.pushError({
+      folder: mapping.sourcePath,
+      error: t('imapMigration.errors.folderFailed', { detail: describeMigrationError(error) }),
+      retryable: isRetryableError(error),
+    })
+  } finally {
+    recordFolderRun(state, mapping, copy.done)
+  }
+}

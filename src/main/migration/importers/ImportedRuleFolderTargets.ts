@@ -1,0 +1,127 @@
+// An account that comes in together with its rules has no folders yet. Their targets are stored as a best guess,
+// and set right after the account's first folder list.
+
+import type { RuleAction } from '#main/automation/shared/ruleTypes.ts'
+import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { canonicalIncomingHost } from '#main/folders/MailboxHost.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { isAccountDeleted } from '#main/sync/SyncState.ts'
+import {
+  accountDelimiter,
+  type FolderRow,
+  findRuleFolder,
+  localFolderLevelName,
+  readRuleFolderRef,
+} from '../mapping/RuleFolderTarget.ts'
+import type { PendingFolder, ResolvedFolder } from '../mapping/RuleMapper.ts'
+
+const LOGINS = `
+  SELECT a.id, c.incoming_server AS host, c.incoming_username AS login, a.email_address AS address
+  FROM mail_accounts a JOIN mail_account_credentials c ON c.mail_account_id = a.id
+  WHERE ifnull(a.account_type, 'imap') <> 'local' ORDER BY a.id, c.id DESC`
+const LOCAL_ACCOUNT = "SELECT min(id) FROM mail_accounts WHERE account_type = 'local'"
+const RECORD = `
+  INSERT OR REPLACE INTO imported_rule_folder_targets (rule_id, action_id, mail_account_id, segments_json, stored_value, created_at)
+  VALUES (@ruleId, @actionId, @accountId, @segments, @value, @now)`
+const WAITING = `
+  SELECT rule_id AS ruleId, action_id AS actionId, segments_json AS segments, stored_value AS value
+  FROM imported_rule_folder_targets WHERE mail_account_id = ?`
+
+type WaitingTarget = Record<'ruleId' | 'actionId' | 'value', string> & { segments: unknown }
+
+function folderRows(accountId: number): FolderRow[] {
+  return db
+    .prepare<[number], FolderRow>(
+      'SELECT path, delimiter, special_use FROM mailboxes WHERE mail_account_id = ?',
+    )
+    .all(accountId)
+}
+
+export function accountForServer(host: string, username: string): number | undefined {
+  const wanted = canonicalIncomingHost(host)
+  const candidates = db
+    .prepare<[], { id: number } & Record<'host' | 'login' | 'address', string | null>>(LOGINS)
+    .all()
+    .filter(row => wanted && canonicalIncomingHost(row.host) === wanted && !isAccountDeleted(row.id))
+  const user = username.trim().toLowerCase()
+  if (!user) return new Set(candidates.map(({ id }) => id)).size === 1 ? candidates[0]!.id : undefined
+  const by = (column: 'login' | 'address') =>
+    candidates.find(row => row[column]?.trim().toLowerCase() === user)
+  return (by('login') ?? by('address'))?.id
+}
+
+export function resolveImportedRuleFolder(target: string, context: { accountId?: number }): ResolvedFolder {
+  const ref = readRuleFolderRef(target)
+  if (!ref) return { value: '' }
+  const { segments, label } = ref
+  const unresolved = (value: string): ResolvedFolder => ({
+    value,
+    note: { code: 'action-folder-unresolved', folder: label },
+  })
+  if (ref.kind === 'local') {
+    const path = segments.map(localFolderLevelName).join('/')
+    const localId = db.prepare<[], number | null>(LOCAL_ACCOUNT).pluck().get()
+    return localId
+      ? { value: formatMailboxId(findRuleFolder(folderRows(localId), segments)?.path ?? path, localId) }
+      : unresolved(path)
+  }
+  const accountId = ref.kind === 'server' ? accountForServer(ref.host, ref.username) : context.accountId
+  if (!accountId) return unresolved(label)
+  const rows = folderRows(accountId)
+  const found = findRuleFolder(rows, segments)
+  const value = formatMailboxId(found?.path ?? segments.join(accountDelimiter(rows)), accountId)
+  if (rows.length === 0) return { value, pending: { accountId, segments } }
+  return found ? { value } : { value, note: { code: 'action-folder-missing', folder: label } }
+}
+
+export function recordPendingRuleFolders(ruleId: string, pending: PendingFolder[]): void {
+  for (const target of pending)
+    db.prepare(RECORD).run({ ...target, ruleId, segments: JSON.stringify(target.segments), now: Date.now() })
+}
+
+/** For the sync, once it has stored a complete, fresh folder list. Never throws. */
+export function settleImportedRuleFoldersAfterList(accountId: number): void {
+  try {
+    const waiting = db.prepare<[number], WaitingTarget>(WAITING).all(accountId)
+    const rows = waiting.length > 0 ? folderRows(accountId) : []
+    if (rows.length === 0) return
+    const byRule = Map.groupBy(waiting, ({ ruleId }) => ruleId)
+    const changed = [...byRule].filter(([ruleId, targets]) => settleRule(ruleId, targets, accountId, rows))
+    db.prepare('DELETE FROM imported_rule_folder_targets WHERE mail_account_id = ?').run(accountId)
+    if (changed.length === 0) return
+    console.info(
+      `[rules] imported folder targets settled for account ${accountId}: ${changed.length} rule(s)`,
+    )
+    announceRulesChanged()
+  } catch (error) {
+    console.warn('[rules] imported folder targets not settled:', errorMessage(error))
+  }
+}
+
+function settleRule(ruleId: string, targets: WaitingTarget[], accountId: number, rows: FolderRow[]): boolean {
+  const actions = parseRowJsonArray<RuleAction>(
+    db
+      .prepare<[string], string>('SELECT actions_json FROM automation_rules WHERE id = ?')
+      .pluck()
+      .get(ruleId),
+  )
+  let hasChanged = false
+  for (const target of targets) {
+    // With another value, the user has chosen a folder meanwhile.
+    const action = actions.find(({ id, value }) => id === target.actionId && value === target.value)
+    const folder = findRuleFolder(rows, parseRowJsonArray(target.segments).map(String))
+    if (!action || !folder) continue
+    action.value = formatMailboxId(folder.path, accountId)
+    hasChanged ||= action.value !== target.value
+  }
+  if (hasChanged)
+    db.prepare('UPDATE automation_rules SET actions_json = ?, updated_at = ? WHERE id = ?').run(
+      JSON.stringify(actions),
+      Date.now(),
+      ruleId,
+    )
+  return hasChanged
+}

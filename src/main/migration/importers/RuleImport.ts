@@ -1,0 +1,101 @@
+import { accountIdsForAddress } from '#main/accounts/AccountSetupMatch.ts'
+import { listAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
+import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { tagIdForKeyword } from '#main/tags/keywords/TagKeywordStore.ts'
+import { resolveOrAdoptKeyword } from '#main/tags/keywords/tagAdoption.ts'
+import { mainTagNamer } from '#main/tags/MainTagNamer.ts'
+import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
+import type { ParsedRule } from '../importModel.ts'
+import type { RuleImportResult } from '../importResults.ts'
+import { canImport, mapRule } from '../mapping/RuleMapper.ts'
+import { CLIENT_DISPLAY_NAMES } from '../shared/clients.ts'
+import {
+  accountForServer,
+  recordPendingRuleFolders,
+  resolveImportedRuleFolder,
+} from './ImportedRuleFolderTargets.ts'
+
+const NEVER_IMPORTED_ACTIONS = ['forward', 'reply', 'delete_from_server']
+
+export function importRule(sourceRule: ParsedRule, skipIncompatible: boolean): RuleImportResult {
+  const failed = { success: false, sourceRule, mappingNotes: [], notes: [] }
+  const skipped = (code: string, skipReason: string) => ({
+    ...failed,
+    wasSkipped: true,
+    skipReason,
+    skipNote: { code },
+  })
+  const verdict = canImport(sourceRule)
+  const losesActions = sourceRule.actions.some(({ type }) =>
+    NEVER_IMPORTED_ACTIONS.includes(type.toLowerCase()),
+  )
+  if (skipIncompatible && !verdict.canImport) return skipped(verdict.code, verdict.reason)
+  if (skipIncompatible && losesActions)
+    return skipped(
+      'skip-unsupported-actions',
+      'Contains unsupported actions (forward, reply, or delete from server)',
+    )
+
+  const notesOf = ({ warnings, notes }: ReturnType<typeof mapRule>) => ({
+    mappingNotes: losesActions
+      ? [...warnings, 'Some actions were not imported: forward, reply, delete from server']
+      : warnings,
+    notes: losesActions ? [...notes, { code: 'actions-not-imported' }] : notes,
+  })
+  // Without the database first, so that a hopeless rule makes no tags.
+  const trial = mapRule(sourceRule)
+  if (trial.rule.conditions.length === 0 || trial.rule.actions.length === 0)
+    return {
+      ...skipped('skip-nothing-after-mapping', 'No valid conditions or actions after mapping'),
+      ...notesOf(trial),
+    }
+  try {
+    const mapped = mapWithDatabase(sourceRule)
+    const { rule, warnings, notes, pendingFolders } = mapped
+    const missing = (['conditions', 'actions'] as const).find(part => rule[part].length === 0)
+    if (missing)
+      return {
+        ...failed,
+        mappingNotes: [...warnings, `No valid ${missing} after mapping`],
+        notes: [...notes, { code: 'skip-nothing-after-mapping' }],
+      }
+    const stored = listAutomationRules()
+    // The time is also the rule's place in the order, and several rules come in within a millisecond.
+    rule.createdAt = Math.max(rule.createdAt, ...stored.map(({ createdAt }) => createdAt + 1))
+    replaceAutomationRules([...stored, rule])
+    recordPendingRuleFolders(rule.id, pendingFolders)
+    announceRulesChanged()
+    return { success: true, sourceRule, createdRuleId: rule.id, ...notesOf(mapped) }
+  } catch (error) {
+    console.error('[Migration] Failed to create rule:', error)
+    const message = errorMessage(error)
+    return { ...failed, mappingNotes: [message], notes: [{ code: 'error', params: { message } }] }
+  }
+}
+
+function mapWithDatabase(source: ParsedRule) {
+  const resolveAccount = (address = '') => accountIdsForAddress(db, address)[0]
+  return mapRule(source, {
+    resolveTag: tagIdForImportedKey,
+    resolveAccount,
+    resolveBoundAccount: ({ server, address }) =>
+      (server && accountForServer(server.host, server.username)) ?? resolveAccount(address),
+    resolveFolder: resolveImportedRuleFolder,
+    description: t('migrationImport.ruleDescription', { client: CLIENT_DISPLAY_NAMES[source.sourceClient] }),
+    fallbackName: t('migrationImport.ruleFallbackName'),
+  })
+}
+
+/** The value is the keyword on the other program's mails, also when its tag was not chosen for the import. */
+function tagIdForImportedKey(value: string): number | undefined {
+  const keyword = value.trim()
+  if (!keyword) return undefined
+  const known = tagIdForKeyword(db, keyword)
+  if (known) return known
+  const adopted = resolveOrAdoptKeyword(db, keyword, mainTagNamer)
+  if (adopted?.created) announceTagsUpdated()
+  return adopted?.tagId
+}

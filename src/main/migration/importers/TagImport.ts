@@ -1,0 +1,61 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { restoreHiddenAssignments } from '#main/tags/keywords/HiddenTagAssignments.ts'
+import { hiddenGroupOf, unhideServerKeyword } from '#main/tags/keywords/hiddenTags.ts'
+import { adoptTagsFromStoredFlags } from '#main/tags/keywords/storedFlagsAdoption.ts'
+import {
+  registerNewTag,
+  setPrimaryKeyword,
+  tagIdForKeyword,
+  tagIdForName,
+} from '#main/tags/keywords/TagKeywordStore.ts'
+import { invalidateTagKeywords } from '#main/tags/keywords/tagSnapshot.ts'
+import { canonicalTagName } from '#main/tags/TagKeywordCodec.ts'
+import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
+import { isReservedTagName } from '#main/tags/tagNameRules.ts'
+import type { ParsedTag } from '../importModel.ts'
+import type { TagImportResult } from '../importResults.ts'
+import { usableKeywordOf, validColorOf } from '../thunderbird/ThunderbirdTagList.ts'
+
+const ORIGIN = 'thunderbird-import'
+
+export async function importTag(sourceTag: ParsedTag): Promise<TagImportResult> {
+  const refused = (error: string) => ({ success: false, sourceTag, alreadyExists: false, errors: [error] })
+  const name = canonicalTagName(sourceTag.name)
+  if (!name) return refused(sourceTag.name ? 'empty' : 'Tag has no name')
+  if (isReservedTagName(name)) return refused('reserved')
+  const keyword = usableKeywordOf(sourceTag)
+  try {
+    const stored = storeTag(sourceTag, name, keyword)
+    // The sync assigns a tag only when a mail's keywords change.
+    if (keyword) await adoptTagsFromStoredFlags([keyword])
+    announceTagsUpdated()
+    return { success: true, sourceTag, ...stored, errors: [] }
+  } catch (error) {
+    console.error('[Migration] Failed to create tag:', error)
+    return refused(errorMessage(error))
+  }
+}
+
+/** The tag that has the keyword, else the one that has the name, else a new one. */
+function storeTag(source: ParsedTag, name: string, keyword: string | undefined) {
+  const color = validColorOf(source)
+  const byKeyword = keyword ? tagIdForKeyword(db, keyword) : null
+  const byName = tagIdForName(db, name)
+  const existing = byKeyword ?? byName
+  const tagId =
+    existing ??
+    Number(db.prepare('INSERT INTO tags (name, color_hex) VALUES (?, ?)').run(name, color).lastInsertRowid)
+  if (byKeyword && (!byName || byName === byKeyword))
+    db.prepare('UPDATE tags SET name = ? WHERE id = ?').run(name, tagId)
+  if (existing && !source.rawData?.colorUnknown)
+    db.prepare('UPDATE tags SET color_hex = ? WHERE id = ?').run(color, tagId)
+  if (keyword) {
+    const hiddenGroup = hiddenGroupOf(db, 'keyword', keyword)
+    unhideServerKeyword(db, 'keyword', keyword)
+    setPrimaryKeyword(db, tagId, keyword, ORIGIN)
+    if (hiddenGroup) restoreHiddenAssignments(db, hiddenGroup, tagId)
+  } else if (!existing) registerNewTag(db, tagId, name, ORIGIN)
+  invalidateTagKeywords()
+  return { createdTagId: tagId, alreadyExists: existing !== null }
+}

@@ -1,0 +1,73 @@
+import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
+import type { ParsedAccount } from '../importModel.ts'
+import { ImportNotes } from './ImportNotes.ts'
+
+/** The domains of a provider's addresses, its IMAP host and its SMTP host. */
+const PROVIDER_DEFAULTS: [RegExp, string, string][] = [
+  [/^(gmail|googlemail)\.com$|\.google\.com$/, 'imap.gmail.com', 'smtp.gmail.com'],
+  [/^(outlook|hotmail|live|msn)\.com$/, 'outlook.office365.com', 'smtp.office365.com'],
+  [/^(icloud|me|mac)\.com$/, 'imap.mail.me.com', 'smtp.mail.me.com'],
+  // As a whole label: the password of someone at "notyahoo.example" must not go to Yahoo.
+  [/(^|\.)yahoo\./, 'imap.mail.yahoo.com', 'smtp.mail.yahoo.com'],
+  [/^aol\.com$/, 'imap.aol.com', 'smtp.aol.com'],
+  [/^gmx\.(com|de|net)$/, 'imap.gmx.net', 'mail.gmx.net'],
+]
+
+export function getProviderDefaults(email: string) {
+  const domain = email.split('@')[1]?.toLowerCase() ?? ''
+  const row = PROVIDER_DEFAULTS.find(([domains]) => domains.test(domain))
+  return (
+    row &&
+    ({
+      incomingHostname: row[1],
+      incomingPort: 993,
+      incomingSecurity: 'ssl',
+      outgoingHostname: row[2],
+      outgoingPort: 587,
+      outgoingSecurity: 'starttls',
+    } as const)
+  )
+}
+
+/** A server that has a host is never touched. */
+export function fillMissingDetails(account: ParsedAccount): ParsedAccount {
+  const defaults = getProviderDefaults(account.email)
+  if (!defaults) return account
+  const filled = <Side extends 'incoming' | 'outgoing'>(side: Side) => ({
+    hostname: defaults[`${side}Hostname`],
+    port: defaults[`${side}Port`],
+    security: defaults[`${side}Security`],
+  })
+  const { incomingServer, outgoingServer } = account
+  return {
+    ...account,
+    incomingServer: { ...incomingServer, ...(!incomingServer.hostname && filled('incoming')) },
+    outgoingServer: { ...outgoingServer, ...(!outgoingServer.hostname && filled('outgoing')) },
+  }
+}
+
+/** What keeps the account from being imported. */
+export function validateAccount(account: ParsedAccount): ImportNotes {
+  const errors = new ImportNotes()
+  if (!account.email) errors.add('account-email-missing', 'Email address is required')
+  else if (!account.email.includes('@')) errors.add('account-email-invalid', 'Invalid email address format')
+  if (!account.incomingServer.hostname && !account.isOAuth)
+    errors.add('account-server-missing', 'Incoming server hostname is required for non-OAuth accounts')
+  if (errors.length === 0 && !fillMissingDetails(account).incomingServer.hostname)
+    errors.add('account-server-unknown', 'Account has no incoming server and provider defaults are unknown')
+  return errors
+}
+
+export function providerOf({
+  email,
+  isOAuth,
+  oauthProvider,
+  incomingServer: { hostname },
+}: ParsedAccount): string {
+  if (isOAuth && oauthProvider === 'microsoft') return microsoftProviderForEmail(email)
+  if (isOAuth && oauthProvider) return oauthProvider === 'google' ? 'gmail' : oauthProvider
+  if (/gmail|google/.test(hostname)) return 'gmail'
+  if (/outlook|office365/.test(hostname)) return microsoftProviderForEmail(email)
+  if (hostname.includes('icloud') || /(^|\.)mail\.me\.com$/i.test(hostname)) return 'icloud'
+  return hostname.includes('yahoo') ? 'yahoo' : 'custom'
+}

@@ -1,0 +1,108 @@
+// How other programs name a folder, and which of ours that is.
+import { checkFolderName } from '#main/folders/folderNames.ts'
+import { orElse } from '../detection/fileProbes.ts'
+import type { FolderRole, ParsedMailFolder } from '../importModel.ts'
+import { lookUp } from './ruleVocabulary.ts'
+
+const RESERVED_NAME_SUFFIX = ' (Thunderbird)'
+const ROLE_BY_NAME = {
+  inbox: ['inbox'],
+  sent: ['sent', 'sent items', 'sent mail', 'sent messages'],
+  drafts: ['drafts'],
+  trash: ['trash', 'deleted', 'deleted items', 'deleted messages'],
+  junk: ['junk', 'spam', 'junk e-mail'],
+  archive: ['archive'],
+}
+const UTF7_CHUNK = /&([A-Za-z\d+,]*)-/g
+
+type FolderRef = { segments: string[]; label: string } & (
+  | { kind: 'server'; host: string; username: string }
+  | { kind: 'local' | 'path' }
+)
+
+export interface FolderRow {
+  path: string
+  delimiter: string | null
+  special_use: string | null
+}
+
+export function readRuleFolderRef(value: string): FolderRef | undefined {
+  const [, scheme, authority = '', path = ''] =
+    /^([a-z][a-z\d+.-]*):\/\/([^/]*)(.*)$/is.exec(value.trim()) ?? []
+  const levels = scheme ? path.split('/').map(decodePart) : value.split(/[/\\]/).map(level => level.trim())
+  const segments = levels.filter(Boolean)
+  if (segments.length === 0) return undefined
+  const label = segments.join('/')
+  const at = authority.lastIndexOf('@')
+  const host = decodePart(authority.slice(at + 1)).replace(/:\d+$/, '')
+  if (scheme?.toLowerCase() === 'imap' && host)
+    return {
+      kind: 'server',
+      host,
+      username: decodePart(authority.slice(0, Math.max(at, 0))),
+      segments,
+      label,
+    }
+  if (scheme?.toLowerCase() === 'mailbox' && host.toLowerCase() === 'local folders')
+    return { kind: 'local', segments, label }
+  return { kind: 'path', segments, label: host ? `${host}/${label}` : label }
+}
+
+const decodePart = (part: string) => orElse(() => decodeURIComponent(part), part)
+
+/** Other programs keep the server's modified UTF-7; our rows hold the decoded names. */
+function levelCandidates(level: string): string[] {
+  if (level.replace(UTF7_CHUNK, '').includes('&')) return [level]
+  const decode = (_chunk: string, base64: string) =>
+    base64 ? Buffer.from(base64.replaceAll(',', '/'), 'base64').swap16().toString('utf16le') : '&'
+  return [level, orElse(() => level.replace(UTF7_CHUNK, decode), level)]
+}
+
+export function findRuleFolder(rows: FolderRow[], segments: string[]): FolderRow | undefined {
+  const wanted = segments.map(levelCandidates)
+  const matching = (key: (level: string, depth: number) => string) =>
+    rows.filter(({ path, delimiter }) => {
+      const levels = delimiter ? path.split(delimiter) : [path]
+      return (
+        levels.length === wanted.length &&
+        levels.every((level, depth) => wanted[depth]!.some(name => key(name, depth) === key(level, depth)))
+      )
+    })
+  const only = (found: FolderRow[]) => (found.length === 1 ? found[0] : undefined)
+  const found =
+    matching((level, depth) => (depth === 0 && level.toUpperCase() === 'INBOX' ? 'INBOX' : level))[0] ??
+    only(matching(level => level.toLowerCase()))
+  if (found || segments.length !== 1) return found
+  // A single level may be the server's whole path, or the name of a role.
+  const role = lookUp(ROLE_BY_NAME, segments[0]!.toLowerCase())
+  return (
+    rows.find(({ path }) => wanted[0]!.includes(path)) ??
+    only(rows.filter(row => role && row.special_use?.toLowerCase().replace(/^\\/, '') === role))
+  )
+}
+
+export function accountDelimiter(rows: FolderRow[]): string {
+  const groups = Map.groupBy(
+    rows.filter(row => row.delimiter),
+    row => row.delimiter,
+  )
+  return [...groups].sort(([, a], [, b]) => b.length - a.length)[0]?.[0] ?? '/'
+}
+
+export function localFolderLevelName(name: string): string {
+  const level =
+    name
+      .replace(/\p{Cc}+/gu, ' ')
+      .replaceAll('/', '-')
+      .trim() || '-'
+  const check = checkFolderName(level, '/')
+  return !check.ok && check.code.includes('reserved') ? level + RESERVED_NAME_SUFFIX : level
+}
+
+export function mailFolderTargetLevels(
+  folder: ParsedMailFolder,
+  roleName: (role: FolderRole) => string,
+): string[] {
+  const levels = folder.levels.map(({ name, role }) => (role && roleName(role)) || name)
+  return (folder.storeKind === 'local' ? levels : [folder.storeName, ...levels]).map(localFolderLevelName)
+}

@@ -1,0 +1,101 @@
+// The words in which other programs name fields, operators and actions, by our name for each.
+
+type Spellings = Record<string, string[]>
+
+const FIELDS: Spellings = {
+  from: ['from', 'sender'],
+  sender_name: ['sender_name'],
+  to: ['to'],
+  recipient: ['recipient', 'recipients', 'to or cc'],
+  cc: ['cc'],
+  bcc: ['bcc'],
+  subject: ['subject'],
+  body: ['body', 'content', 'entiremessage', 'message content'],
+  reply_to: ['reply_to', 'reply-to'],
+  has_attachments: ['has_attachments', 'hasattachment', 'attachment', 'has attachment status'],
+  attachment_name: ['attachmentname', 'attachment_name'],
+  size: ['size', 'messagesize'],
+  date_received: ['date', 'datesent', 'datereceived', 'date_received', 'age in days'],
+  full_headers: ['headers', 'full_headers'],
+  mailbox: ['mailbox', 'folder'],
+  tag: ['tag', 'label'],
+  flag_color: ['flag', 'flag_color'],
+  mail_account: ['account', 'mail_account'],
+}
+
+const OPERATORS: Spellings = {
+  contains: ['contains'],
+  not_contains: ['not_contains', 'does not contain', 'doesnotcontain', "doesn't contain"],
+  equals: ['equals', 'is'],
+  not_equals: ['not_equals', 'is not', 'isnt', "isn't"],
+  starts_with: ['starts_with', 'begins with', 'begins', 'beginswith'],
+  ends_with: ['ends_with', 'ends with', 'endswith'],
+  matches: ['matches', 'regex'],
+  greater_than: ['greater_than', 'greater', 'larger', 'is greater than'],
+  less_than: ['less_than', 'less', 'smaller', 'is less than'],
+  greater_or_equal: ['greater_or_equal', 'at least', 'is greater than or equal to'],
+  less_or_equal: ['less_or_equal', 'at most', 'is less than or equal to'],
+  within_last: ['within_last', 'is in the last'],
+  before: ['before', 'is before'],
+  after: ['after', 'is after'],
+  exists: ['exists'],
+  not_exists: ['not_exists'],
+  in: ['in'],
+  not_in: ['not_in'],
+}
+
+const ACTIONS: Spellings = {
+  move_to_mailbox: ['move', 'move_to_mailbox', 'movetofolder', 'moveto'],
+  copy_to_mailbox: ['copy', 'copy_to_mailbox', 'copytofolder', 'copyto'],
+  move_to_trash: ['delete', 'trash', 'move_to_trash'],
+  move_to_archive: ['archive', 'move_to_archive'],
+  move_to_junk: ['junk', 'spam', 'move_to_junk'],
+  mark_as_read: ['mark_read', 'mark_as_read', 'markread', 'markasread'],
+  mark_as_unread: ['mark_unread', 'mark_as_unread', 'markunread', 'markasunread'],
+  set_flag_color: ['flag', 'set_flag', 'set_flag_color', 'set_color'],
+  clear_flag_color: ['unflag', 'clear_flag', 'clear_flag_color'],
+  add_tag: ['add_tag', 'tag', 'label'],
+  remove_tag: ['remove_tag'],
+  set_note: ['set_note', 'note'],
+  notify: ['notify', 'notification'],
+  run_sound: ['play_sound', 'sound', 'run_sound'],
+}
+
+const FOLDER_NAMES: Spellings = {
+  INBOX: ['inbox'],
+  Sent: ['sent', 'sent items', 'sent mail'],
+  Trash: ['trash', 'deleted', 'deleted items'],
+  Junk: ['junk', 'spam', 'junk e-mail'],
+  Drafts: ['drafts'],
+  Archive: ['archive'],
+}
+
+/** Known to have no counterpart here; the list only chooses the wording of the note. */
+export const UNSUPPORTED_ACTIONS = [
+  'forward',
+  'reply',
+  'redirect',
+  'run_script',
+  'print',
+  'highlight',
+  'bounce',
+  'not_junk',
+  'mark_important',
+]
+
+export function lookUp(table: Spellings, ...keys: string[]): string | undefined {
+  return keys.map(key => Object.keys(table).find(name => table[name]!.includes(key))).find(Boolean)
+}
+
+export const compactKey = (word: string) => word.toLowerCase().replace(/[_-]/g, '')
+export const mappedField = (field: string) => lookUp(FIELDS, compactKey(field), field)
+export const mappedOperator = (operator: string) =>
+  lookUp(OPERATORS, operator.toLowerCase().replace(/[_-]/g, ' ').trim(), operator)
+export const mappedAction = (type: string) => lookUp(ACTIONS, compactKey(type), type)
+export const isNegative = (operator: string) =>
+  ['not_contains', 'not_equals'].includes(mappedOperator(operator) ?? '')
+
+export function normalizeMailboxPath(path = ''): string {
+  const levels = path.replace(/^\/+|\/+$/g, '').replaceAll('\\', '/')
+  return lookUp(FOLDER_NAMES, levels.toLowerCase()) ?? levels
+}

@@ -1,0 +1,248 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { after, mock, test } from 'node:test'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { opener } from '#platform/opener.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { startSmtpServer } from '#test/servers/smtp.ts'
+import { startMailWorld } from '#test/syncedAccount.ts'
+import { writeThunderbirdProfile } from '#test/thunderbirdProfile.ts'
+import { testMigrationAccounts } from './accountTests.ts'
+import { detectAllClients } from './detection/ClientDetector.ts'
+import { checkFdaResumeAfterRestart, fullDiskAccessRequests } from './fullDiskAccess.ts'
+import type { ParsedRule } from './importModel.ts'
+import { importRequests } from './importRequests.ts'
+import { executeMigration } from './MigrationManager.ts'
+import { mapRule } from './mapping/RuleMapper.ts'
+
+const world = await startMailWorld()
+after(world.close)
+const event = {} as RequestEvent
+const USER = 'user60@example.test'
+const imap = {
+  hostname: '127.0.0.1',
+  port: (await world.server()).port,
+  security: 'none',
+  username: USER,
+} as const
+
+function newHome(files: Record<string, string> = {}): string {
+  const home = mkdtempSync(join(world.database.folder, 'home-'))
+  Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: '' })
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(home, name)), { recursive: true })
+    writeFileSync(join(home, name), content)
+  }
+  return home
+}
+
+const scan = (path: string) => importRequests['migration:scan-profile'](event, 'thunderbird', path)
+const column = (sql: string) => db.prepare(sql).pluck().all()
+
+test('a Thunderbird profile comes over whole, stays unchanged, and a second import keeps the password', async () => {
+  const profile = writeThunderbirdProfile(newHome(), {
+    'mail.server.server1.hostname': imap.hostname,
+    'mail.server.server1.port': imap.port,
+    'mail.server.server1.socketType': 0,
+    'mail.server.server1.userName': USER,
+  })
+  execFileSync('sed', [
+    '-i',
+    's/@imap.example.test/@127.0.0.1/',
+    join(profile, 'ImapMail/imap.example.test/msgFilterRules.dat'),
+  ])
+  const listing = () => execFileSync('find', [profile, '-printf', '%p %s %T@\n'], { encoding: 'utf8' })
+  const before = listing()
+  const found = await scan(profile)
+  assert.doesNotMatch(JSON.stringify(found), /rawData/)
+  const ids = (items: { id: string }[] = []) => items.map(({ id }) => id)
+  const options = {
+    importAccounts: true,
+    importRules: true,
+    importSignatures: true,
+    importTags: true,
+    selectedAccountIds: ids(found.accounts),
+    selectedRuleIds: ids(found.rules),
+    selectedSignatureIds: ids(found.signatures),
+    selectedTagIds: ids(found.tags),
+    selectedMailFolderIds: ids(found.mailFolders),
+    skipOAuthAccounts: false,
+    skipIncompatibleRules: false,
+  }
+  const { summary, accounts, rules } = await executeMigration('thunderbird', profile, {
+    ...options,
+    accountPasswords: { account1: 'secret' },
+  })
+  assert.partialDeepStrictEqual(summary, {
+    accountsImported: 1,
+    rulesImported: 2,
+    rulesSkipped: 1,
+    signaturesUnassigned: 0,
+    mailsImported: 1,
+    mailsDeleted: 1,
+  })
+  assert.ok(rules[1]!.notes.some(({ code }) => code === 'rule-disabled-widened'))
+  assert.deepEqual(accounts[0]!.aliases, ['garden@example.test'])
+  assert.deepEqual(
+    column('SELECT content_html FROM signatures s JOIN mail_accounts a ON a.default_signature_id = s.id'),
+    ['<p>Alice &lt;3</p>'],
+  )
+  assert.deepEqual(
+    column("SELECT name || ' ' || color_hex FROM tags JOIN mail_tag_metadata ON tag_id = tags.id"),
+    ['Urgent ff0000'],
+  )
+
+  const accountId = accounts[0]!.createdAccountId!
+  assert.ok(await syncWhenFree([accountId], {}, { immediate: true }))
+  assert.partialDeepStrictEqual(listAutomationRules(), [
+    {
+      name: 'Bills',
+      enabled: true,
+      conditions: [{ value: 'bill (paid)' }, { field: 'mail_account', value: accountId }],
+      actions: [{ value: formatMailboxId('Archive', accountId) }, { type: 'add_tag' }],
+    },
+    { name: 'Known people', enabled: false },
+  ])
+
+  const again = await executeMigration('thunderbird', profile, { ...options, importRules: false })
+  assert.partialDeepStrictEqual(again, {
+    accounts: [{ createdAccountId: accountId }],
+    summary: { mailsImported: 0, mailsDuplicate: 1 },
+  })
+  assert.equal(getStoredCredentialsForMailAccount(accountId)?.incoming_password, 'secret')
+  assert.equal(column('SELECT id FROM signatures').length, 1)
+  assert.equal(listing(), before)
+})
+
+test('a hostile profile leads to no password store, out of its folders or into a hang', async () => {
+  const home = newHome({ 'logins.json': 'hidden', 'outside/Mail': 'From - hidden' })
+  const profile = writeThunderbirdProfile(home, { 'mail.identity.id2.sig_file': join(home, 'logins.json') })
+  const store = join(profile, 'Mail/Local Folders')
+  symlinkSync(store, join(store, 'Circle.sbd'))
+  symlinkSync(join(home, 'outside/Mail'), join(store, 'Linked'))
+  const filters = join(profile, 'ImapMail/imap.example.test/msgFilterRules.dat')
+  rmSync(filters)
+  execFileSync('mkfifo', [filters])
+
+  const found = await scan(profile)
+  assert.doesNotMatch(JSON.stringify(found), /hidden|Linked|Circle/)
+  assert.match(found.warnings.join(), /Failed to parse filter rules/)
+  await assert.rejects(scan(join(home, 'outside')), /Unknown migration profile path/)
+})
+
+test('no rule comes in switched on with a wider meaning than it had', () => {
+  const subject = { field: 'subject', operator: 'contains', value: 'a' }
+  const unknown = { field: 'junk percent', operator: 'is', value: '1' }
+  const cases: [Partial<ParsedRule>, isEnabled: boolean][] = [
+    [{ conditions: [subject, unknown] }, false],
+    [{ conditions: [subject, unknown], matchMode: 'any' }, true],
+    [{ conditions: [subject, { field: 'size', operator: 'is greater than', value: 'large' }] }, false],
+    [{ conditions: [subject, { field: 'age in days', operator: 'is greater than', value: '9' }] }, false],
+    [{ conditions: [subject, { field: 'all addresses', operator: 'contains', value: 'b' }] }, false],
+    [{ conditions: [subject, subject], matchMode: 'any', account: { address: 'a@example.org' } }, false],
+    [{ conditions: [subject], runsOnNewMail: false }, false],
+  ]
+  for (const [changes, isEnabled] of cases) {
+    const source: ParsedRule = {
+      sourceClient: 'thunderbird',
+      id: '',
+      name: '',
+      enabled: true,
+      matchMode: 'all',
+      conditions: [],
+      actions: [{ type: 'delete' }],
+      ...changes,
+    }
+    assert.equal(
+      mapRule(source, { resolveBoundAccount: () => 1 }).rule.enabled,
+      isEnabled,
+      JSON.stringify(changes),
+    )
+  }
+})
+
+test('programs are found at the places of each system', () => {
+  const ini = '[Profile0]\nName=p\nIsRelative=1\nPath=p\n'
+  const sqlite = 'SQLite format 3\0'
+  const home = newHome({
+    '.claws-mail/accountrc': 'protocol=1\n',
+    '.config/evolution/mail/filters.xml': '<rule>',
+    '.config/geary/other': '',
+    '.mozilla/seamonkey/profiles.ini': ini,
+    '.mozilla/seamonkey/p/prefs.js': '',
+    'Library/Thunderbird/profiles.ini': ini,
+    'Library/Thunderbird/p/prefs.js': '',
+    'Library/Application Support/Spark Desktop/core-data/messages.sqlite': sqlite,
+    'AppData/Roaming/eM Client/accounts.dat': sqlite,
+    'AppData/Local/Mailbird/other': '',
+  })
+  const foundOn = (platform: string) =>
+    detectAllClients({ platform, home, env: {} }).flatMap(({ profiles }) =>
+      profiles.map(({ client, dataState }) => `${client} ${dataState}`),
+    )
+  assert.deepEqual(foundOn('linux'), ['evolution rules-only', 'claws-mail ready', 'geary no-data'])
+  assert.partialDeepStrictEqual(foundOn('darwin'), ['thunderbird ready', 'spark ready'])
+  assert.deepEqual(foundOn('win32'), ['em-client ready', 'mailbird no-data'])
+})
+
+test('the connection test names what is wrong with each server', async t => {
+  const smtp = await startSmtpServer({ users: { [USER]: 'other' }, withoutTls: true })
+  t.after(() => smtp.stop())
+  const account = {
+    id: '',
+    email: USER,
+    password: 'secret',
+    incoming: imap,
+    outgoing: { ...imap, port: smtp.port },
+  }
+  const results = await testMigrationAccounts([
+    { ...account, outgoingPassword: 'other' },
+    { ...account, password: 'wrong' },
+    {
+      ...account,
+      incoming: { ...imap, security: 'ssl' },
+      outgoing: { ...account.outgoing, security: 'starttls' },
+    },
+    { ...account, incoming: { ...imap, port: 1 }, outgoing: { ...imap, hostname: ' ' } },
+  ])
+  assert.deepEqual(
+    results.map(({ incoming, outgoing }) => [incoming, outgoing].map(server => server.ok || server.code)),
+    [
+      [true, true],
+      ['auth-failed', 'auth-failed'],
+      ['security-mismatch', 'starttls-unavailable'],
+      ['connection-refused', 'no-server'],
+    ],
+  )
+})
+
+test('after Full Disk Access, the next start offers once what has become readable', async t => {
+  newHome({
+    'Library/Application Support/MailMate/Sources.plist': 'serverURL',
+    'Library/Application Support/Mailspring/config.json': '',
+  })
+  t.mock.property(process, 'platform', 'darwin')
+  const open = mock.method(opener, 'openExternal', async () => {})
+  assert.equal(await fullDiskAccessRequests['migration:open-full-disk-access-settings'](), true)
+  assert.match(String(open.mock.calls[0]!.arguments[0]), /Privacy_AllFiles$/)
+
+  const takeHint = fullDiskAccessRequests['migration:get-pending-fda-resume']
+  const hintAfter = (ageMs: number) => {
+    world.database.settings.set('migration.fdaPrompt', {
+      requestedAt: Date.now() - ageMs,
+      blockedClients: ['mailmate', 'spark'],
+    })
+    checkFdaResumeAfterRestart()
+    return takeHint()
+  }
+  assert.equal(hintAfter(25 * 3_600_000), null)
+  assert.deepEqual(hintAfter(0), { clients: ['mailmate'] })
+  checkFdaResumeAfterRestart()
+  assert.equal(takeHint(), null)
+})

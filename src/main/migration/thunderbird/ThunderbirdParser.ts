@@ -1,0 +1,143 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { errorMessage } from '#main/foundation/failures.ts'
+import type {
+  OAuthProviderName,
+  ParsedAccount,
+  ParsedAlias,
+  ParsedOutgoingServer,
+  ProfileReader,
+  ProfileScanResult,
+} from '../importModel.ts'
+import type { ClientId } from '../shared/clients.ts'
+import {
+  convertSocketType,
+  getAccounts,
+  getIdentities,
+  getMailServers,
+  getSmtpServers,
+  identityIdsOf,
+  type PrefRecord,
+  type Prefs,
+  prefText,
+  readPrefs,
+} from './PrefsJsParser.ts'
+import { findThunderbirdMailFolders } from './ThunderbirdMailFolders.ts'
+import { parseTags } from './ThunderbirdTagList.ts'
+import { parseRules } from './thunderbirdRules.ts'
+import { parseSignatures } from './thunderbirdSignatures.ts'
+
+const AUTH_METHOD_OAUTH = 10
+const OAUTH_HOSTS: [OAuthProviderName, RegExp][] = [
+  ['google', /gmail|google/i],
+  ['microsoft', /outlook|microsoft|office365/i],
+  ['icloud', /icloud|apple/i],
+]
+
+/** For Thunderbird, Postbox and SeaMonkey, whose profiles are alike. */
+export function thunderbirdReader(client: ClientId): ProfileReader {
+  return { parseProfile: async profilePath => parseProfile(profilePath, client) }
+}
+
+function parseProfile(profilePath: string, client: ClientId): ProfileScanResult {
+  const scan: ProfileScanResult = {
+    accounts: [],
+    rules: [],
+    signatures: [],
+    tags: [],
+    mailFolders: [],
+    errors: [],
+    warnings: [],
+  }
+  const step = <T>(read: () => T, failure: string, lines = scan.warnings): T | undefined => {
+    try {
+      return read()
+    } catch (error) {
+      lines.push(`${failure}: ${errorMessage(error)}`)
+      return undefined
+    }
+  }
+  const prefs = step(() => requirePrefs(profilePath), 'Failed to parse accounts', scan.errors)
+  if (!prefs) return scan
+  scan.accounts = extractAccounts(prefs, client)
+  scan.rules =
+    step(() => parseRules(profilePath, prefs, client, scan.warnings), 'Failed to parse filter rules') ?? []
+  scan.tags = parseTags(prefs, client)
+  scan.signatures = parseSignatures(prefs, client)
+  const local = step(
+    () => findThunderbirdMailFolders(profilePath, prefs, client),
+    'Failed to read local folders',
+  )
+  scan.mailFolders = local?.folders ?? []
+  if (local?.popAccounts.length) {
+    // In front, where its code is.
+    scan.warnings.unshift(
+      'POP accounts are not set up. The mails Thunderbird stored for them are offered with the local folders.',
+    )
+    scan.warningCodes = ['thunderbird-pop-accounts']
+  }
+  return scan
+}
+
+function requirePrefs(profilePath: string): Prefs {
+  const file = join(profilePath, 'prefs.js')
+  if (!existsSync(file)) throw new Error(`prefs.js not found at ${file}`)
+  return readPrefs(profilePath)
+}
+
+function extractAccounts(prefs: Prefs, sourceClient: ClientId): ParsedAccount[] {
+  const [servers, identities, smtpServers] = [
+    getMailServers(prefs),
+    getIdentities(prefs),
+    getSmtpServers(prefs),
+  ]
+  const smtpOf = (identity?: PrefRecord) =>
+    smtpServers.get(prefText(identity?.smtpServer || prefs.get('mail.smtp.defaultserver')))
+
+  return [...getAccounts(prefs)].flatMap(([id, account]) => {
+    const server = servers.get(prefText(account.server))
+    if (server?.type !== 'imap') return []
+    const [own, ...further] = identityIdsOf(account).map(identityId => identities.get(identityId))
+    const [email, hostname] = [prefText(own?.useremail), prefText(server.hostname)]
+    const security = convertSocketType(server.socketType)
+    const isOAuth = server.authMethod === AUTH_METHOD_OAUTH
+    return {
+      sourceClient,
+      id,
+      email,
+      displayName: prefText(own?.fullName) || email,
+      incomingServer: {
+        type: 'imap',
+        hostname,
+        port: Number(server.port) || (security === 'ssl' ? 993 : 143),
+        security,
+        username: prefText(server.userName) || email,
+      },
+      outgoingServer: outgoingServerOf(smtpOf(own), email),
+      isOAuth,
+      oauthProvider: isOAuth ? OAUTH_HOSTS.find(([, host]) => host.test(hostname))?.[0] : undefined,
+      aliases: further.flatMap(identity =>
+        identity ? aliasOf(identity, smtpOf(identity), smtpOf(own)) : [],
+      ),
+    } satisfies ParsedAccount
+  })
+}
+
+function outgoingServerOf(smtp: PrefRecord | undefined, email: string): ParsedOutgoingServer {
+  const security = smtp ? convertSocketType(smtp.try_ssl) : 'starttls'
+  return {
+    hostname: prefText(smtp?.hostname),
+    port: Number(smtp?.port) || (security === 'ssl' ? 465 : 587),
+    security,
+    username: prefText(smtp?.username) || email,
+  }
+}
+
+function aliasOf(identity: PrefRecord, smtp?: PrefRecord, accountSmtp?: PrefRecord): ParsedAlias[] {
+  const [email, displayName] = [prefText(identity.useremail).trim(), prefText(identity.fullName).trim()]
+  if (!email || identity.valid === false) return []
+  const keyOf = (server?: PrefRecord) =>
+    server && [server.hostname, server.username].map(value => prefText(value).trim().toLowerCase()).join('|')
+  const isOther = smtp && keyOf(smtp) !== keyOf(accountSmtp)
+  return [{ email, ...(displayName && { displayName }), ...(isOther && { otherOutgoingServer: true }) }]
+}

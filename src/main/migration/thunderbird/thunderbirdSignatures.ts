@@ -1,0 +1,59 @@
+import { basename } from 'node:path'
+import { orElse, readBoundedText } from '../detection/fileProbes.ts'
+import type { ParsedSignature } from '../importModel.ts'
+import { fallbackSignatureName, plainTextSignatureToHtml, signatureFileKind } from '../SignatureText.ts'
+import type { ClientId } from '../shared/clients.ts'
+import { getIdentities, type Prefs, prefText } from './PrefsJsParser.ts'
+
+const SIGNATURE_MAX_BYTES = 4 * 1024 * 1024
+/** A signature file may lie anywhere, but what it holds is sent to others: it must never be a store of secrets. */
+const PASSWORD_STORE = /^(logins(-backup)?\.json|key\d*\.db|signons.*)$/i
+
+/** An identity's text and its file are both offered; only the one that it signs with names its address. */
+export function parseSignatures(prefs: Prefs, sourceClient: ClientId): ParsedSignature[] {
+  const byContent = new Map<string, ParsedSignature>()
+  for (const [identityId, identity] of getIdentities(prefs)) {
+    const email = prefText(identity.useremail)
+    const offer = (id: string, name: string, contentHtml: string, isActive: boolean) => {
+      const key = contentHtml.trim()
+      if (!key) return
+      const signature = byContent.get(key) ?? { sourceClient, id, name, contentHtml }
+      byContent.set(key, signature)
+      if (!isActive || !email || signature.associatedAccounts?.some(other => other.email === email)) return
+      signature.associatedAccounts ??= []
+      signature.associatedAccounts.push({
+        email,
+        useForNew: true,
+        useForReply: identity.sig_on_reply !== false,
+        useForForward: identity.sig_on_fwd !== false,
+      })
+    }
+    const signsWithFile = identity.attach_signature === true
+    const text = prefText(identity.htmlSigText)
+    offer(
+      `thunderbird-sig-${identityId}`,
+      email || prefText(identity.fullName).trim() || fallbackSignatureName(identityId.slice('id'.length)),
+      identity.htmlSigFormat === true ? text : plainTextSignatureToHtml(text),
+      !signsWithFile,
+    )
+    const file = orElse(() => readSignatureFile(prefText(identity.sig_file)), undefined)
+    if (file)
+      offer(
+        `thunderbird-sig-file-${identityId}`,
+        email ? `${email} (${file.name})` : file.name,
+        file.html,
+        signsWithFile,
+      )
+  }
+  return [...byContent.values()]
+}
+
+function readSignatureFile(location: string) {
+  const path = location.startsWith('file://')
+    ? decodeURIComponent(location.slice('file://'.length))
+    : location
+  const [name, kind] = [basename(path), signatureFileKind(path)]
+  if (!path.trim() || kind === 'image' || PASSWORD_STORE.test(name)) return undefined
+  const content = readBoundedText(path, SIGNATURE_MAX_BYTES)
+  return { name, html: kind === 'html' ? content : plainTextSignatureToHtml(content) }
+}

@@ -1,0 +1,57 @@
+import type { MailImportRequest, MailImportResult } from '#main/backup/channels.ts'
+import type { NewToast } from '#pages/composables/useToast.ts'
+import { formatCount } from '#pages/formats.ts'
+import { t } from '#pages/i18n.ts'
+
+export type ImportSource = { name: string } & Pick<
+  MailImportRequest,
+  'format' | 'filePath' | 'fileContent' | 'isDirectory'
+>
+
+const COUNTS = [
+  'importedCount',
+  'skippedCount',
+  'deletedCount',
+  'errorCount',
+  'uncertainCount',
+  'takeoutUnknownCount',
+] as const
+
+export type MailCounts = Pick<MailImportResult, (typeof COUNTS)[number]>
+
+/** Many programs give their mbox files no extension. */
+export async function sourceOfFile(file: File): Promise<ImportSource> {
+  const format =
+    (['eml', 'emlx'] as const).find(extension => file.name.toLowerCase().endsWith(`.${extension}`)) ?? 'mbox'
+  const filePath = await window.windowAPI.getPathForFile(file)
+  return { name: file.name, format, ...(filePath ? { filePath } : { fileContent: await base64Of(file) }) }
+}
+
+function base64Of(file: File): Promise<string> {
+  return new Promise(resolve => {
+    const reader = new FileReader()
+    // A file that cannot be read gives no content, which the import refuses.
+    reader.onloadend = () => resolve(String(reader.result ?? '').replace(/^.*,/, ''))
+    reader.readAsDataURL(file)
+  })
+}
+
+/** A sentence for each kind of outcome that occurred. */
+export function mailCountsText(results: MailCounts[]): string {
+  return COUNTS.flatMap(name => {
+    const count = results.reduce((sum, result) => sum + (result[name] ?? 0), 0)
+    return count > 0 ? t(`backup.mailImport.${name}`, { count: formatCount(count) }) : []
+  }).join(' ')
+}
+
+export function importToast(results: MailImportResult[], wasStopped: boolean): NewToast {
+  const refusals = new Set(results.flatMap(({ error }) => error ?? []))
+  const message = [mailCountsText(results), ...refusals].join(' ').trim() || t('backup.mailImport.nothing')
+  const toast = (type: NewToast['type'], title: string) => ({ type, title, message, timeoutMs: 0 })
+  if (wasStopped) return toast('info', t('backup.mailImport.stopped'))
+  if (!results.some(({ success }) => success)) return toast('error', t('backup.mailImport.failed'))
+  const isFlawless = results.every(
+    ({ success, errorCount, uncertainCount }) => success && !errorCount && !uncertainCount,
+  )
+  return toast(isFlawless ? 'success' : 'warning', t('notifications.importCompleteTitle'))
+}

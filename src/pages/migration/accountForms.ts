@@ -1,0 +1,123 @@
+import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
+import type { ServerTestResult } from '#main/migration/channels.ts'
+import type { ParsedAccount, ParsedServer } from '#main/migration/importModel.ts'
+import type { MigrationOptions, OAuthTokens } from '#main/migration/importResults.ts'
+import {
+  type ConnectionFailure,
+  errorsOf,
+  missingIn,
+  type ServerErrors,
+  type ServerFields,
+  type Side,
+} from '#pages/accountSetup/serverForm.ts'
+import { signInAt } from '#pages/accountSetup/signIn.ts'
+import { t } from '#pages/i18n.ts'
+
+/** What the user adds to a scanned account: the other program's passwords are never read. */
+export interface AccountForm extends Record<Side, ServerFields> {
+  account: ParsedAccount
+  showsServers: boolean
+  errors: Record<Side, ServerErrors>
+  hasPassed: boolean
+  tokens?: OAuthTokens
+  signInProblem?: string
+}
+
+export function formOf(account: ParsedAccount): AccountForm {
+  const fieldsOf = ({ hostname, port, security, username }: ParsedServer): ServerFields => ({
+    host: hostname,
+    port: String(port),
+    security: security === 'ssl' ? 'tls' : security,
+    username: username || account.email,
+    password: '',
+  })
+  return {
+    account,
+    incoming: fieldsOf(account.incomingServer),
+    outgoing: fieldsOf(account.outgoingServer),
+    showsServers: Boolean(account.requiresServerConfig),
+    errors: { incoming: {}, outgoing: {} },
+    hasPassed: false,
+  }
+}
+
+function serverOf({ host, port, security, username }: ServerFields): ParsedServer {
+  return {
+    hostname: host.trim(),
+    port: Number(port),
+    security: security === 'tls' ? 'ssl' : security,
+    username: username.trim(),
+  }
+}
+
+/** Tries both servers and writes what failed beside its field. */
+export async function testAccounts(forms: AccountForm[]): Promise<void> {
+  const results = await window.migrationAPI.testConnection(
+    forms.map(({ account: { id, email }, incoming, outgoing }) => ({
+      id,
+      email,
+      password: incoming.password,
+      outgoingPassword: outgoing.password,
+      incoming: serverOf(incoming),
+      outgoing: serverOf(outgoing),
+    })),
+  )
+  for (const { id, success, incoming, outgoing } of results) {
+    const form = forms.find(({ account }) => account.id === id)!
+    form.hasPassed = success
+    form.errors = {
+      incoming: errorsOfTest(incoming, form.incoming),
+      outgoing: errorsOfTest(outgoing, form.outgoing),
+    }
+    if (!success && !form.errors.incoming.password) form.showsServers = true
+  }
+}
+
+function errorsOfTest(result: ServerTestResult, fields: ServerFields): ServerErrors {
+  if (result.ok) return {}
+  const { code, certificateNames, detail = '' } = result
+  if (code === 'no-server') return missingIn(fields)
+  // The account set-up tells the same causes apart, some as `code` and some as `reason`.
+  return errorsOf(
+    { ok: false, error: detail, code, reason: code, certificateNames } as ConnectionFailure,
+    fields,
+  )
+}
+
+export async function signIn(form: AccountForm, signal: AbortSignal): Promise<void> {
+  const outcome = await signInAt('microsoft', microsoftProviderForEmail(form.account.email), signal)
+  if (signal.aborted) return
+  form.signInProblem = outcome.ok ? undefined : outcome.problem
+  if (!outcome.ok) return
+  const { oauth_access_token, oauth_refresh_token, oauth_expiry, oauth_client_id } = outcome.credentials
+  form.tokens = {
+    access_token: oauth_access_token ?? '',
+    refresh_token: oauth_refresh_token ?? '',
+    expires_at: Number(oauth_expiry ?? 0),
+    client_id: oauth_client_id ?? '',
+  }
+}
+
+export function accountOptionsOf(forms: AccountForm[]): Partial<MigrationOptions> {
+  const byId = <Value>(read: (form: AccountForm) => Value | undefined) =>
+    Object.fromEntries(
+      forms.flatMap(form => {
+        const value = read(form)
+        return value ? [[form.account.id, value] as const] : []
+      }),
+    )
+  return {
+    accountPasswords: byId(form => form.incoming.password),
+    accountSmtpPasswords: byId(form => form.outgoing.password),
+    accountOAuthTokens: byId(({ tokens }) => tokens && { ...tokens }),
+    accountServerSettings: byId(({ incoming, outgoing }) => ({
+      incoming: serverOf(incoming),
+      outgoing: serverOf(outgoing),
+    })),
+  }
+}
+
+export function passwordHelp({ gmailAppPassword, appPassword }: ParsedAccount): string | undefined {
+  if (gmailAppPassword) return t('accountWizard.appPassword', { provider: 'Google' })
+  return appPassword ? t('movingOver.appPassword') : undefined
+}

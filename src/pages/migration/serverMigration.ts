@@ -1,0 +1,165 @@
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import type { MigrationStart } from '#main/migration/channels.ts'
+import type {
+  ImapMigrationConfig,
+  ImapMigrationProgress,
+  ImapMigrationResult,
+  ListedFolder,
+  MigrationEndpoint,
+  MigrationFolderMapping,
+} from '#main/migration/imap/imapModel.ts'
+import { emptyServer, endpointOf, fieldsOf, type ServerFields } from '#pages/accountSetup/serverForm.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+import { t } from '#pages/i18n.ts'
+
+/** In place of an account's id: the server is typed in. */
+export const OTHER_SERVER = 0
+
+export interface SideForm {
+  accountId: number
+  server: ServerFields
+  /** The main process has the password from the last run, so the field may stay empty. */
+  isRemembered: boolean
+  problem: string
+}
+
+const emptySide = (): SideForm => ({
+  accountId: OTHER_SERVER,
+  server: emptyServer('incoming'),
+  isRemembered: false,
+  problem: '',
+})
+
+function endpointOfSide({ accountId, server }: SideForm): MigrationEndpoint {
+  if (accountId !== OTHER_SERVER) return { mode: 'existing', accountId }
+  return {
+    mode: 'manual',
+    ...endpointOf(server),
+    username: server.username.trim(),
+    password: server.password,
+  }
+}
+
+function sideOfEndpoint({
+  accountId,
+  host = '',
+  port = 0,
+  username = '',
+  secure = true,
+  starttls = false,
+}: MigrationEndpoint): SideForm {
+  if (accountId) return { ...emptySide(), accountId }
+  return {
+    ...emptySide(),
+    server: { ...fieldsOf({ host, port, secure, starttls }), username, password: '' },
+    isRemembered: true,
+  }
+}
+
+/** A folder with a role goes into the destination's folder of that role, any other to the same place of the tree. */
+function proposeMappings(sources: ListedFolder[], destinations: ListedFolder[]): MigrationFolderMapping[] {
+  const delimiter = destinations[0]?.delimiter ?? '/'
+  return sources.map(({ path, specialUse, messageCount, ...source }) => {
+    const sameRole = destinations.find(folder => specialUse && folder.specialUse === specialUse)
+    const levels = path.split(source.delimiter).map(level => level.replaceAll(delimiter, '-'))
+    return {
+      sourcePath: path,
+      destinationPath: sameRole?.path ?? levels.join(delimiter),
+      enabled: true,
+      sourceMessageCount: messageCount,
+      specialUse,
+    }
+  })
+}
+
+/** The migration runs in the main process; the wizard joins one that is running or has ended. */
+export function useServerMigration() {
+  const api = window.imapMigrationAPI
+  const step = ref<'loading' | 'servers' | 'folders' | 'running' | 'result'>('loading')
+  const sides = reactive({ source: emptySide(), destination: emptySide() })
+  const mappings = ref<MigrationFolderMapping[]>([])
+  const options = reactive({ deltaMode: true, batchSize: 50, maxRetries: 3 })
+  const progress = shallowRef<ImapMigrationProgress | null>(null)
+  const result = shallowRef<ImapMigrationResult | null>(null)
+  const isBusy = ref(false)
+  const problem = ref('')
+  watch(step, () => (problem.value = ''))
+
+  const config = computed<ImapMigrationConfig>(() => ({
+    source: endpointOfSide(sides.source),
+    destination: endpointOfSide(sides.destination),
+    folderMappings: mappings.value.map(mapping => ({
+      ...mapping,
+      destinationPath: mapping.destinationPath.trim() || mapping.sourcePath,
+    })),
+    ...options,
+  }))
+  const { data: pendingFailed } = useQuery(
+    async () =>
+      step.value === 'folders'
+        ? api.getPendingFailed(config.value.source, config.value.destination, config.value.folderMappings)
+        : 0,
+    { initial: 0 },
+  )
+
+  async function rejoin(): Promise<void> {
+    const session = await api.getSession()
+    if (session) {
+      const { source, destination, folderMappings, ...chosen } = session.config
+      Object.assign(sides, { source: sideOfEndpoint(source), destination: sideOfEndpoint(destination) })
+      Object.assign(options, chosen)
+      mappings.value = folderMappings
+      progress.value = session.progress
+      result.value = session.result
+    }
+    step.value = session?.progress ? 'running' : session?.result ? 'result' : 'servers'
+  }
+
+  async function foldersOf(side: SideForm): Promise<ListedFolder[] | null> {
+    const answer = await api.validateConnection(endpointOfSide(side))
+    side.problem = answer.ok ? '' : answer.error
+    return answer.ok ? answer.folders : null
+  }
+
+  async function connect(): Promise<void> {
+    isBusy.value = true
+    const [sources, destinations] = await Promise.all([foldersOf(sides.source), foldersOf(sides.destination)])
+    isBusy.value = false
+    if (!sources || !destinations) return
+    mappings.value = proposeMappings(sources, destinations)
+    step.value = 'folders'
+  }
+
+  async function begin(request: (config: ImapMigrationConfig) => Promise<MigrationStart>): Promise<void> {
+    const { source, destination, folderMappings } = config.value
+    const intoItself = folderMappings.some(
+      ({ enabled, sourcePath, destinationPath }) => enabled && sourcePath === destinationPath,
+    )
+    if (intoItself && JSON.stringify(source) === JSON.stringify(destination)) {
+      problem.value = t('serverMigration.intoItself')
+      return
+    }
+    const answer = await request(config.value)
+    if (answer.ok) await rejoin()
+    else problem.value = answer.error
+  }
+
+  onScopeDispose(api.onProgress(reported => (progress.value = reported)))
+  onScopeDispose(api.onComplete(() => void rejoin()))
+  void rejoin()
+
+  return {
+    step,
+    sides,
+    mappings,
+    options,
+    progress,
+    result,
+    isBusy,
+    problem,
+    pendingFailed,
+    connect,
+    start: () => begin(api.start),
+    retryFailed: () => begin(api.retryFailed),
+  }
+}
