@@ -405,7 +405,6 @@ export interface Placeholders {
   'reading.signature.signer': 'name'
   'reading.signature.pgpKey': 'fingerprint'
   'reading.signature.certificate': 'fingerprint'
-  'reading.signature.issuer': 'name'
   'reading.keys.found': 'address'
   'reading.keys.foundRevoked': 'address'
   'reading.keys.confirmTitle': 'address'

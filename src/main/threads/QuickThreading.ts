@@ -19,24 +19,18 @@ import { noteThreadsCounted } from './ThreadSettle.ts'
 // A mail that is stored outside a full build joins its conversation at once, under the id that the next build
 // gives it too. The trees written here are flat; that build writes the real ones.
 
-export interface ArrivingRow {
-  pid: number
-  /** The thread id that the caller has given the row already. */
-  threadId?: string | null
-}
-
 /**
  * Puts a stored row into the thread of another copy, else of the mail that it answers, else into one of its own,
  * and takes in the replies that came before it. All or nothing: throws on a database error.
  */
-export function threadArrivingRow(db: Connection, accountId: number, row: ArrivingRow): void {
+export function threadArrivingRow(db: Connection, accountId: number, pid: number): void {
   db.transaction(() => {
-    const mail = mailOfPid(db, accountId, row.pid)
+    const mail = mailOfPid(db, accountId, pid)
     if (!mail) return
     const threadId =
       threadOfCopy(db, accountId, mail) ??
       joinReplyParent(db, accountId, mail) ??
-      ensureThread(db, accountId, { ...mail, thread_id: mail.thread_id ?? row.threadId ?? null })
+      ensureThread(db, accountId, mail)
     if (threadId) gatherAround(db, accountId, mail.pid, threadId)
   })()
 }
@@ -83,7 +77,7 @@ export function openOwnThread(
 }
 
 /** Removes a thread that has no mail left; its history goes to the other, which must exist. True when it went. */
-export function retireEmptyThread(db: Connection, oldThreadId: string, intoThreadId: string): boolean {
+function retireEmptyThread(db: Connection, oldThreadId: string, intoThreadId: string): boolean {
   if (oldThreadId === intoThreadId) return false
   if (prepared(db, 'SELECT 1 FROM mails WHERE thread_id = ?').get(oldThreadId)) return false
   prepared(db, 'UPDATE thread_events SET thread_id = ? WHERE thread_id = ?').run(intoThreadId, oldThreadId)

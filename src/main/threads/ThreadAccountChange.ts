@@ -41,7 +41,7 @@ export function settleAccountChange(pids: Iterable<number>, { thread = true } = 
   if (thread) {
     for (const { pid, accountId } of rows) {
       guarded(`[threads] could not thread pid ${pid} in account ${accountId}`, () =>
-        threadArrivingRow(db, accountId, { pid }),
+        threadArrivingRow(db, accountId, pid),
       )
     }
     guarded('[threads] could not carry the history of conversations left without mails:', () =>

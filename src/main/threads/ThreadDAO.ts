@@ -10,11 +10,9 @@ import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
 import { indexHint } from './indexHint.ts'
 
 /** Takes account id and Message-ID. The unary plus keeps the planner off the index of thread ids. */
-export const THREAD_AND_SUBJECT_OF_MESSAGE_ID_SQL = `
-  SELECT thread_id, subject FROM mails
+export const THREAD_OF_MESSAGE_ID_SQL = `
+  SELECT thread_id FROM mails
   WHERE mail_account_id = ? AND message_id = ? AND +thread_id IS NOT NULL LIMIT 1`
-
-export const THREAD_OF_MESSAGE_ID_SQL = `SELECT thread_id FROM (${THREAD_AND_SUBJECT_OF_MESSAGE_ID_SQL})`
 
 const MAILBOX_COLUMNS = `path name delimiter flags permanent_flags special_use is_exists mail_account_id
   amount_messages amount_unseen parent_path parents order_number uid_validity`

@@ -47,7 +47,7 @@ function store(message_id: string, more: Columns = {}): number {
 
 function arrive(messageId: string, more: Columns = {}): number {
   const pid = store(messageId, more)
-  threadArrivingRow(db, 1, { pid })
+  threadArrivingRow(db, 1, pid)
   return pid
 }
 
@@ -196,7 +196,7 @@ test('the timeline folds one move, waits for unthreaded mails and counts a react
     data: { to: 'Archive' },
   }))
   assert.equal(writeMailHistoryEvents(moves), 1)
-  threadArrivingRow(db, 1, { pid: pids[1]! })
+  threadArrivingRow(db, 1, pids[1]!)
   assert.equal(flushDeferredMailEvents([pids[1]!]), 1)
   const reaction = { is_reaction: 1, reaction_emoji: '👍', reaction_parent_message_id: 'a@x', date: 9 }
   for (const mailbox_id of ['1-INBOX', '1-Archive']) store('r@x', { ...reaction, mailbox_id })

@@ -12,6 +12,7 @@ test('subjects without their prefixes', () => {
     ['回复: 会', '会', '会'],
     [`${'Re: '.repeat(21)}plan`, 'plan', 're plan'],
     ['Re: ...', '...', ''],
+    ['[list] Open [end', '[list] open [end', 'open end'],
   ]
   for (const [subject, normalized, key] of cases)
     assert.deepEqual([normalizeSubject(subject), threadSubjectKey(subject)], [normalized, key])

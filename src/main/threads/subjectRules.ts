@@ -24,7 +24,8 @@ const KEY_PREFIXES = new RegExp(
 )
 const INVISIBLE = /\u034f|[\u00ad\u180e\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g
 const OLD_SUBJECT_NOTE = /[([]\s*(?:was|war)\s*:[^)\]]*[)\]]?/g
-const BRACKETED_TAG = /\[[^\]]*\]/g
+/** Matches an unclosed one too: failing at each bracket of a long run would take seconds. */
+const BRACKETED_TAG = /\[[^\]]*\]?/g
 const WORD = /[\p{L}\p{M}\p{N}]+/gu
 const UNSPACED_SCRIPT =
   /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
@@ -43,7 +44,7 @@ export function threadSubjectKey(subject: Subject): string {
     .replace(INVISIBLE, '')
     .toLowerCase()
     .replace(OLD_SUBJECT_NOTE, ' ')
-    .replace(BRACKETED_TAG, ' ')
+    .replace(BRACKETED_TAG, tag => (tag.endsWith(']') ? ' ' : tag))
     .replace(KEY_PREFIXES, '')
   const words = (text.match(WORD) ?? []).filter(word => word.length > 1 || UNSPACED_SCRIPT.test(word))
   return [...new Set(words)].join(' ')

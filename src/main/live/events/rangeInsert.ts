@@ -163,7 +163,7 @@ function writeRow({ watch: { client, accountId, path }, folder }: Insert, item: 
       existing.flagsPending = pidsWithPendingFlagActions(db, accountId).has(existing.pid)
     }
     const result = writePreparedMail(item, folder, existing)
-    guarded('[live] thread upsert failed:', () => threadArrivingRow(db, accountId, { pid: result.pid }))
+    guarded('[live] thread upsert failed:', () => threadArrivingRow(db, accountId, result.pid))
     return result
   })()
 }

@@ -7,7 +7,7 @@ import { restoreThreadRebuildMarks, setThreadRebuildMarkSink } from '#main/sync/
 import { backfillReactionEventsForAccount } from '../reactionEvents.ts'
 import { buildThreadsForAccount } from './accountBuild.ts'
 
-export const THREAD_REBUILD_PENDING_KEY = 'threadRebuildPendingAccounts'
+const THREAD_REBUILD_PENDING_KEY = 'threadRebuildPendingAccounts'
 const QUIET_MS = 2_000
 
 const quietTimers = new Map<number, NodeJS.Timeout>()
