@@ -99,9 +99,14 @@ export function releaseCarriedIdentityMetadata(
   identities: Identities,
   uncarried?: ReadonlySet<string>,
 ): void {
-  const carried = usableIdentities(identities).filter(
+  const usable = usableIdentities(identities)
+  const carried = usable.filter(
     identity => !uncarried?.has(identity) || carryIdentityMetadata(db, from, to, [identity]),
   )
+  if (carried.length < usable.length)
+    console.error(
+      `[identity-carry] tags and notes of a mail moved from account ${from} to ${to} stay in ${from}: they could not be carried`,
+    )
   releaseIdentityMetadata(db, from, carried)
 }
 

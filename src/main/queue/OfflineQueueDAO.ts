@@ -2,7 +2,6 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { payloadNamesUids, stampUidGenerations } from '#main/live/UidGenerationGuard.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
@@ -20,7 +19,6 @@ import { actionMailPids } from './PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from './PendingMoveActions.ts'
 import { idOf, payloadUidPaths } from './payloads.ts'
 import { deleteAction, readActions, readActionsBehind } from './queueRows.ts'
-import { handOnInboundOverrides } from './uidHandover.ts'
 
 /** Never before an older action: a clock that was set back must not turn a chain of moves around. */
 const INSERT_ACTION = `
@@ -49,7 +47,6 @@ export function enqueueAction(
 
   const id = Number(prepared(db, INSERT_ACTION).run(type, accountId, text, Date.now()).lastInsertRowid)
   if (isOneOf(UID_REWRITING_ACTION_TYPES, type)) invalidateQueuedMovePidsForSync()
-  // After the insert, so that a uid handed to a withdrawn action can pass on to the new one.
   if (isOneOf(TAG_ACTION_TYPES, type)) {
     guarded('[OfflineQueue] could not withdraw contradicted actions:', () => {
       const opposite = type === 'add_tag' ? 'remove_tag' : 'add_tag'
@@ -91,10 +88,7 @@ function isSameTagTarget(a: Payload, b: Payload): boolean {
 export function withdrawUnstartedRows(actions: readonly QueuedAction[]): void {
   if (actions.length === 0) return
   db.transaction(() => {
-    for (const action of actions) {
-      if (!isNonRetryableError(action.last_error)) handOnInboundOverrides(db, action)
-      deleteAction(db, action.id)
-    }
+    for (const { id } of actions) deleteAction(db, id)
   })()
 }
 

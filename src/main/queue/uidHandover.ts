@@ -7,12 +7,17 @@ import {
   payloadUidValidity,
   shapeOf,
 } from '#main/live/UidGenerationGuard.ts'
-import { BULK_UID_ACTION_TYPES, isOneOf, type QueuedAction } from './actionTypes.ts'
+import {
+  BULK_UID_ACTION_TYPES,
+  FLAG_WRITING_ACTION_TYPES,
+  isOneOf,
+  type QueuedAction,
+} from './actionTypes.ts'
 import { idOf, sourcePathAt } from './payloads.ts'
 import { readActionsBehind } from './queueRows.ts'
 
 // An action names its mails by the uids that its writer read. When an earlier action moves a mail, the new uid is
-// handed to the next action that needs a uid of that mail in that folder (table `replay_uid_overrides`).
+// handed to the actions that need a uid of that mail in that folder (table `replay_uid_overrides`).
 
 /** Where a mail is on the server. A generation of 0 is unknown. */
 export interface UidTransition {
@@ -105,8 +110,9 @@ export function handoversOf(db: Connection, actionId: number): UidTransition[] {
 }
 
 /**
- * Binds each uid to the first action behind `from` that will use it, whatever its status: one that failed or
- * waits for a later run needs it just as well. Run it in the transaction that ends `from`.
+ * Binds each uid to the actions behind `from` that will use it, up to the one that takes the mail out of that folder.
+ * Their status does not matter: one that failed, waits or is discarded needs it just as well. Run it in the
+ * transaction that ends `from`.
  */
 export function handOver(db: Connection, from: QueuedAction, transitions: readonly UidTransition[]): void {
   if (transitions.length === 0) return
@@ -123,15 +129,9 @@ export function handOver(db: Connection, from: QueuedAction, transitions: readon
     for (const place of extractUidReplayTargets(action).map(placeOf)) {
       const transition = open.get(place)
       if (transition) bind.run({ ...transition, actionId: action.id })
-      open.delete(place)
+      if (!isOneOf(FLAG_WRITING_ACTION_TYPES, action.action_type)) open.delete(place)
     }
   }
-}
-
-/** For an action that leaves the chain with the uids of its mails unchanged. */
-export function handOnInboundOverrides(db: Connection, action: QueuedAction): void {
-  handOver(db, action, handoversOf(db, action.id))
-  clearReplayUidOverridesForAction(db, action.id)
 }
 
 export function clearReplayUidOverridesForAction(db: Connection, actionId: number): void {

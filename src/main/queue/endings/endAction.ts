@@ -38,7 +38,7 @@ export function endAction(action: QueuedAction, ending: Ending): Promise<void> {
     else deleteAction(db, action.id)
     // One that could never run has taken its dependants along already; later ones counted on the present state.
     if (!isNonRetryableError(action.last_error)) {
-      const dragged = failDependants(action, actionMailPids(action.payload), reason, changes)
+      const dragged = cascadeDependencyFailure(action, actionMailPids(action.payload), reason, changes)
       rollBackEndedMoves(
         [...(mode ? [{ action, mode }] : []), ...dragged.moves],
         [...handovers, ...dragged.handovers],
@@ -56,7 +56,7 @@ export function endAction(action: QueuedAction, ending: Ending): Promise<void> {
  * Fails the actions behind `action` that name one of the mails, and those behind them for any of theirs. Returns
  * what `rollBackEndedMoves` needs. An open check of a snooze stays: it needs no uid.
  */
-export function failDependants(
+export function cascadeDependencyFailure(
   action: QueuedAction,
   pids: readonly number[],
   reason: string,

@@ -4,7 +4,7 @@ import type { QueuedAction } from '../actionTypes.ts'
 import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { failAction, readAction, readActions } from '../queueRows.ts'
-import { bulkPayloadFault, handOnInboundOverrides } from '../uidHandover.ts'
+import { bulkPayloadFault } from '../uidHandover.ts'
 import { endAction } from './endAction.ts'
 import { classifyMoveTargetAccount } from './moveRollback.ts'
 
@@ -12,20 +12,16 @@ import { classifyMoveTargetAccount } from './moveRollback.ts'
 
 /** Unlike an ending it drags nothing along, and it costs no attempt: nothing was tried. */
 export function quarantineInvalidAction(action: QueuedAction, fault: string): void {
-  db.transaction(() => {
-    failAction(db, action.id, fault)
-    handOnInboundOverrides(db, action)
-  })()
+  failAction(db, action.id, fault)
   console.warn(`[OfflineQueue] Action ${action.id} (${action.action_type}) quarantined: ${fault}`)
 }
 
 export function quarantineUnsafeLegacyBulkActions(): void {
-  for (const action of readActions(db, `status <> 'failed'`)) {
-    const fault = bulkPayloadFault(action)
-    if (!fault) continue
-    quarantineInvalidAction(action, fault)
-    broadcastQueueStatus()
-  }
+  const unsafe = readActions(db, `status <> 'failed'`).filter(bulkPayloadFault)
+  if (unsafe.length === 0) return
+  for (const action of unsafe) quarantineInvalidAction(action, bulkPayloadFault(action)!)
+  console.warn(`[OfflineQueue] Quarantined ${unsafe.length} unsafe legacy bulk action(s)`)
+  broadcastQueueStatus()
 }
 
 /** Removing an account deletes its actions, but not the uids that were handed to them. */

@@ -71,7 +71,7 @@ export async function describeMails(
  * A mail that `inSource` describes matches only a copy with the same envelope and size. One that has left the
  * source has nothing to lose, and is recognised by what its row says. Throws when the target cannot be searched.
  */
-export async function findCopies(
+export async function locateMovedInTarget(
   client: ImapFlow,
   target: MoveTarget,
   mails: readonly ReplayTarget[],

@@ -1,4 +1,5 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { readOnlyFolderError } from '#main/actions/move/refusalNotice.ts'
 import {
   imapConnectionGoneError,
   isImapConnectionGone,
@@ -40,9 +41,9 @@ import {
 } from '../PendingAppends.ts'
 import { listIn } from '../payloads.ts'
 import type { ReplayTarget } from '../uidHandover.ts'
-import { describeMails, findCopies, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
+import { describeMails, locateMovedInTarget, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
 import { markAsRead, noteFolderCreated } from './moveWithinAccount.ts'
-import { withReplayLock, withReplayUids } from './replayConnection.ts'
+import { assertSelectedIsWritable, withReplayLock, withReplayUids } from './replayConnection.ts'
 import type { Landed, MoveStep } from './replayResult.ts'
 
 // Between accounts a move is FETCH, APPEND and delete. A mail is deleted only once its copy is in the target, and
@@ -65,7 +66,7 @@ interface Message {
 }
 
 /** Moves mails of one folder. When one is refused, those before it are finished before the error is thrown. */
-export async function moveAcrossAccounts(
+export async function replayCrossAccountMove(
   sourceClient: ImapFlow,
   targetClient: ImapFlow,
   target: MoveTarget,
@@ -75,12 +76,12 @@ export async function moveAcrossAccounts(
   const transfer: Transfer = { sourceClient, targetClient, target, noteIds: [] }
   await withReplayUids(sourceClient, mails[0]!.mailboxPath, 'cross-move:source', mails, async uids => {
     // Where nothing can be deleted, the mails would end up in both accounts.
-    if (!mailboxAllowsFlag(sourceClient, '\\Deleted'))
-      throw new ImapCommandRejectedError('delete', `${uids.length} uids`)
+    assertSelectedIsWritable(sourceClient)
+    if (!mailboxAllowsFlag(sourceClient, '\\Deleted')) throw readOnlyFolderError()
     if (target.action.payload.markAsReadFirst) await markAsRead(sourceClient, uids)
     const inSource = await describeMails(sourceClient, uids)
     const arrived = new Map<ReplayTarget, Landed | undefined>(
-      await findCopies(targetClient, target, mails, inSource),
+      await locateMovedInTarget(targetClient, target, mails, inSource),
     )
     try {
       for (const mail of mails.filter(mail => !arrived.has(mail))) {

@@ -20,8 +20,8 @@ import { UidGenerationChangedError, uidValidityOf } from '#main/live/UidGenerati
 import { deleteSource } from '../FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '../ForeignDeletedMarks.ts'
 import type { ReplayTarget } from '../uidHandover.ts'
-import { type Description, describeMails, findCopies, type MoveTarget } from './findCopies.ts'
-import { withReplayUids } from './replayConnection.ts'
+import { type Description, describeMails, locateMovedInTarget, type MoveTarget } from './findCopies.ts'
+import { assertSelectedIsWritable, withReplayUids } from './replayConnection.ts'
 import type { MoveStep } from './replayResult.ts'
 
 /** On Gmail, putting a mail of All Mail into a folder adds that folder's label, which a COPY does. */
@@ -42,7 +42,7 @@ export async function moveWithinAccount(
     : new Map<number, Description>()
 
   if (command === 'copy-and-delete') {
-    const copied = await findCopies(client, target, mails, inSource)
+    const copied = await locateMovedInTarget(client, target, mails, inSource)
     await deleteSourceCopies(
       client,
       [...copied.keys()].filter(mail => inSource.has(mail.uid)),
@@ -62,7 +62,7 @@ export async function moveWithinAccount(
     step.done.set(mail, { uid, uidValidity: uidValidityOf(answer.uidValidity) })
   }
   const unnamed = toMove.filter(mail => !step.done.has(mail))
-  const found = await findCopies(client, target, unnamed, inSource)
+  const found = await locateMovedInTarget(client, target, unnamed, inSource)
   for (const mail of unnamed) step.done.set(mail, found.get(mail))
 }
 
@@ -97,6 +97,7 @@ async function sendMove(
   const detail = `${mails.length} uids`
   const attempt = () =>
     withReplayUids(client, source.path, 'move:source', mails, async uids => {
+      if (command !== 'copy') assertSelectedIsWritable(client)
       if (action.payload.markAsReadFirst) await markAsRead(client, uids)
       await takeForeignDeletedMarksOff(client, mails)
       if (command === 'copy-and-delete') return moveViaCopy(client, range, path, detail, source)
@@ -107,7 +108,8 @@ async function sendMove(
       noteFolderCreated(accountId, path),
     )
   } catch (error) {
-    if (error instanceof ImapCommandRejectedError) error.message = `MOVE to ${path} failed for uids ${range}`
+    if (error instanceof ImapCommandRejectedError && error.operation === 'move')
+      error.message = `MOVE to ${path} failed for uids ${range}`
     if (!(error instanceof CopyLandedError)) throw error
     if (error.network) throw error.deleteError
     step.leftInSource.push(...mails)

@@ -123,6 +123,18 @@ for (const plain of [false, true]) {
     await account.assertRowsAgree()
   })
 
+  test(`${server}: a move or delete out of a read-only folder is not sent, and does not pass for done`, async () => {
+    const [account, elsewhere] = [await newAccount({ plain }), await newAccount()]
+    queueMove([await account.receive('a')], 'Archive')
+    queueMove([await account.receive('b')], 'Archive', { to_mail_account_id: elsewhere.id })
+    queueDelete(await account.receive('c'))
+    account.proxy.onAnswer(/READ-WRITE/, { edit: line => line.replace('READ-WRITE', 'READ-ONLY') })
+
+    assert.deepEqual(await drainQueue(), Array(3).fill('imap delete rejected by server (read-only folder)'))
+    assert.deepEqual(await account.onServer(), ['INBOX/a', 'INBOX/b', 'INBOX/c'])
+    assert.deepEqual(await elsewhere.onServer(), [])
+  })
+
   test(`${server}: a missing target is created`, async () => {
     const [account, other] = [await newAccount({ plain }), await newAccount({ plain })]
     queueMove([await account.receive('a')], 'Projekte/Größe')

@@ -1,4 +1,5 @@
 import { refreshMailboxCounters } from '#main/actions/mailboxCounters.ts'
+import { readOnlyFolderError } from '#main/actions/move/refusalNotice.ts'
 import { replayQueuedDraftAppend } from '#main/compose/upload/draftRetry.ts'
 import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { prepared } from '#main/database/prepared.ts'
@@ -23,7 +24,7 @@ import { allPidsWithUnfinishedMoves, startsOfQueuedMoves } from '../PendingMoveA
 import { idOf } from '../payloads.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
 import { placeOf, type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
-import { withReplayClient, withReplayUids } from './replayConnection.ts'
+import { assertSelectedIsWritable, withReplayClient, withReplayUids } from './replayConnection.ts'
 import { replayMoveMessages } from './replayMove.ts'
 import { emptyReplayResult, type ReplayResult } from './replayResult.ts'
 import { replayLabelAction, replayTagAction } from './replayTags.ts'
@@ -47,17 +48,15 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
   if (mails.length === 0) return emptyReplayResult()
   const { accountId, mailboxPath: path } = mails[0]!
   const outcome = await withReplayClient(accountId, client =>
-    withReplayUids(client, path, 'delete', mails, uids =>
-      deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path)),
-    ),
+    withReplayUids(client, path, 'delete', mails, uids => {
+      assertSelectedIsWritable(client)
+      return deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path))
+    }),
   )
+  if (outcome === 'not-permitted') throw readOnlyFolderError()
   if (outcome === 'flagged-only')
     console.warn(
       `[OfflineQueue] delete: account ${accountId} has no UIDPLUS, ${mails.length} mails stay \\Deleted-flagged in ${path}`,
-    )
-  if (outcome === 'not-permitted')
-    console.warn(
-      `[OfflineQueue] delete: ${path} of account ${accountId} does not permit deleting, ${mails.length} mails stay`,
     )
 
   // A sync may have fetched the mails again while their deletion waited.
@@ -65,10 +64,7 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
     db,
     'SELECT 1 FROM mails WHERE mailbox_id = ? AND uid IN (SELECT value FROM json_each(?))',
   ).get(formatMailboxId(path, accountId), JSON.stringify(mails.map(mail => mail.uid)))
-  return {
-    ...emptyReplayResult(),
-    staleAccounts: isRowLeft || outcome === 'not-permitted' ? [accountId] : [],
-  }
+  return { ...emptyReplayResult(), staleAccounts: isRowLeft ? [accountId] : [] }
 }
 
 /** Read state, flag colour or a tag, folder by folder. */

@@ -1,4 +1,6 @@
 import type { ImapFlow } from 'imapflow'
+import { readOnlyFolderError } from '#main/actions/move/refusalNotice.ts'
+import { isSelectedReadOnly } from '#main/actions/serverFolders.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
@@ -43,6 +45,11 @@ export async function withReplayLock<T>(
   } catch (error) {
     throw !isGranted && fieldsOf(error).code === 'LockTimeout' ? new ReplayLockBusyError(path) : error
   }
+}
+
+/** In a read-only folder servers answer OK to a move or delete, and keep the mails. */
+export function assertSelectedIsWritable(client: ImapFlow): void {
+  if (isSelectedReadOnly(client)) throw readOnlyFolderError()
 }
 
 /** For commands by uid: throws before the body when the uids name other mails by now. */

@@ -10,7 +10,7 @@ import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
 import type { MoveTarget } from './findCopies.ts'
-import { moveAcrossAccounts } from './moveAcrossAccounts.ts'
+import { replayCrossAccountMove } from './moveAcrossAccounts.ts'
 import { moveWithinAccount } from './moveWithinAccount.ts'
 import { withReplayClient, withReplayUids } from './replayConnection.ts'
 import { emptyReplayResult, type MovedMail, type MoveStep, type ReplayResult } from './replayResult.ts'
@@ -49,7 +49,7 @@ export async function replayMoveMessages(action: QueuedAction): Promise<ReplayRe
     await withReplayClient(accountId, client => {
       if (!isAcross) return moveChunks(client, chunk => moveWithinAccount(client, target, chunk, step))
       return withReplayClient(target.accountId, other =>
-        moveChunks(other, chunk => moveAcrossAccounts(client, other, target, chunk, step)),
+        moveChunks(other, chunk => replayCrossAccountMove(client, other, target, chunk, step)),
       )
     })
   } catch (error) {

@@ -43,13 +43,12 @@ export async function replayTagAction(action: QueuedAction, mail: ReplayTarget):
     return
   }
 
-  const { uid, uidValidity } = mail
+  const { uid, uidValidity, mailboxPath: path } = mail
   const identity = identityOfPid(db, mail.mailPid)
-  const folders = { sourcePath: mail.mailboxPath }
   const outcomes = await withReplayClient(mail.accountId, client =>
     isAdd
-      ? applyTagAddBatch(client, [uid], folders, tag, isGmail, { uidValidity })
-      : applyTagRemoveBatch(client, [{ uid, messageId: identity }], folders, tag, isGmail, { uidValidity }),
+      ? applyTagAddBatch(client, [uid], path, tag, isGmail, { uidValidity })
+      : applyTagRemoveBatch(client, [{ uid, messageId: identity }], path, tag, isGmail, { uidValidity }),
   )
   const outcome = outcomes.get(uid)
   if (!outcome) throw new Error('tag replay: no outcome reported')

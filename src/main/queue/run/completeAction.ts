@@ -1,8 +1,8 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { isOneOf, type QueuedAction, UID_REWRITING_ACTION_TYPES } from '../actionTypes.ts'
-import { failDependants, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
+import type { QueuedAction } from '../actionTypes.ts'
+import { cascadeDependencyFailure, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { rollBackEndedMoves, targetOfMove } from '../endings/moveRollback.ts'
 import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows } from '../MovedRowPlacement.ts'
@@ -12,7 +12,7 @@ import { narrowedTo } from '../payloads.ts'
 import { deleteAction } from '../queueRows.ts'
 import type { ReplayResult } from '../replay/replayResult.ts'
 import { sourceCopiesDeletePayload } from '../SourceCopyDeletes.ts'
-import { handOnInboundOverrides, handOver } from '../uidHandover.ts'
+import { handOver } from '../uidHandover.ts'
 import { type Placing, placeReplayedRows, recordArrivedHistory } from './placeReplayedRows.ts'
 
 /**
@@ -20,13 +20,13 @@ import { type Placing, placeReplayedRows, recordArrivedHistory } from './placeRe
  * leave the next one with numbers of another folder. Throws when that fails, and then nothing has changed. An action
  * that is done only in part keeps the rest of its mails. Resolves with the accounts to sync.
  */
-export async function completeAction(action: QueuedAction, result: ReplayResult): Promise<Set<number>> {
+export async function completeActionWithUidHandover(
+  action: QueuedAction,
+  result: ReplayResult,
+): Promise<Set<number>> {
   const changes = noRowChanges()
   const placing: Placing = { changes, arrivals: [], staleAccounts: new Set(result.staleAccounts) }
   db.transaction(() => {
-    const keepsUids =
-      action.action_type !== 'delete' && !isOneOf(UID_REWRITING_ACTION_TYPES, action.action_type)
-    if (keepsUids) handOnInboundOverrides(db, action)
     handOver(
       db,
       action,
@@ -81,7 +81,7 @@ function confirmSnooze(actionId: number): boolean {
 function giveUpLostMails(action: QueuedAction, pids: number[], changes: RowChanges): void {
   const target = targetOfMove(action)
   if (!target || pids.length === 0) return
-  const dragged = failDependants(action, pids, PREDECESSOR_RESOLVED, changes)
+  const dragged = cascadeDependencyFailure(action, pids, PREDECESSOR_RESOLVED, changes)
   rollBackEndedMoves(dragged.moves, dragged.handovers, changes)
   const ghosts = prepared<{ pid: number; mailboxId: string; uid: number }>(
     db,

@@ -1,4 +1,6 @@
+import { explainRefusal } from '#main/actions/move/refusalNotice.ts'
 import { describeImapRefusal, isMissingMessageError } from '#main/connections/imapErrors.ts'
+import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import { ImapAccountUnusableError } from '#main/connections/leaseErrors.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -24,7 +26,7 @@ import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
 export const MOVE_RESOLVED_EXTERNALLY = 'queued move resolved externally'
 
 /** Decides what becomes of a claimed action whose replay failed for another reason than the network. */
-export async function handleFailedReplay(action: QueuedAction, error: unknown): Promise<void> {
+export async function handleConflict(action: QueuedAction, error: unknown): Promise<void> {
   if (error instanceof UidGenerationChangedError) return endOnUidGenerationChange(action, error)
   if (error instanceof ImapAccountUnusableError && (await settleIfTargetUnavailable(action))) return
 
@@ -32,7 +34,13 @@ export async function handleFailedReplay(action: QueuedAction, error: unknown): 
   const refusal = describeImapRefusal(error)
   if (isMissingMessageError({ responseText: refusal }) && extractUidReplayTargets(action).length === 1)
     return endForMissingMail(action)
-  countFailure(action, [errorMessage(error), refusal].filter(Boolean).join(': '))
+  const message = [errorMessage(error), refusal].filter(Boolean).join(': ')
+  if (action.attempts < action.max_attempts) return leaveForNextRun(action, message)
+  giveUp(action, message)
+  // Between two accounts the source refuses the delete, and the target the rest.
+  const isDelete = error instanceof ImapCommandRejectedError && error.operation === 'delete'
+  const target = isDelete ? null : crossAccountTargetOf(action.payload, action.mail_account_id)
+  explainRefusal(target ?? action.mail_account_id, error)
 }
 
 /** Its numbers could name other mails now, so it is never sent (RFC 4549). */
@@ -62,14 +70,11 @@ async function endForMissingMail(action: QueuedAction): Promise<void> {
   requestAccountSync(otherAccount ?? action.mail_account_id)
 }
 
-function countFailure({ id, action_type, attempts, max_attempts }: QueuedAction, message: string): void {
-  if (attempts < max_attempts) {
-    prepared(db, `UPDATE pending_actions SET status = 'pending', last_error = ? WHERE id = ?`).run(
-      message,
-      id,
-    )
-    return
-  }
+function leaveForNextRun({ id }: QueuedAction, message: string): void {
+  prepared(db, `UPDATE pending_actions SET status = 'pending', last_error = ? WHERE id = ?`).run(message, id)
+}
+
+function giveUp({ id, action_type, attempts }: QueuedAction, message: string): void {
   failAction(db, id, message)
   console.warn(`[OfflineQueue] Action ${id} (${action_type}) failed after ${attempts} attempts: ${message}`)
   if (findSnoozeLinkedToAction(db, id)) broadcast('snooze-state-changed')

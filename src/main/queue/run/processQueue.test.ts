@@ -118,7 +118,7 @@ test('discarding the middle of a chain puts the row where the server has the mai
   const account = await newAccount()
   await account.receive('holds uid 1', { path: 'Archive' })
   const pid = await account.receive('a')
-  threadArrivingRow(db, account.id, { pid })
+  threadArrivingRow(db, account.id, pid)
   queueMove([pid], 'Archive')
   const flag = queueFlags('set_seen_bulk', [pid])
   queueMove([pid], 'Trash', { history_action_id: 'second' })
@@ -134,6 +134,21 @@ test('discarding the middle of a chain puts the row where the server has the mai
   assert.deepEqual(await discardAction(flag), { ok: true })
   assert.deepEqual(await drainQueue(), ['dependency: predecessor discarded'])
   assert.equal(db.prepare('SELECT 1 FROM thread_events WHERE mail_pid = ?').get(pid), undefined)
+  await account.assertRowsAgree()
+})
+
+test('a move behind a waiting flag knows the uid that the move before them left', async () => {
+  const account = await newAccount()
+  await account.receive('holds uid 1', { path: 'Archive' })
+  const pid = await account.receive('a')
+  queueMove([pid], 'Archive')
+  queueFlags('set_seen_bulk', [pid])
+  const second = queueMove([pid], 'Trash')
+  account.proxy.onCommand(/UID STORE/, { refuse: 'NO Never' })
+  await drainQueue()
+
+  assert.deepEqual(uidsKnownForFetch(db, account.id, 'Archive', [], 0), new Set([2]))
+  assert.deepEqual(await discardAction(second), { ok: true })
   await account.assertRowsAgree()
 })
 

@@ -29,8 +29,8 @@ import type { ReplayResult } from '../replay/replayResult.ts'
 import { onlineMoveTouches, requestQueueRunAfterUserWrite, userFlagWriteTouches } from '../UserFlagWrites.ts'
 import { bulkPayloadFault } from '../uidHandover.ts'
 import { actionsInProgress } from '../WorkInProgress.ts'
-import { completeAction } from './completeAction.ts'
-import { handleFailedReplay, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'
+import { completeActionWithUidHandover } from './completeAction.ts'
+import { handleConflict, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'
 import {
   convertMoveToReconciliation,
   markReconciliationUnresolved,
@@ -44,7 +44,7 @@ type Outcome = 'done' | 'not-done' | 'network-failure'
 
 let isRunning = false
 let needsRerun = false
-const accountsToSync = new Set<number>()
+const accountsToSyncAfterReplay = new Set<number>()
 /** Actions whose replay the run has given up on, and that is still going. A second one would copy the mails again. */
 const overdue = new Set<number>()
 
@@ -65,8 +65,8 @@ export async function processQueue(): Promise<number> {
     return await runActions()
   } finally {
     isRunning = false
-    for (const accountId of accountsToSync) requestAccountSync(accountId)
-    accountsToSync.clear()
+    for (const accountId of accountsToSyncAfterReplay) requestAccountSync(accountId)
+    accountsToSyncAfterReplay.clear()
     if (needsRerun) void guarded('[OfflineQueue] rerun failed:', processQueue)
   }
 }
@@ -158,7 +158,7 @@ async function runAction(action: QueuedAction): Promise<Outcome> {
     }
     const claimed = readAction(db, id)
     if (claimed)
-      await guarded(`[OfflineQueue] could not end action ${id}:`, () => handleFailedReplay(claimed, error))
+      await guarded(`[OfflineQueue] could not end action ${id}:`, () => handleConflict(claimed, error))
     return 'not-done'
   }
 }
@@ -166,17 +166,18 @@ async function runAction(action: QueuedAction): Promise<Outcome> {
 async function replayAndComplete(action: QueuedAction): Promise<Outcome> {
   const { id, mail_account_id: accountId } = action
   if (namesOldMailboxUids(action)) throw new MailboxSwitchedError(sourcePathAt(action.payload, 0))
-  const result = await replayInTime(action)
+  const result = await withReplayTimeout(action)
   if (result.lostPids.length > 0 && convertMoveToReconciliation(action, MOVE_RESOLVED_EXTERNALLY))
     return 'not-done'
-  for (const stale of await completeAction(action, result)) accountsToSync.add(stale)
+  for (const stale of await completeActionWithUidHandover(action, result))
+    accountsToSyncAfterReplay.add(stale)
   if (result.leftInSource.length > 0) needsRerun = true
   if (result.rest?.error) throw result.rest.error
 
   // The first success after the line was down: the account's sync has missed that time too.
   const backoff = BackoffManager.getState(accountId)
   if (backoff && backoff.consecutiveFailures > 0 && backoff.consecutiveSuccesses === 0)
-    accountsToSync.add(accountId)
+    accountsToSyncAfterReplay.add(accountId)
   BackoffManager.recordSuccess(accountId)
   if (!result.rest) return 'done'
   giveAttemptBack(id)
@@ -185,7 +186,7 @@ async function replayAndComplete(action: QueuedAction): Promise<Outcome> {
 }
 
 /** What a late replay delivers is dropped; the next try finds on the server what it did. */
-function replayInTime(action: QueuedAction): Promise<ReplayResult> {
+function withReplayTimeout(action: QueuedAction): Promise<ReplayResult> {
   const replay = replayAction(action)
   return withTimeout(replay, REPLAY_TIMEOUT_MS, () => {
     overdue.add(action.id)

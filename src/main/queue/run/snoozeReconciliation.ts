@@ -12,7 +12,7 @@ import { idOf, listIn, sourcePathAt } from '../payloads.ts'
 import { failAction, findSnoozeLinkedToAction, rewriteAction } from '../queueRows.ts'
 import { emptyReplayResult, type Landed } from '../replay/replayResult.ts'
 import { clearReplayUidOverridesForAction } from '../uidHandover.ts'
-import { completeAction } from './completeAction.ts'
+import { completeActionWithUidHandover } from './completeAction.ts'
 
 // When the move of a snoozed mail ends in doubt, a guess does harm either way. So the action becomes a check of
 // which folder holds the mail; only then is the snooze confirmed, moved after all, or taken back.
@@ -66,7 +66,8 @@ export async function resolveSnoozeReconciliation(
     const moved = mailPid
       ? [{ accountId, mailPid, mailboxPath: String(payload.target_mailbox_path), ...landed, source }]
       : []
-    await completeAction(action, { ...emptyReplayResult(), moved })
+    await completeActionWithUidHandover(action, { ...emptyReplayResult(), moved })
+    console.info(`[OfflineQueue] reconciliation ${id}: target confirmed, snooze settled`)
     return 'settled'
   }
   if (location.kind !== 'source-confirmed') {
@@ -82,9 +83,13 @@ export async function resolveSnoozeReconciliation(
       putBack(accountId, mailPid, originPath, inOrigin, changes)
     }
     await endAction(action, { reason: PREDECESSOR_DISCARDED, andThen })
+    console.info(`[OfflineQueue] reconciliation ${id}: origin confirmed, snooze compensated`)
     return 'settled'
   }
   moveAfterAll(action, mailPid, inOrigin)
+  console.info(
+    `[OfflineQueue] reconciliation ${id}: source confirmed at uid ${inOrigin.uid}, restored as a move`,
+  )
   return 'moves-again'
 }
 

@@ -16,9 +16,9 @@ import {
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
-import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import type { QueueItem } from '#main/queue/channels.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { findAccount } from '#pages/folders/folderTree.ts'
 import { counted, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
@@ -43,16 +43,20 @@ const KINDS: Record<string, [IconNode, MessageKey]> = {
   snooze_reconciliation: [AlarmClock, 'outboxPanel.changes.snooze'],
 }
 
+/** By `last_error`: what the user can do about it, where the text itself does not say so. */
+const ADVICE: [RegExp, MessageKey][] = [
+  [/^backup:restored/, 'outboxPanel.changes.restored'],
+  [/^reconciliation:/, 'outboxPanel.changes.snoozeUnsure'],
+  [/\[OVERQUOTA\]/, 'outboxPanel.changes.full'],
+  [/\[(NOPERM|READ-ONLY)\]|\(read-only folder\)/, 'outboxPanel.changes.readOnly'],
+]
+
 export function describeChange(change: QueueItem) {
   const [icon, title] = KINDS[change.action_type.replace(/_bulk$/, '')] ?? [
     RefreshCw,
     'outboxPanel.changes.other',
   ]
-  const {
-    mailPids,
-    target_mailbox_path: folder = '',
-    tag_name: tag = '',
-  } = parseRowJsonObject(change.payload)
+  const { mailPids, target_mailbox_path: folder = '', tag_name: tag = '' } = change.payload
   const count = Array.isArray(mailPids) ? mailPids.length : 0
   const detail = [
     count > 0 && counted('mailList.mails', count),
@@ -67,10 +71,13 @@ export function describeChange(change: QueueItem) {
   }
 }
 
-function problemOf({ status, last_error: error }: QueueItem): string | undefined {
+function problemOf({ status, last_error: error, mail_account_id, payload }: QueueItem): string | undefined {
+  if (isNonRetryableError(error)) return t('outboxPanel.changes.cannotRun', { error: String(error) })
+  const { problems } = useMailAccounts()
+  const signedOut = [mail_account_id, Number(payload.to_mail_account_id)].find(id => problems.value.has(id))
+  if (signedOut)
+    return t('outboxPanel.changes.signedOut', { account: accountDisplayName(findAccount(signedOut) ?? {}) })
   if (!error) return undefined
   if (status !== 'failed') return t('outboxPanel.changes.triesAgain', { error })
-  return t(isNonRetryableError(error) ? 'outboxPanel.changes.cannotRun' : 'outboxPanel.changes.failed', {
-    error,
-  })
+  return t(ADVICE.find(([pattern]) => pattern.test(error))?.[1] ?? 'outboxPanel.changes.failed', { error })
 }
