@@ -1,9 +1,10 @@
 import { originalAccountForSend } from '#main/compose/MailIdentityDAO.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { rememberLastUsedSender } from '#main/desktop/composeWindows/NewMailSender.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { SendOutcome } from './channels.ts'
+import { suggestFollowUp } from './followUpSuggestion.ts'
 import type { OutgoingMail } from './messageAssembly.ts'
 import { addToOutbox } from './outbox/OutboxDAO.ts'
 import { generateStableMessageId } from './outgoingAddresses.ts'
@@ -17,7 +18,12 @@ import { type SendResult, sendSMTPMail } from './sendSMTPMail.ts'
  */
 export async function sendMailOrQueue(request: SendRequest): Promise<SendOutcome> {
   const outcome = await sendOrQueueOnce(request)
-  if (outcome.ok) rememberLastUsedSender(request.mail_account_id, request.from)
+  if (!outcome.ok) return outcome
+  rememberLastUsedSender(request.mail_account_id, request.from)
+  if (!outcome.queued)
+    guarded('[send] could not suggest a follow-up:', () =>
+      suggestFollowUp(request, outcome.messageId, outcome.rejectedRecipients),
+    )
   return outcome
 }
 

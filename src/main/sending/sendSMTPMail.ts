@@ -73,7 +73,9 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
   }
   if (fresh.status !== 'ok') {
     const cause = fresh.status === 'paused' ? fresh.block.cause : 'reauth-required'
-    return { ok: false, error: smtpRefusalText(accountId, cause), refusal: { cause, gateWasNew: false } }
+    const error =
+      fresh.status === 'paused' ? smtpRefusalText(accountId, cause) : t('compose.send_.authExpired')
+    return { ok: false, error, refusal: { cause, gateWasNew: false } }
   }
 
   const crypto = normalizeSendCryptoOptions(mail.pgpOptions)

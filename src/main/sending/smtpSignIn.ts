@@ -9,6 +9,7 @@ import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import { mailTlsReady } from '#main/connections/MailTlsOptions.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -87,12 +88,26 @@ export async function deliverRawMessage(
   const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTlsReady()])
   const options = smtpTransportOptionsFromCreds(credentials)
   const transport = createTransport(upgrade ? { ...options, requireTLS: true, ignoreTLS: false } : options)
+  let isHandedOver = false
+  // The message is read only after the server has asked for it.
+  transport.use('stream', (mail, done) => {
+    mail.message.processFunc(bytes => bytes.once('end', () => (isHandedOver = true)))
+    done()
+  })
   try {
     const send = () => transport.sendMail({ raw: message.raw, envelope: message.envelope })
     return rejectedRecipientsOf(await withSmtpSignIn(accountId, credentials, send, !upgrade))
+  } catch (error) {
+    if (isHandedOver && isNetworkError(error)) Object.assign(error as Error, { answerWasLost: true })
+    throw error
   } finally {
     transport.close()
   }
+}
+
+/** The line broke after the whole message had left, so nobody knows whether the server took it. */
+export function mayHaveBeenDelivered(error: unknown): boolean {
+  return fieldsOf(error).answerWasLost === true
 }
 
 /** A refused password pauses the account, so that it is not tried until the provider locks it. */

@@ -1,9 +1,9 @@
-import { getAllOwnAddresses } from '#main/compose/OwnAddresses.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { RejectedRecipient } from '../channels.ts'
+import { suggestFollowUp } from '../followUpSuggestion.ts'
 import { describeRejectedRecipients } from '../shared/rejectedRecipients.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
@@ -31,13 +31,14 @@ export function announceDelivery(
       message: t('outboxPanel.toast.sentMessage', { subject }),
     })
   }
-  broadcast('followup-suggest-after-send', {
+  const mail = {
     mail_account_id: row.mail_account_id,
-    message_id: messageId,
-    thread_id: '',
     subject: row.subject ?? '',
-    recipients: collectFollowUpRecipients(row, rejected),
-  })
+    to: row.to_addresses,
+    cc: row.cc_addresses ?? [],
+    bcc: row.bcc_addresses ?? [],
+  }
+  suggestFollowUp(mail, messageId, rejected)
 }
 
 export function announceFailure(row: OutboxRow, error: string): void {
@@ -57,15 +58,6 @@ export function announceFailure(row: OutboxRow, error: string): void {
 
 export function announcePause(message: string): void {
   broadcast('show-toast', { type: 'error', title: t('outboxPanel.toast.smtpPausedTitle'), message })
-}
-
-/** Whose reply the user may wait for: neither their own copy nor somebody who never got the mail. */
-function collectFollowUpRecipients(row: OutboxRow, rejected: RejectedRecipient[]): string[] {
-  const leftOut = new Set([...getAllOwnAddresses(), ...rejected.map(({ address }) => address.toLowerCase())])
-  const all = [...row.to_addresses, ...(row.cc_addresses ?? []), ...(row.bcc_addresses ?? [])]
-  return [...new Set(all.map(address => address.trim().toLowerCase()))].filter(
-    address => address && !leftOut.has(address),
-  )
 }
 
 function subjectOf(row: OutboxRow): string {

@@ -29,7 +29,7 @@ after(world.close)
 const event = {} as RequestEvent
 const states = () => getOutboxItems().map(({ status, attempts }) => `${status} ${attempts}`)
 
-test('wherever the line is cut, the mail waits without cost and then leaves once, with its files', async t => {
+test('wherever the line is cut, the mail waits and then leaves once, with its files', async t => {
   const account = await addSendingAccount(world, t)
   const files = [userFile('same.txt', 'first file'), userFile('same.txt', 'a second, secret file')]
   const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Draft' }, null)
@@ -44,12 +44,16 @@ test('wherever the line is cut, the mail waits without cost and then leaves once
   assert.deepEqual(findSecrets(world.database.folder, { file: Buffer.from('a second, secret file') }), [])
   const messageId = getOutboxItems()[0]!.message_id
 
-  for (const step of [/^AUTH/, /^MAIL FROM/, /^RCPT TO/, /^DATA/, /^Subject/, /^\.\s*$/]) {
+  for (const step of [/^AUTH/, /^MAIL FROM/, /^RCPT TO/, /^DATA/]) {
     account.line.onCommand(step, { cut: 'before' }, 1)
     BackoffManager.clearBackoff(account.id)
     assert.equal(await processOutbox(), 0, String(step))
     assert.deepEqual(states(), ['pending 0'], String(step))
   }
+  // Here the whole message has left, and the app cannot tell that the server lacks its end.
+  account.line.onCommand(/^\.\s*$/, { cut: 'before' }, 1)
+  BackoffManager.clearBackoff(account.id)
+  assert.deepEqual([await processOutbox(), states()], [0, ['pending 1']])
   BackoffManager.clearBackoff(account.id)
   assert.deepEqual(await Promise.all([processOutbox(), processOutbox()]), [1, 0])
 
@@ -63,6 +67,19 @@ test('wherever the line is cut, the mail waits without cost and then leaves once
   await account.settled()
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
   await until(async () => (await sourcesOnServer(account, 'Drafts')).length === 0)
+})
+
+test('a server that takes a mail and never says so does not get it without end', async t => {
+  const account = await addSendingAccount(world, t)
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' })
+  const id = addToOutbox(account.mail())
+  for (const _ of [1, 2, 3, 4, 5]) {
+    BackoffManager.clearBackoff(account.id)
+    await processOutbox()
+  }
+  assert.deepEqual([states(), account.smtp.received.length], [['failed 3'], 3])
+  assert.match(getOutboxItems()[0]!.last_error!, /may or may not have reached/)
+  outboxRequests['outbox:delete'](event, id)
 })
 
 test('three refusals fail a mail for good, until the user tries again', async t => {

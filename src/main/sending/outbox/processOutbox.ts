@@ -13,6 +13,7 @@ import { generateStableMessageId } from '../outgoingAddresses.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
 import { type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
+import { mayHaveBeenDelivered } from '../smtpSignIn.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
   broadcastOutboxStatus,
@@ -94,7 +95,9 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'offline' | 'kept'
       : sendSMTPMail(mail))
   } catch (error) {
     if (!isNetworkError(error)) return fail(row, errorMessage(error), false)
-    db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })
+    // A server that takes the mail and never says so must not get it without end.
+    if (mayHaveBeenDelivered(error)) fail(row, t('outboxPanel.error.interrupted'), false)
+    else db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })
     BackoffManager.recordFailure(row.mail_account_id, errorMessage(error))
     return 'offline'
   }
