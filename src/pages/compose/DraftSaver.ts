@@ -50,6 +50,11 @@ export class DraftSaver {
     return this.#changes !== this.#savedChanges
   }
 
+  /** Nothing was changed since the window opened. */
+  get isUntouched(): boolean {
+    return this.#changes === 0
+  }
+
   changed(): void {
     this.#changes++
     const extraMs = this.#length / CHARACTERS_PER_EXTRA_MS

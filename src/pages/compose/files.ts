@@ -27,7 +27,7 @@ export const sizeProblem = computed(() => {
   return total > limit() ? tooLarge(total) : ''
 })
 
-export const isResizable = ({ filename }: AttachedFile): boolean => /\.(jpe?g|png|webp)$/i.test(filename)
+export const isResizable = ({ filename }: AttachedFile): boolean => /\.(jpe?g|png)$/i.test(filename)
 
 export function attach(files: readonly StoredFile[]): void {
   for (const { filePath, filename, size } of files) {
@@ -61,14 +61,15 @@ async function storedFileOf(file: File): Promise<StoredFile | undefined> {
   return (await window.windowAPI.saveDroppedFiles([{ name, size, base64Content: await base64Of(file) }]))[0]
 }
 
-export function attachFilesOfMail(pid: number, embeddedCids: readonly string[]): Promise<void> {
+/** Without the pictures that stand in its text. Tells the user when some cannot be had. */
+export function filesOfMail(pid: number, embeddedCids: readonly string[]): Promise<StoredFile[]> {
   return whileWorking(async () => {
     const exported = await window.attachmentAPI.exportMailAttachmentsToTemp(pid).catch(() => null)
     const files = exported?.files ?? []
     for (const { filePath } of files) usedPaths.add(filePath)
-    attach(files.filter(({ cid }) => !cid || !embeddedCids.includes(cidKey(cid))))
     if (exported?.status !== 'ok' && exported?.status !== 'none')
       useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
+    return files.filter(({ cid }) => !cid || !embeddedCids.includes(cidKey(cid)))
   })
 }
 
@@ -109,10 +110,10 @@ export function releaseTemporaryFiles(): void {
   if (usedPaths.size > 0) void window.windowAPI.cleanupComposeTempFiles([...usedPaths])
 }
 
-async function whileWorking(work: () => Promise<void>): Promise<void> {
+async function whileWorking<T>(work: () => Promise<T>): Promise<T> {
   pendingFileWork.value++
   try {
-    await work()
+    return await work()
   } finally {
     pendingFileWork.value--
   }

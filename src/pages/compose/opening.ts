@@ -2,11 +2,13 @@ import { watch } from 'vue'
 import type { ComposePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
 import type { Editor } from '#pages/editor/RichEditor.vue'
+import { t } from '#pages/i18n.ts'
 import { editor, mail, origin, phase } from './composition.ts'
 import { draft } from './draft.ts'
-import { attach, attachFilesOfMail } from './files.ts'
-import { prefillFor } from './prefill.ts'
+import { attach, filesOfMail } from './files.ts'
+import { type Prefill, prefillFor } from './prefill.ts'
 import { identityOf, loadSenders, offeredSenders } from './senders.ts'
 import { loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
 
@@ -27,8 +29,7 @@ export async function openMail(editorReady: Promise<Editor>): Promise<void> {
   draft.pid = prefill.draftPid ?? null
   phase.value = 'writing'
 
-  watch(changeableState, () => draft.changed())
-  if (prefill.filesOf) void attachFilesOfMail(prefill.filesOf.pid, prefill.filesOf.embeddedCids)
+  watchChanges(prefill.filesOf)
   if (payload.type === 'new' || payload.type === 'mailto') {
     followsRecipient = useSetting(composeSettings.senderMode).value === 'by-recipient'
     watch(() => mail.to[0]?.address, takeSenderKnownTo, { immediate: true })
@@ -38,6 +39,21 @@ export async function openMail(editorReady: Promise<Editor>): Promise<void> {
     draft.changed()
     void draft.save()
   }
+  if ('prefillReason' in payload && payload.prefillReason)
+    useToast().add({ type: 'info', message: t(`compose.window.${payload.prefillReason}`), timeoutMs: 0 })
+}
+
+/** The files of a forwarded mail come late, but they belong to the start: they alone make no draft. */
+function watchChanges(filesOf: Prefill['filesOf']): void {
+  let start = changeableState()
+  watch(changeableState, state => {
+    if (state !== start || !draft.isUntouched) draft.changed()
+  })
+  if (!filesOf) return
+  void filesOfMail(filesOf.pid, filesOf.embeddedCids).then(files => {
+    attach(files)
+    start = changeableState()
+  })
 }
 
 /** Without the files' paths, which a save changes. */

@@ -170,7 +170,7 @@ function fromOutbox(payload: EditOutboxPayload): Prefill {
   const [to, cc, bcc, replyTo] = [payload.to, payload.cc, payload.bcc, payload.replyTo].map(list =>
     list
       .map(parseFromHeader)
-      .map(({ address, name }) => ({ address, name: name || recipientNames[address] || '' })),
+      .map(({ address, name }) => ({ address, name: name || recipientNames[address.toLowerCase()] || '' })),
   )
   const from = senderWith(parseFromHeader(payload.from).address, payload.mailAccountId)
   return {

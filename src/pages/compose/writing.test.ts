@@ -151,6 +151,33 @@ test('a forward carries the files, and a refused recipient is named', async () =
   await shows('refused these recipients: nobody@example.org')
 })
 
+test('a forward that nobody touched leaves no draft', async () => {
+  const window = await open({ type: 'forward', mailPid })
+  await window.sees('button', 'Remove Maße.txt')
+  await window.close()
+  await closed()
+  assert.deepEqual(await mailsIn('drafts'), [])
+})
+
+test('the application menu undoes and redoes in the text and in a field', async () => {
+  const window = await open({ type: 'new', to: ['zoe@example.org'] })
+  for (const shown of [`document.querySelector('.subject').value`, `${TEXT}.textContent`]) {
+    await window.type('Again')
+    for (const [command, text] of [
+      ['Undo Ctrl+Z', ''],
+      ['Redo Ctrl+Y', 'Again'],
+    ]) {
+      await window.press('F10')
+      await window.click('menuitem', 'Edit')
+      await window.click('menuitem', command!)
+      await window.until(`${shown} === '${text}'`)
+    }
+    await window.press('Tab')
+  }
+  await send(window)
+  await shows('Follow up')
+})
+
 test('signature, snippet, template and a corrected word go into a new mail', async () => {
   await inMain(`(async () => {
     const [{ id }] = await emailAPI.loadMailAccountsFromDB()
@@ -306,7 +333,7 @@ test('a mail that the server puts off waits in the outbox, and leaves on a retry
   await eventually(() => smtp.received.length === sent + 1, 'it is sent')
 })
 
-test('a snippet and an alias are made in the settings', async () => {
+test('a snippet and an alias are made in the settings, and leaving asks for what is not saved', async () => {
   await inMain(`windowAPI.openSettingsWindow('snippets')`)
   const settings = await app.window('#/settings')
   await settings.click('button', 'New snippet')
@@ -318,7 +345,19 @@ test('a snippet and an alias are made in the settings', async () => {
   await settings.click('button', 'Save')
   await settings.until(`document.body.innerText.includes('Another snippet has this keyword')`)
   await settings.fill('Keyword', 'bye')
-  await settings.click('button', 'Save')
+  const answer = async (label: string) => {
+    await settings.until(`document.querySelector('dialog[open]')`)
+    await settings.evaluate(
+      `[...document.querySelectorAll('dialog button')].find(({ innerText }) => innerText === '${label}').click()`,
+    )
+    await settings.until(`!document.querySelector('dialog[open]')`)
+  }
+  await settings.close()
+  await answer('Cancel')
+  await settings.click('button', 'Templates')
+  await answer('Save')
+  await settings.until(`document.body.innerText.includes('New template')`)
+  await settings.click('button', 'Snippets')
   await settings.until(`document.body.innerText.includes('/bye')`)
   assert.match(
     await inMain(`snippetAPI.findByTrigger('bye').then(({ content_html }) => content_html)`),

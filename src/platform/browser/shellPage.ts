@@ -18,6 +18,18 @@ const EDIT_COMMANDS = {
   delete: 'delete',
 }
 
+const COMMAND_MODIFIER = process.platform === 'darwin' ? 4 : 2
+const SHIFT_MODIFIER = 8
+
+/**
+ * An editor with a history of its own hears of these only by their keys: the browser drops the
+ * command while its own history has no such step.
+ */
+const HISTORY_KEYS: Partial<Record<keyof typeof EDIT_COMMANDS, object>> = {
+  undo: { key: 'z', code: 'KeyZ', modifiers: COMMAND_MODIFIER },
+  redo: { key: 'Z', code: 'KeyZ', modifiers: COMMAND_MODIFIER | SHIFT_MODIFIER },
+}
+
 /** Address of documents that the main process wrote. It belongs to no other page, so it shares no storage. */
 const WRITTEN_ORIGIN = 'https://document.pendravell.invalid/'
 
@@ -177,8 +189,10 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
 
   edit(command: keyof typeof EDIT_COMMANDS): void {
     this.#use(async target => {
-      await target.call('Input.dispatchKeyEvent', { type: 'keyDown', commands: [EDIT_COMMANDS[command]] })
-      await target.call('Input.dispatchKeyEvent', { type: 'keyUp' })
+      const key = HISTORY_KEYS[command]
+      const commands = [EDIT_COMMANDS[command]]
+      await target.call('Input.dispatchKeyEvent', { type: 'keyDown', ...key, commands })
+      await target.call('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
     })
   }
 

@@ -4,6 +4,7 @@ import type { ReceiptMode } from '#main/sending/channels.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import { roleOf } from '#pages/mailCommands/target.ts'
 import { senderOf } from '../people.ts'
 import { shortTime } from '../times.ts'
 import type { NoticeSource } from './notice.ts'
@@ -49,21 +50,23 @@ export const receiptRequestNotice: NoticeSource = ({ mail }) => {
 
 /** The receipts that came back for a mail of the user. */
 export const receiptsNotice: NoticeSource = ({ mail }) => {
-  const { data: receipts } = useQuery(
-    async () => {
-      const { has_read_receipt, message_id, mail_account_id } = mail.value
-      return has_read_receipt ? window.emailAPI.getReadReceiptsForMessage(message_id, mail_account_id) : []
-    },
-    { initial: [] },
-  )
+  const { data: receipts } = useQuery(async () => {
+    const { has_read_receipt, message_id, mail_account_id } = mail.value
+    // A receipt that was stored before the sent mail has left no mark on it.
+    const isRead =
+      has_read_receipt ||
+      (roleOf(mail.value) === 'sent' &&
+        (await window.emailAPI.getReadReceiptStatus(message_id, mail_account_id)).hasBeenRead)
+    return isRead ? window.emailAPI.getReadReceiptsForMessage(message_id, mail_account_id) : null
+  })
   return () => {
-    if (!mail.value.has_read_receipt) return null
+    if (!mail.value.has_read_receipt && !receipts.value) return null
     return {
       icon: CheckCheck,
       tone: 'success',
       label: t('reading.receipt.readLabel'),
       text: t('reading.receipt.read'),
-      details: receipts.value.map(receipt => `${senderOf(receipt).name} · ${shortTime(receipt.date)}`),
+      details: receipts.value?.map(receipt => `${senderOf(receipt).name} · ${shortTime(receipt.date)}`),
       isQuiet: true,
     }
   }
