@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { startApp } from '#test/app.ts'
 import { median, reportRatio } from '#test/bench.ts'
 import { manyContactsCsv } from '#test/contacts.ts'
+import { eventually } from '#test/pages/hands.ts'
 
 const ROUNDS = 15
 const USABLE_MS = 200
@@ -14,7 +15,10 @@ async function measure(count: number) {
     const filePath = join(app.profile, 'book.csv')
     writeFileSync(filePath, manyContactsCsv(count))
     const main = await app.window()
-    await main.until('window.contactAPI?.count().then(() => true, () => false)')
+    await eventually(
+      () => main.evaluate('contactAPI.count().then(() => true)').catch(() => false),
+      'the database',
+    )
     await main.evaluate(
       `window.timeOf = async work => { const start = performance.now(); await work(); return performance.now() - start }`,
     )

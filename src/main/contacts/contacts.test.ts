@@ -120,6 +120,12 @@ test('the table searches, filters and sorts, and shows a change at once', async 
   assert.deepEqual(await listed({ q: 'adam' }), ['Adam'])
 })
 
+test('a search finds every form of the i, however it is typed', async () => {
+  const names = ['Yilmaz', 'Yılmaz', 'YİLMAZ', 'Yi\u0307lmaz']
+  for (const [n, name] of [...names, 'Yïlmaz'].entries()) createContact({ email: `${n}@a.org`, name })
+  for (const q of names) assert.equal(await ask('contacts:count', { q }), names.length, q)
+})
+
 test('a block covers every address of a contact, and a pattern outlasts it', async () => {
   createContact({ email: 'a@spam.org', additional_emails: other('a@home.org') })
   for (const [at, from] of ['a@spam.org', 'a@home.org', 'b@sub.spam.org', 'c@home.org'].entries())

@@ -3,6 +3,7 @@ import { ensureTriggers, storedSql } from '#main/schema/schemaProbes.ts'
 import {
   attachmentsFTSConfig,
   contactsFTSConfig,
+  contactTrigramsConfig,
   FTS_TOKENIZER,
   type FTSConfig,
   indexedValues,
@@ -23,7 +24,7 @@ export function initializeAllIndexes(
   { deferRebuild = [] }: { deferRebuild?: readonly FTSConfig['entityType'][] } = {},
 ): FTSConfig['entityType'][] {
   const deferred: FTSConfig['entityType'][] = []
-  for (const config of [mailsFTSConfig, contactsFTSConfig, attachmentsFTSConfig]) {
+  for (const config of [mailsFTSConfig, contactsFTSConfig, contactTrigramsConfig, attachmentsFTSConfig]) {
     try {
       createIndex(db, config)
       createTriggers(db, config)
@@ -39,9 +40,9 @@ export function initializeAllIndexes(
 
 /** True when the index was created, or created anew because its definition has changed; it is empty then. */
 export function createIndex(db: Connection, config: FTSConfig): boolean {
-  const { ftsTableName, rowIdColumn, columns } = config
+  const { ftsTableName, rowIdColumn, columns, tokenizer = FTS_TOKENIZER } = config
   const sql = `CREATE VIRTUAL TABLE ${ftsTableName} USING fts5(${columns.map(column => column.name).join(', ')},
-    content='${contentTarget(config)}', content_rowid='${rowIdColumn}', tokenize='${FTS_TOKENIZER}')`
+    content='${contentTarget(config)}', content_rowid='${rowIdColumn}', tokenize='${tokenizer}')`
   const stored = storedSql(db, ftsTableName)
   if (stored !== '' && stored !== sql) dropFtsTableCompletely(db, config)
   ensureContentView(db, config)

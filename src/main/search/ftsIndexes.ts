@@ -14,6 +14,7 @@ export interface FTSConfig {
   rowIdColumn: string
   entityType: 'mail' | 'contact' | 'attachment'
   columns: readonly FTSColumnConfig[]
+  tokenizer?: string
 }
 
 export const FTS_TOKENIZER = 'unicode61 remove_diacritics 2'
@@ -59,6 +60,13 @@ export const contactsFTSConfig: FTSConfig = {
     { name: 'phone_private', weight: 1 },
     { name: 'email_search_text', weight: 3 },
   ],
+}
+
+/** For the contacts table, which also finds a text inside a word. */
+export const contactTrigramsConfig: FTSConfig = {
+  ...contactsFTSConfig,
+  ftsTableName: 'contact_trigrams_fts',
+  tokenizer: 'trigram remove_diacritics 1',
 }
 
 export const attachmentsFTSConfig: FTSConfig = {

@@ -5,7 +5,12 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { showContactCard } from '#pages/contacts/contactActions.ts'
 import { t } from '#pages/i18n.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
-import { copyAttachment, openAttachment, saveAttachments } from './attachments/attachmentActions.ts'
+import {
+  copyAttachment,
+  openAttachment,
+  saveAttachments,
+  tellSaved,
+} from './attachments/attachmentActions.ts'
 import { contentIdOf } from './frame/inlinePictures.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 import { openMailLink } from './links.ts'
@@ -90,5 +95,5 @@ async function savePicture(pid: number, picture: HTMLImageElement, mode: SaveMod
   const result = await window.attachmentAPI.saveMailBodyImage(picture.src, mode)
   if (result.status === 'error') useToast().error(t('reading.files.saveFailed'))
   else if (result.status === 'ok')
-    useToast().success(t('reading.files.savedOne', { name: result.savedName, folder: result.dir }))
+    tellSaved(t('reading.files.savedOne', { name: result.savedName, folder: result.dir }), result.dir)
 }

@@ -9,7 +9,7 @@ import {
   PRIMARY_EMAIL_SQL,
 } from '../store/contactSql.ts'
 import { contactListWhere } from './listQuery.ts'
-import { contactSearchWords, containsWordSql, TEXT_FIELDS } from './searchCondition.ts'
+import { contactSearchWords, containsWordsSql, type SqlValues, TEXT_FIELDS } from './searchCondition.ts'
 
 const UI = { lane: 'ui' } as const
 const DEFAULT_PAGE_SIZE = 25
@@ -91,17 +91,18 @@ export async function searchContactsRanked(
 ): Promise<Contact[]> {
   const words = contactSearchWords(term)
   if (words.length === 0) return []
+  const values: SqlValues = {}
   const candidateSql = `
     SELECT c.id, c.name, c.company, c.contact_group, c.email_search_text, c.email_count_from, c.last_email_date,
       sum(e.sent_count) AS sent_count, max(e.last_sent_at) AS last_sent_at
     FROM contacts c LEFT JOIN contact_emails e ON e.contact_id = c.id
-    WHERE ${IS_LIVE_SQL} AND ${words.map((_, index) => containsWordSql(TEXT_FIELDS, `@word${index}`)).join(' AND ')}
+    WHERE ${IS_LIVE_SQL} AND ${containsWordsSql(TEXT_FIELDS, words, values)}
     GROUP BY c.id`
   const { purpose, locale } = options ?? {}
   const rows = await dbAsync.rankedContacts(
     {
       candidateSql,
-      tokens: [Object.fromEntries(words.map((word, index) => [`word${index}`, word]))],
+      tokens: [values],
       rowSql: CONTACT_ROWS_BY_IDS_SQL,
       term,
       limit: Math.max(1, Math.min(MAX_SEARCH_LIMIT, Math.floor(Number(limit)) || DEFAULT_SEARCH_LIMIT)),

@@ -7,6 +7,8 @@ export const TEXT_FIELDS = ['name', 'email_search_text', 'company', 'contact_gro
 
 /** What a phone number may hold besides digits; the last four are the no-break and typographic forms. */
 const PHONE_SEPARATORS = [...' \t+()-/.\u00a0\u202f\u2011\u2013']
+/** More would narrow nothing further. */
+const MAX_TRIGRAMS = 12
 const MIN_SEARCH_DIGITS = 3
 const MIN_NATIONAL_DIGITS = 6
 
@@ -16,31 +18,51 @@ export function contactSearchWords(query: unknown): string[] {
 }
 
 /**
- * Whether the fields of `contacts c` hold a word, which is bound under `parameter`. No word holds a line feed, so
- * none matches across two fields. `zv_lower` leaves SQLite for every row; a text that has as many bytes as characters
- * is ASCII, which SQLite folds by itself.
+ * Whether the fields of `contacts c` hold every word. No word holds a line feed, so none matches across two fields.
+ * `zv_lower` leaves SQLite for every row; a text that has as many bytes as characters is ASCII, which SQLite folds by
+ * itself.
  */
-export function containsWordSql(fields: readonly string[], parameter: string): string {
+export function containsWordsSql(fields: readonly string[], words: string[], values: SqlValues): string {
   const text = `concat_ws(char(10), ${fields.map(field => `c.${field}`)})`
-  return `(instr(lower(${text}), ${parameter}) > 0
-    OR (length(${text}) < octet_length(${text}) AND instr(zv_lower(${text}), ${parameter}) > 0))`
+  const tests = words.map((word, index) => {
+    values[`search_word_${index}`] = word
+    return `(instr(lower(${text}), @search_word_${index}) > 0
+      OR (length(${text}) < octet_length(${text}) AND instr(zv_lower(${text}), @search_word_${index}) > 0))`
+  })
+  const trigrams = words.flatMap(trigramQueries).slice(0, MAX_TRIGRAMS).join(' AND ')
+  if (!trigrams) return tests.join(' AND ')
+  values.search_trigrams = trigrams
+  return ['c.id IN (SELECT rowid FROM contact_trigrams_fts(@search_trigrams))', ...tests].join(' AND ')
+}
+
+/**
+ * What the index must hold for a contact that has the word. It folds case in its own way, so it is asked only for
+ * ASCII, and for the Turkish forms of each i.
+ */
+function trigramQueries(word: string): string[] {
+  const spellings = (text: string): string[] =>
+    text
+      ? [...(text[0] === 'i' ? 'iıİ' : text[0]!)].flatMap(first =>
+          spellings(text.slice(1)).map(rest => first + rest),
+        )
+      : ['']
+  return [...word.matchAll(/(?=([!#-~]{3}))/g)].map(
+    ([, trigram]) => `("${spellings(trigram!).join('" OR "')}")`,
+  )
 }
 
 /** Every word occurs somewhere in the contact, or the text is one of its numbers in another notation. */
 export function searchCondition(query: unknown, values: SqlValues): string | null {
   const words = typeof query === 'string' ? contactSearchWords(query) : []
   if (words.length === 0) return null
-  const wordTests = words.map((word, index) => {
-    values[`search_word_${index}`] = word
-    return containsWordSql([...TEXT_FIELDS, ...PHONE_FIELDS], `@search_word_${index}`)
-  })
+  const hasWords = containsWordsSql([...TEXT_FIELDS, ...PHONE_FIELDS], words, values)
   const digits = phoneSearchDigits(String(query).trim())
-  if (!digits) return wordTests.join(' AND ')
+  if (!digits) return hasWords
   values.search_phone_digits = digits
   const phoneTests = PHONE_FIELDS.map(
     field => `(c.${field} IS NOT NULL AND instr(${phoneDigitsSql(`c.${field}`)}, @search_phone_digits) > 0)`,
   )
-  return [`(${wordTests.join(' AND ')})`, ...phoneTests].join(' OR ')
+  return [`(${hasWords})`, ...phoneTests].join(' OR ')
 }
 
 /** The digits that the national and the international form of a number share. */

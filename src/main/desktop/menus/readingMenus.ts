@@ -68,6 +68,7 @@ function showMailTextMenu(page: Page, click: MailTextClick): Promise<MailTextCho
     selected.trim() !== '' && copying(t('mailBodyContextMenu.copy'), selected),
     {
       label: t('mailBodyContextMenu.copyFullMessage'),
+      enabled: Boolean(click.copyHtml || wholeText),
       click: () => clipboard.writeHTML(textOf(click.copyHtml), wholeText),
     },
     { ...copying(t('mailBodyContextMenu.copyFullMessagePlaintext'), wholeText), enabled: wholeText !== '' },

@@ -19,7 +19,11 @@ interface Sender {
 export function senderEntries(context: MessageMenuContext): MenuItems {
   const senders = context.request.canBlock ? sendersOf(context) : []
   const [first] = senders
-  if (!first) return [createRuleForSelection(context)]
+  if (!first)
+    return [
+      { ...entry('blockContact', 'block-contact', () => {}), enabled: false },
+      createRuleForSelection(context),
+    ]
   const blocks = !senders.every(({ email }) => isEmailBlocked(email))
   const groups = !getContactByEmail(first.email)?.preferences.groupBySender
   return [

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
+import { getContactEmailsWithGroupBySender } from '#main/contacts/store/ContactDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getTotalUnreadCount } from '#main/desktop/badge/badgeCount.ts'
 import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
@@ -77,6 +78,19 @@ test('an action on unloaded mails of a sender waits for a yes; a closed window i
   assert.equal(await pinWith(id => answer(event, false, id)), false)
   assert.equal(await pinWith(() => page.emit('destroyed')), false)
   assert.equal(await pinWith(id => answer(event, true, id)), true)
+})
+
+test('a sender is blocked, unblocked and grouped from the menu', async () => {
+  const { selection, choose } = await selected()
+  const request = { selectionDetails: selection, canBlock: true }
+  const isMarked = () => getMailForMailPid(selection[0]!.pid)?.is_from_blocked_sender
+  await choose(request, 'Block sender')
+  assert.ok(isMarked())
+  await choose(request, 'Unblock sender')
+  assert.ok(!isMarked())
+  world.database.settings.set('appSettings.mailList.groupingMode', 'hybrid')
+  await choose(request, 'Group by this sender')
+  assert.deepEqual(getContactEmailsWithGroupBySender(), ['bob@example.org'])
 })
 
 test('a tag on one of two rows goes to both, and then comes off both', async () => {

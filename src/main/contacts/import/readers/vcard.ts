@@ -32,7 +32,10 @@ export async function* readVcfCards(filePath: string, facts: FileFacts): AsyncGe
 
 export function parseVcfString(text: string): SourceRow[] {
   const take = createCardReader({ photosSkipped: 0 })
-  return text.split(/\r?\n/).map(take).filter(card => card !== null)
+  return text
+    .split(/\r?\n/)
+    .map(take)
+    .filter(card => card !== null)
 }
 
 /** Takes one physical line after the other, and returns the card that a line ends. */
