@@ -69,13 +69,13 @@ export function createPki() {
         `pkcs12 -export -in ${cert} -inkey ${key} -passout pass:${password} ${options}`.trim(),
       ).toString('base64'),
     /** As PEM. */
-    crl(issuer: Holder, revoked: Holder[] = []): Buffer {
+    crl(issuer: Holder, revoked: Holder[] = [], { extension = '', args = '' } = {}): Buffer {
       const config = file(
-        `[ca]\ndefault_ca = own\n[own]\ndatabase = ${file('')}\ndefault_md = sha256\ndefault_crl_days = 2\n`,
+        `[ca]\ndefault_ca = own\n[own]\ndatabase = ${file('')}\ndefault_md = sha256\ndefault_crl_days = 2\ncrl_extensions = list\n[list]\n${extension}\n`,
       )
       const ca = `ca -config ${config} -cert ${issuer.cert} -keyfile ${issuer.key}`
       for (const { cert } of revoked) openssl(`${ca} -revoke ${cert} -crl_reason keyCompromise`)
-      return openssl(`${ca} -gencrl`)
+      return openssl(`${ca} -gencrl ${args}`.trim())
     },
     remove: () => rmSync(folder, { recursive: true, force: true }),
   }

@@ -5,12 +5,13 @@ import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
-import { mailFrom, NOBODY, receive, textPart } from '#test/cryptoMail.ts'
+import { FILE, filePart, mailFrom, mixed, NOBODY, receive, textPart } from '#test/cryptoMail.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
 import { buildAutocryptField, parseAutocryptHeader } from './autocrypt/AutocryptParser.ts'
 import { listPeersByEmails } from './autocrypt/AutocryptPeerDAO.ts'
+import { extractInnerAttachment, listInnerAttachments } from './EncryptedInnerParts.ts'
 import { exportAllKeys } from './keys/keyExport.ts'
 import { importKey } from './keys/keyImport.ts'
 import { keyRequests } from './keys/keyRequests.ts'
@@ -26,12 +27,12 @@ const account = await world.addAccount()
 async function announce(
   address: string,
   fingerprint: string,
-  { date = '1 Jan 2026', from = address, path = 'INBOX', times = 1 } = {},
+  { date = '1 Jan 2026', from = address, path = 'INBOX', times = 1, fields = '' } = {},
 ) {
   const field = await buildAutocryptField('Autocrypt', address, gpg.publicKey(fingerprint))
   await receive(
     account,
-    mailFrom(from, `Date: ${date} 00:00 +0000\r\n${`${field}\r\n`.repeat(times)}${textPart('Hi')}`),
+    mailFrom(from, `${fields}Date: ${date} 00:00 +0000\r\n${`${field}\r\n`.repeat(times)}${textPart('Hi')}`),
     path,
   )
 }
@@ -76,6 +77,7 @@ test('no private key or passphrase is readable in the profile or in an answer; a
 
 test('damaged keys are refused with an error', async () => {
   const armored = gpg.publicKey(gpg.createKey('damaged@example.org'))
+  const names = Buffer.alloc(30_000, Buffer.of(0xb4, 1, 0x61))
   const block = (bytes: Buffer) =>
     `-----BEGIN PGP PUBLIC KEY BLOCK-----\n\n${bytes.toString('base64')}\n-----END PGP PUBLIC KEY BLOCK-----`
   const hugeLength = Buffer.from([0xc6, 0xff, 0xff, 0xff, 0xff, 0xff, 4])
@@ -84,6 +86,7 @@ test('damaged keys are refused with an error', async () => {
     'hello',
     armored.slice(0, 200),
     block(hugeLength),
+    block(Buffer.concat([gpg.run(['--export', 'damaged@example.org']).bytes, names])),
     block(Buffer.alloc(100_000, 0x99)),
   ])
     await assert.rejects(importKey({ armored: text }), Error)
@@ -114,6 +117,7 @@ test('only the sender’s own single header outside junk teaches a key, and an o
     { from: `${address}, other@example.org` },
     { path: 'Junk' },
     { times: 2 },
+    { fields: 'Authentication-Results: mx; dmarc=fail (p=reject) header.from=example.org\r\n' },
   ])
     await announce(address, newer, doubt)
   assert.deepEqual(listPeersByEmails([address]), [])
@@ -142,6 +146,47 @@ test('a key that arrives never displaces a confirmed one: it is a conflict until
   assert.deepEqual(await look(), [confirmed, [[rival, 'autocrypt', address]]])
   keyRequests['pgp:keep-confirmed-key'](NOBODY, key)
   assert.deepEqual(await look(), [confirmed, []])
+})
+
+test('an expired confirmed key stops the mail, and a revoked one gives way only with a warning', async () => {
+  const choiceBeside = async (address: string, spoil: (fingerprint: string) => string, expired = false) => {
+    const confirmed = gpg.createKey(address, { expired })
+    await importKey({ armored: gpg.publicKey(confirmed) })
+    await receive(account, mailFrom(address, textPart(spoil(confirmed))))
+    await announce(address, gpg.createKey(address))
+    const [report] = await describeRecipientKeys(account.id, [address])
+    return [report!.status, report!.chosen?.source, report!.confirmedKeyRevoked]
+  }
+  const revocation = (fingerprint: string) => {
+    gpg.revoke(fingerprint)
+    return gpg.publicKey(fingerprint)
+  }
+  assert.deepEqual(await choiceBeside('late@example.org', () => 'Hi', true), ['expired', 'trusted', false])
+  assert.deepEqual(await choiceBeside('robbed@example.org', revocation), ['ok', 'direct', true])
+})
+
+test('the files of a decrypted mail are those that a reader would see, and a row opens its own or none', async () => {
+  const picture = `Content-ID: <logo>\r\n${filePart('logo.png', FILE, 'image/png')}`
+  const [html, bill] = [textPart('<img src="cid:logo">', 'text/html'), filePart('bill.pdf', FILE)]
+  const files = await listInnerAttachments(Buffer.from(mixed(html, picture, bill)))
+  assert.deepEqual(
+    files.map(({ partId, filename, mimeType }) => [partId, filename, mimeType]),
+    [['ENC:3', 'bill.pdf', 'application/pdf']],
+  )
+  const row = {
+    part_id: 'ENC:3',
+    filename: 'bill.pdf',
+    mime_type: 'application/pdf',
+    size: FILE.length,
+    cid: null,
+  }
+  const other = filePart('other.zip', Buffer.from('PK'), 'application/zip')
+  const readFrom = async (...parts: string[]) =>
+    (await extractInnerAttachment(Buffer.from(mixed(...parts)), row))?.buf
+  assert.deepEqual(
+    [await readFrom(html, bill, other), await readFrom(html, picture, other)],
+    [FILE, undefined],
+  )
 })
 
 test('a key server is believed in nothing', async t => {

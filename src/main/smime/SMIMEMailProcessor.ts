@@ -60,7 +60,8 @@ interface Content {
 export type IncomingSmimeResult =
   | { status: 'not-smime' }
   | ({
-      status: 'signed' /** What an opaque signature holds, valid or not. */
+      status: 'signed'
+      /** What an opaque signature holds, valid or not. */
       innerMime?: Buffer
     } & SignatureFindings &
       Partial<Content>)

@@ -1,21 +1,26 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
+import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import type { VerifyAnswer } from '#main/mime/channels.ts'
 import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
-import { fetchCheckedSource, loadCryptoMailRow } from '#main/mime/crypto/cryptoMailRow.ts'
+import {
+  checkedBodyColumns,
+  fetchCheckedSource,
+  loadCryptoMailRow,
+  senderOfRow,
+} from '#main/mime/crypto/cryptoMailRow.ts'
 import { smimeSignedKindOfMessage } from '#main/mime/crypto/cryptoStructure.ts'
 import { decryptStoredMail } from '#main/mime/crypto/MailCryptoContentDAO.ts'
+import { shownBodyOf } from '#main/mime/mailColumns.ts'
+import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { type IncomingSmimeResult, processIncomingSMIME } from './SMIMEMailProcessor.ts'
 
 const AWAITS_CHECK = `smime_status = 'signed' AND smime_signature_valid IS NULL`
-const WRITE_FINDINGS = `
-  UPDATE mails SET smime_status = @status, smime_signed_by = @signer, smime_signature_valid = @valid,
-    smime_error = @error, crypto_content_status = iif(@isEncrypted, 'pending', crypto_content_status)
-  WHERE pid = @pid`
 
 const RECHECK_VERSION = 1
 const RECHECK_VERSION_KEY = 'smimeVerdictRecheckVersion'
@@ -88,24 +93,32 @@ async function verify(pid: number, { source: given, announce = true }: VerifyOpt
     if (opened.ok || opened.status !== 'unavailable') return { ok: true, changed: true }
     return { ok: false, error: opened.error ?? 'unavailable' }
   }
-  const senderAddress = displayedSenderAddress(row.mail_from)
-  return store(pid, await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress }), announce)
+  const parsed = await parseWithSimpleParser(source)
+  const senderAddress = senderOfRow(row, parsed)
+  const result = await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress })
+  const isValid = result.status === 'signed' && result.signatureValid
+  return store(pid, result, announce, isValid ? checkedBodyColumns(shownBodyOf(parsed)) : {})
 }
 
-async function store(pid: number, result: IncomingSmimeResult, announce: boolean): Promise<VerifyAnswer> {
+async function store(
+  pid: number,
+  result: IncomingSmimeResult,
+  announce: boolean,
+  body: MailRow = {},
+): Promise<VerifyAnswer> {
   const isSigned = result.status === 'signed' || result.status === 'error'
   const isEncrypted = !isSigned && result.status !== 'not-smime'
   const findings = result.status === 'signed' ? result : undefined
-  await dbAsync.run(WRITE_FINDINGS, [
-    {
-      pid,
-      status: isSigned ? 'signed' : null,
-      signer: findings?.signerFingerprint ?? null,
-      valid: isSigned ? Number(findings?.signatureValid === true) : null,
-      error: (isSigned && result.reason) || null,
-      isEncrypted: Number(isEncrypted),
-    },
-  ])
+  await withTransactionLock(() =>
+    updateMailByPidInDB(pid, {
+      ...body,
+      smime_status: isSigned ? 'signed' : null,
+      smime_signed_by: findings?.signerFingerprint ?? null,
+      smime_signature_valid: isSigned ? Number(findings?.signatureValid === true) : null,
+      smime_error: (isSigned && result.reason) || null,
+      ...(isEncrypted && { crypto_content_status: 'pending' }),
+    }),
+  )
   if (isEncrypted) scheduleCryptoFollowUp(DECRYPTION_DELAY_MS)
   if (announce)
     guarded('[SmimeVerifyMail] telling the windows failed:', () =>

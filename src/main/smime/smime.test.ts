@@ -1,26 +1,32 @@
 import assert from 'node:assert/strict'
+import { X509Certificate } from 'node:crypto'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { dialogs } from '#platform/dialogs.ts'
+import type { RequestEvent } from '#platform/types.ts'
 import { ENTITY, mixed, NOBODY, TEXT, textPart } from '#test/cryptoMail.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { createPki, type Holder } from '#test/smimePki.ts'
 import { parseAsn1 } from './asn1/Asn1Tlv.ts'
+import { trustedAnchors, validateChain } from './certificates/chain.ts'
 import { importKeyFile } from './certificates/SmimeKeyFile.ts'
 import { analyzeCertificate } from './certificates/SmimeX509.ts'
 import { listTrustedCAs } from './certificates/TrustedCADAO.ts'
 import { encryptEnveloped } from './cms/enveloped.ts'
 import { checkCmsSignature } from './cms/SmimeCms.ts'
 import { signDetached } from './cms/signing.ts'
+import { checkCertificateAgainstCrl, parseCrl } from './revocation/SmimeCrl.ts'
 import { refreshRevocation } from './revocation/SmimeRevocation.ts'
 import { revocationOf } from './revocation/SmimeRevocationStatus.ts'
 import { listSystemIdentities } from './roots/systemStores.ts'
 import { removeAuthority, seedSystemRootCAs } from './roots/trustedRoots.ts'
 import { processIncomingSMIME } from './SMIMEMailProcessor.ts'
 import { smimeSignatureKindOf } from './SmimeSignerFacts.ts'
+import { describeSmimeSignature } from './shared/SmimeSignatureVerdict.ts'
 import { smimeSubsystem } from './subsystem.ts'
 
 const ALICE = 'alice@example.test'
@@ -48,6 +54,7 @@ const alice = pki.person(ALICE, { by: root })
 const bob = pki.person(BOB, { by: root })
 const keyOf = ({ key }: Holder) => readFileSync(key, 'utf8')
 const fingerprintOf = ({ pem }: Holder) => analyzeCertificate(pem).fingerprint
+const certOf = ({ pem }: Holder) => new X509Certificate(pem)
 const listAt = (path: string) => [
   `crlDistributionPoints = URI:http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
 ]
@@ -75,11 +82,15 @@ test('every kind of signature that openssl makes gets its own verdict', async ()
   const signed = pki.sign(textPart('Pay 100'), bob)
   const boundary = /boundary="(.+?)"/.exec(signed)![1]
   const deep = pki.person(BOB, { by: intermediate, key: EC })
-  const cases: [string, string, string, string?][] = [
+  type Case = [name: string, message: string, kind: string, sender?: string]
+  const cases: Case[] = [
     ['RSA', signed, 'verified'],
     ['stored with LF', signed.replaceAll('\r\n', '\n'), 'verified'],
     ['opaque, in pieces', pki.sign(ENTITY, bob, '-nodetach -stream'), 'verified'],
     ['PSS by key id', pki.sign(ENTITY, bob, '-keyid -md sha384 -keyopt rsa_padding_mode:pss'), 'verified'],
+    ...['sha1', 'sha224', 'sha512'].map(
+      (hash): Case => [hash, pki.sign(ENTITY, bob, `-md ${hash}`), 'verified'],
+    ),
     ['no attributes', pki.sign(ENTITY, bob, '-noattr'), 'verified'],
     ['intermediate missing', pki.sign(ENTITY, deep), 'unconfirmed'],
     ['ECDSA under an intermediate', pki.sign(ENTITY, deep, `-certfile ${intermediate.cert}`), 'verified'],
@@ -160,6 +171,8 @@ test('key files of every format import, and bad ones say why', async () => {
   assert.equal((await importKeyFile(locked, 'x')).cert.email, BOB)
   await assert.rejects(importKeyFile(locked, ''), /password/)
   await assert.rejects(importKeyFile(Buffer.from(alice.pem + keyOf(bob)), ''), /cannot be used/)
+  const neverEnding = bob.pem + '-----BEGIN PRIVATE KEY-----\n'.repeat(70_000)
+  await assert.rejects(importKeyFile(Buffer.from(neverEnding), ''), /private key/)
 })
 
 test('no private key stands readable in a row or goes to a page', async () => {
@@ -182,6 +195,7 @@ test('damaged structures are refused without a crash', () => {
     assert.equal(checkCmsSignature(changed, Buffer.from('Other')).valid, false)
   }
   assert.throws(() => parseAsn1(Buffer.from('3080'.repeat(1000), 'hex')), /nesting too deep/)
+  assert.throws(() => parseAsn1(Buffer.from(`3080${'0500'.repeat(1e6)}0000`, 'hex')), /too many elements/)
 })
 
 test('a revocation reaches mail that was read before, and outlasts a list that cannot be reached', async () => {
@@ -209,9 +223,127 @@ test('a revocation reaches mail that was read before, and outlasts a list that c
   assert.ok(!asked.includes('/spy'))
 })
 
+test('an authority that is added late has its lists read at once, and a revoked intermediate counts', async () => {
+  const company = pki.authority('Company', { key: 'ed25519' })
+  const branch = pki.authority('Branch', { by: company, key: EC, extensions: listAt('/company') })
+  const clerk = pki.person(BOB, { by: branch, key: EC })
+  lists.set('/company', pki.openssl('crl -outform DER', pki.crl(company, [branch])))
+  const verdict = await receive(pki.sign(ENTITY, clerk, `-certfile ${branch.cert}`))
+  const check = () => refreshRevocation([fingerprintOf(clerk)], 60_000)
+  assert.deepEqual([await check(), verdict()], [false, 'unconfirmed'])
+  await requests['smime:add-trusted-ca'](NOBODY, { pem: company.pem })
+  assert.deepEqual([await check(), verdict()], [true, 'revoked'])
+  assert.equal(revocationOf(fingerprintOf(clerk))!.revokedCert, 'issuer')
+  await requests['smime:set-revocation-check'](NOBODY, { enabled: false })
+  assert.equal(verdict(), 'verified')
+  await requests['smime:set-revocation-check'](NOBODY, { enabled: true })
+})
+
+test('a list counts only while it is current and its whole scope is understood', () => {
+  const point = (field: string) => `issuingDistributionPoint = critical, @point\n[point]\n${field}`
+  const cases: [Parameters<typeof pki.crl>[2], string][] = [
+    [{ extension: point('onlyuser = TRUE') }, 'revoked'],
+    [{ extension: point('onlyCA = TRUE') }, 'CRL for CA certificates only'],
+    [{ extension: point('indirectCRL = TRUE') }, 'indirect CRL'],
+    [{ extension: point('onlysomereasons = superseded') }, 'CRL for some reasons only'],
+    [{ extension: '2.5.29.27 = critical, ASN1:INTEGER:1' }, 'delta CRL'],
+    [{ extension: '1.2.3.4 = critical, ASN1:NULL' }, 'critical CRL extension 1.2.3.4'],
+    [{ args: '-crl_lastupdate 20200101000000Z -crl_nextupdate 20200102000000Z' }, 'CRL expired'],
+    [{ args: '-crl_lastupdate 20900101000000Z -crl_nextupdate 20900102000000Z' }, 'CRL issued in the future'],
+  ]
+  for (const [options, expected] of cases) {
+    const list = parseCrl(pki.openssl('crl -outform DER', pki.crl(root, [bob], options)))
+    const answer = checkCertificateAgainstCrl(certOf(bob), certOf(root), list)
+    assert.equal(answer.status === 'unknown' ? answer.problem : answer.status, expected)
+  }
+})
+
+test('a routine revocation spares earlier mail; a stolen key spares none', () => {
+  const unstated = { invalidSince: null, revokedCert: null, problem: null }
+  const kindAt = (receivedAt: number, reason: string) => {
+    const revocation = { ...unstated, status: 'revoked', reason, revokedAt: 100, checkedAt: 1 } as const
+    const signer = {
+      found: true as const,
+      trust_status: 'trusted' as const,
+      emails: [BOB],
+      is_private: false,
+      revocation,
+    }
+    return describeSmimeSignature({
+      status: 'signed',
+      signatureValid: 1,
+      signedBy: 'AB',
+      signer,
+      senderAddress: BOB,
+      receivedAt,
+    }).kind
+  }
+  assert.deepEqual(
+    [kindAt(99_000, 'superseded'), kindAt(100_000, 'superseded'), kindAt(99_000, 'keyCompromise')],
+    ['verified', 'revoked', 'revoked'],
+  )
+})
+
+test('a chain says why it does not vouch', () => {
+  const forServers = pki.authority('Web', {
+    by: root,
+    key: EC,
+    extensions: ['extendedKeyUsage = serverAuth'],
+  })
+  const anchors = trustedAnchors()
+  const retired = anchors.map(({ cert, authority }) => ({
+    cert,
+    authority: { ...authority, distrust_after: 1 },
+  }))
+  const results = {
+    expired: validateChain(certOf(bob), [], anchors, Date.now() + 40 * 86_400_000),
+    'not-yet-valid': validateChain(certOf(bob), [], anchors, 1),
+    distrusted: validateChain(certOf(bob), [], retired),
+    'not-for-email': validateChain(
+      certOf(pki.person(BOB, { by: forServers, key: EC })),
+      [certOf(forServers)],
+      anchors,
+    ),
+    'incomplete-chain': validateChain(
+      certOf(pki.person(BOB, { by: pki.authority('Root'), key: EC })),
+      [],
+      anchors,
+    ),
+  }
+  for (const [expected, { valid, reason }] of Object.entries(results))
+    assert.deepEqual([valid, reason], [false, expected])
+})
+
+test('nothing is encrypted to a certificate that is for signing only', async () => {
+  const erin = 'erin@example.org'
+  const recommendation = async (keyUsage: string) => {
+    await receive(
+      pki.sign(ENTITY, pki.person(erin, { by: root, extensions: [`keyUsage = ${keyUsage}`] })),
+      erin,
+    )
+    return (await requests['smime:get-encryption-recommendation'](NOBODY, { recipient_emails: [erin] }))
+      .recommendation
+  }
+  assert.equal(await recommendation('digitalSignature'), 'cannot-encrypt')
+  assert.equal(await recommendation('digitalSignature, keyEncipherment'), 'encrypt')
+})
+
+test('an exported key is the owner’s alone, and brings back a row that was sealed on another device', async t => {
+  const [own] = await requests['smime:list-certificates'](NOBODY, { scope: 'private' })
+  const filePath = pki.file('')
+  t.mock.method(dialogs, 'showSave', async () => filePath)
+  await requests['smime:export-to-file']({ page: {} } as RequestEvent, { id: own!.id, includePrivate: true })
+  assert.equal(statSync(filePath).mode & 0o777, 0o600)
+  const importAgain = async () => requests['smime:import-pkcs12'](NOBODY, { filePath })
+  await assert.rejects(importAgain, /already exists/)
+  db.exec(`UPDATE smime_certificates SET encrypted_private_key = x'0102' WHERE is_private`)
+  const { restored, cert } = await importAgain()
+  assert.deepEqual([restored, cert.id, cert.private_key_unreadable], [true, own!.id, false])
+})
+
 test('trust follows the authorities and the user, and a rejection stays', async () => {
   const dave = 'dave@example.org'
-  const message = pki.sign(ENTITY, pki.person(dave, { by: root, key: EC }))
+  const message = pki.sign(ENTITY, pki.person(dave, { by: root }))
   const verdict = await receive(message, dave)
   const state = async () => [
     verdict(),

@@ -56,11 +56,16 @@ const ROWS_ON_UIDS = `
   WHERE m.mailbox_id = @mailboxId AND m.uid = wanted.value AND +m.mail_account_id = @accountId
   ORDER BY m.pid`
 
+/**
+ * Never a signed or encrypted one: anybody can send a plain mail under its Message-ID, and would get the decrypted
+ * text quoted in the answer.
+ */
 const COPIES_ELSEWHERE = `
   SELECT m.pid, m.message_id, m.mail_body, m.mail_preview FROM json_each(@ids) AS wanted CROSS JOIN mails AS m
   WHERE m.pid = (
     SELECT pid FROM mails
     WHERE message_id = wanted.value AND mail_account_id = @accountId AND mailbox_id != @mailboxId
+      AND coalesce(crypto_content_status, pgp_status, smime_status, draft_protection) IS NULL
     ORDER BY ${bodyStateSql('mail_body')} != 'present', pid LIMIT 1
   )`
 

@@ -1,4 +1,4 @@
-import { mailPreview, previewFromText } from '#main/bodies/content/MailPreviewText.ts'
+import { previewFromText } from '#main/bodies/content/MailPreviewText.ts'
 import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
@@ -20,8 +20,13 @@ import {
 import type { CryptoContentStatus, DecryptionFailure, EnsuredContent } from '../channels.ts'
 import { type ParsedMessage, parseWithSimpleParser } from '../parser/parsedMessage.ts'
 import { MAX_ATTACHMENT_ROWS } from '../raw/limits.ts'
-import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
-import { type CryptoMailRow, fetchCheckedSource, loadCryptoMailRow, senderOfRow } from './cryptoMailRow.ts'
+import {
+  type CryptoMailRow,
+  checkedBodyColumns,
+  fetchCheckedSource,
+  loadCryptoMailRow,
+  senderOfRow,
+} from './cryptoMailRow.ts'
 import { ENCRYPTED_PART_PREFIX, isEncryptedContainerSource } from './cryptoStructure.ts'
 import { type MailCryptoContext, type MailCryptoResult, processMailCrypto } from './mailCrypto.ts'
 
@@ -128,7 +133,7 @@ async function decryptAndWrite(
     { passphrase },
   )
   const isContainer = isEncryptedContainerSource(source)
-  const body = shown && { mail_body: shown.html || TEXTLESS_MAIL_BODY, mail_preview: mailPreview(shown) }
+  const body = shown && checkedBodyColumns(shown)
 
   if (encryption === 'decrypted') {
     const files = innerMime

@@ -1,3 +1,4 @@
+import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
@@ -7,6 +8,7 @@ import { checkEnvelopeIdentity } from '#main/intake/envelopeIdentity.ts'
 import type { CryptoContentStatus } from '../channels.ts'
 import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { fetchSourceForUnlock, type StoredMailRow } from '../storedMessage.ts'
+import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 
 export interface CryptoMailRow extends StoredMailRow {
   mail_identity: string | null
@@ -37,6 +39,14 @@ export function loadCryptoMailRow(pid: number): CryptoMailRow | undefined {
 /** The one sender that a signature must belong to: the one that the reader is shown. */
 export function senderOfRow(row: CryptoMailRow, parsed: ParsedMessage): string | null {
   return displayedSenderAddress(row.mail_from) ?? normalizeAddress(parsed.from?.[0]?.address)
+}
+
+/**
+ * Written with every verdict, so that what stands beside it is what was checked: the stored body may stem from
+ * single parts, or from another mail with the same Message-ID.
+ */
+export function checkedBodyColumns(shown: { html: string | null; text?: string | null }) {
+  return { mail_body: shown.html || TEXTLESS_MAIL_BODY, mail_preview: mailPreview(shown) }
 }
 
 /** The whole message of a stored mail, and never that of another one. "no-source" is final. Never rejects. */

@@ -52,7 +52,7 @@ async function accountWithKey(options: Parameters<typeof gpg.createKey>[1] = {})
   return { account, fingerprint, key }
 }
 
-await trustedSigner(BOB)
+const signerBob = await trustedSigner(BOB)
 
 for (const algorithms of [
   ['ed25519', 'cv25519'],
@@ -157,6 +157,47 @@ test('a mail never looks more trustworthy than it is', async () => {
   ]
   for (const [name, content, expected, from = BOB] of cases)
     assert.equal(verdictOf(await receive(account, mailFrom(from, content))), expected, name)
+})
+
+test('a name that somebody else appended to a key is not the key’s, and a flood of signatures is not worked through', async () => {
+  const account = await world.addAccount()
+  const name = Buffer.from('Boss <boss@example.org>')
+  const renamed = Buffer.concat([gpg.run(['--export', signerBob]).bytes, Buffer.of(0xb4, name.length), name])
+  await receive(account, mailFrom('mallory@example.org', mixed(textPart('Hi'), filePart('key.gpg', renamed))))
+  const replayed = await receive(
+    account,
+    mailFrom('boss@example.org', gpg.signed(textPart('Yes'), signerBob)),
+  )
+  assert.equal(verdictOf(replayed), 'mismatch sender-mismatch')
+
+  const one = gpg.run(['-u', signerBob, '--detach-sign'], textPart('Yes')).bytes
+  const flood = Buffer.concat(Array(500).fill(one)).toString('base64').replace(/.{64}/g, '$&\r\n')
+  const flooded = gpg
+    .signed(textPart('Yes'), signerBob)
+    .replace(/(?<=SIGNATURE-----\r\n\r\n)[^-]+(?=-----END)/, `${flood}\r\n`)
+  assert.equal(verdictOf(await receive(account, mailFrom(BOB, flooded))), 'error malformed')
+})
+
+test('a signature inside a locked mail is checked again with the passphrase', async () => {
+  const { account, fingerprint } = await accountWithKey({ passphrase: 'sesame' })
+  const { pid } = await receive(
+    account,
+    mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint, ['-u', signerBob, '--sign'])),
+  )
+  await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: pid, passphrase: 'sesame' })
+  clearDecryptedContent('app locked')
+  db.prepare("UPDATE mails SET pgp_signature_state = 'pending' WHERE pid = ?").run(pid)
+  assert.equal(verdictOf(await opened(pid)), 'error')
+  const recheck = (passphrase?: string) =>
+    cryptoRequests['pgp:recheck-signature'](NOBODY, { mailPid: pid, passphrase })
+  assert.deepEqual(
+    [await recheck(), await recheck('wrong'), await recheck('sesame')],
+    [
+      { ok: false, reason: 'needs-passphrase' },
+      { ok: false, reason: 'wrong-passphrase' },
+      { ok: true, state: 'valid' },
+    ],
+  )
 })
 
 test('stored verdicts follow what becomes of the key', async () => {

@@ -4,6 +4,8 @@ import { loadOpenPgp } from '../library.ts'
 import type { KeyRow } from './PGPKeyDAO.ts'
 
 const MIN_RSA_BITS = 2048
+/** Each may cost a signature check, and a merge compares all with all. */
+const MAX_KEY_PACKETS = 5_000
 
 /** What is stored of a key's condition, under the names of its columns. */
 export type KeyValidation = Pick<
@@ -42,9 +44,13 @@ export function extractPrimaryEmail(userIds: readonly string[]): string | undefi
   return userIds.map(userId => /<([^<>]+)>/.exec(userId)?.[1]?.trim()).find(Boolean)
 }
 
-/** `address` in lower case. */
-export function keyNamesAddress(key: Key, address: string | null): boolean {
-  return Boolean(address) && key.users.some(({ userID }) => userID?.email.trim().toLowerCase() === address)
+/** `address` in lower case. Anybody can append a name to a key, so only one counts that the key signed and did not revoke. */
+export async function keyNamesAddress(key: Key, address: string | null): Promise<boolean> {
+  const naming = key.users.filter(({ userID }) => address && userID?.email.trim().toLowerCase() === address)
+  return Promise.any(naming.map(user => user.verify())).then(
+    () => true,
+    () => false,
+  )
 }
 
 /** An expiry or a revocation that cannot be read counts as none. */
@@ -81,6 +87,7 @@ export async function analyzeArmoredKey(
   const text = armored?.trim()
   if (!text) throw new Error('No PGP key data was provided.')
   const key = await readArmoredKey(text)
+  if (key.toPacketList().length > MAX_KEY_PACKETS) throw new Error('The key holds too many signatures.')
   const isLocked = key.isPrivate() && !key.isDecrypted()
   if (isLocked && passphrase) {
     await ensurePrivateKeyDecrypted(key, passphrase).catch(() => {

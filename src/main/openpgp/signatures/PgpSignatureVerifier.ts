@@ -17,6 +17,9 @@ import {
 
 // The one place where the outcome of a verification becomes a verdict. A bad message is a verdict, never an error.
 
+/** Each one costs a pass over the whole content, and the sender chooses how many there are. */
+const MAX_SIGNATURES = 16
+
 type SignatureEntry = VerifyMessageResult['signatures'][number]
 
 export const keysOf = (candidates: readonly VerificationCandidate[]) =>
@@ -49,7 +52,7 @@ async function classifyOne(
 
   const notes = await notesOn(key)
   if (trust === 'rejected') return { state: 'mismatch', signedBy, reasons: ['key-rejected', ...notes] }
-  if (!keyNamesAddress(key, sender))
+  if (!(await keyNamesAddress(key, sender)))
     return { state: 'mismatch', signedBy, reasons: ['sender-mismatch', ...notes] }
   if (trust === 'own' || trust === 'trusted') return { state: 'valid', signedBy, reasons: notes }
   const reason = trust === 'same-mail' ? 'key-from-this-mail' : 'key-unconfirmed'
@@ -82,6 +85,7 @@ export async function verifyDetached(
   const signature = await openpgp.readSignature({ armoredSignature }).catch(() => null)
   if (!signature) return unreadable([])
   const issuers = signature.getSigningKeyIDs().map(hexKeyId)
+  if (issuers.length > MAX_SIGNATURES) return unreadable([])
   const candidates = await loadVerificationCandidates(context, issuers)
   try {
     const message = await openpgp.createMessage({ binary: signedBytes })
@@ -106,6 +110,7 @@ export async function verifySignedMessage(
   const issuers = message.getSigningKeyIDs().map(hexKeyId)
   const candidates = await loadVerificationCandidates(context, issuers)
   try {
+    if (issuers.length > MAX_SIGNATURES) throw new Error('Too many signatures')
     const { signatures, data } = await (await loadOpenPgp()).verify({
       message,
       verificationKeys: keysOf(candidates),

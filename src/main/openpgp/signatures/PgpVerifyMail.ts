@@ -1,4 +1,3 @@
-import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -7,6 +6,7 @@ import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import type { RecheckAnswer, VerifyAnswer } from '#main/mime/channels.ts'
 import {
   type CryptoMailRow,
+  checkedBodyColumns,
   fetchCheckedSource,
   loadCryptoMailRow,
   senderOfRow,
@@ -14,7 +14,6 @@ import {
 import { renderPgpPayload, tryDecryptPgpMessage } from '#main/mime/crypto/pgpDecryption.ts'
 import { shownBodyOf } from '#main/mime/mailColumns.ts'
 import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
-import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { getSessionKeys, putSessionKeys } from '#main/security/DecryptedContentCache.ts'
 import { awaitsCheck, keylessVerdict, pgpSignatureColumns } from '../shared/verdicts.ts'
@@ -82,18 +81,15 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   const columns = {
     pgp_status: 'signed',
     ...pgpSignatureColumns(result.verdict),
-    ...(await checkedBody(result, parsed)),
+    ...checkedBodyColumns(await shownOf(result, parsed)),
   }
   return write(pid, columns, { dropsSignatureFile: result.kind === 'pgp-mime' })
 }
 
-/** The stored body may stem from single parts, or from a copy with the same Message-ID; beside the verdict must stand what was checked. */
-async function checkedBody(result: SignatureCheckResult, parsed: ParsedMessage): Promise<MailRow> {
-  const shown =
-    result.kind === 'armored' && result.literal
-      ? await renderPgpPayload(result.literal, result.located)
-      : shownBodyOf(parsed)
-  return { mail_body: shown.html || TEXTLESS_MAIL_BODY, mail_preview: mailPreview(shown) }
+async function shownOf(result: SignatureCheckResult, parsed: ParsedMessage) {
+  return result.kind === 'armored' && result.literal
+    ? renderPgpPayload(result.literal, result.located)
+    : shownBodyOf(parsed)
 }
 
 async function write(

@@ -1,9 +1,21 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { smimeSubsystem } from '#main/smime/subsystem.ts'
-import { cryptoOptions, ENTITY, FILE, filesOf, mailFrom, NOBODY, receive, TEXT } from '#test/cryptoMail.ts'
-import { addSendingAccount, userFile } from '#test/sending.ts'
+import {
+  cryptoOptions,
+  ENTITY,
+  FILE,
+  filesOf,
+  mailFrom,
+  NOBODY,
+  opened,
+  receive,
+  TEXT,
+  textPart,
+} from '#test/cryptoMail.ts'
+import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
 import { createPki } from '#test/smimePki.ts'
+import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
 import { encryptDraftToSelf } from './outgoingCrypto.ts'
@@ -66,6 +78,9 @@ test('mail goes both ways between the app and openssl', async t => {
     if (sign) message = pki.openssl(`cms -verify -CAfile ${root.cert}`, message)
     assert.ok(message.includes('Noon'))
   }
+  await account.settled()
+  const copies = await sourcesOnServer(account, 'Sent')
+  assert.deepEqual([copies.length, copies.filter(copy => copy.includes('Noon')).length], [3, 1])
   const draft = await encryptDraftToSelf(
     account.id,
     Buffer.from(mailFrom(account.user, ENTITY)),
@@ -73,4 +88,24 @@ test('mail goes both ways between the app and openssl', async t => {
     account.user,
   )
   assert.ok(pki.openssl(`cms -decrypt -recip ${me.cert} -inkey ${me.key}`, draft).includes(TEXT))
+})
+
+test('a text never borrows the signature or the secret of another mail with its Message-ID', async () => {
+  const account = await world.addAccount()
+  const me = pki.person(account.user, { by: root })
+  const ownKey = { fileData: pki.pkcs12(me, 'x'), password: 'x', mail_account_id: account.id }
+  await requests['smime:import-pkcs12'](NOBODY, ownKey)
+  /** The second one is stored as by a first sync, which takes the body of a copy in place of fetching it. */
+  async function secondOf(first: string, second: string, path: string) {
+    const header = mailFrom(BOB, '')
+    await receive(account, header + first)
+    await account.append(path, header + second)
+    await storeFolder(account, path)
+    return opened(account.rows(path)[0]!.pid)
+  }
+  const signed = await secondOf(textPart('Pay Mallory'), pki.sign(textPart('Pay Bob'), bob), 'Archive')
+  assert.equal(signed.smime_signature_valid, 1)
+  assert.match(signed.mail_body, /Pay Bob/)
+  const plain = await secondOf(pki.encrypt(textPart('Secret'), me), textPart('Please answer'), 'Junk')
+  assert.doesNotMatch(plain.mail_body, /Secret/)
 })

@@ -1,12 +1,11 @@
 import { smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
 import {
+  chooseRecipientCertificates,
   getById,
   getEncryptionCertForIdentity,
-  getOwnEncryptionCertForAddress,
   getSigningCertForIdentity,
   intermediatesOf,
   isExpired,
-  listCertificatesByEmails,
   privateKeyOf,
   type SmimeCertificate,
 } from '#main/smime/certificates/SMIMECertificateDAO.ts'
@@ -62,23 +61,15 @@ function resolveSmimeSigningCert(
   return { certificate, privateKeyPem }
 }
 
-/** A revoked or expired certificate counts as none, and so does one without an RSA key. */
 function resolveSmimeRecipientCerts({ accountId, from, recipients }: CryptoParties): SmimeCertificate[] {
-  const stored = listCertificatesByEmails(recipients).filter(
-    certificate => !certificateRevoked(certificate) && certificate.key_algorithm === 'RSA',
-  )
-  const choices = recipients.map(address => {
-    const naming = stored.filter(certificate => smimeCertCoversAddress(certificate, address))
-    const chosen =
-      naming.find(certificate => isTrusted(certificate) && !isExpired(certificate)) ??
-      getOwnEncryptionCertForAddress(address)
-    return { address, chosen, hasUntrusted: !naming.every(isTrusted) }
-  })
-  choices.push({ address: from, chosen: getEncryptionCertForIdentity(accountId, from), hasUntrusted: false })
+  const choices = [
+    ...chooseRecipientCertificates(recipients),
+    { address: from, chosen: getEncryptionCertForIdentity(accountId, from), named: [] },
+  ]
   const lacking = choices.filter(({ chosen }) => !chosen)
   refuseFor(
     'SMIME_UNTRUSTED_CERTS',
-    lacking.flatMap(({ address, hasUntrusted }) => (hasUntrusted ? address : [])),
+    lacking.flatMap(({ address, named }) => (named.every(isTrusted) ? [] : address)),
   )
   refuseFor(
     'SMIME_MISSING_CERTS',

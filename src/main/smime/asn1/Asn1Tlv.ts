@@ -19,8 +19,8 @@ export const ASN1_TAG = {
 const UNIVERSAL = 0
 const CONTEXT = 2
 const MAX_DEPTH = 64
-/** Two bytes make a node, so a small input could fill the memory. The largest revocation lists stay below this. */
-const MAX_NODES = 5_000_000
+/** Two bytes make a node, so a small input could fill the memory. A large mail sent in pieces stays below this. */
+const MAX_NODES = 500_000
 const MAX_OID_BYTES = 128
 const NO_CHILDREN: readonly Asn1Node[] = []
 
@@ -41,8 +41,8 @@ export interface Asn1Node {
 export type MaybeNode = Asn1Node | undefined
 
 /** Throws on malformed input. Bytes behind the root are ignored. */
-export function parseAsn1(buffer: Buffer): Asn1Node {
-  return readNode({ buffer, nodes: 0 }, 0, buffer.length, 0)
+export function parseAsn1(buffer: Buffer, maxNodes = MAX_NODES): Asn1Node {
+  return readNode({ buffer, nodesLeft: maxNodes }, 0, buffer.length, 0)
 }
 
 export function tryAsn1(buffer: Buffer): MaybeNode {
@@ -54,14 +54,14 @@ export function tryAsn1(buffer: Buffer): MaybeNode {
 }
 
 function readNode(
-  input: { buffer: Buffer; nodes: number },
+  input: { buffer: Buffer; nodesLeft: number },
   start: number,
   limit: number,
   depth: number,
 ): Asn1Node {
   const { buffer } = input
   if (depth > MAX_DEPTH) throw new Error('ASN.1 nesting too deep')
-  if (++input.nodes > MAX_NODES) throw new Error('ASN.1 has too many elements')
+  if (--input.nodesLeft < 0) throw new Error('ASN.1 has too many elements')
   if (limit - start < 2) throw new Error('ASN.1 truncated header')
   let at = start
   const identifier = buffer[at++]!

@@ -6,6 +6,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { selectSmimeSigningCert, smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
 import type { TrustStatus } from '../channels.ts'
 import { certificateRevoked } from '../revocation/SmimeRevocationStatus.ts'
+import { isVouchedFor } from '../shared/SmimeSignatureVerdict.ts'
 import { certificatesChanged } from './certificatesChanged.ts'
 import { analyzeCertificate, type CertificateFacts, epochSeconds, normalizeFingerprint } from './SmimeX509.ts'
 
@@ -197,11 +198,14 @@ export function getSigningCertForIdentity(accountId: number, from: string): Smim
   return selectSmimeSigningCert(listPrivateCertsForAccount(accountId), from).record
 }
 
-function usableForEncryption(row: SmimeCertificate): boolean {
+/** Not a certificate for signing only: its owner's program would not open the mail. */
+function takesEncryption(row: SmimeCertificate): boolean {
   const usages = textsOf(row.key_usage_json)
-  if (certificateRevoked(row) || isExpired(row)) return false
+  if (certificateRevoked(row) || (row.key_algorithm ?? 'RSA') !== 'RSA') return false
   return usages.length === 0 || usages.some(usage => ENCRYPTION_USAGES.includes(usage))
 }
+
+const usableForEncryption = (row: SmimeCertificate) => takesEncryption(row) && !isExpired(row)
 
 /** The one that keeps the sender's own copy readable. */
 export function getEncryptionCertForIdentity(accountId: number, from: string): SmimeCertificate | undefined {
@@ -210,14 +214,14 @@ export function getEncryptionCertForIdentity(accountId: number, from: string): S
 }
 
 /** For mail to another of the user's own addresses, whichever account has it. */
-export function getOwnEncryptionCertForAddress(address: string): SmimeCertificate | undefined {
+function getOwnEncryptionCertForAddress(address: string): SmimeCertificate | undefined {
   return select(`is_private = 1 ORDER BY ${FOR_ENCRYPTION}`).find(
     row => smimeCertCoversAddress(row, address) && usableForEncryption(row),
   )
 }
 
 /** The recipient rows that name one of the addresses, best first, whatever their trust and validity. */
-export function listCertificatesByEmails(addresses: readonly string[]): SmimeCertificate[] {
+function listCertificatesByEmails(addresses: readonly string[]): SmimeCertificate[] {
   return select(
     `is_private = 0 AND EXISTS (
       SELECT 1 FROM json_each(@addresses) AS asked
@@ -227,6 +231,21 @@ export function listCertificatesByEmails(addresses: readonly string[]): SmimeCer
     ORDER BY CASE trust_status WHEN 'trusted' THEN 0 WHEN 'auto-collected' THEN 1 ELSE 2 END, updated_at DESC`,
     { addresses: JSON.stringify(addresses.map(address => address.trim().toLowerCase()).filter(Boolean)) },
   )
+}
+
+/**
+ * The one rule for which certificate a recipient gets, for the send and for the advice before it. `named` are the
+ * recipient rows that would do but for their trust or their expiry, best first.
+ */
+export function chooseRecipientCertificates(addresses: readonly string[]) {
+  const stored = listCertificatesByEmails(addresses).filter(takesEncryption)
+  return addresses.map(address => {
+    const named = stored.filter(row => smimeCertCoversAddress(row, address))
+    const chosen =
+      named.find(row => isVouchedFor(row.trust_status) && !isExpired(row)) ??
+      getOwnEncryptionCertForAddress(address)
+    return { address, chosen, named }
+  })
 }
 
 /** A certificate that comes again never loses trust by that, and one that the user rejected never gains any. */

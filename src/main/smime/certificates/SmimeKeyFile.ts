@@ -4,7 +4,8 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { readPkcs12, WrongPassword } from './pkcs12.ts'
 import { type CertificateFacts, certificateBlocks, factsOf, readCerts, tryCert } from './SmimeX509.ts'
 
-const PRIVATE_KEY_BLOCK = /-----BEGIN ((?:RSA |EC |ENCRYPTED )?PRIVATE KEY)-----[\s\S]+?-----END \1-----/
+const PRIVATE_KEY_BLOCK =
+  /-----BEGIN ((?:RSA |EC |ENCRYPTED )?PRIVATE KEY)-----(?:[^-]|-(?!-))+-----END \1-----/
 const ENCRYPTED_KEY = /BEGIN ENCRYPTED PRIVATE KEY|Proc-Type:\s*4,ENCRYPTED/
 
 export interface ImportedKeyMaterial {

@@ -1,5 +1,4 @@
 import { writeSetting } from '#main/foundation/settings.ts'
-import { smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
 import { onDecryptionKeyRemoved } from '#main/openpgp/decryptionKeys.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { certificatesChanged } from '../certificates/certificatesChanged.ts'
@@ -8,7 +7,7 @@ import * as certificates from '../certificates/SMIMECertificateDAO.ts'
 import { caDisplayName, dnField, epochSeconds, readCerts, tryCert } from '../certificates/SmimeX509.ts'
 import type { CertificateDetails, EncryptionRecommendation, Lookup } from '../channels.ts'
 import { scheduleRevocationCheck } from '../revocation/SmimeRevocation.ts'
-import { certificateRevoked, revocationCheckEnabled } from '../revocation/SmimeRevocationStatus.ts'
+import { revocationCheckEnabled } from '../revocation/SmimeRevocationStatus.ts'
 import { smimeSignerFacts } from '../SmimeSignerFacts.ts'
 import { smimeSettings } from '../settings.ts'
 import { isVouchedFor } from '../shared/SmimeSignatureVerdict.ts'
@@ -133,28 +132,20 @@ function recommend(
 ): EncryptionRecommendation {
   if (!Array.isArray(addresses) || addresses.length === 0)
     return { recommendation: 'disable', recipients: [], own_cert_missing: false }
-  const candidates = certificates
-    .listCertificatesByEmails(addresses)
-    .filter(row => !certificateRevoked(row) && row.key_algorithm === 'RSA')
-  const recipients = addresses.map(address => {
-    const email = address.trim().toLowerCase()
-    const named = candidates.filter(row => smimeCertCoversAddress(row, email))
-    const vouched = named.filter(row => isVouchedFor(row.trust_status))
-    const row =
-      vouched.find(row => !certificates.isExpired(row)) ??
-      certificates.getOwnEncryptionCertForAddress(email) ??
-      vouched[0] ??
-      named.find(row => row.trust_status === 'pending') ??
-      named[0]
-    if (row) scheduleRevocationCheck(row.fingerprint)
-    return {
-      email,
-      has_certificate: row !== undefined,
-      trust_status: row?.trust_status ?? null,
-      is_expired: row !== undefined && certificates.isExpired(row),
-      fingerprint: row?.fingerprint ?? null,
-    }
-  })
+  const emails = addresses.map(address => address.trim().toLowerCase())
+  const recipients = certificates
+    .chooseRecipientCertificates(emails)
+    .map(({ address: email, chosen, named }) => {
+      const row = chosen ?? named.find(({ trust_status }) => trust_status !== 'rejected') ?? named[0]
+      if (row) scheduleRevocationCheck(row.fingerprint)
+      return {
+        email,
+        has_certificate: row !== undefined,
+        trust_status: row?.trust_status ?? null,
+        is_expired: row !== undefined && certificates.isExpired(row),
+        fingerprint: row?.fingerprint ?? null,
+      }
+    })
 
   const needsOwn = Boolean(from) && accountId > 0
   const own = needsOwn ? certificates.getEncryptionCertForIdentity(accountId, from ?? '') : undefined

@@ -38,6 +38,8 @@ const REASONS: Record<number, string> = {
   9: 'privilegeWithdrawn',
   10: 'aACompromise',
 }
+/** Enough for the largest list that is downloaded. */
+const MAX_CRL_NODES = 5_000_000
 const CLOCK_TOLERANCE_MS = 86_400_000
 
 /** In epoch seconds. */
@@ -76,7 +78,7 @@ export function crlUrlsOf(cert: X509Certificate): string[] {
 
 /** Throws for what is no list. Does not check the signature. */
 export function parseCrl(der: Buffer): ParsedCrl {
-  const [tbs, algorithm, bits] = universal(parseAsn1(der), 'SEQUENCE')?.children ?? []
+  const [tbs, algorithm, bits] = universal(parseAsn1(der, MAX_CRL_NODES), 'SEQUENCE')?.children ?? []
   const signature = primitiveOf(bits, 'BIT_STRING')
   if (!tbs || !universal(tbs, 'SEQUENCE') || !signature) throw new Error('not a CRL')
   const [, issuer, issued, ...optional] = tbs.children.slice(universal(tbs.children[0], 'INTEGER') ? 1 : 0)

@@ -20,6 +20,11 @@ export function revocationOf(fingerprint: string): Revocation | null {
   return prepared<Revocation>(db, STORED_RESULT).get(normalizeFingerprint(fingerprint)) ?? null
 }
 
+/** After the authorities changed: a certificate that had no trusted chain, and so no check, may have one now. */
+export function forgetChainlessResults(): void {
+  db.prepare(`DELETE FROM smime_cert_revocation WHERE problem LIKE 'no trusted chain%'`).run()
+}
+
 /** The one rule for no longer signing with a certificate or encrypting to it. */
 export function certificateRevoked(row: { fingerprint: string; is_revoked: number | null }): boolean {
   return Boolean(row.is_revoked) || revocationOf(row.fingerprint)?.status === 'revoked'

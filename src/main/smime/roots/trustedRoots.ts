@@ -19,6 +19,7 @@ import {
   updateTrustedCABundle,
 } from '../certificates/TrustedCADAO.ts'
 import type { Seeding } from '../channels.ts'
+import { forgetChainlessResults } from '../revocation/SmimeRevocationStatus.ts'
 import { BUILT_IN_SOURCE, TLS_ROOTS_SOURCE } from '../shared/authoritySources.ts'
 
 const VERSION_KEY = 'smimeRootsBundleVersion'
@@ -101,6 +102,7 @@ export function removeAuthority(id: number): void {
 
 /** After the authorities changed. What the user trusted or rejected is left alone. */
 export function reevaluateCollectedCertificates(): void {
+  forgetChainlessResults()
   const anchors = trustedAnchors()
   const idsWhere = (rows: SmimeCertificate[], vouched: boolean) =>
     rows.filter(row => chainsToAnchor(row, anchors) === vouched).map(({ id }) => id)

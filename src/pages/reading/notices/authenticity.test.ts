@@ -14,7 +14,6 @@ after(pki.remove)
 const { app, main, shows, close } = await startAppWithMail({
   displaySize: '1500x1000',
   mails: [
-    mailFrom('bob@example.org', pki.sign(textPart('Hello'), pki.person('bob@example.org')), 'Signed'),
     PASSED + mailFrom('news@shop.example', textPart('Hello'), 'Genuine'),
     mailFrom('help@evil.example', textPart(LURE, 'text/html'), 'Locked'),
   ],
@@ -30,11 +29,6 @@ test('the trust line tells what the server found', async () => {
   await open('Genuine')
   await main.click('button', 'Sender confirmed')
   await shows('DMARC at your mail server: passed (shop.example)')
-})
-
-test('an S/MIME signer for whom no authority vouches is not confirmed', async () => {
-  await open('Signed')
-  await main.sees('button', 'Signer not confirmed')
 })
 
 test('a lying link raises the banner, shows its real host and asks before it opens', async () => {

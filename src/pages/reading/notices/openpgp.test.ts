@@ -81,3 +81,16 @@ test('a key imported in the settings opens a mail with its passphrase', async ()
     [],
   )
 })
+
+test('whoever encrypts to a confirmed key is told that another one has arrived', async () => {
+  await main.evaluate(
+    `pgpAPI.importKey({ armored: ${JSON.stringify(gpg.publicKey(gpg.createKey(BOB.toUpperCase())))}, trust: 'pending' })`,
+  )
+  await open('Sealed')
+  await main.click('button', 'Reply')
+  const compose = await app.window('#/compose')
+  const isWarned = `document.body.innerText.includes('Another key has arrived for ${BOB}')`
+  await compose.until(isWarned)
+  await compose.click('button', 'Keep confirmed key')
+  await compose.until(`!${isWarned}`)
+})

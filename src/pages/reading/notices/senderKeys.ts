@@ -27,6 +27,7 @@ async function decide(
   decisions.value++
 }
 
+export const keepKey = (id: number) => decide(id, window.pgpAPI.keepConfirmedKey(id))
 const reject = ({ id }: Key) => decide(id, window.pgpAPI.setTrustStatus({ id, status: 'rejected' }))
 
 /** Shows the fingerprint first: anybody can make a key with any name. */
@@ -79,10 +80,7 @@ export const senderKeyNotice: NoticeSource = ({ mail }) => {
           t('reading.keys.newKey', { fingerprint: readableFingerprint(rival.fingerprint) }),
         ],
         actions: [
-          {
-            label: t('reading.keys.keep'),
-            run: () => decide(chosen.id, window.pgpAPI.keepConfirmedKey(chosen.id)),
-          },
+          { label: t('reading.keys.keep'), run: () => keepKey(chosen.id) },
           { label: t('reading.keys.useNew'), run: () => confirmKey(rival) },
           { label: t('reading.keys.reject'), run: () => reject(rival) },
         ],

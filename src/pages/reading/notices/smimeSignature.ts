@@ -2,10 +2,13 @@ import { computed, watch } from 'vue'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { readableFingerprint } from '#main/openpgp/shared/keyState.ts'
 import { describeSmimeSignature, receivedAtOf } from '#main/smime/shared/SmimeSignatureVerdict.ts'
+import { showDialog } from '#pages/composables/useDialog.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import CertificateDialog from '#pages/settings/smime/CertificateDialog.vue'
+import { trustCertificate } from '#pages/settings/smime/certificateActions.ts'
 import type { NoticeSource } from './notice.ts'
 import { type SignatureLook, signatureNotice } from './pgpSignature.ts'
 
@@ -46,6 +49,13 @@ export const smimeSignatureNotice: NoticeSource = ({ mail }) => {
     if (!(await verify()).ok) useToast().error(t('reading.signature.recheckFailed'))
   }
 
+  const showCertificate = () => showDialog(CertificateDialog, { fingerprint: fingerprint.value })
+
+  async function trustSigner(): Promise<void> {
+    const cert = await window.smimeAPI.getCertificateDetails(fingerprint.value ?? '')
+    if (cert.ok && cert.found) await trustCertificate(cert)
+  }
+
   return () => {
     const { kind, reason } = verdict.value
     if (kind === 'none' || kind === 'loading') return null
@@ -64,7 +74,16 @@ export const smimeSignatureNotice: NoticeSource = ({ mail }) => {
         ? [t('reading.signature.certificate', { fingerprint: readableFingerprint(fingerprint.value) })]
         : []),
     ]
-    if (reason === 'cert-rejected') return signatureNotice('rejected', details)
-    return signatureNotice(kind === 'verified' && facts?.is_expired ? 'expired' : LOOKS[kind], details)
+    if (kind === 'invalid' && mail.value.smime_error) details.push(mail.value.smime_error)
+    const actions = [
+      ...(reason === 'cert-unconfirmed' ? [{ label: t('smimeSettings.confirm'), run: trustSigner }] : []),
+      ...(facts ? [{ label: t('reading.signature.showCertificate'), run: showCertificate }] : []),
+    ]
+    if (reason === 'cert-rejected') return signatureNotice('rejected', details, actions)
+    return signatureNotice(
+      kind === 'verified' && facts?.is_expired ? 'expired' : LOOKS[kind],
+      details,
+      actions,
+    )
   }
 }

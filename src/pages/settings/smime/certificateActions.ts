@@ -34,11 +34,15 @@ export function chooseFile(accept: string): Promise<{ name: string; fileData: st
 
 export const chooseCertificateFile = () => chooseFile('.cer,.crt,.pem,.der')
 
-export async function trustCertificate({ id, email, fingerprint }: CertificateView): Promise<void> {
+export async function trustCertificate({
+  id,
+  emails,
+  fingerprint,
+}: Pick<CertificateView, 'id' | 'emails' | 'fingerprint'>): Promise<void> {
   const isSure = await useConfirm().confirm({
     title: t('smimeSettings.confirmTitle'),
     message: t('smimeSettings.confirmText', {
-      address: email ?? '',
+      address: emails.join(', '),
       fingerprint: readableFingerprint(fingerprint),
     }),
     confirmLabel: t('smimeSettings.confirm'),
