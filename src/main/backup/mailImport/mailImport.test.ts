@@ -7,6 +7,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { ENTITY, FILE, filesOf, mailFrom } from '#test/cryptoMail.ts'
+import { createPki } from '#test/smimePki.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { importMailsFromFile } from './mailFileImport.ts'
 
@@ -140,4 +141,17 @@ test('a refused mail has failed; one whose answer was lost and that cannot be lo
   account.proxy.onCommand(/ UID FETCH /, { refuse: 'NO Not now' }, 1)
   assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, uncertainCount: 1 })
   assert.equal((await onServer(account)).length, 1)
+})
+
+test('a signature is checked on the way in, and an encrypted mail is marked as such', async t => {
+  const pki = createPki()
+  t.after(pki.remove)
+  const bob = pki.person('bob@example.org')
+  const signed = pki.sign('Content-Type: text/plain\r\n\r\nPay 100', bob)
+  const { place, rows } = localFolder('Signed')
+  const mails = [signed.replace('Pay 100', 'Pay 900'), pki.encrypt(ENTITY, bob)]
+  await importMailsFromFile({ ...mboxOf(...mails.map(mail => mailFrom('bob@example.org', mail))), ...place })
+  const [altered, encrypted] = rows()
+  assert.equal(altered!.smime_signature_valid, 0)
+  assert.ok(encrypted!.crypto_content_status)
 })

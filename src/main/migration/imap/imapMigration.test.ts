@@ -179,3 +179,18 @@ test('a missing folder fails alone, a refused sign-in ends the run, and a remove
   const removed = before.filter(name => !existsSync(join(folder, name)))
   assert.deepEqual(removed, [`account-${from.id}__127.0.0.1_${to.user.replace('@', '_')}.json`])
 })
+
+test('a side that stays away is waited for, until the user cancels', async () => {
+  const { to, config } = await pair(3)
+  to.proxy.onCommand(/ APPEND .*\b0?2-Jan-2020/, { delay: 5_000 })
+  const run = migrate(config)
+  await until(() => to.proxy.commands.some(line => /APPEND .*\b0?2-Jan-2020/.test(line)))
+  to.proxy.onAnswer(/^\* OK/, { cut: 'before' })
+  to.proxy.cut()
+  const wait = () => requests['imap-migrate:session']()?.progress?.connectionWait
+  await until(() => wait()?.nextAttemptAt || wait()?.offline)
+  assert.equal(wait()!.side, 'dest')
+  requests['imap-migrate:cancel']()
+  assert.partialDeepStrictEqual(await run, { success: false, totalMigrated: 1, totalFailed: 0 })
+  assert.equal(world.sent('imap-migrate:progress').at(-1)!.phase, 'cancelled')
+})

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { ImapFlow } from 'imapflow'
-import { ratio } from '#test/bench.ts'
+import { reportRatio } from '#test/bench.ts'
 import { createTestProfile } from '#test/profile.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { testMail } from '#test/syncedAccount.ts'
@@ -9,6 +9,7 @@ import { MigrationSession } from './MigrationSession.ts'
 import { runMigration } from './runMigration.ts'
 
 const MAILS = 5_000
+const DISTINCT = 100
 
 const profile = createTestProfile()
 const { host, port, stop } = await startDovecot({ users: { from: 'secret', to: 'secret' }, quota: '1G' })
@@ -20,7 +21,6 @@ const endpoint = (username: string): MigrationEndpoint => ({
   username,
   password: 'secret',
 })
-let folders = 0
 
 async function connect(user: string): Promise<ImapFlow> {
   const client = new ImapFlow({
@@ -38,7 +38,7 @@ async function connect(user: string): Promise<ImapFlow> {
 async function migrate(): Promise<void> {
   const mapping = {
     sourcePath: 'INBOX',
-    destinationPath: `Copy ${++folders}`,
+    destinationPath: 'Migrated',
     enabled: true,
     sourceMessageCount: MAILS,
   }
@@ -54,7 +54,7 @@ async function migrate(): Promise<void> {
 
 async function fetchAndAppend(): Promise<void> {
   const [from, to] = [await connect('from'), await connect('to')]
-  const { path } = await to.mailboxCreate(`Copy ${++folders}`)
+  const { path } = await to.mailboxCreate('Appended')
   await from.mailboxOpen('INBOX', { readOnly: true })
   for await (const { source, flags, internalDate } of from.fetch('1:*', {
     source: true,
@@ -66,10 +66,21 @@ async function fetchAndAppend(): Promise<void> {
 }
 
 const filler = await connect('from')
-for (let count = 0; count < MAILS; count++)
+for (let count = 0; count < DISTINCT; count++)
   await filler.append('INBOX', testMail({ body: 'Some words. '.repeat(60) }))
+await filler.mailboxOpen('INBOX')
+for (let count = DISTINCT; count < MAILS; count += DISTINCT)
+  await filler.messageCopy(`1:${DISTINCT}`, 'INBOX')
 await filler.logout()
 
-await ratio('migrating 5,000 mails against a bare fetch and append', migrate, fetchAndAppend, 1.5, 1)
+async function timeOf(work: () => Promise<void>): Promise<number> {
+  const started = performance.now()
+  await work()
+  return performance.now() - started
+}
+
+// Once each: thousands of commands are their own average.
+const [bare, migrated] = [await timeOf(fetchAndAppend), await timeOf(migrate)]
+reportRatio('migrating 5,000 mails against a bare fetch and append', migrated, bare, 1.5)
 await stop()
 profile.remove()
