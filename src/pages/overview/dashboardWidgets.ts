@@ -6,6 +6,7 @@ import { counted, formatCount, formatLocale, formatSize } from '#pages/formats.t
 import { t } from '#pages/i18n.ts'
 import { eventLine } from '#pages/reading/history/eventText.ts'
 import { shortTime } from '#pages/reading/times.ts'
+import { textOfNote } from '#pages/triage/noteMarkup.ts'
 import type { Widget } from './WidgetGrid.vue'
 
 const DAY_MS = 86_400_000
@@ -89,7 +90,11 @@ export async function loadDashboard(): Promise<Widget[]> {
     },
     {
       title: t('dashboard.notes'),
-      lines: notes.map(mail => ({ text: plainText(mail.note), detail: subjectOf(mail), pid: mail.mail_pid })),
+      lines: notes.map(mail => ({
+        text: textOfNote(mail.note),
+        detail: subjectOf(mail),
+        pid: mail.mail_pid,
+      })),
     },
     {
       title: t('dashboard.contacts'),
@@ -141,10 +146,4 @@ function activityLine(row: ActivityRow): NonNullable<Widget['lines']> {
   return line
     ? [{ text: line.text, detail: joined(about, shortTime(row.occurred_at)), pid: row.resolved_mail_pid }]
     : []
-}
-
-/** A parsed document runs nothing and loads nothing. */
-function plainText(note: string): string {
-  return new DOMParser().parseFromString(note.replace(/<(?:br|p|div|li)\b/gi, ' $&'), 'text/html').body
-    .textContent
 }

@@ -68,12 +68,12 @@ export const followUpNotice: NoticeSource = ({ mail }) => {
         ? t('triage.followUp.due', { from })
         : t('triage.followUp.waiting', { from, time: timeText(followUp.remind_at) }),
       details: followUp.note ? [followUp.note] : [],
-      actions: [
-        { label: t('triage.followUp.reschedule'), run: () => rescheduleFollowUp(followUp) },
-        isDue
-          ? { label: t('reading.history.dismiss'), run: () => emailAPI.dismissFollowUp(followUp.id) }
-          : { label: t('triage.followUp.cancel'), run: () => emailAPI.cancelFollowUp(followUp.id) },
-      ],
+      actions: isDue
+        ? [{ label: t('reading.history.dismiss'), run: () => emailAPI.dismissFollowUp(followUp.id) }]
+        : [
+            { label: t('triage.followUp.reschedule'), run: () => rescheduleFollowUp(followUp) },
+            { label: t('triage.followUp.cancel'), run: () => emailAPI.cancelFollowUp(followUp.id) },
+          ],
     }
   }
 }

@@ -7,6 +7,8 @@ import { testMail } from '#test/syncedAccount.ts'
 const { main, imap, shows, close } = await startAppWithMail({ mails: [testMail({ subject: 'Lease' })] })
 after(close)
 
+const NOTE = 'Ask <kim@example.org> about deposit & keys'
+
 const onServer = (what: string, ...search: string[]) =>
   eventually(async () => (await imap.doveadm('search', '-u', ALICE, ...search).catch(() => '')).trim(), what)
 
@@ -29,9 +31,9 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
   await main.click('button', 'Done')
 
   await chooseFromMore('Note')
-  await main.fill('Your note on this email', 'Ask about the deposit')
+  await main.fill('Your note on this email', NOTE)
   await main.click('button', 'Save')
-  await shows('Ask about the deposit')
+  await shows(NOTE)
 
   await chooseFromMore('Follow up…')
   await main.click('button', 'Remind me')
@@ -45,7 +47,7 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
   await onServer('snoozed', 'mailbox', 'Snoozed')
   await main.click('treeitem', (await main.names('treeitem')).find(name => name.startsWith('All Snoozed'))!)
   await openLease()
-  await shows('Ask about the deposit')
+  await shows(NOTE)
   await main.click('button', 'Bring back now')
   await onServer('back with its tag', 'mailbox', 'INBOX', 'keyword', 'Workshop')
   assert.deepEqual(await main.accessibilityFaults(), [])

@@ -3,7 +3,7 @@ import { IMAP_UID_CHUNK_SIZE, usableUids } from '#main/connections/imapStoreOps.
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { storeGmailLabels } from '../gmail/labelCommands.ts'
-import { type RemovalItem, removeTagOnGmail, type TagMailboxes } from '../gmail/labelRemoval.ts'
+import { type RemovalItem, removeTagOnGmail } from '../gmail/labelRemoval.ts'
 import {
   failureOf,
   type StoreTagOptions,
@@ -23,14 +23,14 @@ import type { TagWireName } from './wireTags.ts'
 export async function applyTagAddBatch(
   client: ImapFlow,
   uids: readonly number[],
-  mailboxes: TagMailboxes,
+  path: string,
   tag: TagWireName,
   isGmail: boolean,
   options: StoreTagOptions = {},
 ): Promise<TagStoreOutcomes> {
   const targets = usableUids(uids)
   if (targets.length === 0) return new Map()
-  return withCheckedUids(client, mailboxes.sourcePath, targets, options, () => {
+  return withCheckedUids(client, path, targets, options, () => {
     const wanted = options.stillWanted?.(targets) ?? targets
     return isGmail && tag.writeLabel
       ? addLabelAndKeyword(client, wanted, tag, options)
@@ -41,7 +41,7 @@ export async function applyTagAddBatch(
 export async function applyTagRemoveBatch(
   client: ImapFlow,
   items: readonly RemovalItem[],
-  mailboxes: TagMailboxes,
+  path: string,
   tag: TagWireName,
   isGmail: boolean,
   options: StoreTagOptions = {},
@@ -51,10 +51,8 @@ export async function applyTagRemoveBatch(
   const keywords = removeKeywordsOf(tag)
   const labels = isGmail ? removeLabelsOf(tag) : []
   if (uids.length === 0 || keywords.length + labels.length === 0) return sameOutcome(uids, { state: 'noop' })
-  if (isGmail) return removeTagOnGmail(client, targets, mailboxes, { keywords, labels }, options)
-  return withCheckedUids(client, mailboxes.sourcePath, uids, options, () =>
-    storeTagOverRange(client, uids, keywords, false),
-  )
+  if (isGmail) return removeTagOnGmail(client, targets, path, { keywords, labels }, options)
+  return withCheckedUids(client, path, uids, options, () => storeTagOverRange(client, uids, keywords, false))
 }
 
 function removeKeywordsOf(tag: TagWireName): string[] {

@@ -33,7 +33,7 @@ export async function resolveUidByMessageId(
 }
 
 /** The one candidate whose envelope carries the Message-ID, which is given without angle brackets. */
-export async function verifyCandidateByHeader(
+async function verifyCandidateByHeader(
   client: ImapFlow,
   candidates: readonly number[],
   plain: string,

@@ -80,12 +80,12 @@ async function writeBatch(
   const name = { ...wireNameFor(tag), writeLabel }
   try {
     if (!batch[0]!.add) {
-      return await applyTagRemoveBatch(client, [...items.values()], { sourcePath }, name, isGmail, {
+      return await applyTagRemoveBatch(client, [...items.values()], sourcePath, name, isGmail, {
         uidValidities,
       })
     }
     const options = { uidValidities, replacesKeywords }
-    const outcomes = await applyTagAddBatch(client, uids, { sourcePath }, name, isGmail, options)
+    const outcomes = await applyTagAddBatch(client, uids, sourcePath, name, isGmail, options)
     const labelled = batch.flatMap(({ item, message }) => {
       const outcome = outcomes.get(item.uid)
       return message && outcome?.state === 'success' && outcome.label === 'set' ? [message.identity] : []

@@ -115,7 +115,7 @@ async function writeLabelOfTag(
   try {
     const name = { labelName: label, keywordName: primaryKeyword(db, tagId)!, writeLabel: true }
     const uidValidities = new Map(mails.map(mail => [mail.uid, mail.uidValidity ?? 0]))
-    outcomes = await applyTagAddBatch(client, uids, { sourcePath: path }, name, true, {
+    outcomes = await applyTagAddBatch(client, uids, path, name, true, {
       uidValidities,
       stillWanted,
     })

@@ -22,14 +22,6 @@ import { fetchGmailLabelsForUids, storeGmailLabels } from './labelCommands.ts'
  * clear is tried in All Mail, and then in the label's folder.
  */
 
-/** The folders of one batch. What the database does not know is looked up on the server when it is needed. */
-export interface TagMailboxes {
-  sourcePath: string
-  allMailPath?: string | null
-  /** By the label's compare form. */
-  labelMailboxPaths?: ReadonlyMap<string, string>
-}
-
 export interface RemovalItem {
   uid: number
   messageId?: string | null
@@ -37,7 +29,7 @@ export interface RemovalItem {
 
 interface Removal {
   client: ImapFlow
-  mailboxes: TagMailboxes
+  sourcePath: string
   keywords: string[]
   /** In compare form. */
   labels: Set<string>
@@ -51,13 +43,13 @@ interface Removal {
 export async function removeTagOnGmail(
   client: ImapFlow,
   items: readonly RemovalItem[],
-  mailboxes: TagMailboxes,
+  sourcePath: string,
   tag: { keywords: string[]; labels: string[] },
   options: StoreTagOptions,
 ): Promise<TagStoreOutcomes> {
   const removal: Removal = {
     client,
-    mailboxes,
+    sourcePath,
     keywords: tag.keywords,
     labels: new Set(tag.labels.map(normalizeLabel)),
     messageIds: new Map(items.map(item => [item.uid, item.messageId])),
@@ -65,7 +57,7 @@ export async function removeTagOnGmail(
     outcomes: new Map(),
   }
   const uids = [...removal.messageIds.keys()]
-  await withCheckedUids(client, mailboxes.sourcePath, uids, options, () => clearInSource(removal, uids))
+  await withCheckedUids(client, sourcePath, uids, options, () => clearInSource(removal, uids))
   await clearInAllMail(removal)
   await clearInLabelFolders(removal)
 
@@ -115,13 +107,13 @@ async function clearInSource(removal: Removal, uids: number[]): Promise<void> {
 
 /** Also for the mails that have left the source folder: they live on in All Mail, with their labels. */
 async function clearInAllMail(removal: Removal): Promise<void> {
-  const { client, mailboxes, messageIds, pending, outcomes } = removal
+  const { client, sourcePath, messageIds, pending, outcomes } = removal
   const uids = [...messageIds.keys()].filter(
     uid => messageIds.get(uid) && (pending.has(uid) || outcomes.get(uid)?.state === 'missing'),
   )
   if (uids.length === 0) return
-  const path = mailboxes.allMailPath || (await findFolder(client, entry => entry.specialUse === '\\All'))
-  if (!path || path === mailboxes.sourcePath) return
+  const path = await findFolder(client, entry => entry.specialUse === '\\All')
+  if (!path || path === sourcePath) return
 
   await withMailboxLock(client, path, async () => {
     for (const uid of uids) {
@@ -149,12 +141,12 @@ async function clearInAllMail(removal: Removal): Promise<void> {
 
 /** Deleting a message in a label's folder takes that label off it. */
 async function clearInLabelFolders(removal: Removal): Promise<void> {
-  const { client, mailboxes, pending } = removal
+  const { client, sourcePath, pending } = removal
   let isAnyResolved = false
   for (const label of new Set([...pending.values()].flat().map(normalizeLabel))) {
     // Never one of Gmail's own folders, whatever it is called: there a deletion is final.
     const isLabelFolder = (entry: ListResponse) => !entry.specialUse && normalizeLabel(entry.path) === label
-    const path = mailboxes.labelMailboxPaths?.get(label) ?? (await findFolder(client, isLabelFolder))
+    const path = await findFolder(client, isLabelFolder)
     if (!path) continue
     await withMailboxLock(client, path, async () => {
       for (const [uid, spellings] of pending) {
@@ -168,7 +160,7 @@ async function clearInLabelFolders(removal: Removal): Promise<void> {
       }
     })
   }
-  if (isAnyResolved) await withMailboxLock(client, mailboxes.sourcePath, () => keepStillLabelled(removal))
+  if (isAnyResolved) await withMailboxLock(client, sourcePath, () => keepStillLabelled(removal))
 }
 
 /** Reads the labels of the pending mails again; a mail that the server no longer returns stays pending. */

@@ -67,10 +67,6 @@ interface Run {
 
 let active: { jobId: string; cancel: AbortController } | null = null
 
-export function getActiveBulkScopeJobId(): string | null {
-  return active?.jobId ?? null
-}
-
 /** The chunk in progress finishes, and what is done stays done. */
 export function cancelBulkScopeAction(jobId: string): { ok: boolean } {
   const ok = active?.jobId === jobId

@@ -19,10 +19,6 @@ const EVENING_HOURS = [17, 20, 22, 23]
 const MONDAY = 1
 const THURSDAY = 4
 
-export function isSnoozePreset(value: unknown): value is SnoozePreset {
-  return SNOOZE_PRESETS.includes(value as SnoozePreset)
-}
-
 /** Null for "tonight" after the last evening hour, and for anything that is no preset. */
 export function computeSnoozePresetTimestamp(preset: string, now: Date | number = Date.now()): number | null {
   const date = new Date(now)

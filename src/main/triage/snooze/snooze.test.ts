@@ -34,6 +34,7 @@ async function accountWithMail(subject?: string) {
 const snooze = (mailPid: number, hours = 1) =>
   scheduleSnooze({ mailPid, wake_at: Date.now() + hours * HOUR_MS })
 const snoozesOf = (account: TestAccount) => listSnoozes().filter(row => row.mail_account_id === account.id)
+const rowCounts = (account: TestAccount) => ['Archive', 'Snoozed'].map(path => account.rows(path).length)
 
 function wakeWhatIsSnoozed(account: TestAccount): Promise<number> {
   db.prepare('UPDATE snoozed_mails SET wake_at = 1 WHERE mail_account_id = ?').run(account.id)
@@ -89,22 +90,42 @@ test('offline both moves wait in the queue, and no mail wakes before it has move
 })
 
 for (const hasLanded of [false, true]) {
-  test(`a snooze cut off ${hasLanded ? 'after' : 'before'} the server moved the mail is looked up and goes on`, async () => {
+  test(`a snooze cut off ${hasLanded ? 'after' : 'before'} the server moved the mail is looked up when it is due`, async () => {
     const { account, mail } = await accountWithMail()
     await ensureSnoozedMailbox(account.id)
     db.prepare(`
       INSERT INTO snoozed_mails (mail_pid, mail_account_id, original_mailbox_path, wake_at, created_at, identity, move_state)
-      VALUES (?, ?, 'Archive', 1, 1, ?, 'initializing')`).run(mail.pid, account.id, mail.message_id)
+      VALUES (?, ?, 'Archive', 9e12, 1, ?, 'initializing')`).run(mail.pid, account.id, mail.message_id)
     if (hasLanded) await (await account.other('Archive')).messageMove('1', 'Snoozed')
 
     assert.deepEqual(repairInterruptedSnoozes(), { repaired: 1, quarantined: 0 })
+    await account.sync()
     assert.deepEqual([await processDueSnoozes(), snoozesOf(account)[0]?.syncState], [0, 'failed'])
-    db.prepare(`UPDATE pending_actions SET status = 'pending' WHERE mail_account_id = ?`).run(account.id)
+    assert.equal(await wakeWhatIsSnoozed(account), 0)
     await drainQueue()
     assert.deepEqual([await whereabouts(account), await processDueSnoozes()], ['Snoozed read', 1])
-    assert.equal(await whereabouts(account), 'Archive unread')
+    assert.deepEqual([await whereabouts(account), rowCounts(account)], ['Archive unread', [1, 0]])
   })
 }
+
+test('a wake-up cut off after the server moved the mail ends before any sync has seen that', async () => {
+  const { account, mail } = await accountWithMail()
+  await snooze(mail.pid)
+  db.prepare('UPDATE snoozed_mails SET wake_started_at = 1 WHERE mail_pid = ?').run(mail.pid)
+  await (await account.other('Snoozed')).messageMove('1', 'Archive')
+  assert.deepEqual(
+    [await wakeWhatIsSnoozed(account), await whereabouts(account), rowCounts(account)],
+    [1, 'Archive unread', [1, 0]],
+  )
+})
+
+test('a mail wakes unread here although the server refuses the mark', async () => {
+  const { account, mail } = await accountWithMail()
+  await snooze(mail.pid)
+  account.proxy.onCommand(/STORE.*Seen/, { refuse: 'NO [NOPERM] Denied' })
+  assert.equal(await wakeWhatIsSnoozed(account), 1)
+  assert.equal(account.rows('Archive')[0]!.flags.has('seen'), false)
+})
 
 for (const [who, startedAt, expected] of [
   ['a wake-up that was cut off', 1, 'Archive unread'],

@@ -1,5 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { retryAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Snooze } from '../channels.ts'
@@ -23,11 +24,16 @@ const INSERT_RECONCILIATION = `
   INSERT INTO pending_actions (action_type, mail_account_id, payload, status, attempts, last_error, created_at, processed_at)
   VALUES ('snooze_reconciliation', @mail_account_id, @payload, 'failed', 0, @lastError, max(@created_at - 1, 0), @now)`
 
+const DUE_AND_UNCHECKED = `
+  SELECT q.id FROM snoozed_mails s JOIN pending_actions q ON q.id = s.queued_move_action_id
+  WHERE s.status = 'pending' AND s.wake_at <= ? AND q.status = 'failed' AND q.last_error = ?`
+
 const LINK = `UPDATE snoozed_mails SET move_state = 'queued', queued_move_action_id = ?, mail_pid = ? WHERE id = ?`
 
 /**
  * At the start, before the first run of the queue: hands every snooze whose move never settled to the queue, as a row
- * that looks on the server where the mail is once the user retries or discards it. No snooze is ever dropped here.
+ * that looks on the server where the mail is once the user retries or discards it, or the snooze falls due. No snooze
+ * is ever dropped here.
  */
 export function repairInterruptedSnoozes(): { repaired: number; quarantined: number } {
   guarded('pulling stranded wake-ups forward failed:', () => {
@@ -45,6 +51,18 @@ export function repairInterruptedSnoozes(): { repaired: number; quarantined: num
     broadcastQueueStatus()
   }
   return counts
+}
+
+/**
+ * The mail is expected back whether or not the user noticed the waiting row. Each row gets one such look: one that
+ * decides nothing changes its last error, and is the user's from then on.
+ */
+export function checkDueInterruptedSnoozes(): void {
+  const actionIds = db
+    .prepare<[number, string], number>(DUE_AND_UNCHECKED)
+    .pluck()
+    .all(Date.now(), RECONCILIATION_INTERRUPTED)
+  for (const id of actionIds) retryAction(id)
 }
 
 function repair(snooze: Snooze): 'repaired' | 'quarantined' {

@@ -1,7 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { setMailAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
+import { setMailAsSeenOrUnseen, writeSeenRows } from '#main/actions/flags/readState.ts'
+import { readPlaces } from '#main/actions/mailPlaces.ts'
 import { moveMessageToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import type { ClickTarget } from '#main/desktop/notifications/SystemNotifications.ts'
 import {
   displayedSender,
   formatMailAddressDisplay,
@@ -23,6 +25,7 @@ import {
   type SnoozedMail,
 } from './SnoozeDAO.ts'
 import { snoozedFolderPaths } from './snoozedFolder.ts'
+import { checkDueInterruptedSnoozes } from './snoozeRepair.ts'
 
 const WAKE_UPS_PER_RUN = 50
 /** The waits after the first, second, third and fourth failed move back. */
@@ -43,14 +46,12 @@ const DUE_SNOOZES = `
       WHERE q.id = s.queued_move_action_id AND q.status IN ('pending', 'processing', 'failed'))
   ORDER BY s.wake_at LIMIT ${WAKE_UPS_PER_RUN}`
 
-const MARK_UNREAD_LOCALLY = `
-  UPDATE mails SET flags = (SELECT json_group_array(value) FROM json_each(flags) WHERE value <> 'seen') WHERE pid = ?`
-
 /** Runs of the job overlap when the server is slow, and the user may ask meanwhile; a mail must move only once. */
 const waking = new Set<number>()
 
 /** Answers how many snoozes were resolved. */
 export async function processDueSnoozes(): Promise<number> {
+  checkDueInterruptedSnoozes()
   const due = db.prepare<[number], Pick<Snooze, 'id' | 'unsnooze_attempts'>>(DUE_SNOOZES).all(Date.now())
   if (due.length === WAKE_UPS_PER_RUN) {
     const retrying = due.filter(snooze => snooze.unsnooze_attempts > 0).length
@@ -95,7 +96,9 @@ export async function unsnoozeNow(
     if (outcome === 'back') {
       writeWakeEvent(snooze, mail, reason)
       if (markUnread) await markAsUnread(mail, target)
-      if (emitNotification && wantsNotification(snooze.notify)) notify(mail, senderLine(mail))
+      if (emitNotification && wantsNotification(snooze.notify)) {
+        notify(mail, { mailPid: mail.pid, subject: mail.subject }, senderLine(mail))
+      }
     }
     announceSnoozeChange()
     return outcome !== 'failed'
@@ -209,7 +212,7 @@ function handleUnsnoozeFailure(
   const attempts = unsnooze_attempts + 1
   if (attempts >= (kind === 'permanent' ? UNSNOOZE_MAX_ATTEMPTS_PERMANENT : UNSNOOZE_MAX_ATTEMPTS)) {
     // Whatever the user's switches say: this is the last that is heard of the mail.
-    notify(mail)
+    notify(mail, 'main-window')
     db.prepare(`UPDATE snoozed_mails SET unsnooze_attempts = ?, status = 'unsnooze_failed' WHERE id = ?`).run(
       attempts,
       id,
@@ -238,18 +241,17 @@ function writeWakeEvent(
   )
 }
 
+/** Where the server refuses it, the mail is unread at least here. */
 async function markAsUnread({ pid, mail_account_id }: SnoozedMail, path: string): Promise<void> {
-  for (const attempt of [1, 2]) {
-    try {
-      const moved = readSnoozedMail(pid)
-      if (moved) await setMailAsSeenOrUnseen('unseen', moved.uid, mail_account_id, path, pid)
-      return
-    } catch (error) {
-      console.warn(`[Snooze] mark-unread attempt ${attempt} failed for pid=${pid}:`, error)
-      if (attempt === 1) await sleep(MARK_UNREAD_RETRY_MS)
-    }
+  const tryToMark = async () => {
+    const moved = readSnoozedMail(pid)
+    return !moved || setMailAsSeenOrUnseen('unseen', moved.uid, mail_account_id, path, pid)
   }
-  guarded('[Snooze] could not mark the mail unread:', () => db.prepare(MARK_UNREAD_LOCALLY).run(pid))
+  for (const attempt of [1, 2]) {
+    if (await guarded(`[Snooze] mark-unread attempt ${attempt} failed for pid=${pid}:`, tryToMark)) return
+    if (attempt === 1) await sleep(MARK_UNREAD_RETRY_MS)
+  }
+  await guarded('[Snooze] could not mark the mail unread:', () => writeSeenRows(readPlaces([pid]), false))
 }
 
 function senderLine(mail: SnoozedMail): string {
@@ -257,14 +259,14 @@ function senderLine(mail: SnoozedMail): string {
   return sender && t('mainProcess.notification.snoozeFrom', { sender })
 }
 
-function notify(mail: SnoozedMail, body = ''): void {
+function notify(mail: SnoozedMail, opens: ClickTarget, body = ''): void {
   const neutral = {
     title: t('mainProcess.notification.snoozeEndedTitle'),
     body: t('mainProcess.notification.snoozeEndedBody'),
   }
   showReminder(
     'snooze',
-    { mailPid: mail.pid, subject: mail.subject },
+    opens,
     { title: visibleDisplayText(mail.subject) || neutral.title, body: body || neutral.body },
     neutral,
   )
