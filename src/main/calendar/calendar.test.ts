@@ -142,6 +142,24 @@ test('only who has authority over an event changes it', async t => {
   assert.equal(await entry(uid), '')
 })
 
+test("offline, a rule keeps the organizer's invitation, whatever a stranger sends before or after", async t => {
+  const { receive } = await inbox(t)
+  const uid = 'contested'
+  const mails = [
+    await receive({ uid, sequence: 9, summary: 'Forged' }, 'mallory@example.org'),
+    await receive({ uid }),
+    await receive({ uid, sequence: 9, method: 'CANCEL' }, 'mallory@example.org'),
+    // A UID that happens to be JSON stays a text in the queue.
+    await receive({ uid: '[1]' }),
+  ]
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  for (const mail of mails) await mail.byRule()
+  offline.mock.restore()
+  await processCalDAVWriteQueue()
+  assert.match(await entry(uid), /SUMMARY:Planning/)
+  assert.deepEqual(getCalDAVQueueStatus(), [])
+})
+
 test('a refused sign-in keeps the change until the password is right', async () => {
   await save({ password: 'wrong' })
   const context = contextOf({ mailPid: 7, subject: 'A mail', from: [{ address: 'bob@example.org' }] })

@@ -12,7 +12,7 @@ export type Row = Record<string, unknown>
  * a folder named "[2024]" keeps its text, although that happens to be JSON.
  */
 const PLAIN_TEXT_COLUMN =
-  /(?:^|_)(?:subject|body|preview|snippet|text|html|notes?|name|filename|path|label|title|description|summary|company|group|keyword|value|tag|reason|error)$/
+  /(?:^|_)(?:subject|body|preview|snippet|text|html|notes?|name|filename|path|label|title|description|summary|company|group|keyword|value|tag|reason|error|uid)$/
 
 /** Shapes a raw row in place and answers it. */
 export function parseDbJsonColumns<R extends object>(row: R): R {

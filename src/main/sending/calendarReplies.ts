@@ -1,4 +1,5 @@
 import type { IcsMoment } from '#main/calendar/shared/IcsParser.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
@@ -75,7 +76,11 @@ export function queueCalendarReply(
   mail: InvitationMail,
   payload: CalendarReplyPayload,
 ): void {
-  const rsvpEventId = recordCalendarRsvpEvent(mail, payload, true)
+  const rsvpEventId = guarded(
+    '[calendar] could not record the answer:',
+    () => recordCalendarRsvpEvent(mail, payload, true),
+    0,
+  )
   if (rsvpEventId) broadcast('refresh-all-mail-data-from-db')
   addToOutbox({
     mail_account_id: accountId,

@@ -1,4 +1,5 @@
 import type { RuleAction } from '#main/automation/shared/ruleTypes.ts'
+import { isRecord } from '#main/foundation/isRecord.ts'
 import type { Named, TaskServiceId, VisibleSettings } from '#main/integrations/channels.ts'
 import type { Choice } from '#pages/conditions/valueChoices.ts'
 
@@ -34,10 +35,21 @@ export async function loadIntegrationTargets(): Promise<Record<string, Integrati
       board.lists.map(({ id, name }) => named({ id, name: `${board.name}: ${name}` })),
     ),
     todoist: (settingsOf('todoist').cachedProjects ?? []).map(named),
-    asana: Object.values(settingsOf('asana').cachedProjects ?? {})
-      .flat()
-      .map(({ gid, name }) => named({ id: gid, name })),
-    jira: (settingsOf('jira').cachedProjects ?? []).map(named),
+    // The default workspace and the default issue type need not fit another project.
+    asana: Object.entries(settingsOf('asana').cachedProjects ?? {}).flatMap(([workspaceGid, projects]) =>
+      projects.map(({ gid, name }) => ({
+        value: gid,
+        label: name,
+        stored: { workspaceGid, projectGid: gid },
+      })),
+    ),
+    jira: (settingsOf('jira').cachedProjects ?? []).flatMap(project =>
+      project.issueTypes.map(({ id, name }) => ({
+        value: `${project.id} ${id}`,
+        label: `${project.name}: ${name}`,
+        stored: { projectId: project.id, issueTypeId: id },
+      })),
+    ),
     notion: (settingsOf('notion').cachedDatabases ?? []).map(({ id, title }) => named({ id, name: title })),
   }
 }
@@ -46,6 +58,8 @@ export async function loadIntegrationTargets(): Promise<Record<string, Integrati
 export function chosenTarget(targets: readonly IntegrationTarget[], value: unknown): unknown {
   const given = typeof value === 'object' && value ? Object.values(value) : [value]
   const isChosen = ({ stored }: IntegrationTarget) =>
-    (typeof stored === 'object' && stored ? Object.values(stored) : [stored]).every(id => given.includes(id))
+    isRecord(stored)
+      ? Object.entries(stored).every(([field, id]) => Object(value)[field] === id)
+      : given.includes(stored)
   return targets.find(isChosen)?.value ?? given.at(-1)
 }

@@ -34,11 +34,14 @@ export async function submitCalDAVWrite(change: CalendarChange): Promise<WriteOu
   return networkMonitor.isOnline ? runKey(change, true) : { status: 'queued' }
 }
 
-/** A mail that a rule acts on needs the same authority over the user's waiting change as over a stored entry. */
+/** A mail that a rule acts on needs the same authority over a waiting change as over a stored entry. */
 function displacementRefusal(change: CalendarChange): WriteOutcome | null {
   const waiting = change.source === 'rule' && loadRow(change)
-  if (!waiting || waiting.source === 'rule') return null
+  if (!waiting) return null
   const own = calendarEventFacts(waiting.ics)
+  // What a rule took from a stranger may be forged itself, and must not keep the organizer's change out.
+  const isFromOrganizer = waiting.sender && [own?.organizer, own?.sentBy].includes(waiting.sender)
+  if (waiting.source === 'rule' && !isFromOrganizer) return null
   const verdict = judgeCalendarChange(
     { facts: own && { ...own, originSender: waiting.sender } },
     judged(change),

@@ -47,6 +47,9 @@ const UPSERT = `
 
 const KEY_COLUMNS = 'caldav_account_id AS accountId, calendar_url AS calendarUrl, uid'
 
+/** The id of a discarded row is given out again, and the new row starts at the same generation. */
+const SAME_CHANGE = 'id = @id AND generation = @generation AND created_at = @createdAt'
+
 const ROW_OF_KEY = `
   SELECT id, ${KEY_COLUMNS}, action, ics, source, summary, sender, generation, attempts, held,
     created_at AS createdAt, replace_confirmed AS replaceConfirmed, add_only AS addOnly
@@ -93,20 +96,25 @@ export function dueKeys(limit: number): EventKey[] {
     .all(Date.now(), limit)
 }
 
-export function removeRow({ id, generation }: PendingWrite): void {
-  db.prepare('DELETE FROM caldav_pending_writes WHERE id = ? AND generation = ?').run(id, generation)
+export function removeRow({ id, generation, createdAt }: PendingWrite): void {
+  db.prepare(`DELETE FROM caldav_pending_writes WHERE ${SAME_CHANGE}`).run({ id, generation, createdAt })
 }
 
 /** Without a failure the wait does not count as an attempt. */
 export function postpone(
-  { id, generation }: PendingWrite,
+  { id, generation, createdAt }: PendingWrite,
   waitMs: number,
   failure?: { message: string; status: number | null },
 ): void {
   const counted = failure ? ', attempts = attempts + 1, last_error = @message, last_status = @status' : ''
-  db.prepare(
-    `UPDATE caldav_pending_writes SET next_attempt_at = @at ${counted} WHERE id = @id AND generation = @generation`,
-  ).run({ id, generation, at: Date.now() + waitMs, message: failure?.message, status: failure?.status })
+  db.prepare(`UPDATE caldav_pending_writes SET next_attempt_at = @at ${counted} WHERE ${SAME_CHANGE}`).run({
+    id,
+    generation,
+    createdAt,
+    at: Date.now() + waitMs,
+    message: failure?.message,
+    status: failure?.status,
+  })
 }
 
 /** What failed for want of a network need not sit out its wait once that is back. */

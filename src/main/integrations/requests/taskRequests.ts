@@ -21,7 +21,9 @@ import { authorize, disconnect, keepWithConnection } from '../tasks/signIn/conne
 
 export const taskRequests = {
   'integrations:disconnect': (_event, id) =>
-    isTaskServiceId(id) ? disconnect(id) : { ok: false, revoked: null, error: 'Unknown integration' },
+    isTaskServiceId(id) && String(id) !== 'trello'
+      ? disconnect(id)
+      : { ok: false, revoked: null, error: 'Unknown integration' },
   'integrations:mail-description': (_event, id, mail) =>
     guarded(
       '[integrations:mail-description]',
@@ -33,7 +35,10 @@ export const taskRequests = {
     ),
 
   'integrations:trello:authorize': () => authorize('trello'),
-  'integrations:trello:disconnect': () => disconnect('trello'),
+  'integrations:trello:disconnect': async () => {
+    const answer = await disconnect('trello')
+    return { ...answer, revoked: answer.revoked ?? answer.ok }
+  },
   'integrations:trello:boards': () =>
     orNone(keepWithConnection('trello', getTrelloBoards, cachedBoards => ({ cachedBoards }))),
   'integrations:trello:lists': (_event, boardId) => orNone(getTrelloLists(boardId)),

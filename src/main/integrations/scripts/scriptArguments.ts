@@ -16,10 +16,15 @@ interface Interpreter {
 
 /** Each reads its first argument that is no option as its program, be that a file, a module or the text itself. */
 const INTERPRETERS: readonly Interpreter[] = [
-  { name: /^(sh|bash|zsh|dash|ksh|fish)$/, valued: /^([-+][A-Za-z]*[oO]|--rcfile|--init-file)$/ },
+  { name: /^(sh|bash|zsh|dash|ksh)$/, valued: /^([-+][A-Za-z]*[oO]|--rcfile|--init-file)$/ },
+  { name: /^fish$/, valued: /^-[dfop]$/, repeatedCode: /^(-[A-Za-z]*[cC]|--(init-)?command)$/ },
   { name: /^osascript$/, valued: /^-[ls]$/, repeatedCode: /^-e$/ },
   { name: /^python[\d.]*$/, valued: /^-[WX]$/ },
-  { name: /^node(js)?$/, valued: /^(-r|-C|--require|--import|--loader|--input-type|--env-file)$/ },
+  {
+    name: /^node(js)?$/,
+    valued: /^(-r|-C|--require|--import|--loader|--input-type|--env-file)$/,
+    repeatedCode: /^(-e|-pe?|--eval|--print)$/,
+  },
   { name: /^(perl|ruby)[\d.]*$/, valued: /^-[Ir]$/, repeatedCode: /^-[A-Za-z]*[eE]$/ },
   { name: /^php[\d.]*$/, valued: /^-[cdz]$/ },
 ]

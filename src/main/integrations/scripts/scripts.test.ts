@@ -43,6 +43,8 @@ test('a value never stands where it would be read as code or as an option', () =
     ['/bin/bash -c -x {{subject}}', 'reparsed'],
     ['/usr/bin/env A=1 sh -c {{subject}}', 'reparsed'],
     ['/usr/bin/osascript -e one -e {{subject}}', 'reparsed'],
+    ['/usr/bin/node -e one -e {{subject}}', 'reparsed'],
+    ['/usr/bin/fish -C one -c {{subject}}', 'reparsed'],
     ['C:\\Windows\\cmd.exe /c a.bat {{subject}}', 'reparsed'],
     ['pwsh.exe -c x -File a.ps1 {{subject}}', 'reparsed'],
     ['pwsh.exe -NoProfile -File a.ps1 {{subject}}', undefined],

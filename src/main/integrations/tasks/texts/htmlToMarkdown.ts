@@ -4,6 +4,8 @@ import { cutAtUnclosedComment, replaceUpToLastGt } from '#main/mime/text/LinearS
 
 /** Far more than fits into a description; it bounds the time that the parser takes. */
 const MAX_HTML_LENGTH = 500_000
+/** Every quote and table goes over its content once more, so nesting them would multiply the time. */
+const MAX_CONTENT_LENGTH = 40_000
 
 /** What stands before and behind the trimmed content of an element. */
 const WRAPPERS = new Map(
@@ -40,7 +42,7 @@ export function htmlToMarkdown(html: string, maxLength: number): string {
 }
 
 const childrenOf = (element: HTMLElement) => element.childNodes.map(markdownOf).join('')
-const contentOf = (element: HTMLElement) => childrenOf(element).trim()
+const contentOf = (element: HTMLElement) => childrenOf(element).trim().slice(0, MAX_CONTENT_LENGTH)
 const block = (text: string) => `\n\n${text}\n\n`
 const childElements = (element: HTMLElement, tags: string[]) =>
   element.children.filter(({ tagName }) => tags.includes(tagName))

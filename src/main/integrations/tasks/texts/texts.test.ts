@@ -19,6 +19,13 @@ test('the HTML of a mail becomes Markdown', () => {
   assert.equal(nested.match(/once/g)?.length, 1)
 })
 
+test('quotes in quotes cannot hold the process up', () => {
+  const before = process.cpuUsage()
+  const html = `${'<blockquote>'.repeat(400)}${'a<br>'.repeat(20_000)}${'</blockquote>'.repeat(400)}`
+  assert.match(htmlToMarkdown(html, 1000), /^(> ){400}a\n/)
+  assert.ok(process.cpuUsage(before).user < 5_000_000)
+})
+
 test('a description becomes a document for Jira', () => {
   const text = (value: string, mark?: string) => ({
     type: 'text',
