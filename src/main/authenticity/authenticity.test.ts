@@ -162,6 +162,8 @@ test('links that lie are found, and honest ones left alone', () => {
     ['https://bank.com@0x7f.1/', '', 'userinfo ip_address'],
     ['https://pаypal.com/', '', 'lookalike_domain'],
     ['https://esp.com/?to=http://login-paypa1.xyz', '', 'suspicious_tld brand_impersonation'],
+    ['https://paypal-login.github.io/', '', 'brand_impersonation'],
+    ['https://shop.github.io/', '', ''],
     ['https://bit.ly/x', '', 'shortener'],
     ['https://x.r2.dev/login.html', '', 'cloud_hosted_phishing'],
     ['https://calm-otter-12ab3f.netlify.app/', '', 'throwaway_hosting'],

@@ -143,3 +143,25 @@ test("the app's keys work while the focus is in a mail", async () => {
   await page.press('Control+r')
   await eventually(() => page.calls.some(([channel]) => channel.includes('compose')), 'a reply opens')
 })
+
+test("a brand's logo shows, and can neither run nor request anything", async () => {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="top.hasRun = true">
+    <script>top.hasRun = true</script><style>@import url(https://evil.example/s);</style>
+    <image href="https://evil.example/i" width="9" height="9"/></svg>`
+  const page = await openFolder(['<p>Offer</p>'], {
+    'bimi:lookup': () => ({
+      status: 'found',
+      logoDataUrl: `data:image/svg+xml;base64,${btoa(svg)}`,
+      vmcUrl: null,
+      verified: false,
+    }),
+  })
+  db.exec(
+    `UPDATE mails SET auth_dmarc_result = 'pass', auth_spf_result = 'pass', auth_spf_domain = 'example.org'`,
+  )
+  await openRow(page)
+  await page.until(`document.querySelector('.logo img')?.naturalWidth === 9`)
+  assert.equal(await page.evaluate('window.hasRun'), undefined)
+  assert.doesNotMatch(page.errors.join(), /evil/)
+  await page.close()
+})

@@ -25,7 +25,7 @@ export function storedResultOf(row: DkimColumns): DkimVerificationResult | undef
     status: row.dkim_client_result ?? 'unavailable',
     domain: row.dkim_client_domain,
     selector: row.dkim_client_selector,
-    signatures: Array.isArray(detail.signatures) ? detail.signatures : [],
+    signatures: Array.isArray(detail.signatures) ? detail.signatures.filter(Boolean) : [],
     arcPresent: detail.arcPresent === true,
     checkedAt: row.dkim_client_checked_at ?? 0,
     verifiedAt: detail.verifiedAt,

@@ -41,16 +41,18 @@ export async function analyzePhishing(mailPid: number | undefined): Promise<Phis
     readSetting(phishingChecks[id]),
   )
   const settingsHash = JSON.stringify({ v: ANALYSIS_VERSION, checks: enabledChecks })
-  const userAccountEmails = db
-    .prepare<[], { address: string }>(
-      `SELECT lower(email_address) AS address FROM mail_accounts WHERE email_address != ''`,
-    )
-    .all()
-    .map(({ address }) => address)
+  const userAccountEmails = guarded('[PhishingWorker] Could not read the accounts:', getUserAccountEmails, [])
   return new Promise(settle => {
     waiting.push({ task: { mailPid, enabledChecks, settingsHash, userAccountEmails }, settle })
     if (!isWorking) void workOff()
   })
+}
+
+function getUserAccountEmails(): string[] {
+  return db
+    .prepare<[], string>(`SELECT lower(email_address) FROM mail_accounts WHERE email_address != ''`)
+    .pluck()
+    .all()
 }
 
 async function workOff(): Promise<void> {
@@ -73,8 +75,11 @@ async function workOff(): Promise<void> {
 async function analyzeInWorker(task: AnalysisTask): Promise<PhishingAnalysisResult> {
   worker ??= startWorker()
   const thread = worker
-  thread.postMessage(task)
-  const [answer] = (await withTimeout(once(thread, 'message'), TASK_TIMEOUT_MS, () => {
+  const ended = new AbortController()
+  const giveUp = () => ended.abort()
+  thread.once('exit', giveUp).postMessage(task)
+  const answered = once(thread, 'message', { signal: ended.signal }).finally(() => thread.off('exit', giveUp))
+  const [answer] = (await withTimeout(answered, TASK_TIMEOUT_MS, () => {
     // A thread that is stuck on one mail would hold up all others.
     if (worker === thread) worker = null
     void thread.terminate()

@@ -17,15 +17,12 @@ const LEET_MAP: Record<string, string> = {
 
 const nameOf = (brand: string) => brand.slice(0, brand.indexOf('.'))
 
-/** The brand's own domain, or its very name under another suffix, with their subdomains. */
-function isBrandsOwn(domain: string): boolean {
-  const registered = getDomainWithoutSuffix(domain)
-  return BRAND_DOMAINS.some(brand => registered === nameOf(brand))
-}
+const isBrandDomainOrSubdomain = (domain: string) =>
+  BRAND_DOMAINS.some(brand => domain === brand || domain.endsWith(`.${brand}`))
 
 /** The brand domain that this one is a slip of the pen away from. */
 export function lookalikeOf(domain: string): string | undefined {
-  if (BRAND_DOMAINS.some(brand => domain === brand || domain.endsWith(`.${brand}`))) return undefined
+  if (isBrandDomainOrSubdomain(domain)) return undefined
   return BRAND_DOMAINS.find(brand => {
     // Two letters make any short name of another.
     const limit = nameOf(brand).length < MIN_BRAND_NAME_LENGTH ? 1 : 2
@@ -35,11 +32,17 @@ export function lookalikeOf(domain: string): string | undefined {
 
 /** The brand whose name a stranger's domain carries, also with digits for letters. */
 export function impersonatedBrand(domain: string): string | undefined {
-  if (isBrandsOwn(domain)) return undefined
+  if (isBrandDomainOrSubdomain(domain)) return undefined
+  const names = BRAND_DOMAINS.map(nameOf)
+  // A brand's very name under another suffix is taken for its own, but excuses no other brand's name before it.
+  const own = names.find(name => name === getDomainWithoutSuffix(domain)) ?? ''
   const base = domain.slice(0, Math.max(0, domain.lastIndexOf('.'))).replace(/[-._]/g, '')
   const spelled = [...base].map(character => LEET_MAP[character] ?? character).join('')
-  return BRAND_DOMAINS.map(nameOf).find(
-    name => name.length >= MIN_BRAND_NAME_LENGTH && spelled.includes(name.replaceAll('-', '')),
+  return names.find(
+    name =>
+      name.length >= MIN_BRAND_NAME_LENGTH &&
+      !own.includes(name) &&
+      spelled.includes(name.replaceAll('-', '')),
   )
 }
 

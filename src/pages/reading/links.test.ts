@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { mailFrom, textPart } from '#test/cryptoMail.ts'
+import { showing, startDesktopApp } from '#test/desktopApp.ts'
+import { eventually } from '#test/pages/hands.ts'
+
+const LURE = 'https://bank.example@evil.example/login'
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+const BODY = `<p><a href="${LURE}" target="_blank">www.bank.example</a></p>
+<p><a href="file:///etc/passwd">File</a> <a href="https://shop.example/">Shop</a></p>
+<img src="data:image/png;base64,${PIXEL}" width="60" height="60" usemap="#map">
+<map name="map"><area shape="default" href="${LURE}"></map>`
+
+// In place of the system's opener.
+const programs = mkdtempSync(join(tmpdir(), 'pendravell-opener-'))
+const log = join(programs, 'opened')
+writeFileSync(log, '')
+writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${log}'\n`, { mode: 0o755 })
+
+const { main, click, choose, shows, xdotool, close } = await startDesktopApp({
+  mails: [mailFrom('help@evil.example', textPart(BODY, 'text/html'), 'Locked')],
+  env: { PATH: `${programs}:${process.env.PATH}` },
+})
+after(async () => {
+  await close()
+  rmSync(programs, { recursive: true })
+})
+
+const inMail = (selector: string) =>
+  `document.querySelector('iframe')?.contentDocument?.querySelector('${selector}')`
+const link = (text: string) => `[...${inMail('body')}.querySelectorAll('a')].find(a => a.text === '${text}')`
+
+test('every way to open a link asks first, and only web addresses reach the system', async () => {
+  await shows('Locked')
+  await click(showing('[role=option]', 'Locked'))
+  await shows('This email looks like phishing.')
+  const ways = [
+    () => click(inMail('a')),
+    () => click(inMail('a'), { button: 2 }),
+    () => click(inMail('img')),
+    async () => {
+      await main.evaluate(`${inMail('a')}.focus()`)
+      xdotool('key', 'Return')
+    },
+    async () => {
+      await click(inMail('a'), { button: 3 })
+      await choose(['Open link'])
+    },
+  ]
+  for (const way of ways) {
+    await way()
+    await shows('Open this link to evil.example?')
+    await main.click('button', way === ways.at(-1) ? 'Open anyway' : 'Cancel')
+    await shows('Open this link', false)
+  }
+  await click(link('File'))
+  await click(link('Shop'))
+  await eventually(() => readFileSync(log, 'utf8').includes('shop'), 'the honest link opened')
+  assert.equal(readFileSync(log, 'utf8'), `${LURE}\nhttps://shop.example/\n`)
+})
