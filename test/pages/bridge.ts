@@ -3,6 +3,7 @@ import { createAppBridge } from '#bridge/appBridge.ts'
 import { decode, encode } from '#platform/browser/wire.ts'
 
 interface Globals {
+  testPlatform: string
   testPost(text: string): void
   testReceive(text: string): void
 }
@@ -22,7 +23,7 @@ globals.testReceive = text => {
 
 if (window === window.top) {
   const bridge = createAppBridge({
-    platform: 'linux',
+    platform: globals.testPlatform,
     byteUnits: 'gnome',
     pathOfFile: async file => `/home/test/${file.name}`,
     send: (channel, ...args) => globals.testPost(encode([0, channel, args])),

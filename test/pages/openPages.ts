@@ -32,6 +32,7 @@ export interface PageOptions {
   width?: number
   height?: number
   dark?: boolean
+  platform?: NodeJS.Platform
   /** Answers with the boot script's frame, before the app itself has shown anything. */
   firstFrame?: boolean
 }
@@ -168,7 +169,9 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
     call('Runtime.enable'),
     call('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
     call('Runtime.addBinding', { name: 'testPost' }),
-    call('Page.addScriptToEvaluateOnNewDocument', { source: bridge }),
+    call('Page.addScriptToEvaluateOnNewDocument', {
+      source: `testPlatform = '${options.platform ?? 'linux'}';${bridge}`,
+    }),
     options.bootCache !== undefined &&
       call('Page.addScriptToEvaluateOnNewDocument', {
         source: `localStorage.setItem('qx.boot', ${JSON.stringify(options.bootCache)})`,

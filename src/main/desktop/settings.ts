@@ -24,6 +24,8 @@ export const dockSettings = {
   showBadge: setting('dock.showBadge', true),
   badgeCountType: setting<'unread' | 'total'>('dock.badgeCountType', 'unread'),
   badgeSource: setting<'all' | 'inbox' | 'accounts' | 'mailboxes'>('dock.badgeSource', 'all'),
+  badgeMaxDisplay: setting<'exact' | '99+' | '999+'>('dock.badgeMaxDisplay', 'exact'),
+  badgeColor: setting<'red' | 'blue' | 'green' | 'orange' | 'purple'>('dock.badgeColor', 'red'),
   badgeAccountIds: setting<number[]>('dock.badgeAccountIds', []),
   badgeMailboxIds: setting<string[]>('dock.badgeMailboxIds', []),
   bounceOnNewMail: setting('dock.bounceOnNewMail', true),

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import sharp from 'sharp'
 import { openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
@@ -147,5 +148,23 @@ test('a new version is told of until the user closes the notice', async () => {
   await page.click('button', 'Close')
   await page.until('!document.body.innerText.includes("2.0.0")')
   assert.deepEqual(dismissed, ['2.0.0'])
+  await page.close()
+})
+
+test("on Windows the window's icon carries the number in its color, until there is nothing to count", async () => {
+  let count = 120
+  const page = await pages.open({
+    platform: 'win32',
+    settings: { dock: { badgeColor: 'green' } },
+    answers: { ...answers, 'badge:count': () => count },
+  })
+  const icon = `document.querySelector('link[rel=icon]').href`
+  await page.until(`${icon}.startsWith('data:image/png')`)
+  const picture = Buffer.from((await page.evaluate<string>(icon)).split(',')[1]!, 'base64')
+  const pixel = await sharp(picture).extract({ left: 84, top: 120, width: 1, height: 1 }).raw().toBuffer()
+  assert.equal(pixel.toString('hex'), '188038ff')
+  count = 0
+  await page.push('badge:count-changed', count)
+  await page.until(`!${icon}.startsWith('data:image/png')`)
   await page.close()
 })

@@ -20,7 +20,10 @@ export interface MessageMenuContext {
 
 export function readMessageMenuRequest(page: Page, request: MessageMenuRequest): MessageMenuContext {
   const selection = readSelection(request.selectionDetails)
-  const orSelection = (raw: unknown) => (Array.isArray(raw) ? readSelection(raw) : selection)
+  const orSelection = (raw: unknown) => {
+    const items = readSelection(raw)
+    return items.length > 0 ? items : selection
+  }
   const targets = request.targetDetail ? readSelection([request.targetDetail]) : selection
   const count = Math.floor(Number(request.senderExpansion?.count)) || 0
   return {

@@ -42,11 +42,17 @@ export async function saveAttachments(ids: number[], mode: SaveMode = 'ask'): Pr
   if (count < ids.length)
     useToast().warning(t('reading.files.savedSome', { count, total: ids.length, folder }))
   else
-    useToast().success(
+    tellSaved(
       count === 1
         ? t('reading.files.savedOne', { name, folder })
         : t('reading.files.savedMany', { count, folder }),
+      folder,
     )
+}
+
+export function tellSaved(message: string, folder: string): void {
+  const callback = () => void window.channelAPI.invoke('open-save-folder', folder)
+  useToast().add({ type: 'success', message, action: { label: t('reading.files.openFolder'), callback } })
 }
 
 /** Answers the main process's question before a file that may run is opened; once for each window. */
