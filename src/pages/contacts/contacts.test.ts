@@ -14,6 +14,8 @@ const icloud = await startWebService({
 })
 const { app, main, imap, shows, close } = await startAppWithMail({
   mails: [testMail({ subject: 'Lease' })],
+  // Only a development build takes a stand-in server.
+  built: false,
   env: { ZV_SIGN_IN_SERVER: icloud.url },
 })
 after(() => Promise.all([close(), icloud.stop()]))

@@ -3,7 +3,10 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 
 /** One of the user's own folders, under the name that the desktop's settings give it. */
-export function userFolder(key: 'DOWNLOAD' | 'PICTURES' | 'DESKTOP' | 'DOCUMENTS', usualName: string): string {
+export function userFolder(
+  key: 'DOWNLOAD' | 'PICTURES' | 'DESKTOP' | 'DOCUMENTS',
+  usualName: string,
+): string {
   return (process.platform === 'linux' && fromSettings(key)) || join(homedir(), usualName)
 }
 
