@@ -12,6 +12,8 @@ const ARRIVAL_MS = 40_000
 export interface AppWithMailOptions extends AppOptions {
   /** What lies in Alice's inbox before the app first looks. */
   mails?: (string | Uint8Array)[]
+  /** In place of Alice's, for a second person. */
+  address?: string
   /** Of her mailbox, such as "10G". */
   quota?: string
 }
@@ -19,20 +21,26 @@ export interface AppWithMailOptions extends AppOptions {
 export type AppWithMail = Awaited<ReturnType<typeof startAppWithMail>>
 
 /** The built app with Alice's account set up as a user would, on an IMAP and an SMTP server of its own. */
-export async function startAppWithMail({ mails = [], quota, ...options }: AppWithMailOptions = {}) {
+export async function startAppWithMail({
+  mails = [],
+  quota,
+  address = ALICE,
+  ...options
+}: AppWithMailOptions = {}) {
   const authority = createAuthority()
   const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
+  const users = { [address]: 'secret' }
   const [imap, smtp] = await Promise.all([
-    startDovecot({ certificate, quota }),
-    startSmtpServer({ certificate }),
+    startDovecot({ users, certificate, quota }),
+    startSmtpServer({ users, certificate }),
   ])
   const env = { ...mailProviderEnv(authority, imap, smtp), ...options.env }
   const app = await startApp({ built: true, ...options, env })
-  for (const mail of mails) await imap.deliver(ALICE, mail)
+  for (const mail of mails) await imap.deliver(address, mail)
 
   const setup = await app.window('#/setup-mailaccount')
   await setup.fill('Your name', 'Alice')
-  await setup.fill('Email address', ALICE)
+  await setup.fill('Email address', address)
   await setup.fill('Password', 'secret')
   await setup.click('button', 'Continue')
 
@@ -41,7 +49,7 @@ export async function startAppWithMail({ mails = [], quota, ...options }: AppWit
     const main = await app.window()
     await main.until(`document.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`, ARRIVAL_MS)
   }
-  await shows(`${ALICE} is set up`)
+  await shows(`${address} is set up`)
 
   return {
     app,
