@@ -44,7 +44,7 @@ function peakOf(megabytes: number): number {
   const output = execFileSync(
     process.execPath,
     [...process.execArgv, import.meta.filename, String(megabytes)],
-    { encoding: 'utf8' },
+    { encoding: 'utf8', stdio: 'pipe' },
   )
   return Number(PEAK.exec(output)![1])
 }
