@@ -75,6 +75,7 @@ async function benchWindow(): Promise<void> {
 
   await main.evaluate(`document.querySelector('.mail-list').focus()`)
   await main.press('ArrowDown')
+  await main.sees('button', 'React with an emoji')
   await main.click('button', 'Reply')
   const reply = await app.window('compose-mail')
   await reply.until(`${IS_READY} && frames[0].document.querySelectorAll('tr').length > 900`)
