@@ -53,6 +53,7 @@ const PASSED_ENTRANCE: Answers = {
   'app:get-locale': () => 'en-US',
   'backup:take-restore-report': () => null,
   'import-export:take-request': () => null,
+  'migration:get-pending-fda-resume': () => null,
   'app:get-build-offers': () => ({ google: true, microsoft: true, zoom: true, updates: true }),
   'security:is-secure-storage-available': () => ({ available: true }),
 }

@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { plainMail, showing, startDesktopApp } from '#test/desktopApp.ts'
 import { eventually } from '#test/pages/hands.ts'
 
+const SLOW_MS = 60_000
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 const RICH_MAIL = `From: Carol <carol@example.org>
@@ -89,10 +90,16 @@ test('what the menus of a mail copy, the menu of a text field pastes; a folder i
   await choose(['Copy link address'])
   await rightClick(folder('Inbox'))
   await choose(['New folder…'])
-  await rightClick(`document.querySelector('dialog input')`)
-  await main.sees('menuitem', 'Cut Ctrl+X')
-  await choose(['Paste Ctrl+V'])
-  await main.until(`document.querySelector('dialog input').value === 'https://example.org/plan'`)
+  const field = `document.querySelector('dialog input')`
+  // Nothing tells when the copy has reached the clipboard.
+  const paste = async () => {
+    await rightClick(field)
+    await main.sees('menuitem', 'Cut Ctrl+X')
+    await choose(['Paste Ctrl+V'])
+    await delay(500)
+    return main.evaluate(`${field}.value.includes('https://example.org/plan')`)
+  }
+  await eventually(paste, 'the link pasted', SLOW_MS)
 
   desk.xdotool('key', 'ctrl+a', 'type', 'Projects\n')
   await rightClick(folder('Projects'))
@@ -127,12 +134,19 @@ test('Ctrl+P opens the print dialog, whose window goes with it', async () => {
   await desk.main.until(inMail('img'))
   xdotool('key', 'ctrl+p')
   await eventually(() => isOpen('document.pendravell'), 'the print window')
+  // No key before the document has loaded and has the focus.
+  await eventually(
+    () => xdotool('getactivewindow', 'getwindowname').trim() === 'Plans',
+    'the document',
+    SLOW_MS,
+  )
   // Nothing tells when the browser's dialog is up and takes keys.
-  await eventually(async () => {
+  const cancel = async () => {
     xdotool('key', 'Escape')
     await delay(500)
     return !isOpen('document.pendravell')
-  }, 'the print window closed')
+  }
+  await eventually(cancel, 'the print window closed', SLOW_MS)
   assert.doesNotMatch(app.log(), /print-mail error/)
 })
 
