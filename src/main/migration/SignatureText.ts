@@ -1,6 +1,9 @@
-import { extname } from 'node:path'
+import { existsSync, realpathSync } from 'node:fs'
+import { basename, extname } from 'node:path'
 import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+
+const PASSWORD_STORE = /^(logins(-backup)?\.json|key\d*\.db|signons.*|passwordstorerc|.*\.(kwl|keyring))$/i
 
 /** Empty for a text of white space only. */
 export function plainTextSignatureToHtml(text: string): string {
@@ -13,6 +16,11 @@ export function signatureFileKind(filePath: string): 'html' | 'image' | 'text' {
   const extension = extname(filePath).toLowerCase()
   if (/^\.html?$/.test(extension)) return 'html'
   return /^\.(png|jpe?g|gif|bmp|webp|svg|ico|tiff?)$/.test(extension) ? 'image' : 'text'
+}
+
+/** A signature file may lie anywhere, but what it holds is sent to others: it must never be a store of secrets. */
+export function isPasswordStore(filePath: string): boolean {
+  return existsSync(filePath) && PASSWORD_STORE.test(basename(realpathSync(filePath)))
 }
 
 export function fallbackSignatureName(n: number | string): string {

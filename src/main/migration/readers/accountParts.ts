@@ -2,34 +2,21 @@
 import type {
   OAuthProviderName,
   ParsedAccount,
-  ParsedAlias,
   ParsedOutgoingServer,
   ParsedServer,
   RuleAccountRef,
   ServerSecurity,
+  SignatureAssociation,
 } from '../importModel.ts'
-import type { NamedAddress } from './formats/MailboxText.ts'
-import { APP_PASSWORD_SIGN_IN, ICLOUD_DOMAINS, isHostOf, type SignIn, signInAt } from './providers.ts'
-import { withName } from './values.ts'
+import { PROVIDER_SERVERS } from './providers.ts'
+import { localPartOf } from './values.ts'
+
+type Servers = Pick<ParsedAccount, 'incomingServer' | 'outgoingServer'>
 
 const USUAL_PORTS = { imap: [993, 143], pop3: [995, 110], smtp: [465, 587] } as const
 
 export const usualPort = (protocol: keyof typeof USUAL_PORTS, security: ServerSecurity): number =>
   USUAL_PORTS[protocol][security === 'ssl' ? 0 : 1]
-
-/** By whole domains: "outlook.example.org" is a company's own server and must not be handed a Microsoft token. */
-export function providerOfHost(host: string): OAuthProviderName | undefined {
-  return isHostOf(host, ICLOUD_DOMAINS) ? 'icloud' : signInAt(host, true).oauthProvider
-}
-
-export function signInWith(oauthProvider: OAuthProviderName | undefined): SignIn {
-  return oauthProvider ? { isOAuth: true, oauthProvider } : { isOAuth: false }
-}
-
-/** For an account that used OAuth: providers other than these two take an app password from us. */
-export function signInAfterOAuth(provider: OAuthProviderName | undefined): SignIn {
-  return provider === 'google' || provider === 'microsoft' ? signInWith(provider) : APP_PASSWORD_SIGN_IN
-}
 
 /** A `login` of undefined stands for a server that asks for none. */
 export function outgoingServerAt(
@@ -53,12 +40,28 @@ export const noOutgoingServer = (username = ''): ParsedOutgoingServer => ({
   username,
 })
 
+/** For an account whose servers the other program does not store, since they go without saying. */
+export function providerServers(provider: OAuthProviderName, username: string): Servers {
+  const { imap, smtp } = PROVIDER_SERVERS[provider]
+  return { incomingServer: { type: 'imap', ...imap, username }, outgoingServer: { ...smtp, username } }
+}
+
+/** All but the id of an account of which only the address is known. */
+export function addressOnly(email: string): Omit<ParsedAccount, 'sourceClient' | 'id'> {
+  return {
+    email,
+    displayName: localPartOf(email),
+    incomingServer: { type: 'imap', hostname: '', port: 993, security: 'ssl', username: email },
+    outgoingServer: noOutgoingServer(email),
+    requiresPassword: true,
+    requiresServerConfig: true,
+  }
+}
+
 export function askingForMissingServers(account: ParsedAccount): ParsedAccount {
   const hasBoth = account.incomingServer.hostname && account.outgoingServer.hostname
   return hasBoth ? account : { ...account, requiresServerConfig: true }
 }
-
-export const asAlias = ({ email, name = '' }: NamedAddress): ParsedAlias => withName(email, name)
 
 /** What limits a rule to this account; empty for an account that was not found. */
 export function ruleAccountRef(account: ParsedAccount | undefined): RuleAccountRef {
@@ -68,3 +71,8 @@ export function ruleAccountRef(account: ParsedAccount | undefined): RuleAccountR
 }
 
 export const asIdPart = (text: string) => text.replace(/[^A-Za-z\d]/g, '-')
+
+/** For a program that signs new mails, replies and forwards alike. */
+export function signsEverything(email: string): SignatureAssociation {
+  return { email, useForNew: true, useForReply: true, useForForward: true }
+}

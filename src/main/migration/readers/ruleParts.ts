@@ -1,6 +1,17 @@
 // Conditions and folder targets in the forms that the rule mapper reads.
 import type { ParsedCondition } from '../importModel.ts'
 
+/** By the header's name in lower case. */
+export const ADDRESS_HEADER_FIELDS = {
+  from: 'from',
+  sender: 'from',
+  to: 'to',
+  cc: 'cc',
+  bcc: 'bcc',
+  'reply-to': 'reply_to',
+}
+export const HEADER_FIELDS = { ...ADDRESS_HEADER_FIELDS, subject: 'subject' }
+
 /** A condition without a counterpart here. The mapper reports it by this name. */
 export const namedCondition = (field: string, value = ''): ParsedCondition => ({ field, operator: '', value })
 
@@ -9,6 +20,14 @@ export const unreadableCondition = () => namedCondition('Unreadable condition')
 
 export function accountCondition(address: string): ParsedCondition {
   return { field: 'account', operator: 'equals', value: address }
+}
+
+/** The value of a date condition. Empty for an invalid date. */
+export function localDay(moment: Date): string {
+  if (Number.isNaN(moment.getTime())) return ''
+  return [moment.getFullYear(), moment.getMonth() + 1, moment.getDate()]
+    .map(part => String(part).padStart(2, '0'))
+    .join('-')
 }
 
 // encodeURIComponent throws on half a surrogate pair.

@@ -1,4 +1,5 @@
 // Values out of another program's files: any of them can be missing or of another kind than expected.
+import { parsedJson } from '#main/foundation/rowShaping.ts'
 
 export type Dictionary = Record<string, unknown>
 
@@ -24,6 +25,20 @@ export const text = (value: unknown): string => (typeof value === 'string' ? val
 /** Like `text`, but numbers and booleans are written out. */
 export function scalar(value: unknown): string {
   return typeof value === 'number' || typeof value === 'boolean' ? String(value) : text(value)
+}
+
+/** The value of the first of these keys that holds anything but false, null, 0 or an empty text. */
+export const firstOf = (record: Dictionary, ...keys: string[]): unknown =>
+  keys.map(key => record[key]).find(Boolean)
+
+export const firstText = (record: Dictionary, ...keys: string[]): string => scalar(firstOf(record, ...keys))
+
+/** Not trimmed, as a rule's pattern or a signature must stay. Empty for anything that is no text. */
+export const verbatim = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** The value of a JSON text; undefined when it does not parse. Anything but a text is returned as it is. */
+export function fromJson(value: unknown): unknown {
+  return typeof value === 'string' ? parsedJson(value) : value
 }
 
 export const isSet = (value: unknown): boolean => value === true || value === 1

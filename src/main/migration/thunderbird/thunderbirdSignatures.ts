@@ -1,13 +1,16 @@
 import { basename } from 'node:path'
 import { orElse, readBoundedText } from '../detection/fileProbes.ts'
 import type { ParsedSignature } from '../importModel.ts'
-import { fallbackSignatureName, plainTextSignatureToHtml, signatureFileKind } from '../SignatureText.ts'
+import {
+  fallbackSignatureName,
+  isPasswordStore,
+  plainTextSignatureToHtml,
+  signatureFileKind,
+} from '../SignatureText.ts'
 import type { ClientId } from '../shared/clients.ts'
 import { getIdentities, type Prefs, prefText } from './PrefsJsParser.ts'
 
 const SIGNATURE_MAX_BYTES = 4 * 1024 * 1024
-/** A signature file may lie anywhere, but what it holds is sent to others: it must never be a store of secrets. */
-const PASSWORD_STORE = /^(logins(-backup)?\.json|key\d*\.db|signons.*)$/i
 
 /** An identity's text and its file are both offered; only the one that it signs with names its address. */
 export function parseSignatures(prefs: Prefs, sourceClient: ClientId): ParsedSignature[] {
@@ -53,7 +56,7 @@ function readSignatureFile(location: string) {
     ? decodeURIComponent(location.slice('file://'.length))
     : location
   const [name, kind] = [basename(path), signatureFileKind(path)]
-  if (!path.trim() || kind === 'image' || PASSWORD_STORE.test(name)) return undefined
+  if (!path.trim() || kind === 'image' || isPasswordStore(path)) return undefined
   const content = readBoundedText(path, SIGNATURE_MAX_BYTES)
   return { name, html: kind === 'html' ? content : plainTextSignatureToHtml(content) }
 }

@@ -8,7 +8,7 @@ import {
   keyedArchive,
   scanUntouched,
   sqliteFile,
-} from '#test/macProfiles.ts'
+} from '#test/otherPrograms.ts'
 import { airmailParser } from './AirmailParser.ts'
 
 const work = {

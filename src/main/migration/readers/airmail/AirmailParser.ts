@@ -2,7 +2,8 @@
 import { join } from 'node:path'
 import type { ParsedAccount, ParsedSignature, ProfileReader, ServerSecurity } from '../../importModel.ts'
 import { fallbackSignatureName } from '../../SignatureText.ts'
-import { readDatabase, requireDatabase } from '../formats/foreignDatabase.ts'
+import { askingForMissingServers } from '../accountParts.ts'
+import { allRows, readDatabase, requireDatabase } from '../formats/foreignDatabase.ts'
 import { readKeyedArchive } from '../formats/plist/BinaryPlist.ts'
 import { securityOfPort, signInAt } from '../providers.ts'
 import { emptyScan, scanStep } from '../scanSteps.ts'
@@ -17,6 +18,7 @@ import {
   port,
   text,
   uniqueByAddress,
+  verbatim,
   withName,
 } from '../values.ts'
 import { type AirmailAccountLookup, parseRules } from './AirmailRules.ts'
@@ -57,7 +59,7 @@ export const airmailParser: ProfileReader = {
 function readAccountRows(path: string): AccountRow[] {
   requireDatabase('Airmail', path)
   const query = 'SELECT idx, mail, aliases, signatures, infox FROM Accounts ORDER BY idx'
-  return readDatabase(path, db => db.prepare<[], Dictionary>(query).all())
+  return readDatabase(path, db => allRows(db, query))
     .map(({ idx, mail, aliases, signatures, infox }) => {
       const { order, pathDelimiter, provider } = dictionary(readKeyedArchive(infox))
       return {
@@ -93,7 +95,7 @@ function airmailAccount(row: AccountRow): ParsedAccount | undefined {
     ...withName(text(mail), text(name)),
     ...(isSet(customSmtp) && { otherOutgoingServer: true }),
   }))
-  return {
+  return askingForMissingServers({
     sourceClient: 'airmail',
     id: `airmail-${idx}`,
     email,
@@ -112,10 +114,8 @@ function airmailAccount(row: AccountRow): ParsedAccount | undefined {
       username: text(provider.sUser) || username,
     },
     ...signInAt(host, isSet(provider.useOAuth)),
-    requiresServerConfig: !host || !outgoingHost,
     aliases: furtherAddresses(aliases, email),
-    rawData: { idx, kind },
-  }
+  })
 }
 
 /** The third setting is "Auto"; Airmail offers no unencrypted connection. */
@@ -148,7 +148,7 @@ function readAirmailSignatures(rows: AccountRow[]): ParsedSignature[] {
 function airmailAccountLookup(rows: AccountRow[]): AirmailAccountLookup {
   const accounts = rows.map(row => ({
     ...identityOf(row),
-    delimiter: (typeof row.pathDelimiter === 'string' && row.pathDelimiter) || '/',
+    delimiter: verbatim(row.pathDelimiter) || '/',
   }))
   return address => accounts.find(({ email }) => email && email.toLowerCase() === address.toLowerCase())
 }

@@ -1,7 +1,7 @@
 // Airmail numbers its conditions and actions. Those without a counterpart get a name that the user can recognise.
 import { isSqliteFile } from '../../detection/fileProbes.ts'
 import type { ParsedAction, ParsedCondition, ParsedRule } from '../../importModel.ts'
-import { readDatabase } from '../formats/foreignDatabase.ts'
+import { allRows, readDatabase } from '../formats/foreignDatabase.ts'
 import { readKeyedArchive } from '../formats/plist/BinaryPlist.ts'
 import {
   accountCondition,
@@ -10,7 +10,17 @@ import {
   namedCondition,
   unreadableCondition,
 } from '../ruleParts.ts'
-import { type Dictionary, dictionary, isDictionary, isSet, list, scalar, text, uniqueBy } from '../values.ts'
+import {
+  type Dictionary,
+  dictionary,
+  isDictionary,
+  isSet,
+  list,
+  scalar,
+  text,
+  uniqueBy,
+  verbatim,
+} from '../values.ts'
 
 /** `host` is empty for an account without an incoming server. */
 export type AirmailAccountLookup = (
@@ -74,9 +84,7 @@ const ACTION_TYPES: ByNumber = {
 /** Airmail writes the database only with the first rule. */
 export function parseRules(path: string, accountOf: AirmailAccountLookup, warnings: string[]): ParsedRule[] {
   if (!isSqliteFile(path)) return []
-  const rows = readDatabase(path, db =>
-    db.prepare<[], Dictionary>('SELECT idx, name, infox FROM Rule ORDER BY idx').all(),
-  )
+  const rows = readDatabase(path, db => allRows(db, 'SELECT idx, name, infox FROM Rule ORDER BY idx'))
   const rules = rows.flatMap(({ idx, name, infox }) => {
     const info = readKeyedArchive(infox)
     if (isDictionary(info)) return readAirmailRule(idx, text(name), info, accountOf) ?? []
@@ -115,7 +123,6 @@ function readAirmailRule(
     actions,
     stopProcessing: false,
     ...(integer(info.inboundOutbound) === 1 && { runsOnNewMail: false }),
-    rawData: { idx },
   }
 }
 
@@ -141,7 +148,7 @@ function whatItMatches(
 function readAirmailCondition({ clause, option, optionText }: Dictionary): ParsedCondition {
   if (clause === undefined) return unreadableCondition()
   const kind = integer(clause)
-  const value = typeof optionText === 'string' ? optionText : ''
+  const value = verbatim(optionText)
   const field = CLAUSE_FIELDS[kind]
   if (field) return { field, operator: TEXT_OPTIONS[integer(option)] ?? scalar(option), value }
   if (kind === CLAUSE_DATE) {

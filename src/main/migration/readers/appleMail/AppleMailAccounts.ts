@@ -1,13 +1,7 @@
 // Accounts out of the entries of the system's account database.
-import type { OAuthProviderName, ParsedAccount, ParsedAlias, ParsedServer } from '../../importModel.ts'
-import {
-  APP_PASSWORD_SIGN_IN,
-  GMAIL_ADDRESS_DOMAINS,
-  ICLOUD_DOMAINS,
-  isHostOf,
-  MICROSOFT_ADDRESS_DOMAINS,
-  securityOfPort,
-} from '../providers.ts'
+import type { ParsedAccount, ParsedAlias, ParsedServer } from '../../importModel.ts'
+import { providerServers } from '../accountParts.ts'
+import { APP_PASSWORD_SIGN_IN, ICLOUD_DOMAINS, providerOfAccount, securityOfPort } from '../providers.ts'
 import {
   type Dictionary,
   dictionaries,
@@ -24,8 +18,6 @@ import {
 } from '../values.ts'
 import { type AccountEntry, APPLE_ACCOUNT_TYPE, type InternetAccountRow } from './internetAccountRows.ts'
 
-const ICLOUD_IMAP = { type: 'imap', hostname: 'imap.mail.me.com', port: 993, security: 'ssl' } as const
-const ICLOUD_SMTP = { hostname: 'smtp.mail.me.com', port: 587, security: 'starttls' } as const
 const OAUTH_SCHEMES = ['ATOKEN', 'ATOKEN2', 'XOAUTH2', 'OAUTHBEARER', 'OAUTH2']
 
 /** One account for each address. */
@@ -59,7 +51,7 @@ function imapAccount(imap: InternetAccountRow, smtpRows: InternetAccountRow[]): 
   const sending = sendingEntry(imap, smtpRows)
   const outgoing = sending && serverOf(sending, 587, incoming.username)
   const isOAuth = OAUTH_SCHEMES.includes(text(props.AuthenticationScheme).toUpperCase())
-  const oauthProvider = isOAuth && oauthProviderFor(email, incoming.hostname)
+  const oauthProvider = isOAuth && providerOfAccount(email, incoming.hostname)
   return {
     sourceClient: 'apple-mail',
     id: imap.identifier || `apple-mail-${email.toLowerCase()}`,
@@ -70,7 +62,7 @@ function imapAccount(imap: InternetAccountRow, smtpRows: InternetAccountRow[]): 
     ...(oauthProvider && { oauthProvider }),
     requiresPassword: true,
     ...(!outgoing && { requiresServerConfig: true }),
-    rawData: { identifier: imap.identifier, sendingIdentifier: sending?.identifier ?? null },
+    rawData: { identifier: imap.identifier },
   }
 }
 
@@ -83,10 +75,9 @@ function iCloudAccount(imap: InternetAccountRow, appleId: InternetAccountRow): P
     sourceClient: 'apple-mail',
     id: imap.identifier || `icloud-${email.toLowerCase()}`,
     ...senderOf(imap, email, [text(ACPropertyFullName), `${text(firstName)} ${text(lastName)}`.trim()]),
-    incomingServer: { ...ICLOUD_IMAP, username: email },
-    outgoingServer: { ...ICLOUD_SMTP, username: email },
+    ...providerServers('icloud', email),
     ...APP_PASSWORD_SIGN_IN,
-    rawData: { identifier: imap.identifier, kind: 'icloud' },
+    rawData: { identifier: imap.identifier },
   }
 }
 
@@ -129,16 +120,6 @@ function sendingEntry(
   if (named) return named
   const sameLogin = smtpRows.filter(row => row.username === imap.username && text(row.props.Hostname))
   return imap.username && sameLogin.length === 1 ? sameLogin[0] : undefined
-}
-
-function oauthProviderFor(address: string, host: string): OAuthProviderName | undefined {
-  const domain = domainOf(address)
-  if (GMAIL_ADDRESS_DOMAINS.includes(domain) || isHostOf(host, GMAIL_ADDRESS_DOMAINS)) return 'google'
-  const isMicrosoft =
-    MICROSOFT_ADDRESS_DOMAINS.includes(domain) ||
-    domain.endsWith('.onmicrosoft.com') ||
-    isHostOf(host, ['outlook.com', 'office365.com'])
-  return isMicrosoft ? 'microsoft' : undefined
 }
 
 function senderOf({ props }: AccountEntry, email: string, furtherNames: string[]) {

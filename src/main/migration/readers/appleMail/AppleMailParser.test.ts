@@ -12,7 +12,7 @@ import {
   plist,
   scanUntouched,
   sqliteFile,
-} from '#test/macProfiles.ts'
+} from '#test/otherPrograms.ts'
 import { appleMailParser } from './AppleMailParser.ts'
 
 const PREFERENCES = 'Library/Containers/com.apple.mail/Data/Library/Preferences'
@@ -185,6 +185,12 @@ test('an older profile gives accounts and signatures, but no token and no file f
       SMTPAccount: { Hostname: 'smtp.a.test', PortNumber: 25 },
     },
     { AccountType: 'POPAccount', EmailAddress: 'ann@live.com', Hostname: 'pop.a.test', OAuthToken: 'SECRET' },
+    {
+      AccountId: 'own',
+      EmailAddress: 'bo@a.test',
+      Hostname: 'outlook.a.test',
+      AuthenticationScheme: 'OAuth2',
+    },
   ]
   const signatures = `${MAIL_DATA}/Signatures`
   const home = homeWith(t, {
@@ -204,6 +210,7 @@ test('an older profile gives accounts and signatures, but no token and no file f
   assert.deepEqual(scan.accounts.map(accountLine), [
     'one | ann@a.test | ann lee at imap.a.test:143 starttls | ann lee at smtp.a.test:25 starttls | password',
     'apple-mail-ann@live.com | ann@live.com | ann@live.com at pop.a.test:995 ssl | ann@live.com at :587 starttls | oauth microsoft',
+    'own | bo@a.test | bo@a.test at outlook.a.test:993 ssl | bo@a.test at :587 starttls | oauth undefined',
   ])
   assert.deepEqual(
     scan.signatures.map(({ name, contentHtml, associatedAccounts }) => [

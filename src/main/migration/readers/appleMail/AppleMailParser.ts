@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { isRefusal, orElse } from '../../detection/fileProbes.ts'
 import type { ParsedAccount, ProfileReader, ProfileScanResult } from '../../importModel.ts'
 import { emptyScan } from '../scanSteps.ts'
 import { parseRules } from './AppleMailRules.ts'
@@ -22,9 +23,8 @@ export const appleMailParser: ProfileReader = {
         result.warnings.push('No accounts or rules found in this profile')
       }
     } catch (error) {
-      const { code } = error as NodeJS.ErrnoException
       result.errors.push(
-        code === 'EPERM' || code === 'EACCES'
+        isRefusal(error)
           ? 'Permission denied. Please grant Full Disk Access to Pendravell in System Settings.'
           : `Failed to parse Apple Mail profile: ${errorMessage(error)}`,
       )
@@ -67,12 +67,8 @@ function accountsOutsideMailData(profilePath: string, scan: AppleMailScan): Pars
 
 function findMailData(profilePath: string): string {
   if (profilePath.endsWith('MailData')) return profilePath
-  let version: string | undefined
-  try {
-    version = newestVersionFolder(profilePath)
-  } catch {
-    // A folder that cannot be listed may still hold the files themselves.
-  }
+  // A folder that cannot be listed may still hold the files themselves.
+  const version = orElse(() => newestVersionFolder(profilePath), undefined)
   const candidates = [version ?? profilePath, profilePath].map(folder => join(folder, 'MailData'))
   return candidates.find(folder => existsSync(join(folder, ACCOUNT_LIST))) ?? profilePath
 }

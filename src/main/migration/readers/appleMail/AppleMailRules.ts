@@ -99,7 +99,6 @@ export function parseRules(mailData: string, scanned: ParsedAccount[], scan: App
       actions,
       matchMode: rule.AllCriteriaMustBeSatisfied === false ? 'any' : 'all',
       stopProcessing: rule.StopEvaluatingRules === true,
-      rawData: rule,
     }
   })
   return uniqueBy(rules, ({ id }) => id)

@@ -1,11 +1,11 @@
 // Accounts as older versions of Mail describe them: a dictionary for each.
-import type { OAuthProviderName, ParsedAccount } from '../../importModel.ts'
-import { GMAIL_ADDRESS_DOMAINS, ICLOUD_DOMAINS, MICROSOFT_ADDRESS_DOMAINS } from '../providers.ts'
+import type { ParsedAccount } from '../../importModel.ts'
+import { providerOfAccount } from '../providers.ts'
 import {
   type Dictionary,
   dictionaries,
   dictionary,
-  domainOf,
+  firstText,
   isDictionary,
   localPartOf,
   port,
@@ -31,7 +31,7 @@ export function accountsAmongPreferences(preferences: Dictionary): ParsedAccount
     (key, entry) =>
       /^[\da-f-]{36}$/i.test(key) ||
       key.includes('@') ||
-      !!firstText(entry.EmailAddress, entry.Username, entry.Hostname),
+      !!firstText(entry, 'EmailAddress', 'Username', 'Hostname'),
   )
 }
 
@@ -44,7 +44,6 @@ function keyedAccounts(
   )
 }
 
-const firstText = (...values: unknown[]) => values.map(text).find(Boolean) ?? ''
 const firstPort = (...values: unknown[]) =>
   values.map(value => port(Number.parseInt(scalar(value), 10))).find(Boolean)
 
@@ -53,11 +52,11 @@ function parseAccountEntry(entry: Dictionary, key = ''): ParsedAccount | undefin
   const login = text(entry.Username)
   const email = Array.isArray(entry.EmailAddresses)
     ? text(entry.EmailAddresses[0])
-    : firstText(entry.EmailAddress, login.includes('@') && login)
+    : text(entry.EmailAddress) || (login.includes('@') && login)
   if (!email || /local|rss|notes/.test(kind)) return undefined
 
   const isPop = kind.includes('pop')
-  const hostname = firstText(entry.Hostname, entry.IMAPHostname, entry.POPHostname, entry.ServerHostname)
+  const hostname = firstText(entry, 'Hostname', 'IMAPHostname', 'POPHostname', 'ServerHostname')
   const withoutSsl = entry.SSLEnabled === false || entry.UseSSL === false
   // Without a dictionary of its own, `Hostname` and `PortNumber` would be those of the incoming server.
   const outgoing = [entry.SMTPAccount, entry.DeliveryAccount].find(isDictionary) ?? {
@@ -68,12 +67,12 @@ function parseAccountEntry(entry: Dictionary, key = ''): ParsedAccount | undefin
     entry.AuthenticationScheme === 'OAuth2' ||
     !!entry.OAuthToken ||
     entry.AuthenticationMechanism === 'XOAUTH2'
-  const oauthProvider = isOAuth && providerOf(domainOf(email), hostname)
+  const oauthProvider = isOAuth && providerOfAccount(email, hostname)
   return {
     sourceClient: 'apple-mail',
-    id: scalar(entry.AccountId) || scalar(entry.UniqueId) || key || `apple-mail-${email.toLowerCase()}`,
+    id: firstText(entry, 'AccountId', 'UniqueId') || key || `apple-mail-${email.toLowerCase()}`,
     email,
-    displayName: firstText(entry.FullUserName, entry.AccountName, localPartOf(email)),
+    displayName: firstText(entry, 'FullUserName', 'AccountName') || localPartOf(email),
     incomingServer: {
       type: isPop ? 'pop3' : 'imap',
       hostname,
@@ -82,18 +81,12 @@ function parseAccountEntry(entry: Dictionary, key = ''): ParsedAccount | undefin
       username: login || email,
     },
     outgoingServer: {
-      hostname: firstText(outgoing.SMTPHostname, outgoing.Hostname),
+      hostname: firstText(outgoing, 'SMTPHostname', 'Hostname'),
       port: firstPort(outgoing.SMTPPort, outgoing.PortNumber) ?? 587,
       security: 'starttls',
-      username: firstText(outgoing.SMTPUsername, entry.SMTPUsername, login, email),
+      username: text(outgoing.SMTPUsername) || text(entry.SMTPUsername) || login || email,
     },
     isOAuth,
     ...(oauthProvider && { oauthProvider }),
   }
-}
-
-function providerOf(domain: string, host: string): OAuthProviderName | undefined {
-  if (GMAIL_ADDRESS_DOMAINS.includes(domain) || /gmail|google/.test(host)) return 'google'
-  if (MICROSOFT_ADDRESS_DOMAINS.includes(domain) || /outlook|office365/.test(host)) return 'microsoft'
-  return ICLOUD_DOMAINS.includes(domain) || host.includes('icloud') ? 'icloud' : undefined
 }

@@ -3,8 +3,9 @@ import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { ParsedAccount } from '../../importModel.ts'
+import { addressOnly } from '../accountParts.ts'
 import { readDatabase } from '../formats/foreignDatabase.ts'
-import { dictionary, localPartOf, text, uniqueByAddress } from '../values.ts'
+import { dictionary, text, uniqueByAddress } from '../values.ts'
 import { appleMailAccountAddress, readAppleMailAccounts } from './AppleMailAccounts.ts'
 import { accountsAmongPreferences, listedAccounts } from './accountDictionaries.ts'
 import { accountsDatabaseOf, findAccountEntry, readAccountRows } from './internetAccountRows.ts'
@@ -48,18 +49,7 @@ function parseMailFolderStructure(scan: AppleMailScan): ParsedAccount[] {
       const info = dictionary(plistAt(join(folder, 'AccountInfo.plist'), scan))
       const email = text(info.EmailAddress) || text(info.Username) || addressInFolderName(folderName)
       if (!email.includes('@')) continue
-      accounts.push({
-        sourceClient: 'apple-mail',
-        id: `folder-${folderName}`,
-        email,
-        displayName: localPartOf(email),
-        incomingServer: { type: 'imap', hostname: '', port: 993, security: 'ssl', username: email },
-        outgoingServer: { hostname: '', port: 587, security: 'starttls', username: email },
-        isOAuth: false,
-        requiresPassword: true,
-        requiresServerConfig: true,
-        rawData: { folderName },
-      })
+      accounts.push({ sourceClient: 'apple-mail', id: `folder-${folderName}`, ...addressOnly(email) })
     }
   } catch {
     // The accounts found so far stand.

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { decodeQuotedPrintable } from '#main/bodies/content/partDecoding.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
 import type { ParsedAccount, ParsedSignature } from '../../importModel.ts'
 import { fallbackSignatureName } from '../../SignatureText.ts'
-import { isPlainName, MAX_SIGNATURE_BYTES, readFileInside } from '../profileFiles.ts'
+import { signsEverything } from '../accountParts.ts'
+import { isPlainName, MAX_SIGNATURE_BYTES, orWarning, readFileInside } from '../profileFiles.ts'
 import { dictionary, list, percentDecoded, text, uniqueBy, uniqueByAddress } from '../values.ts'
 import { accountOfEntry } from './accountStores.ts'
 import { type AppleMailScan, listAt, plistAt } from './mailFiles.ts'
@@ -30,29 +30,23 @@ export function parseSignatures(
     if (!contentHtml) return []
     const associatedAccounts = uniqueByAddress(
       users.filter(({ email, ids }) => email && ids.includes(id)),
-    ).map(({ email }) => ({ email, useForNew: true, useForReply: true, useForForward: true }))
+    ).map(({ email }) => signsEverything(email))
     return {
       sourceClient: 'apple-mail',
       id,
       name: text(sigInfo.SignatureName) || fallbackSignatureName(position),
       contentHtml,
       ...(associatedAccounts.length > 0 && { associatedAccounts }),
-      rawData: { sigInfo },
     }
   })
 }
 
 function readSignature(folder: string, id: string, { warnings }: AppleMailScan): string {
-  const path = join(folder, `${id}.mailsignature`)
-  try {
-    return existsSync(path)
-      ? parseMailSignatureFile(String(readFileInside(folder, path, MAX_SIGNATURE_BYTES)))
-      : ''
-  } catch (error) {
-    console.warn(`[AppleMailParser] Could not parse signature ${id}:`, errorMessage(error))
-    warnings.push(`Failed to read ${id}.mailsignature: ${errorMessage(error)}`)
-    return ''
-  }
+  const name = `${id}.mailsignature`
+  const path = join(folder, name)
+  const content =
+    existsSync(path) && orWarning(warnings, name, () => readFileInside(folder, path, MAX_SIGNATURE_BYTES))
+  return content ? parseMailSignatureFile(String(content)) : ''
 }
 
 /** The file is headers, a blank line and the HTML. */

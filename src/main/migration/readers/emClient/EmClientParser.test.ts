@@ -7,7 +7,7 @@ import {
   folderWith,
   scanUntouched,
   sqliteFile,
-} from '#test/macProfiles.ts'
+} from '#test/otherPrograms.ts'
 import { emClientParser } from './EmClientParser.ts'
 
 const configuration = (key: string, kind: string, TypeValue: object) => [

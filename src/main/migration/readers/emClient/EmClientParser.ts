@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { isSqliteFile } from '../../detection/fileProbes.ts'
 import { NO_COLOR, type ParsedTag, type ProfileReader, type ProfileScanResult } from '../../importModel.ts'
-import { type ForeignDatabase, readDatabase } from '../formats/foreignDatabase.ts'
+import { type ForeignDatabase, optionalRows, readDatabase } from '../formats/foreignDatabase.ts'
 import { emptyScan } from '../scanSteps.ts'
 import { scalar } from '../values.ts'
 import {
@@ -11,7 +11,6 @@ import {
   type Configuration,
   parseAccountsFromJson,
   readConfigurations,
-  rowsOf,
 } from './emClientAccounts.ts'
 import { parseRulesFromDb } from './emClientRules.ts'
 import { parseSignaturesFromDb } from './emClientSignatures.ts'
@@ -58,7 +57,11 @@ function readProfile(profilePath: string, configurations: Configuration[]): Prof
 }
 
 function parseCategoriesFromDb(db: ForeignDatabase): ParsedTag[] {
-  const rows = rowsOf(db, 'Categories', 'SELECT id, uniqueId, name, color FROM Categories ORDER BY priority')
+  const rows = optionalRows(
+    db,
+    'Categories',
+    'SELECT id, uniqueId, name, color FROM Categories ORDER BY priority',
+  )
   return rows.map(({ id, uniqueId, name, color }) => ({
     sourceClient: 'em-client',
     id: scalar(uniqueId) || `emclient-cat-${id}`,

@@ -1,37 +1,26 @@
 // eM Client keeps one JSON configuration for the account and one for each protocol, bound to the account by its key.
 import { firstAddressLikeToken, firstAngleBracketContent } from '#main/mime/text/LinearScan.ts'
-import type {
-  OAuthProviderName,
-  ParsedAccount,
-  ParsedAlias,
-  ParsedServer,
-  ServerSecurity,
-} from '../../importModel.ts'
-import { providerOfHost, signInWith } from '../accountParts.ts'
-import type { ForeignDatabase } from '../formats/foreignDatabase.ts'
-import { fromJson, verbatim } from '../looseRecords.ts'
-import { GMAIL_ADDRESS_DOMAINS, ICLOUD_DOMAINS, MICROSOFT_ADDRESS_DOMAINS } from '../providers.ts'
+import type { ParsedAccount, ParsedAlias, ParsedServer, ServerSecurity } from '../../importModel.ts'
+import { type ForeignDatabase, optionalRows } from '../formats/foreignDatabase.ts'
+import { unquote } from '../formats/MailboxText.ts'
+import { providerOfAccount, signInWith } from '../providers.ts'
 import {
   type Dictionary,
   dictionary,
-  domainOf,
+  fromJson,
   furtherAddresses,
   list,
   localPartOf,
   port,
   scalar,
   text,
+  verbatim,
   withName,
 } from '../values.ts'
 
 const ADDRESS_WORDS = /[^\s<>"]+/g
 const KINDS = ['Mail', 'Imap', 'Smtp'] as const
 const MAX_BINDING_LINKS = 6
-const ADDRESS_DOMAINS: [OAuthProviderName, string[]][] = [
-  ['google', GMAIL_ADDRESS_DOMAINS],
-  ['microsoft', MICROSOFT_ADDRESS_DOMAINS],
-  ['icloud', ICLOUD_DOMAINS],
-]
 
 export interface Configuration {
   key: string
@@ -42,13 +31,8 @@ export interface Configuration {
 /** Keys are GUIDs, written in either case. */
 export const guid = (value: unknown) => text(value).toLowerCase()
 
-export function rowsOf(db: ForeignDatabase, table: string, query: string): Dictionary[] {
-  const exists = db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(table)
-  return exists ? db.prepare<[], Dictionary>(query).all() : []
-}
-
 export function readConfigurations(db: ForeignDatabase): Configuration[] {
-  return rowsOf(db, 'AccountsJson', 'SELECT key, value FROM AccountsJson').map(({ key, value }) => {
+  return optionalRows(db, 'AccountsJson', 'SELECT key, value FROM AccountsJson').map(({ key, value }) => {
     const { Type, TypeValue } = dictionary(fromJson(String(value)))
     const kind = KINDS.find(kind => text(Type).includes(`${kind}AccountConfiguration`))
     return { key: String(key), kind, settings: dictionary(TypeValue) }
@@ -73,7 +57,7 @@ export function parseAccountsFromJson(configurations: Configuration[]): ParsedAc
       displayName: name && name !== email ? name : localPartOf(email),
       incomingServer: { type: 'imap', ...incoming },
       outgoingServer: serverOf(bound('Smtp'), 587, login),
-      ...signInWith(detectOAuthProvider(email, incoming.hostname)),
+      ...signInWith(providerOfAccount(email, incoming.hostname)),
       aliases: emClientAliases(settings.Aliases, email),
     }
   })
@@ -95,13 +79,6 @@ function parseSecuritySetting(word: string): ServerSecurity {
   return /^usetls(always)?$|starttls/i.test(word) ? 'starttls' : 'ssl'
 }
 
-function detectOAuthProvider(email: string, host: string): OAuthProviderName | undefined {
-  const ofHost = providerOfHost(host)
-  return ADDRESS_DOMAINS.find(
-    ([provider, domains]) => provider === ofHost || domains.includes(domainOf(email)),
-  )?.[0]
-}
-
 function emailFromAccountField(value: unknown): string {
   const field = verbatim(value)
   const address = firstAngleBracketContent(field) ?? firstAddressLikeToken(field, ADDRESS_WORDS)
@@ -113,12 +90,7 @@ function emClientAliases(value: unknown, accountEmail: string): ParsedAlias[] {
     const email = emailFromAccountField(entry)
     const field = verbatim(entry)
     const written = field.slice(0, Math.max(0, field.indexOf('<'))).trim()
-    const name = /^".*"$/s.test(written)
-      ? written
-          .slice(1, -1)
-          .replace(/\\(["\\])/g, '$1')
-          .trim()
-      : written
+    const name = unquote(written).trim()
     return withName(email, name.toLowerCase() === email.toLowerCase() ? '' : name)
   })
   return furtherAddresses(aliases, accountEmail).filter(({ email }) => !email.includes('"'))

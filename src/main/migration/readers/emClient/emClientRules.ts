@@ -1,11 +1,21 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import type { ParsedAction, ParsedCondition, ParsedRule } from '../../importModel.ts'
-import type { ForeignDatabase } from '../formats/foreignDatabase.ts'
+import { allRows, type ForeignDatabase } from '../formats/foreignDatabase.ts'
 import { quoteSqlIdentifier } from '../formats/SqlIdentifier.ts'
 import { sieveToRule } from '../formats/sieve/SieveRule.ts'
-import { firstOf, firstText, fromJson, verbatim } from '../looseRecords.ts'
 import { unreadableCondition } from '../ruleParts.ts'
-import { type Dictionary, dictionary, list, lookUp, scalar, text } from '../values.ts'
+import {
+  type Dictionary,
+  dictionary,
+  firstOf,
+  firstText,
+  fromJson,
+  list,
+  lookUp,
+  scalar,
+  text,
+  verbatim,
+} from '../values.ts'
 import { guid } from './emClientAccounts.ts'
 
 const FIELDS = { sender: 'from', recipient: 'to', recipients: 'to', content: 'body' }
@@ -51,7 +61,7 @@ function ruleRows(db: ForeignDatabase): Dictionary[] {
     .pluck()
     .get()
   if (!table) return []
-  const rows = db.prepare<[], Dictionary>(`SELECT * FROM ${quoteSqlIdentifier(table)}`).all()
+  const rows = allRows(db, `SELECT * FROM ${quoteSqlIdentifier(table)}`)
   return rows.sort((a, b) => (Number(a.order) || 0) - (Number(b.order) || 0))
 }
 
@@ -60,7 +70,7 @@ function parseSieveRuleRow(
   position: number,
   addresses: Map<string, string>,
 ): ParsedRule | undefined {
-  const script = sieveToRule(row.code)
+  const script = sieveToRule(verbatim(row.code))
   if (!script.ok) {
     console.warn('[EmClientParser] Rule not readable:', script.reason)
     return undefined

@@ -1,9 +1,9 @@
 import type { ParsedSignature, SignatureAssociation } from '../../importModel.ts'
 import { fallbackSignatureName } from '../../SignatureText.ts'
-import type { ForeignDatabase } from '../formats/foreignDatabase.ts'
-import { verbatim } from '../looseRecords.ts'
-import { dictionary, isDictionary, scalar, text, uniqueByAddress } from '../values.ts'
-import { accountAddressesByKey, type Configuration, guid, rowsOf } from './emClientAccounts.ts'
+import { signsEverything } from '../accountParts.ts'
+import { type ForeignDatabase, optionalRows } from '../formats/foreignDatabase.ts'
+import { dictionary, isDictionary, scalar, text, uniqueByAddress, verbatim } from '../values.ts'
+import { accountAddressesByKey, type Configuration, guid } from './emClientAccounts.ts'
 
 const NO_SNIPPET = '00000000-0000-0000-0000-000000000000'
 
@@ -13,7 +13,11 @@ export function parseSignaturesFromDb(
 ): ParsedSignature[] {
   const uses = signatureUsesBySnippet(configurations)
   const addresses = accountAddressesByKey(configurations)
-  const rows = rowsOf(db, 'Snippets', 'SELECT id, uniqueId, name, body, account FROM Snippets WHERE type = 0')
+  const rows = optionalRows(
+    db,
+    'Snippets',
+    'SELECT id, uniqueId, name, body, account FROM Snippets WHERE type = 0',
+  )
   return rows
     .filter(({ body }) => text(body))
     .map(({ id, uniqueId, name, body, account }) => {
@@ -31,9 +35,7 @@ export function parseSignaturesFromDb(
 }
 
 function usesOfAccount(email: string): SignatureAssociation[] | undefined {
-  return email.includes('@')
-    ? [{ email, useForNew: true, useForReply: true, useForForward: true }]
-    : undefined
+  return email.includes('@') ? [signsEverything(email)] : undefined
 }
 
 /** Undefined for a profile without presets, where a snippet names its account itself. */

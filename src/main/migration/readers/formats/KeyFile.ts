@@ -1,5 +1,5 @@
 // GLib key files: "[Group]" headings and "key=value" lines.
-import { readFileSync, statSync } from 'node:fs'
+import { readText } from '../profileFiles.ts'
 
 /** Group to key to value. The values are raw: `keyFileString` and its siblings interpret them. */
 export type KeyFile = Map<string, Map<string, string>>
@@ -7,15 +7,10 @@ export type KeyFile = Map<string, Map<string, string>>
 const MAX_KEY_FILE_BYTES = 8 * 1024 * 1024
 const ESCAPES: Record<string, string> = { n: '\n', t: '\t', r: '\r', s: ' ', '\\': '\\', ';': ';' }
 
-/** Undefined for a missing, special or oversized file. Throws when the reading itself fails. */
-export function readKeyFile(filePath: string): KeyFile | undefined {
-  try {
-    const stats = statSync(filePath)
-    if (!stats.isFile() || stats.size > MAX_KEY_FILE_BYTES) return undefined
-  } catch {
-    return undefined
-  }
-  return parseKeyFile(readFileSync(filePath, 'utf8'))
+/** Undefined for a missing file. Throws for one that is unreadable, special or over the limit. */
+export function readKeyFile(filePath: string, maxBytes = MAX_KEY_FILE_BYTES): KeyFile | undefined {
+  const text = readText(filePath, maxBytes)
+  return text === undefined ? undefined : parseKeyFile(text)
 }
 
 /** Skips the lines that it cannot read, and translated keys such as `Name[de]`. */
@@ -47,6 +42,11 @@ export function keyFileString(raw: string | undefined): string {
   return (raw ?? '').replace(/\\(.)/g, (written, letter: string) => ESCAPES[letter] ?? written)
 }
 
+/** Trimmed; empty when the file, the group or the key is missing. */
+export function keyFileValue(file: KeyFile | undefined, group: string, key: string): string {
+  return keyFileString(file?.get(group)?.get(key)).trim()
+}
+
 /** The customary ";" after the last entry adds no empty one. */
 export function keyFileList(raw = ''): string[] {
   const entries: string[] = []
@@ -64,8 +64,4 @@ export function keyFileList(raw = ''): string[] {
 
 export function keyFileBoolean(raw: string | undefined): boolean {
   return raw?.trim().toLowerCase() === 'true'
-}
-
-export function keyFileInteger(raw = ''): number | undefined {
-  return /^-?\d+$/.test(raw.trim()) ? Number(raw) : undefined
 }

@@ -1,31 +1,27 @@
 // Addresses as settings files hold them: "Name <address>", alone or in lists.
 import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
-import { uniqueByAddress } from '../values.ts'
-
-export interface NamedAddress {
-  email: string
-  name?: string
-}
+import type { ParsedAlias } from '../../importModel.ts'
+import { uniqueByAddress, withName } from '../values.ts'
 
 const ADDRESS = /^[^\s<>"@]+@[^\s<>"@]+$/
 
 /** Null when the text holds no address. */
-export function parseMailbox(text: string): NamedAddress | null {
+export function parseMailbox(text: string): ParsedAlias | null {
   const trimmed = text.trim()
   const bracket = trimmed.endsWith('>') ? trimmed.lastIndexOf('<') : -1
   const email = bracket < 0 ? trimmed : trimmed.slice(bracket + 1, -1).trim()
   if (!ADDRESS.test(email)) return null
   const name = bracket < 0 ? '' : decodeEncodedWords(unquote(trimmed.slice(0, bracket).trim())).trim()
-  return name ? { email, name } : { email }
+  return withName(email, name)
 }
 
-function unquote(name: string): string {
+export function unquote(name: string): string {
   const isQuoted = name.length >= 2 && name.startsWith('"') && name.endsWith('"')
   return isQuoted ? name.slice(1, -1).replace(/\\(.)/g, '$1') : name
 }
 
 /** Splits at the separators outside double quotes and angle brackets. Empty parts are kept. */
-export function splitOutsideQuotes(text: string, separator: string): string[] {
+function splitOutsideQuotes(text: string, separator: string): string[] {
   const parts: string[] = []
   let start = 0
   let quoted = false
@@ -46,6 +42,6 @@ export function splitOutsideQuotes(text: string, separator: string): string[] {
 }
 
 /** Each address once, whatever its case. */
-export function parseMailboxList(text: string, separator = ','): NamedAddress[] {
-  return uniqueByAddress(splitOutsideQuotes(text, separator).flatMap(part => parseMailbox(part) ?? []))
+export function parseMailboxList(text: string): ParsedAlias[] {
+  return uniqueByAddress(splitOutsideQuotes(text, ',').flatMap(part => parseMailbox(part) ?? []))
 }

@@ -3,6 +3,7 @@ import { basename } from 'node:path'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { isSqliteFile } from '../../detection/fileProbes.ts'
 import { MigrationError } from '../../importModel.ts'
+import type { Dictionary } from '../values.ts'
 import { quoteSqlIdentifier } from './SqlIdentifier.ts'
 
 export type ForeignDatabase = Database.Database
@@ -22,6 +23,14 @@ export function readDatabase<T>(path: string, read: (db: ForeignDatabase) => T):
   } finally {
     db.close()
   }
+}
+
+export const allRows = (db: ForeignDatabase, query: string) => db.prepare<[], Dictionary>(query).all()
+
+/** None when the database lacks the table. */
+export function optionalRows(db: ForeignDatabase, table: string, query: string): Dictionary[] {
+  const exists = db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(table)
+  return exists ? allRows(db, query) : []
 }
 
 /** Throws a `MigrationError` that names the program unless the path holds an SQLite database. */

@@ -2,16 +2,9 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import Database from 'better-sqlite3-multiple-ciphers'
-import { folderWith } from '#test/macProfiles.ts'
+import { folderWith } from '#test/otherPrograms.ts'
 import { readDatabase } from './foreignDatabase.ts'
-import {
-  keyFileBoolean,
-  keyFileInteger,
-  keyFileList,
-  keyFileString,
-  parseKeyFile,
-  readKeyFile,
-} from './KeyFile.ts'
+import { keyFileBoolean, keyFileList, keyFileString, parseKeyFile, readKeyFile } from './KeyFile.ts'
 import { parseMailboxList } from './MailboxText.ts'
 import { parseXml, xmlChild } from './SimpleXml.ts'
 import { quoteSqlIdentifier } from './SqlIdentifier.ts'
@@ -23,21 +16,20 @@ test('a key file merges repeated groups and skips what is no entry', t => {
     ['A', { key: 'value ', other: 'a=b' }],
     ['B', {}],
   ])
-  assert.equal(readKeyFile(folderWith(t, {})), undefined)
+  assert.throws(() => readKeyFile(folderWith(t, {})), /not a regular file/)
 })
 
-test('the values of a key file read as text, list, boolean and integer', () => {
+test('the values of a key file read as text, list and boolean', () => {
   assert.equal(keyFileString(String.raw`a\sb\;c\nd\q\\n`), 'a b;c\nd\\q\\n')
   assert.deepEqual(['a;b\\;c;', 'a;;b', ''].map(keyFileList), [['a', 'b;c'], ['a', '', 'b'], []])
   assert.deepEqual([' TRUE ', '1', undefined].map(keyFileBoolean), [true, false, false])
-  assert.deepEqual([' -42 ', '+42', '4.2', ''].map(keyFileInteger), [-42, undefined, undefined, undefined])
 })
 
 test('a list of mailboxes keeps quoted commas, decodes names and takes each address once', () => {
   const written = String.raw`"Lee, \"Ann\"" <ann@a.test>, ANN@a.test, nobody, =?utf-8?q?J=C3=B6?= <jo@a.test>, x@y`
   assert.deepEqual(parseMailboxList(written), [
-    { email: 'ann@a.test', name: 'Lee, "Ann"' },
-    { email: 'jo@a.test', name: 'Jö' },
+    { email: 'ann@a.test', displayName: 'Lee, "Ann"' },
+    { email: 'jo@a.test', displayName: 'Jö' },
     { email: 'x@y' },
   ])
 })

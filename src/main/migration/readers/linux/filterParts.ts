@@ -1,18 +1,8 @@
 // What the filters of the Linux programs have in common.
 import type { ParsedAccount, ParsedCondition, ParsedRule } from '../../importModel.ts'
 import { ruleAccountRef } from '../accountParts.ts'
-import { accountCondition, imapFolderTarget } from '../ruleParts.ts'
+import { accountCondition, HEADER_FIELDS, imapFolderTarget } from '../ruleParts.ts'
 import { lookUp } from '../values.ts'
-
-const HEADER_FIELDS = {
-  subject: 'subject',
-  from: 'from',
-  sender: 'from',
-  to: 'to',
-  cc: 'cc',
-  bcc: 'bcc',
-  'reply-to': 'reply_to',
-}
 
 /** A header without a field of its own keeps its name. */
 export const headerField = (name: string) => lookUp(HEADER_FIELDS, name.trim().toLowerCase()) ?? name.trim()

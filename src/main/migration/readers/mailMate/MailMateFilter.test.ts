@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { conditionLines } from '#test/macProfiles.ts'
+import { conditionLines } from '#test/otherPrograms.ts'
 import { readMailMateFilter } from './MailMateFilter.ts'
 
 const read = (line: string) => conditionLines(readMailMateFilter(line, name => `key:${name}`))

@@ -2,7 +2,7 @@
 // counterpart becomes a condition in MailMate's words, which the rule mapper reports.
 import { APPLE_MAIL_FLAG_INDEX, MAIL_FLAG_BIT_KEYWORDS } from '#main/foundation/flags/flagColors.ts'
 import type { ParsedCondition, ParsedRule } from '../../importModel.ts'
-import { namedCondition } from '../ruleParts.ts'
+import { localDay, namedCondition } from '../ruleParts.ts'
 import { lookUp } from '../values.ts'
 import { type Comparison, type FilterGroup, type FilterNode, parseMailMateFilter } from './filterSyntax.ts'
 
@@ -174,7 +174,5 @@ function dateCondition({ operator, negated, value }: Comparison): ParsedConditio
 function dayOf(written: string): string | undefined {
   if (/^\d{4}-\d\d-\d\d$/.test(written)) return written
   const parts = /^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d:\d\d) ?([+-]\d\d):?(\d\d)$/.exec(written)
-  const moment = parts && new Date(`${parts[1]}T${parts[2]}${parts[3]}:${parts[4]}`)
-  if (!moment || Number.isNaN(moment.getTime())) return undefined
-  return new Date(moment.getTime() - moment.getTimezoneOffset() * 60_000).toISOString().slice(0, 10)
+  return parts ? localDay(new Date(`${parts[1]}T${parts[2]}${parts[3]}:${parts[4]}`)) : undefined
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/macProfiles.ts'
+import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/otherPrograms.ts'
 import { mailMateParser } from './MailMateParser.ts'
 import { mailMateGlobMatches } from './mailMateSignatures.ts'
 

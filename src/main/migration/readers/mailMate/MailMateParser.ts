@@ -1,8 +1,8 @@
 // MailMate keeps its settings in property lists, written as text.
 import { join } from 'node:path'
-import { errorMessage } from '#main/foundation/failures.ts'
 import { NO_COLOR, type ParsedTag, type ProfileReader } from '../../importModel.ts'
 import { readPlistFile } from '../formats/plist/plistFile.ts'
+import { orWarning } from '../profileFiles.ts'
 import { emptyScan, scanStep } from '../scanSteps.ts'
 import { text, uniqueBy } from '../values.ts'
 import type { TagKeyword } from './MailMateFilter.ts'
@@ -21,14 +21,9 @@ export const mailMateParser: ProfileReader = {
   async parseProfile(profilePath) {
     const result = emptyScan()
     /** A damaged file counts as absent. */
-    function optional(fileName: string): unknown {
-      try {
-        return readPlistFile(join(profilePath, fileName))
-      } catch (error) {
-        result.warnings.push(`Failed to read ${fileName}: ${errorMessage(error)}`)
-        return undefined
-      }
-    }
+    const optional = (fileName: string) =>
+      orWarning(result.warnings, fileName, () => readPlistFile(join(profilePath, fileName)))
+
     const submission = optional('Submission.plist')
     const identities = optional('Identities.plist')
     let sources: Source[] = []

@@ -55,7 +55,6 @@ export function readMailMateRules(file: unknown, context: RuleContext): ParsedRu
         actions,
         stopProcessing: false,
         ...(!isInbox(text(mailbox.uuid)) && { runsOnNewMail: false }),
-        rawData: { mailbox: mailbox.uuid },
       })
     }
   }

@@ -1,7 +1,8 @@
-import type { ParsedAccount, ParsedOutgoingServer } from '../../importModel.ts'
-import { type NamedAddress, parseMailboxList } from '../formats/MailboxText.ts'
+import type { ParsedAccount, ParsedAlias, ParsedOutgoingServer } from '../../importModel.ts'
+import { askingForMissingServers } from '../accountParts.ts'
+import { parseMailboxList } from '../formats/MailboxText.ts'
 import { securityOfPort, signInAt } from '../providers.ts'
-import { type Dictionary, isAddress, port, text, uniqueByAddress, withName } from '../values.ts'
+import { type Dictionary, isAddress, port, text, uniqueByAddress } from '../values.ts'
 import { entries, isTrue, type MailMateUrl, readMailMateUrl } from './mailMateValues.ts'
 
 /** An IMAP account of `Sources.plist`, joined with its entry in `Identities.plist`. */
@@ -15,7 +16,7 @@ export interface Source {
   /** Empty when neither the identity nor the login gives one. */
   address: string
   name: string
-  further: NamedAddress[]
+  further: ParsedAlias[]
 }
 
 export type MailMateAccountLookup = (
@@ -40,7 +41,7 @@ export function readSources(sources: unknown, identities: unknown): Source[] {
       isAddress(email),
     )
     const address = own?.email ?? (isAddress(server.username) ? server.username : '')
-    const name = text(identity?.name) || own?.name || address
+    const name = text(identity?.name) || own?.displayName || address
     return { entry, position: index + 1, key: text(entry.serverURL), server, address, name, further }
   })
 }
@@ -56,12 +57,12 @@ export function mailMateAccountLookup(sources: Source[]): MailMateAccountLookup 
 /** MailMate does not store how a server is encrypted, so the port decides. */
 export function readMailMateAccounts(sources: Source[], submission: unknown): ParsedAccount[] {
   const smtpEntryOf = byServerUrl(submission, 'smtpServers')
-  const accounts = sources.map(({ entry, position, key, server, address, name, further }): ParsedAccount => {
+  const accounts = sources.map(({ entry, position, server, address, name, further }): ParsedAccount => {
     const incomingPort = port(entry.port) ?? server.port ?? 993
     const username = server.username || address
     const smtpEntry = smtpEntryOf(entry.smtp)
     const outgoingServer = outgoingServerOf(readMailMateUrl(entry.smtp), port(smtpEntry?.port), username)
-    return {
+    return askingForMissingServers({
       sourceClient: 'mailmate',
       id: `mailmate-${position}`,
       email: address,
@@ -75,10 +76,8 @@ export function readMailMateAccounts(sources: Source[], submission: unknown): Pa
       },
       outgoingServer,
       ...signInAt(server.host, isTrue(entry.oauth2) || isTrue(smtpEntry?.oauth2)),
-      requiresServerConfig: !outgoingServer.hostname,
-      aliases: further.map(alias => withName(alias.email, alias.name ?? '')),
-      rawData: { source: key, description: text(entry.name) },
-    }
+      aliases: further,
+    })
   })
   return uniqueByAddress(accounts.filter(({ email }) => email))
 }

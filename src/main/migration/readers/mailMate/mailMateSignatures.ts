@@ -1,6 +1,6 @@
 import type { ParsedAccount, ParsedSignature } from '../../importModel.ts'
 import { fallbackSignatureName, plainTextSignatureToHtml } from '../../SignatureText.ts'
-import { text } from '../values.ts'
+import { text, verbatim } from '../values.ts'
 import { entries, isTrue } from './mailMateValues.ts'
 
 const MAX_GLOB_LENGTH = 10_000
@@ -13,9 +13,7 @@ export function readMailMateSignatures(file: unknown, accounts: ParsedAccount[])
   const claimed = new Set<string>()
   const byKey = new Map<string, ParsedSignature>()
   for (const { uuid, name, string, html, htmlEnabled, addressGlob } of entries(file, 'signatures')) {
-    const contentHtml =
-      (isTrue(htmlEnabled) && text(html)) ||
-      plainTextSignatureToHtml(typeof string === 'string' ? string : '')
+    const contentHtml = (isTrue(htmlEnabled) && text(html)) || plainTextSignatureToHtml(verbatim(string))
     const position = byKey.size + 1
     const key = text(uuid) || String(position)
     if (!contentHtml || byKey.has(key)) continue

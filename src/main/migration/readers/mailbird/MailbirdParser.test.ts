@@ -9,7 +9,7 @@ import {
   folderWith,
   scanUntouched,
   sqliteFile,
-} from '#test/macProfiles.ts'
+} from '#test/otherPrograms.ts'
 import { mapRule } from '../../mapping/RuleMapper.ts'
 import { mailbirdParser } from './MailbirdParser.ts'
 

@@ -3,11 +3,21 @@ import { extname, join, parse } from 'node:path'
 import { isDirectory, namesIn } from '../../detection/fileProbes.ts'
 import { MigrationError, type ParsedAccount, type ParsedSignature } from '../../importModel.ts'
 import { fallbackSignatureName, plainTextSignatureToHtml } from '../../SignatureText.ts'
-import { asIdPart, askingForMissingServers, providerOfHost } from '../accountParts.ts'
-import { firstOf, firstText, verbatim } from '../looseRecords.ts'
-import { orWarning, readJson } from '../optionalFiles.ts'
-import { MAX_SIGNATURE_BYTES, readFileInside } from '../profileFiles.ts'
-import { type Dictionary, dictionaries, dictionary, isDictionary, list, port, uniqueBy } from '../values.ts'
+import { asIdPart, askingForMissingServers } from '../accountParts.ts'
+import { MAX_SIGNATURE_BYTES, orWarning, readFileInside, readJson } from '../profileFiles.ts'
+import { providerOfHost } from '../providers.ts'
+import {
+  type Dictionary,
+  dictionaries,
+  dictionary,
+  firstOf,
+  firstText,
+  isDictionary,
+  list,
+  port,
+  uniqueBy,
+  verbatim,
+} from '../values.ts'
 
 const ACCOUNT_FOLDER = /^[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i
 const ACCOUNT_FILES = ['account.json', 'settings.json', 'config.json']

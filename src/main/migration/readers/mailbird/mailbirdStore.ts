@@ -10,11 +10,11 @@ import type {
   ServerSecurity,
 } from '../../importModel.ts'
 import { fallbackSignatureName } from '../../SignatureText.ts'
-import { askingForMissingServers, providerOfHost, ruleAccountRef, signInWith } from '../accountParts.ts'
-import type { ForeignDatabase } from '../formats/foreignDatabase.ts'
-import { verbatim } from '../looseRecords.ts'
+import { askingForMissingServers, ruleAccountRef } from '../accountParts.ts'
+import { allRows, type ForeignDatabase, optionalRows } from '../formats/foreignDatabase.ts'
+import { providerOfHost, signInWith } from '../providers.ts'
 import { namedCondition } from '../ruleParts.ts'
-import { type Dictionary, furtherAddresses, port, scalar, text, withName } from '../values.ts'
+import { type Dictionary, furtherAddresses, port, scalar, text, verbatim, withName } from '../values.ts'
 
 // Each by the store's code.
 const SECURITIES: ServerSecurity[] = ['none', 'ssl', 'starttls']
@@ -22,13 +22,13 @@ const CONDITION_FIELDS = ['subject', 'from', 'to', 'cc', 'body']
 const ACTION_TYPES = ['move', 'copy', 'mark-read', 'flag', 'forward', 'reply', 'archive', 'delete']
 
 const byCode = <T>(table: T[], code: unknown) => (typeof code === 'number' ? table[code] : undefined)
-const rows = (db: ForeignDatabase, query: string) => db.prepare<[], Dictionary>(query).all()
+
 const accountId = (rowId: unknown) => `mailbird-mac-${rowId}`
 
 export function parseMacOSAccounts(db: ForeignDatabase): ParsedAccount[] {
   const aliases = macOSAliases(db)
   // Named one by one: the table holds passwords and tokens too.
-  const accountRows = rows(
+  const accountRows = allRows(
     db,
     `SELECT Id, Outgoing_Email, Outgoing_Name,
        Incoming_ServerHost, Incoming_ServerPort, Incoming_ServerProtocol, Incoming_Username,
@@ -59,15 +59,17 @@ export function parseMacOSAccounts(db: ForeignDatabase): ParsedAccount[] {
 }
 
 function macOSAliases(db: ForeignDatabase): (rowId: unknown) => ParsedAlias[] {
-  const hasTable =
-    rows(db, "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'AccountAliases'").length > 0
-  const all = hasTable ? rows(db, 'SELECT AccountId, SenderName, Email FROM AccountAliases ORDER BY Id') : []
+  const all = optionalRows(
+    db,
+    'AccountAliases',
+    'SELECT AccountId, SenderName, Email FROM AccountAliases ORDER BY Id',
+  )
   const byAccount = Map.groupBy(all, row => row.AccountId)
   return rowId => byAccount.get(rowId)?.map(row => withName(text(row.Email), text(row.SenderName))) ?? []
 }
 
 export function parseMacOSSignatures(db: ForeignDatabase): ParsedSignature[] {
-  return rows(db, 'SELECT Id, Label, Body FROM Signatures').flatMap(({ Id, Label, Body }) => {
+  return allRows(db, 'SELECT Id, Label, Body FROM Signatures').flatMap(({ Id, Label, Body }) => {
     const contentHtml = Buffer.isBuffer(Body) ? Body.toString() : verbatim(Body)
     const name = text(Label) || fallbackSignatureName(scalar(Id))
     return contentHtml ? { sourceClient: 'mailbird', id: `mailbird-mac-sig-${Id}`, name, contentHtml } : []
@@ -75,11 +77,11 @@ export function parseMacOSSignatures(db: ForeignDatabase): ParsedSignature[] {
 }
 
 export function parseMacOSRules(db: ForeignDatabase, accounts: ParsedAccount[]): ParsedRule[] {
-  const byFilter = (query: string) => Map.groupBy(rows(db, query), row => scalar(row.FilterId))
+  const byFilter = (query: string) => Map.groupBy(allRows(db, query), row => scalar(row.FilterId))
   const conditions = byFilter('SELECT FilterId, Type, Value FROM FilterConditions')
   const actions = byFilter('SELECT FilterId, Type, Value FROM FilterActions')
   const accountsById = new Map(accounts.map(account => [account.id, account]))
-  return rows(db, 'SELECT Id, AccountId, Label FROM Filters').map(({ Id, AccountId, Label }) => ({
+  return allRows(db, 'SELECT Id, AccountId, Label FROM Filters').map(({ Id, AccountId, Label }) => ({
     sourceClient: 'mailbird',
     id: `mailbird-mac-rule-${Id}`,
     name: text(Label) || `Filter ${Id}`,

@@ -8,7 +8,7 @@ import {
   folderWith,
   scanUntouched,
   sqliteFile,
-} from '#test/macProfiles.ts'
+} from '#test/otherPrograms.ts'
 import { mailspringParser } from './MailspringParser.ts'
 
 const CONFIG = JSON.stringify({

@@ -11,24 +11,25 @@ import {
   type ProfileReader,
   type ServerSecurity,
 } from '../../importModel.ts'
-import { asAlias, asIdPart, askingForMissingServers, ruleAccountRef, signInWith } from '../accountParts.ts'
+import { asIdPart, askingForMissingServers, ruleAccountRef, signsEverything } from '../accountParts.ts'
 import { readDatabase } from '../formats/foreignDatabase.ts'
 import { readLocalStorageItem } from '../formats/leveldb/ChromiumLocalStorage.ts'
 import { parseMailbox } from '../formats/MailboxText.ts'
-import { firstText, verbatim } from '../looseRecords.ts'
-import { readJson } from '../optionalFiles.ts'
-import { securityOfPort } from '../providers.ts'
+import { readJson } from '../profileFiles.ts'
+import { securityOfPort, signInWith } from '../providers.ts'
 import { emptyScan, scanStep } from '../scanSteps.ts'
 import {
   type Dictionary,
   dictionaries,
   dictionary,
+  firstText,
   furtherAddresses,
   list,
   lookUp,
   port,
   scalar,
   text,
+  verbatim,
 } from '../values.ts'
 import { readMailspringRules } from './MailspringRules.ts'
 
@@ -114,7 +115,7 @@ function mailspringSecurity(value: unknown, serverPort: number): ServerSecurity 
 
 function mailspringAliases(value: unknown, accountEmail: string): ParsedAlias[] {
   const mailboxes = list(value).flatMap(element => parseMailbox(text(element)) ?? [])
-  return furtherAddresses(mailboxes.map(asAlias), accountEmail)
+  return furtherAddresses(mailboxes, accountEmail)
 }
 
 function parseSignatures({ signatures, defaultSignatures }: Dictionary): ParsedSignature[] {
@@ -122,9 +123,7 @@ function parseSignatures({ signatures, defaultSignatures }: Dictionary): ParsedS
   return Object.entries(dictionary(signatures)).flatMap(([id, entry]) => {
     const { title, body } = dictionary(entry)
     if (!text(body) || MAILSPRING_STOCK_SIGNATURE.test(text(body))) return []
-    const associatedAccounts = defaults
-      .get(id)
-      ?.map(([email]) => ({ email, useForNew: true, useForReply: true, useForForward: true }))
+    const associatedAccounts = defaults.get(id)?.map(([email]) => signsEverything(email))
     return {
       sourceClient: 'mailspring',
       id: `mailspring-sig-${id}`,

@@ -1,7 +1,6 @@
 import type { ParsedAction, ParsedCondition, ParsedRule, RuleAccountRef } from '../../importModel.ts'
-import { fromJson, verbatim } from '../looseRecords.ts'
 import { unreadableCondition } from '../ruleParts.ts'
-import { type Dictionary, dictionaries, isDictionary, list, lookUp } from '../values.ts'
+import { type Dictionary, dictionaries, fromJson, isDictionary, list, lookUp, verbatim } from '../values.ts'
 
 /** Both by Mailspring's ids. */
 interface Sources {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { chmodSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { accountLine, folderWith, plist, scanUntouched, sqliteFile } from '#test/macProfiles.ts'
+import { accountLine, folderWith, plist, scanUntouched, sqliteFile } from '#test/otherPrograms.ts'
 import { outlookParser } from './OutlookParser.ts'
 
 const OFFICE = 'HKEY_CURRENT_USER\\Software\\Microsoft\\Office\\16.0'

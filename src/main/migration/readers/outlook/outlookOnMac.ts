@@ -3,11 +3,12 @@ import { basename, join } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { namesIn, orElse } from '../../detection/fileProbes.ts'
 import type { ParsedAccount, ProfileScanResult } from '../../importModel.ts'
-import { readDatabase } from '../formats/foreignDatabase.ts'
+import { addressOnly } from '../accountParts.ts'
+import { allRows, readDatabase } from '../formats/foreignDatabase.ts'
 import { readPlist } from '../formats/plist/PlistReader.ts'
 import { MAX_SIGNATURE_BYTES, readFileInside } from '../profileFiles.ts'
 import { MICROSOFT_ADDRESS_DOMAINS } from '../providers.ts'
-import { type Dictionary, dictionary, domainOf, list, localPartOf, text, uniqueByAddress } from '../values.ts'
+import { dictionary, domainOf, list, text, uniqueByAddress } from '../values.ts'
 import { parseHtmlSignature, parseOlk15Category, parseOlk15Signature } from './outlookFiles.ts'
 import { microsoftAccount, warn } from './outlookScan.ts'
 
@@ -66,22 +67,13 @@ function parseAccountIdentifier(identifier: string): ParsedAccount | undefined {
     return microsoftAccount(EXCHANGE_ID_PREFIX, email)
   }
   if (/pop/i.test(type)) return undefined
-  return {
-    sourceClient: 'outlook',
-    id: `outlook-imap-${email.toLowerCase()}`,
-    email,
-    displayName: localPartOf(email),
-    incomingServer: { type: 'imap', hostname: '', port: 993, security: 'ssl', username: email },
-    outgoingServer: { hostname: '', port: 587, security: 'starttls', username: email },
-    requiresPassword: true,
-    requiresServerConfig: true,
-  }
+  return { sourceClient: 'outlook', id: `outlook-imap-${email.toLowerCase()}`, ...addressOnly(email) }
 }
 
 /** Only older versions have this table, so its absence is no fault. */
 function parseAccountsFromSQLite(path: string): ParsedAccount[] {
   const query = 'SELECT Account_Name AS name, Account_EmailAddress AS address FROM AccountsExchange'
-  return orElse(() => readDatabase(path, db => db.prepare<[], Dictionary>(query).all()), [])
+  return orElse(() => readDatabase(path, db => allRows(db, query)), [])
     .filter(({ address }) => text(address).includes('@'))
     .map(({ address, name }) => microsoftAccount(EXCHANGE_ID_PREFIX, text(address), text(name)))
 }

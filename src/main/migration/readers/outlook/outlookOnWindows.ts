@@ -10,13 +10,13 @@ import {
   readKeyRecursive,
 } from '../../detection/WindowsRegistry.ts'
 import type { ParsedAccount, ProfileScanResult } from '../../importModel.ts'
-import { isHostOf } from '../providers.ts'
+import { isHostOf, PROVIDER_SERVERS } from '../providers.ts'
 import { localPartOf, port, uniqueByAddress } from '../values.ts'
-import { MICROSOFT_IMAP_HOST, microsoftAccount, warn } from './outlookScan.ts'
+import { microsoftAccount, warn } from './outlookScan.ts'
 
 const IDENTITIES_KEY = 'HKEY_CURRENT_USER\\Software\\Microsoft\\Office\\16.0\\Common\\Identity\\Identities'
 const ADDRESS_VALUES = ['email address', 'smtp address', 'email', 'user name']
-const MICROSOFT_HOSTS = [MICROSOFT_IMAP_HOST, 'outlook.office.com']
+const MICROSOFT_HOSTS = [PROVIDER_SERVERS.microsoft.imap.hostname, 'outlook.office.com']
 
 export function parseProfileWindows(result: ProfileScanResult): void {
   const profiles = OUTLOOK_PROFILE_REGISTRY_PATHS.flatMap(root => listSubkeys(root))

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
-import { accountLine, folderWith, scanUntouched, sqliteFile } from '#test/macProfiles.ts'
+import { accountLine, folderWith, scanUntouched, sqliteFile } from '#test/otherPrograms.ts'
 import { sparkParser } from './SparkParser.ts'
 
 /** The rows are stored in reverse, with `orderNumber` giving the order as written. */

@@ -12,16 +12,18 @@ import type {
   ServerSecurity,
 } from '../../importModel.ts'
 import { fallbackSignatureName } from '../../SignatureText.ts'
-import { readDatabase, requireDatabase } from '../formats/foreignDatabase.ts'
+import { askingForMissingServers } from '../accountParts.ts'
+import { allRows, readDatabase, requireDatabase } from '../formats/foreignDatabase.ts'
 import { parseMailbox } from '../formats/MailboxText.ts'
 import { APP_PASSWORD_SIGN_IN, type SignIn, securityOfPort, signInAt } from '../providers.ts'
 import { emptyScan, scanStep } from '../scanSteps.ts'
 import {
   type Dictionary,
   dictionary,
+  firstText,
+  fromJson,
   furtherAddresses,
   isAddress,
-  list,
   port,
   scalar,
   text,
@@ -55,7 +57,7 @@ const jsonObject = (column: unknown) => dictionary(parsedJson(String(column)))
 function parseAccounts(path: string): ParsedAccount[] {
   requireDatabase('Spark', path)
   const query = 'SELECT pk, accountType, ownerFullName, additionalInfo FROM accounts ORDER BY orderNumber, pk'
-  const rows = readDatabase(path, db => db.prepare<[], Dictionary>(query).all())
+  const rows = readDatabase(path, db => allRows(db, query))
   return uniqueByAddress(rows.flatMap(row => sparkAccount(row) ?? []))
 }
 
@@ -71,7 +73,7 @@ function sparkAccount({
   if (!isAddress(email) || info.emailEnabled === false) return undefined
   const incoming = sparkServer(text(info.mailServer), info.mailServerConnectionType, 993)
   const outgoing = sparkServer(text(info.smtpServer), info.smtpServerConnectionType, 587)
-  return {
+  return askingForMissingServers({
     sourceClient: 'spark',
     id: `spark-${pk}`,
     email,
@@ -79,10 +81,8 @@ function sparkAccount({
     incomingServer: { type: 'imap', ...incoming, username: email },
     outgoingServer: { ...outgoing, username: email },
     ...sparkSignIn(accountType, incoming.hostname),
-    requiresServerConfig: !incoming.hostname || !outgoing.hostname,
     aliases: furtherAddresses(aliasEntries(info.emailAliases).map(sparkAlias), email),
-    rawData: { pk, accountType },
-  }
+  })
 }
 
 /** From "host:port", an IPv6 address in square brackets. */
@@ -106,16 +106,15 @@ function sparkSignIn(accountType: unknown, host: string): SignIn {
 
 /** The form varies: a list, a list as JSON text, or a text with separators. */
 function aliasEntries(value: unknown): unknown[] {
-  if (typeof value !== 'string') return list(value)
-  const parsed = parsedJson(value)
-  return Array.isArray(parsed) ? parsed : value.split(/[,;\r\n]+/)
+  const parsed = fromJson(value)
+  return Array.isArray(parsed) ? parsed : text(value).split(/[,;\r\n]+/)
 }
 
 function sparkAlias(entry: unknown): ParsedAlias {
   const fields = dictionary(typeof entry === 'string' ? parseMailbox(entry) : entry)
   return withName(
-    text(fields.email) || text(fields.address) || text(fields.emailAddress),
-    text(fields.name) || text(fields.displayName) || text(fields.fullName),
+    firstText(fields, 'email', 'address', 'emailAddress'),
+    firstText(fields, 'name', 'displayName', 'fullName'),
   )
 }
 

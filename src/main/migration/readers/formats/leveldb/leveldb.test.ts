@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { runInBrowser } from '#test/localStorage.ts'
-import { folderWith } from '#test/macProfiles.ts'
+import { folderWith } from '#test/otherPrograms.ts'
 import { readLocalStorageItem } from './ChromiumLocalStorage.ts'
 import { snappyUncompress } from './snappy.ts'
 

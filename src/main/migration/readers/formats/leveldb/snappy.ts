@@ -1,6 +1,8 @@
 import { Reader } from './Reader.ts'
 
 const MAX_BLOCK_BYTES = 64 * 1024 * 1024
+/** The densest element is a copy of 64 bytes written in 3. */
+const MAX_EXPANSION = 22
 const LITERAL = 0
 const SHORT_COPY = 1
 /** From here on, a literal's tag tells how many bytes hold its length. */
@@ -10,7 +12,8 @@ const LONG_LITERAL = 60
 export function snappyUncompress(source: Buffer): Buffer {
   const input = new Reader(source)
   const length = input.varint()
-  if (length > MAX_BLOCK_BYTES) throw new Error('snappy: block too large')
+  if (length > Math.min(MAX_BLOCK_BYTES, source.length * MAX_EXPANSION))
+    throw new Error('snappy: block too large')
   const output = Buffer.allocUnsafeSlow(length)
   let at = 0
   while (!input.done) {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { actionLines, conditionLines } from '#test/macProfiles.ts'
+import { actionLines, conditionLines } from '#test/otherPrograms.ts'
 import { sieveToRule } from './SieveRule.ts'
 
 function ruleOf(sieveTest: string, commands = '') {

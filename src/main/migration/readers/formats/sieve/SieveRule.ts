@@ -1,6 +1,6 @@
 // One rule out of a Sieve script of one `if`. What cannot be expressed faithfully is refused as a whole.
 import type { ParsedAction, ParsedRule } from '../../../importModel.ts'
-import { lookUp, percentDecoded, scalar } from '../../values.ts'
+import { lookUp, percentDecoded } from '../../values.ts'
 import { parseSieve, type SieveCall, Unreadable } from './sieveSyntax.ts'
 import { flatten } from './sieveTests.ts'
 
@@ -22,9 +22,8 @@ const SPECIAL_FOLDERS: Record<string, ParsedAction> = {
 const FLAG_SET = { '\\seen': 'mark_read', '\\flagged': 'flag', '\\deleted': 'delete' }
 const FLAG_REMOVED = { '\\seen': 'mark_unread', '\\flagged': 'unflag' }
 
-export function sieveToRule(code: unknown): SieveResult {
+export function sieveToRule(script: string): SieveResult {
   try {
-    const script = Buffer.isBuffer(code) || typeof code === 'string' ? String(code) : scalar(code)
     const { tests, block } = theOneIf(parseSieve(script))
     if (tests.length !== 1 || !block) throw new Unreadable('if without one test')
     return {

@@ -1,6 +1,7 @@
 // A Sieve test as the flat list of conditions that a rule has here.
 import { regexPatternProblem } from '#main/automation/shared/conditionValidation.ts'
 import type { ParsedCondition, ParsedRule } from '../../../importModel.ts'
+import { ADDRESS_HEADER_FIELDS, HEADER_FIELDS } from '../../ruleParts.ts'
 import { lookUp } from '../../values.ts'
 import { type SieveCall, Unreadable } from './sieveSyntax.ts'
 
@@ -10,15 +11,7 @@ type FlatTest = Pick<ParsedRule, 'matchMode' | 'conditions'>
 const MAX_PAIRS = 10_000
 
 const MATCH_TYPES = ['is', 'contains', 'matches', 'regex', 'value', 'count']
-const ADDRESS_FIELDS = {
-  from: 'from',
-  sender: 'from',
-  to: 'to',
-  cc: 'cc',
-  bcc: 'bcc',
-  'reply-to': 'reply_to',
-}
-const HEADER_FIELDS = { ...ADDRESS_FIELDS, subject: 'subject' }
+
 const NEGATED = {
   contains: 'not_contains',
   not_contains: 'contains',
@@ -96,7 +89,10 @@ function headerTest({ name, lists, tags }: SieveCall): ParsedCondition[] {
   if (headers.length * keys.length > MAX_PAIRS) throw new Unreadable('too many conditions')
   const matchType = matchTypeOf(tags)
   return headers.flatMap(header => {
-    const field = lookUp(name === 'header' ? HEADER_FIELDS : ADDRESS_FIELDS, header.trim().toLowerCase())
+    const field = lookUp(
+      name === 'header' ? HEADER_FIELDS : ADDRESS_HEADER_FIELDS,
+      header.trim().toLowerCase(),
+    )
     if (!field && name !== 'header') throw new Unreadable(`${name} on "${header}"`)
     return keys.map(key => {
       if (!field) return inHeaders(header, headerValuePattern(matchType, key))

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/macProfiles.ts'
+import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/otherPrograms.ts'
 import { mapRule } from '../../../mapping/RuleMapper.ts'
 import { clawsMailParser } from './ClawsMailParser.ts'
 
@@ -66,6 +66,13 @@ test('reads accounts, the signature files that they name, and tags', async t => 
     scan.tags.map(({ id, name }) => `${id} ${name}`),
     ['claws-mail-tag-1 Bills'],
   )
+})
+
+test('the password store is not taken for a signature, under any name', async t => {
+  const folder = folderWith(t, { accountrc, passwordstorerc: '[account:1]\nrecv SECRET' })
+  symlinkSync('passwordstorerc', join(folder, 'signature'))
+  appendFileSync(join(folder, 'accountrc'), `signature_path=${join(folder, 'signature')}`)
+  assert.doesNotMatch(JSON.stringify(await clawsMailParser.parseProfile(folder)), /SECRET/)
 })
 
 test('a pipe in the place of a file is a warning, not a wait', async t => {

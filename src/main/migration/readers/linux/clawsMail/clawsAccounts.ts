@@ -1,12 +1,7 @@
 // accountrc: a block of "key=value" lines under each "[Account: N]".
 import type { OAuthProviderName, ParsedAccount, ServerSecurity } from '../../../importModel.ts'
-import {
-  askingForMissingServers,
-  outgoingServerAt,
-  providerOfHost,
-  signInAfterOAuth,
-  usualPort,
-} from '../../accountParts.ts'
+import { askingForMissingServers, outgoingServerAt, usualPort } from '../../accountParts.ts'
+import { providerOfHost, signInAfterOAuth } from '../../providers.ts'
 import { isAddress, lookUp, port } from '../../values.ts'
 
 const PROTOCOL_POP3 = 0

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/macProfiles.ts'
+import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/otherPrograms.ts'
 import { mapRule } from '../../../mapping/RuleMapper.ts'
 import { evolutionParser } from './EvolutionParser.ts'
 

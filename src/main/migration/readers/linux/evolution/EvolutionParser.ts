@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ParsedSignature, ProfileReader } from '../../../importModel.ts'
 import { fallbackSignatureName } from '../../../SignatureText.ts'
+import { keyFileValue } from '../../formats/KeyFile.ts'
 import type { SimpleElement } from '../../formats/SimpleXml.ts'
-import { orWarning, readText } from '../../optionalFiles.ts'
-import { isPlainName, readFileInside } from '../../profileFiles.ts'
+import { isPlainName, orWarning, readFileInside, readText } from '../../profileFiles.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
-import { defaultFor, MAX_SIGNATURE_BYTES, signatureHtml } from '../signatureFiles.ts'
+import { defaultFor, MAX_SIGNATURE_TEXT_BYTES, signatureHtml } from '../signatureFiles.ts'
 import { readEvolutionFilters, readEvolutionTags, ruleElements } from './EvolutionFilters.ts'
 import {
   type AccountsByUid,
@@ -14,7 +14,6 @@ import {
   readEvolutionAccounts,
   readEvolutionSources,
   type Sources,
-  value,
 } from './evolutionSources.ts'
 
 const MAX_FILTER_BYTES = 32 * 1024 * 1024
@@ -43,14 +42,14 @@ function readSignatures(
   warnings: string[],
 ): ParsedSignature[] {
   const users = Map.groupBy(accounts, ([uid]) =>
-    value(identityOf(sources, uid), 'Mail Identity', 'SignatureUid'),
+    keyFileValue(identityOf(sources, uid), 'Mail Identity', 'SignatureUid'),
   )
   return evolutionSignatureSources(sources).flatMap(({ uid, name, mimeType }, index) => {
     const path = join(profilePath, 'signatures', uid)
     // The other kind is a script that prints the signature.
     if (!mimeType.startsWith('text/') || !isPlainName(uid) || !existsSync(path)) return []
     const content = orWarning(warnings, `signatures/${uid}`, () =>
-      readFileInside(profilePath, path, MAX_SIGNATURE_BYTES),
+      readFileInside(profilePath, path, MAX_SIGNATURE_TEXT_BYTES),
     )
     const contentHtml = signatureHtml(content?.toString() ?? '', mimeType === 'text/html')
     if (!contentHtml) return []
@@ -69,8 +68,8 @@ function evolutionSignatureSources(sources: Sources) {
     .filter(([, source]) => source.has('Mail Signature'))
     .map(([uid, source]) => ({
       uid,
-      name: value(source, 'Data Source', 'DisplayName'),
-      mimeType: value(source, 'Mail Signature', 'MimeType').toLowerCase() || 'text/plain',
+      name: keyFileValue(source, 'Data Source', 'DisplayName'),
+      mimeType: keyFileValue(source, 'Mail Signature', 'MimeType').toLowerCase() || 'text/plain',
     }))
     .sort((a, b) => ((a.name === b.name ? a.uid < b.uid : a.name < b.name) ? -1 : 1))
 }

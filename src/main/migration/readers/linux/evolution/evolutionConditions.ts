@@ -1,5 +1,6 @@
 import type { ParsedCondition } from '../../../importModel.ts'
 import { type SimpleElement, xmlChild } from '../../formats/SimpleXml.ts'
+import { localDay } from '../../ruleParts.ts'
 import { lookUp } from '../../values.ts'
 import { condition, headerField, stateCondition } from '../filterParts.ts'
 import type { AccountsByUid } from './evolutionSources.ts'
@@ -106,7 +107,7 @@ function dateCondition({ option, element }: PartValues): ParsedCondition {
   const comparison = option('date-spec-type')
   const { type, value = '' } = xmlChild(element('versus'), 'datespec')?.attributes ?? {}
   if (value && (comparison === 'before' || comparison === 'after')) {
-    const day = Number(type) === DATESPEC_SPECIFIED && localDay(Number(value))
+    const day = Number(type) === DATESPEC_SPECIFIED && localDay(new Date(Number(value) * 1000))
     if (day) return condition('date', comparison, day)
     const days = Number(value) / SECONDS_PER_DAY
     if (Number(type) === DATESPEC_AGO && days > 0 && Number.isInteger(days)) {
@@ -114,13 +115,4 @@ function dateCondition({ option, element }: PartValues): ParsedCondition {
     }
   }
   return condition('Date', comparison || 'is', value)
-}
-
-/** Empty for a number that is no moment. */
-function localDay(epochSeconds: number): string {
-  const date = new Date(epochSeconds * 1000)
-  if (Number.isNaN(date.getTime())) return ''
-  return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
-    .map(part => String(part).padStart(2, '0'))
-    .join('-')
 }

@@ -7,18 +7,11 @@ import type {
   ParsedIncomingServer,
   ServerSecurity,
 } from '../../../importModel.ts'
-import {
-  asAlias,
-  askingForMissingServers,
-  noOutgoingServer,
-  outgoingServerAt,
-  providerOfHost,
-  signInAfterOAuth,
-  usualPort,
-} from '../../accountParts.ts'
-import { type KeyFile, keyFileString, parseKeyFile } from '../../formats/KeyFile.ts'
+import { askingForMissingServers, noOutgoingServer, outgoingServerAt, usualPort } from '../../accountParts.ts'
+import { type KeyFile, keyFileValue, readKeyFile } from '../../formats/KeyFile.ts'
 import { parseMailboxList } from '../../formats/MailboxText.ts'
-import { orWarning, readText } from '../../optionalFiles.ts'
+import { orWarning } from '../../profileFiles.ts'
+import { providerOfHost, signInAfterOAuth } from '../../providers.ts'
 import { furtherAddresses, isAddress, lookUp, port } from '../../values.ts'
 
 /** By uid. */
@@ -41,18 +34,14 @@ export function readEvolutionSources(profilePath: string, warnings: string[]): S
   const names = namesIn(folder).filter(name => name.endsWith('.source'))
   const sources: Sources = new Map()
   for (const name of names.slice(0, MAX_SOURCE_FILES)) {
-    const text = orWarning(warnings, name, () => readText(join(folder, name), MAX_SOURCE_BYTES))
-    if (text) sources.set(basename(name, '.source'), parseKeyFile(text))
+    const source = orWarning(warnings, name, () => readKeyFile(join(folder, name), MAX_SOURCE_BYTES))
+    if (source) sources.set(basename(name, '.source'), source)
   }
   return sources
 }
 
-export function value(source: KeyFile | undefined, group: string, key: string): string {
-  return keyFileString(source?.get(group)?.get(key)).trim()
-}
-
 export function identityOf(sources: Sources, accountUid: string): KeyFile | undefined {
-  return sources.get(value(sources.get(accountUid), 'Mail Account', 'IdentityUid'))
+  return sources.get(keyFileValue(sources.get(accountUid), 'Mail Account', 'IdentityUid'))
 }
 
 export function readEvolutionAccounts(sources: Sources): AccountsByUid {
@@ -66,28 +55,30 @@ export function readEvolutionAccounts(sources: Sources): AccountsByUid {
 
 function readAccount(sources: Sources, uid: string): ParsedAccount | undefined {
   const source = sources.get(uid)
-  const type = lookUp(BACKENDS, value(source, 'Mail Account', 'BackendName').toLowerCase())
+  const type = lookUp(BACKENDS, keyFileValue(source, 'Mail Account', 'BackendName').toLowerCase())
   if (!type) return undefined
   const identity = identityOf(sources, uid)
   const { user, method, ...incoming } = server(source, type)
-  const email = [value(identity, 'Mail Identity', 'Address'), user].find(isAddress)
+  const email = [keyFileValue(identity, 'Mail Identity', 'Address'), user].find(isAddress)
   if (!email) return undefined
 
-  const transport = sources.get(value(identity, 'Mail Submission', 'TransportUid'))
+  const transport = sources.get(keyFileValue(identity, 'Mail Submission', 'TransportUid'))
   const smtp =
-    value(transport, 'Mail Transport', 'BackendName').toLowerCase() === 'smtp'
+    keyFileValue(transport, 'Mail Transport', 'BackendName').toLowerCase() === 'smtp'
       ? server(transport, 'smtp')
       : undefined
   const smtpLogin = smtp?.method && smtp.method !== 'none' ? smtp.user || user || email : undefined
   const usesOAuth = OAUTH_METHODS.some(name => name === method || name === smtp?.method)
-  const mailboxes = parseMailboxList(value(identity, 'Mail Identity', 'Aliases'))
-  const aliases = furtherAddresses(mailboxes.map(asAlias), email)
+  const mailboxes = parseMailboxList(keyFileValue(identity, 'Mail Identity', 'Aliases'))
+  const aliases = furtherAddresses(mailboxes, email)
   return askingForMissingServers({
     sourceClient: 'evolution',
     id: `evolution-${uid}`,
     email,
     displayName:
-      value(identity, 'Mail Identity', 'Name') || value(source, 'Data Source', 'DisplayName') || email,
+      keyFileValue(identity, 'Mail Identity', 'Name') ||
+      keyFileValue(source, 'Data Source', 'DisplayName') ||
+      email,
     incomingServer: { type, ...incoming, username: user || email },
     outgoingServer: smtp ? outgoingServerAt(smtp, smtpLogin) : noOutgoingServer(),
     ...(usesOAuth && signInAfterOAuth(lookUp(PROVIDER_METHODS, method) ?? providerOfHost(incoming.hostname))),
@@ -96,9 +87,9 @@ function readAccount(sources: Sources, uid: string): ParsedAccount | undefined {
 }
 
 function server(source: KeyFile | undefined, protocol: 'imap' | 'pop3' | 'smtp') {
-  const setting = (key: string) => value(source, 'Authentication', key)
+  const setting = (key: string) => keyFileValue(source, 'Authentication', key)
   const security =
-    lookUp(SECURITIES, value(source, 'Security', 'Method').toLowerCase()) ??
+    lookUp(SECURITIES, keyFileValue(source, 'Security', 'Method').toLowerCase()) ??
     (protocol === 'smtp' ? 'starttls' : 'ssl')
   return {
     hostname: setting('Host'),

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { accountLine, folderWith, scanUntouched } from '#test/macProfiles.ts'
+import { accountLine, folderWith, scanUntouched } from '#test/otherPrograms.ts'
 import { gearyParser } from './GearyParser.ts'
 
 test("reads Geary's own accounts in order, with their senders and signatures", async t => {

@@ -3,27 +3,23 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { namesIn } from '../../../detection/fileProbes.ts'
 import type { ParsedAccount, ParsedSignature, ProfileReader, ServerSecurity } from '../../../importModel.ts'
-import {
-  asAlias,
-  askingForMissingServers,
-  outgoingServerAt,
-  signInWith,
-  usualPort,
-} from '../../accountParts.ts'
+import { askingForMissingServers, outgoingServerAt, usualPort } from '../../accountParts.ts'
 import {
   type KeyFile,
   keyFileBoolean,
   keyFileList,
   keyFileString,
+  keyFileValue,
   readKeyFile,
 } from '../../formats/KeyFile.ts'
 import { parseMailbox } from '../../formats/MailboxText.ts'
-import { orWarning } from '../../optionalFiles.ts'
+import { orWarning } from '../../profileFiles.ts'
+import { PROVIDER_SERVERS, signInWith } from '../../providers.ts'
 import { emptyScan } from '../../scanSteps.ts'
 import { lookUp, port, uniqueByAddress } from '../../values.ts'
 import { numberedNames } from '../numberedNames.ts'
 import { signatureHtml } from '../signatureFiles.ts'
-import { type GoaAccount, PROVIDER_SERVERS, readGoaAccountsFrom } from './GnomeOnlineAccounts.ts'
+import { type GoaAccount, readGoaAccountsFrom } from './GnomeOnlineAccounts.ts'
 
 const GOA_PREFIX = 'goa_'
 const SECURITIES: Record<string, ServerSecurity> = { none: 'none', 'start-tls': 'starttls', transport: 'ssl' }
@@ -53,8 +49,6 @@ export const gearyParser: ProfileReader = {
   },
 }
 
-const value = (file: KeyFile, group: string, key: string) => keyFileString(file.get(group)?.get(key)).trim()
-
 function gearyAccountDirectories(profilePath: string): string[] {
   const names = namesIn(profilePath)
   const own = numberedNames(names, /^account_(\d+)$/).map(({ name }) => name)
@@ -63,7 +57,7 @@ function gearyAccountDirectories(profilePath: string): string[] {
 
 function gearyGoaId(file: KeyFile, folder: string): string {
   return (
-    value(file, 'Metadata', 'goa_id') ||
+    keyFileValue(file, 'Metadata', 'goa_id') ||
     (folder.startsWith(GOA_PREFIX) ? folder.slice(GOA_PREFIX.length) : '')
   )
 }
@@ -73,37 +67,39 @@ function readGearyAccount(
   id: string,
   goaAccount: GoaAccount | undefined,
 ): ParsedAccount | undefined {
-  if (value(file, 'Metadata', 'status').toLowerCase() === 'removed' || !file.has('Account')) return undefined
+  if (keyFileValue(file, 'Metadata', 'status').toLowerCase() === 'removed' || !file.has('Account'))
+    return undefined
   const mailboxes = keyFileList(file.get('Account')?.get('sender_mailboxes')).flatMap(
     entry => parseMailbox(entry) ?? [],
   )
   const [sender, ...aliases] = uniqueByAddress(mailboxes)
-  const email = sender?.email ?? goaAccount?.email ?? value(file, 'Incoming', 'login')
+  const email = sender?.email ?? goaAccount?.email ?? keyFileValue(file, 'Incoming', 'login')
   if (!email.includes('@')) return undefined
   return askingForMissingServers({
     ...(goaAccount ?? ownServers(file, email)),
     sourceClient: 'geary',
     id,
     email,
-    displayName: sender?.name || goaAccount?.displayName || value(file, 'Account', 'label') || email,
-    ...(aliases.length > 0 && { aliases: aliases.map(asAlias) }),
+    displayName:
+      sender?.displayName || goaAccount?.displayName || keyFileValue(file, 'Account', 'label') || email,
+    ...(aliases.length > 0 && { aliases }),
   })
 }
 
 function ownServers(file: KeyFile, email: string) {
   function server(group: string, protocol: 'imap' | 'smtp', usualSecurity: ServerSecurity) {
     const security =
-      lookUp(SECURITIES, value(file, group, 'transport_security').toLowerCase()) ?? usualSecurity
+      lookUp(SECURITIES, keyFileValue(file, group, 'transport_security').toLowerCase()) ?? usualSecurity
     return {
-      hostname: value(file, group, 'host'),
-      port: port(value(file, group, 'port')) ?? usualPort(protocol, security),
+      hostname: keyFileValue(file, group, 'host'),
+      port: port(keyFileValue(file, group, 'port')) ?? usualPort(protocol, security),
       security,
     }
   }
-  const provider = lookUp(PROVIDERS, value(file, 'Account', 'service_provider').toLowerCase())
-  const username = value(file, 'Incoming', 'login') || email
-  const credentials = value(file, 'Outgoing', 'credentials').toLowerCase()
-  const smtpLogin = (credentials === 'custom' && value(file, 'Outgoing', 'login')) || username
+  const provider = lookUp(PROVIDERS, keyFileValue(file, 'Account', 'service_provider').toLowerCase())
+  const username = keyFileValue(file, 'Incoming', 'login') || email
+  const credentials = keyFileValue(file, 'Outgoing', 'credentials').toLowerCase()
+  const smtpLogin = (credentials === 'custom' && keyFileValue(file, 'Outgoing', 'login')) || username
   return {
     incomingServer: {
       type: 'imap' as const,
@@ -122,11 +118,11 @@ function readGearySignature(file: KeyFile, account: ParsedAccount): ParsedSignat
   const content = keyFileString(file.get('Account')?.get('signature'))
   const contentHtml = signatureHtml(content, HTML_TAG.test(content))
   if (!contentHtml) return undefined
-  const useForNew = keyFileBoolean(value(file, 'Account', 'use_signature'))
+  const useForNew = keyFileBoolean(keyFileValue(file, 'Account', 'use_signature'))
   return {
     sourceClient: 'geary',
     id: `geary-signature-${account.id}`,
-    name: value(file, 'Account', 'label') || account.email,
+    name: keyFileValue(file, 'Account', 'label') || account.email,
     contentHtml,
     associatedAccounts: [account, ...(account.aliases ?? [])].map(({ email }) => ({ email, useForNew })),
   }

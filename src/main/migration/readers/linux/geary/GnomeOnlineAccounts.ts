@@ -1,9 +1,10 @@
 // The accounts of GNOME's system settings. A mail program keeps only a reference to such an account.
 import { join } from 'node:path'
 import { orElse } from '../../../detection/fileProbes.ts'
-import type { ParsedAccount } from '../../../importModel.ts'
-import { outgoingServerAt, signInWith, usualPort } from '../../accountParts.ts'
-import { keyFileBoolean, keyFileString, readKeyFile } from '../../formats/KeyFile.ts'
+import type { OAuthProviderName, ParsedAccount } from '../../../importModel.ts'
+import { outgoingServerAt, providerServers, usualPort } from '../../accountParts.ts'
+import { keyFileBoolean, keyFileValue, readKeyFile } from '../../formats/KeyFile.ts'
+import { signInWith } from '../../providers.ts'
 import { port } from '../../values.ts'
 
 /** `displayName` can be empty. */
@@ -11,26 +12,16 @@ export type GoaAccount = Omit<ParsedAccount, 'sourceClient' | 'id'>
 
 type Setting = (key: string) => string
 
-export const PROVIDER_SERVERS = {
-  google: {
-    imap: { hostname: 'imap.gmail.com', port: 993, security: 'ssl' },
-    smtp: { hostname: 'smtp.gmail.com', port: 465, security: 'ssl' },
-  },
-  microsoft: {
-    imap: { hostname: 'outlook.office365.com', port: 993, security: 'ssl' },
-    smtp: { hostname: 'smtp.office365.com', port: 587, security: 'starttls' },
-  },
-} as const
-
 /** The mail accounts by id, from the first of these configuration folders that has a readable list. */
 export function readGoaAccountsFrom(folders: string[]): Map<string, GoaAccount> {
-  const files = folders
+  const file = folders
     .values()
     .map(folder => orElse(() => readKeyFile(join(folder, 'goa-1.0', 'accounts.conf')), undefined))
+    .find(Boolean)
   const accounts = new Map<string, GoaAccount>()
-  for (const [name, group] of files.find(Boolean) ?? []) {
+  for (const name of file?.keys() ?? []) {
     const id = /^Account\s+(\S+)$/.exec(name)?.[1]
-    const account = readGoaAccount(key => keyFileString(group.get(key)).trim())
+    const account = readGoaAccount(key => keyFileValue(file, name, key))
     if (id && account?.email.includes('@')) accounts.set(id, account)
   }
   return accounts
@@ -49,15 +40,8 @@ function readGoaAccount(setting: Setting): GoaAccount | undefined {
   }
 }
 
-function providerAccount(provider: keyof typeof PROVIDER_SERVERS, email: string): GoaAccount {
-  const { imap, smtp } = PROVIDER_SERVERS[provider]
-  return {
-    email,
-    displayName: '',
-    incomingServer: { type: 'imap', ...imap, username: email },
-    outgoingServer: outgoingServerAt(smtp, email),
-    ...signInWith(provider),
-  }
+function providerAccount(provider: OAuthProviderName, email: string): GoaAccount {
+  return { email, displayName: '', ...providerServers(provider, email), ...signInWith(provider) }
 }
 
 function enteredAccount(setting: Setting): GoaAccount {

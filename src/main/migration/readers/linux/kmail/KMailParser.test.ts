@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import Database from 'better-sqlite3-multiple-ciphers'
-import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/macProfiles.ts'
+import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/otherPrograms.ts'
 import { mapRule } from '../../../mapping/RuleMapper.ts'
 import { kmailParser } from './KMailParser.ts'
 

@@ -1,6 +1,6 @@
 // KDE's settings files: key files with escapes and lists of their own.
 import { type KeyFile, keyFileBoolean, parseKeyFile } from '../../formats/KeyFile.ts'
-import { readText } from '../../optionalFiles.ts'
+import { readText } from '../../profileFiles.ts'
 
 export type Group = Map<string, string> | undefined
 

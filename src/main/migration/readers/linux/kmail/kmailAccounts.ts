@@ -7,17 +7,10 @@ import type {
   ParsedOutgoingServer,
   ServerSecurity,
 } from '../../../importModel.ts'
-import {
-  asAlias,
-  askingForMissingServers,
-  noOutgoingServer,
-  outgoingServerAt,
-  providerOfHost,
-  signInAfterOAuth,
-  usualPort,
-} from '../../accountParts.ts'
+import { askingForMissingServers, noOutgoingServer, outgoingServerAt, usualPort } from '../../accountParts.ts'
 import type { KeyFile } from '../../formats/KeyFile.ts'
 import { parseMailbox } from '../../formats/MailboxText.ts'
+import { providerOfHost, signInAfterOAuth } from '../../providers.ts'
 import { furtherAddresses, isAddress, lookUp, port } from '../../values.ts'
 import { numberedNames } from '../numberedNames.ts'
 import { type Group, isFalse, isTrue, kconfigList, readSettings, text } from './kconfig.ts'
@@ -134,7 +127,7 @@ function readAccount(
     resource.authentication === AUTH_XOAUTH2 ||
     [AUTH_XOAUTH2, 'XOAUTH2'].includes(text(transport, 'authtype').toUpperCase())
   const mailboxes = kconfigList(ownIdentity?.get('Email Aliases')).flatMap(entry => parseMailbox(entry) ?? [])
-  const aliases = furtherAddresses(mailboxes.map(asAlias), email)
+  const aliases = furtherAddresses(mailboxes, email)
   return askingForMissingServers({
     sourceClient: 'kmail',
     id: `kmail-${resource.name}`,

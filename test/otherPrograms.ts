@@ -1,4 +1,4 @@
-// Small profiles of macOS mail programs. Python's plistlib and SQLite write the container formats.
+// Small profiles of other mail programs. Python's plistlib and SQLite write the container formats.
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
