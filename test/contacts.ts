@@ -21,6 +21,6 @@ export function clearContacts(): void {
 export function manyContactsCsv(count: number): string {
   const names = ['Ada', 'Bruno', 'Chloé', 'Dmitri', 'Elif', 'Farid', 'Greta']
   const line = (n: number) =>
-    `"${names[n % names.length]} Lind${(n * 7919) % 100_003}",p${n}@example.org,Firm ${n % 300},+49 151 ${1_000_000 + n}`
+    `"${names[n % names.length]} Lind${(n * 7919) % 100_003}",p${n}@example.org,Firm ${Math.floor(n / 3)},+49 151 ${1_000_000 + n}`
   return ['name,email,company,phone_mobile', ...Array.from({ length: count }, (_, n) => line(n))].join('\r\n')
 }

@@ -9,6 +9,7 @@ export function contactsBridge(calls: Calls) {
     emailAPI: {
       searchContacts: (term: string, limit = 10, options?: ContactSearchOptions) =>
         search(term, limit, options),
+      onContactBlockedStatusChanged: calls.subscription('contact-blocked-status-changed'),
     },
   }
 }

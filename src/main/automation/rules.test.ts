@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { t as translate } from '#main/i18n/mainI18n.ts'
 import { saveConfig } from '#main/integrations/configs.ts'
 import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
 import { cancelBulkScopeAction } from '#main/triage/bulk/bulkJob.ts'
@@ -185,10 +186,45 @@ test('a mail held in an earlier run waits while its body is pending, and an unde
   await settleHeldRules()
   assert.equal(account.rows('INBOX').length, 2)
 
-  setBody.run({ pid: comes, body: 'Something else' })
+  setBody.run({ pid: comes, body: `${'\n'.repeat(200)}Something else` })
   db.prepare('UPDATE automation_pending_rules SET held_at = 1 WHERE pid = ?').run(never)
   await until(() => settleHeldRules().then(() => !db.prepare('SELECT 1 FROM automation_pending_rules').get()))
   assert.deepEqual(await subjectsIn(account, 'Trash'), ['Comes'])
+})
+
+test('an action that meets a locked database holds up those behind it, and is given up after three attempts', async t => {
+  const account = await syncedAccount('One')
+  const { pid } = account.rows('INBOX')[0]!
+  const tagId = db
+    .prepare("INSERT INTO tags (name, color_hex) VALUES ('Brief', 'aa0000')")
+    .run().lastInsertRowid
+  replaceAutomationRules([
+    testRule(
+      [],
+      [
+        ['add_tag', tagId],
+        ['set_note', 'Late'],
+        ['remove_tag', tagId],
+      ],
+      { id: 'locked' },
+    ),
+  ])
+  db.exec(
+    "CREATE TRIGGER locked BEFORE INSERT ON mail_note_metadata BEGIN SELECT raise(ABORT, 'database is locked'); END",
+  )
+  t.after(() => db.exec('DROP TRIGGER locked'))
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'locked', mailPids: [pid] })
+
+  const clock = performance.now.bind(performance)
+  let skippedMs = 0
+  t.mock.method(performance, 'now', () => clock() + skippedMs)
+  const tagsAfter = async (ms: number) => {
+    skippedMs += ms
+    await processDeferredAutomationQueue()
+    return getMailForMailPid(pid)!.tags.length
+  }
+  assert.deepEqual([await tagsAfter(0), await tagsAfter(30_000), await tagsAfter(30_000)], [1, 1, 0])
+  assert.equal(toasts(translate('mainProcess.automation.automationActionNotSaved')).length, 1)
 })
 
 test('a catastrophic pattern is told of once, and a rule whose folder is gone pauses and says why', async () => {

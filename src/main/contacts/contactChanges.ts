@@ -2,6 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import type { Contact } from '#main/foundation/Contact.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { ensureBlockedCacheLoaded } from './blockedCache.ts'
 import { blockedAddressesOf, propagateIfBlockChanged, recalculateAllBlockedStatus } from './blocking.ts'
@@ -82,12 +83,9 @@ export async function deleteContactsForGood(ids: number[]): Promise<number> {
   const hadBlocks = ensureBlockedCacheLoaded().emails.size > 0
   let deleted = 0
   try {
-    for (let start = 0; start < ids.length; start += DELETE_CHUNK) {
-      const chunk = JSON.stringify(ids.slice(start, start + DELETE_CHUNK))
-      deleted += (
-        await dbAsync.run('DELETE FROM contacts WHERE id IN (SELECT value FROM json_each(?))', [chunk])
-      ).changes
-    }
+    const sql = 'DELETE FROM contacts WHERE id IN (SELECT value FROM json_each(?))'
+    for (const chunk of chunkArray(ids, DELETE_CHUNK))
+      deleted += (await dbAsync.run(sql, [JSON.stringify(chunk)])).changes
   } finally {
     cleanupOrphanedProfileImages()
     if (hadBlocks && deleted > 0) await recalculateAllBlockedStatus()

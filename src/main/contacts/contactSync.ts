@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -24,6 +25,8 @@ import { avatarColorsOf } from './store/avatarColors.ts'
  */
 
 const BATCH_SIZE = 500
+/** One mail may name thousands of addresses, and every other write waits for a transaction. */
+const ADDRESSES_PER_WRITE = 250
 const MARK_WINDOW_SIZE = 5_000
 const PAUSE_MS = 10
 
@@ -79,7 +82,8 @@ async function readNewMails(mode: string): Promise<void> {
     if (mails.length === 0) break
     cursor = mails.at(-1)!.pid
     await guarded(`Error processing the mails up to ${cursor} (will retry next run):`, async () => {
-      await dbAsync.batch([...sightingsIn(mails, mode)].flatMap(statementsFor))
+      for (const sightings of chunkArray([...sightingsIn(mails, mode)], ADDRESSES_PER_WRITE))
+        await dbAsync.batch(sightings.flatMap(statementsFor))
       await markMailsAsContactSyncedAsync(mails.map(({ pid }) => pid))
       processed += mails.length
     })

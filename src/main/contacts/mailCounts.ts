@@ -1,6 +1,8 @@
 import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/compose/OwnAddresses.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { IS_LIVE_SQL } from './store/contactSql.ts'
 
 // The numbers that suggestions are ranked by. They are counted on the read lane; only changed rows are written.
@@ -45,28 +47,15 @@ const changedAddressesSql = () => `
 const WRITE_ADDRESS =
   'UPDATE contact_emails SET sent_count = @messages, last_sent_at = @latest WHERE id = @id'
 
-let recount: Promise<void> | null = null
-let isAskedAgain = false
-
 /** Calls during a pass join it and cause one more. Never rejects. */
-export function updateAllContactEmailCounts(): Promise<void> {
-  isAskedAgain = true
-  recount ??= guarded('[ContactDAO] updateAllContactEmailCounts failed:', async () => {
-    try {
-      while (isAskedAgain) {
-        isAskedAgain = false
-        await writeChanged(CHANGED_CONTACTS, WRITE_CONTACT)
-        await writeChanged(changedAddressesSql(), WRITE_ADDRESS)
-      }
-    } finally {
-      recount = null
-    }
-  })
-  return recount
-}
+export const updateAllContactEmailCounts = onePassAtATime(() =>
+  guarded('[ContactDAO] updateAllContactEmailCounts failed:', async () => {
+    await writeChanged(CHANGED_CONTACTS, WRITE_CONTACT)
+    await writeChanged(changedAddressesSql(), WRITE_ADDRESS)
+  }),
+)
 
 async function writeChanged(readSql: string, writeSql: string): Promise<void> {
   const changed = (await dbAsync.all(readSql)).map(row => [row])
-  for (let start = 0; start < changed.length; start += WRITE_CHUNK)
-    await dbAsync.preparedBatch(writeSql, changed.slice(start, start + WRITE_CHUNK))
+  for (const chunk of chunkArray(changed, WRITE_CHUNK)) await dbAsync.preparedBatch(writeSql, chunk)
 }

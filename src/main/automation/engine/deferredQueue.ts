@@ -1,6 +1,7 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
 import type { ExecutableAction } from '../evaluation/RuleEvaluator.ts'
@@ -13,7 +14,6 @@ import {
 import type { RuleAction } from '../shared/ruleTypes.ts'
 import { executeAutomationActions, type RuleRun } from './actionExecutor.ts'
 import { reportActionGivenUp } from './actionNotices.ts'
-import { onePassAtATime } from './onePassAtATime.ts'
 
 // A batch sync holds mailbox locks on the account's pooled client while it waits for the rules. An action that
 // wanted the same client would wait for ever, so it waits here instead, in memory, until the sync has ended.

@@ -2,10 +2,10 @@ import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isAccountBatchSyncing, isAccountHydrating, isShuttingDown } from '#main/sync/SyncState.ts'
-import { onePassAtATime } from './onePassAtATime.ts'
 import { actOn, judgeMail } from './ruleRun.ts'
 
 // New mails whose rules wait for the body. They stand in a table, so they outlast a restart.
@@ -19,16 +19,16 @@ interface HeldMail {
   held_at: number
   isInPlace: number
   accountId: number
-  body: string | null
-  cryptoStatus: string | null
+  /** The body has not come, or is still to be decrypted. */
+  isPending: number
 }
 
 const HOLD =
   'INSERT OR REPLACE INTO automation_pending_rules (pid, mailbox_id, headers, held_at) VALUES (@pid, @mailboxId, @headers, @now)'
 const READ_HELD_MAIL = `
   SELECT h.headers, h.held_at, m.mailbox_id IS h.mailbox_id AS isInPlace, m.mail_account_id AS accountId,
-    substr(m.mail_body, 1, 100) AS body, m.crypto_content_status AS cryptoStatus
-  FROM automation_pending_rules h LEFT JOIN mails m ON m.pid = h.pid WHERE h.pid = ?`
+    coalesce(m.mail_body, '') IN ('', @placeholder) OR m.crypto_content_status IS 'pending' AS isPending
+  FROM automation_pending_rules h LEFT JOIN mails m ON m.pid = h.pid WHERE h.pid = @pid`
 
 let settleTimer: NodeJS.Timeout | undefined
 
@@ -65,7 +65,7 @@ async function settleOnce(): Promise<void> {
 }
 
 async function settle(pid: number): Promise<void> {
-  const held = prepared<HeldMail>(db, READ_HELD_MAIL).get(pid)
+  const held = prepared<HeldMail>(db, READ_HELD_MAIL).get({ pid, placeholder: METADATA_BODY_PLACEHOLDER })
   if (!held || (held.isInPlace && mustWait(held))) return
   prepared(db, 'DELETE FROM automation_pending_rules WHERE pid = ?').run(pid)
   if (!held.isInPlace)
@@ -78,11 +78,10 @@ async function settle(pid: number): Promise<void> {
   if (judgement) await actOn(judgement)
 }
 
-function mustWait({ body, cryptoStatus, held_at, accountId }: HeldMail): boolean {
-  const isPending = !body || bodyStateOf(body) === 'pending' || cryptoStatus === 'pending'
+function mustWait({ isPending, held_at, accountId }: HeldMail): boolean {
   // The end of a sync or of a download of bodies starts another pass.
   return (
-    (isPending && wallAgeMs(held_at) < LONGEST_HOLD_MS) ||
+    (isPending === 1 && wallAgeMs(held_at) < LONGEST_HOLD_MS) ||
     isAccountBatchSyncing(accountId) ||
     isAccountHydrating(accountId)
   )

@@ -1,4 +1,3 @@
-import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type ExecutableAction, executableRuleActions } from '../evaluation/RuleEvaluator.ts'
 import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '../shared/catalogue.ts'
 import { type AutomationRule, type RuleAction, valueAsText } from '../shared/ruleTypes.ts'
@@ -29,7 +28,7 @@ export function planFolderRun(rule: AutomationRule): FolderRunPlan {
   const relocates = types.some(type => AUTOMATION_MOVE_ACTIONS.has(type))
   const copies = types.includes('copy_to_mailbox')
   const targetsOf = (type: string) =>
-    steps.flatMap(step => (step.type === type ? (parseMailboxId(step.value)?.accountId ?? []) : []))
+    steps.flatMap(step => (step.type === type ? (accountIdOfMailboxId(step.value) ?? []) : []))
   return {
     steps,
     integrations,
@@ -44,8 +43,14 @@ export function planFolderRun(rule: AutomationRule): FolderRunPlan {
   }
 }
 
+/** Null for a bare account id too, which names no folder that a move could be checked against. */
+function accountIdOfMailboxId(value: unknown): number | null {
+  const digits = /^(\d+)-/.exec(String(value))?.[1]
+  return digits ? Number(digits) : null
+}
+
 function isStep({ type, value }: RuleAction): boolean {
-  if (type === 'move_to_mailbox') return parseMailboxId(value) !== null
+  if (type === 'move_to_mailbox') return accountIdOfMailboxId(value) !== null
   return TYPES_NEEDING_VALUE.includes(type)
     ? valueAsText(value) !== ''
     : !FOLDER_RUN_SKIPPED_TYPES.includes(type)

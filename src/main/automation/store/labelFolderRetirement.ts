@@ -1,9 +1,5 @@
-import { db } from '#main/database/sqliteDatabase.ts'
-import { readSmartFolders } from '#main/folders/operations/storedReferences.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { RuleCondition } from '../shared/ruleTypes.ts'
+import { listSmartFolders, updateSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'
 import { readAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
 import {
@@ -19,20 +15,19 @@ export function adaptRulesToRetiredFolders(retired: RetiredFolders) {
     rule,
     verdict: rewriteRuleForLabelFolders(rule, retired),
   }))
-  if (judged.some(({ verdict }) => verdict.kind !== 'unchanged')) {
-    const updatedAt = Date.now()
-    replaceAutomationRules(
-      judged.map(({ rule, verdict }) => {
-        if (verdict.kind === 'rewritten') return { ...verdict.value, updatedAt }
-        return verdict.kind === 'attention' ? { ...rule, enabled: false, updatedAt } : rule
-      }),
-    )
-    for (const { rule, verdict } of judged) {
-      if (verdict.kind === 'attention')
-        markRuleNeedsAttention(rule, { reason: 'gmail-label-folders', labels: verdict.labels })
-    }
-    announceRulesChanged()
+  const updatedAt = Date.now()
+  const adapted = judged.map(({ rule, verdict }) => {
+    if (verdict.kind === 'rewritten') return { ...verdict.value, updatedAt }
+    return verdict.kind === 'attention' && rule.enabled ? { ...rule, enabled: false, updatedAt } : rule
+  })
+  const isChanged = adapted.some((rule, index) => rule !== judged[index]!.rule)
+  if (isChanged) replaceAutomationRules(adapted)
+  for (const { rule, verdict } of judged) {
+    if (verdict.kind === 'attention')
+      markRuleNeedsAttention(rule, { reason: 'gmail-label-folders', labels: verdict.labels })
   }
+  if (isChanged) announceRulesChanged()
+
   const namesOf = (kind: string) =>
     judged.filter(({ verdict }) => verdict.kind === kind).map(({ rule }) => rule.name)
   return { rulesRewritten: namesOf('rewritten'), rulesNeedingAttention: namesOf('attention') }
@@ -42,20 +37,16 @@ export function adaptRulesToRetiredFolders(retired: RetiredFolders) {
 export function adaptSmartFoldersToRetiredFolders(retired: RetiredFolders) {
   const smartFoldersRewritten: string[] = []
   const smartFoldersNeedingAttention: string[] = []
-  for (const { id, name, criteria } of readSmartFolders()) {
-    const conditions = parseRowJsonArray<RuleCondition>(criteria.conditions)
-    const verdict = rewriteSmartFolderForLabelFolders({ ...criteria, conditions }, retired)
+  for (const folder of listSmartFolders()) {
+    const verdict = rewriteSmartFolderForLabelFolders(folder.criteria, retired)
     if (verdict.kind === 'unchanged') continue
     const isSaved =
       verdict.kind === 'rewritten' &&
-      guarded('[gmail-labels] could not save a smart folder:', () =>
-        db
-          .prepare('UPDATE saved_searches SET criteria_json = ?, updated_at = ? WHERE id = ?')
-          .run(JSON.stringify(verdict.value), Date.now(), id),
+      guarded('[gmail-labels] smart folder not rewritten:', () =>
+        updateSmartFolder({ ...folder, criteria: verdict.value }),
       )
-    if (isSaved) smartFoldersRewritten.push(name)
-    else smartFoldersNeedingAttention.push(name)
+    if (isSaved) smartFoldersRewritten.push(folder.name)
+    else smartFoldersNeedingAttention.push(folder.name)
   }
-  if (smartFoldersRewritten.length > 0) broadcast('saved-searches:changed')
   return { smartFoldersRewritten, smartFoldersNeedingAttention }
 }

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { createSmartFolder, listSmartFolders } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { testRule } from '#test/rules.ts'
 import { rulesNeedingAttentionNow } from './AutomationRuleAttentionDAO.ts'
 import { insertAutomationRule, listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
-import { adaptRulesToRetiredFolders } from './labelFolderRetirement.ts'
-import { rewriteSmartFolderForLabelFolders } from './labelFolderRewrite.ts'
+import { adaptRulesToRetiredFolders, adaptSmartFoldersToRetiredFolders } from './labelFolderRetirement.ts'
 
 const database = openTestDatabase()
 after(() => database.close())
@@ -54,6 +54,10 @@ test('a rule on a retired label folder is rewritten, or marked until it is edite
   )
   assert.equal(any!.enabled, false)
 
+  const switchedOff = replaceAutomationRules([{ ...any, updatedAt: 1 }])
+  adaptRulesToRetiredFolders(retired)
+  assert.deepEqual(listAutomationRules(), switchedOff)
+
   replaceAutomationRules([{ ...any, enabled: true }])
   assert.deepEqual(rulesNeedingAttentionNow(), { any: { reason: 'gmail-label-folders', labels: ['Work'] } })
   replaceAutomationRules([{ ...any, actions: [] }])
@@ -61,12 +65,19 @@ test('a rule on a retired label folder is rewritten, or marked until it is edite
 })
 
 test('a smart folder trades a single retired folder for its tag', () => {
-  const rewrite = (operator: string, value: unknown) =>
-    rewriteSmartFolderForLabelFolders({ conditions: [{ field: 'mailbox', operator, value }] }, retired)
-  assert.deepEqual(rewrite('not_equals', '3-Work'), {
-    kind: 'rewritten',
-    value: { conditions: [{ field: 'tag', operator: 'not_equals', value: 9 }] },
+  const conditions = {
+    Single: { field: 'mailbox', operator: 'not_equals', value: '3-Work' },
+    List: { field: 'mailbox', operator: 'in', value: ['3-Work'] },
+    Other: { field: 'mailbox', operator: 'equals', value: '3-Other' },
+  }
+  for (const [name, condition] of Object.entries(conditions))
+    createSmartFolder({ name, criteria: { matchMode: 'ALL', conditions: [condition] } })
+  assert.deepEqual(adaptSmartFoldersToRetiredFolders(retired), {
+    smartFoldersRewritten: ['Single'],
+    smartFoldersNeedingAttention: ['List'],
   })
-  assert.deepEqual(rewrite('in', ['3-Work']), { kind: 'attention', labels: ['Work'] })
-  assert.deepEqual(rewrite('equals', '3-Other'), { kind: 'unchanged' })
+  assert.partialDeepStrictEqual(
+    Object.fromEntries(listSmartFolders().map(({ name, criteria }) => [name, criteria.conditions[0]])),
+    { ...conditions, Single: { field: 'tag', operator: 'not_equals', value: 9 } },
+  )
 })

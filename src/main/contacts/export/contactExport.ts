@@ -1,5 +1,6 @@
 import { resolveSaveDestination } from '#main/attachments/handOver/SaveDestination.ts'
 import type { Contact } from '#main/foundation/Contact.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -32,8 +33,7 @@ export const exportRequests = {
 async function mapContacts(query: ContactListQuery, textOf: (contact: Contact) => string): Promise<string[]> {
   const ids = await listContactIds(query)
   const texts: string[] = []
-  for (let start = 0; start < ids.length; start += READ_CHUNK)
-    texts.push(...(await getContactsByIds(ids.slice(start, start + READ_CHUNK))).map(textOf))
+  for (const chunk of chunkArray(ids, READ_CHUNK)) texts.push(...(await getContactsByIds(chunk)).map(textOf))
   return texts
 }
 

@@ -8,6 +8,7 @@ import { pickContactGroup } from './readers/contactFile.ts'
 
 const MIN_SCORE = 2
 const CATEGORY_LIST_COLUMNS = ['categories', 'kategorien', 'group membership']
+const FULL_NAME_COLUMN = /^(name|cn|full.*name|display.*name)$/
 
 /** A field that no cell filled is absent, so that an existing contact keeps its value. */
 export interface CanonicalRow
@@ -17,6 +18,11 @@ export interface CanonicalRow
   links: ContactLink[]
   /** Numbers whose field was taken. */
   droppedPhones: number
+}
+
+interface NameCell {
+  column: string
+  value: string
 }
 
 const normalizeHeaderKey = (header: string) => header.trim().toLowerCase().replace(/\s+/g, ' ')
@@ -30,19 +36,26 @@ export function detectMapping(headers: string[]): { mapping: Mapping; detectedFo
     })
     .filter(({ score }) => score >= MIN_SCORE)
     .sort((a, b) => b.score - a.score)
-  const fuzzyMatch = (key: string) => FUZZY_RULES.find(([pattern]) => pattern.test(key))?.[1] ?? 'ignore'
   return {
     mapping: Object.fromEntries(
-      headers.map((header, at) => [header, best?.targets[at] ?? fuzzyMatch(keys[at]!)]),
+      headers.map((header, at) => [header, best?.targets[at] ?? fuzzyMatch(keys[at]!, best?.targets ?? [])]),
     ),
     detectedFormat: best?.name ?? 'unknown',
   }
 }
 
+/** Beside the layout's own column for a number, a column such as "Straße privat" or "Private" holds none. */
+function fuzzyMatch(key: string, layoutTargets: (string | undefined)[]): string {
+  const target = FUZZY_RULES.find(([pattern]) => pattern.test(key))?.[1] ?? 'ignore'
+  const isFalsePhone =
+    target.startsWith('phone_') && layoutTargets.includes(target) && !/phone|tel|mobil|cell|handy/.test(key)
+  return isFalsePhone ? 'ignore' : target
+}
+
 /** Addresses come as the file has them: neither checked nor in lower case. */
 export function applyMapping(source: SourceRow, mapping: Mapping): CanonicalRow {
   const row: CanonicalRow = { primaryEmail: '', extraEmails: [], links: [], droppedPhones: 0 }
-  const nameParts: string[] = []
+  const nameParts: NameCell[] = []
   for (const [column, target] of Object.entries(mapping)) {
     const value = Object.hasOwn(source, column) ? source[column]!.trim() : ''
     if (!value) continue
@@ -50,7 +63,7 @@ export function applyMapping(source: SourceRow, mapping: Mapping): CanonicalRow 
     const kind = /^link:(.*)/.exec(target)?.[1]
     if (target === 'email' && !row.primaryEmail) row.primaryEmail = value
     else if (/^email[2-5]?$/.test(target)) row.extraEmails.push(value)
-    else if (target === 'name') nameParts.push(value)
+    else if (target === 'name') nameParts.push({ column, value })
     else if (target === 'company') row.company ??= value
     else if (target === 'contact_group') row.contact_group ??= groupOf(column, value)
     else if (phone && row[phone]) row.droppedPhones++
@@ -68,16 +81,15 @@ function groupOf(column: string, value: string): string | undefined {
   return pickContactGroup(value.split(/;|:::/)) || undefined
 }
 
-/** Many layouts hold the full name beside its parts: what a full name says already is not added again. */
-function joinNameParts(cells: string[]): string {
-  const parts = cells.map(cell => cell.replace(/\s+/g, ' '))
-  const wordsOf = (part: string) => part.split(/[ ,]+/)
-  const full = parts.reduce((longest, part) =>
-    wordsOf(part).length > wordsOf(longest).length ? part : longest,
-  )
-  const known = wordsOf(full)
-  if (known.length === 1) return parts.join(' ')
-  return parts
-    .filter((part, at) => at === parts.indexOf(full) || wordsOf(part).some(word => !known.includes(word)))
+/** Many layouts hold the full name beside its parts: what the full name says already is not added again. */
+function joinNameParts(cells: NameCell[]): string {
+  const [full] = cells
+    .filter(({ column }) => FULL_NAME_COLUMN.test(normalizeHeaderKey(column)))
+    .sort((a, b) => b.value.length - a.value.length)
+  const wordsOf = ({ value }: NameCell) => value.split(/[\s,]+/)
+  const known = full ? wordsOf(full) : []
+  return cells
+    .filter(cell => cell === full || wordsOf(cell).some(word => !known.includes(word)))
+    .map(({ value }) => value.replace(/\s+/g, ' '))
     .join(' ')
 }

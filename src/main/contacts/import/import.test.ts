@@ -14,7 +14,8 @@ import { startRadicale } from '#test/servers/radicale.ts'
 import { startWebService, type WebRequest } from '#test/servers/webService.ts'
 import { isEmailBlocked } from '../blockedCache.ts'
 import { createContact, getContactByEmail } from '../store/ContactDAO.ts'
-import type { CommitRequest, FetchedBook } from './channels.ts'
+import type { CommitRequest, FetchedBook, SourceRow } from './channels.ts'
+import { applyMapping } from './headerMapping.ts'
 
 const database = openTestDatabase()
 const web = await startWebService()
@@ -67,7 +68,7 @@ const LAYOUTS = [
   [
     'outlook-de',
     'csv',
-    ';;\r\nVorname;Nachname;E-Mail-Adresse;Firma;Telefon privat\r\n ; \r\nAda;Byron;ada@a.org;Mill, Sons, Co;3',
+    ';;\r\nVorname;Nachname;E-Mail-Adresse;Firma;Straße privat;Telefon privat\r\n ; \r\nAda;Byron;ada@a.org;Mill, Sons, Co;Weg 1;3',
     'Ada Byron|Mill, Sons, Co||||3|ada@a.org|',
   ],
   [
@@ -111,6 +112,17 @@ for (const [layout, extension, text, expected] of LAYOUTS) {
   })
 }
 
+test('a name is joined from its parts, and never said twice', () => {
+  const cases: [SourceRow, string][] = [
+    [{ Name: 'Mum', 'Given Name': 'Mum' }, 'Mum'],
+    [{ cn: 'Ada', displayname: 'Ada Byron', sn: 'Byron' }, 'Ada Byron'],
+    [{ 'First Name': 'Van', 'Last Name': 'Van Dyke' }, 'Van Van Dyke'],
+    [{ Vorname: 'Ada', Name: 'Byron' }, 'Ada Byron'],
+  ]
+  for (const [row, name] of cases)
+    assert.equal(applyMapping(row, Object.fromEntries(Object.keys(row).map(key => [key, 'name']))).name, name)
+})
+
 test('a file that is none of its kind is refused', async () => {
   for (const [name, error] of Object.entries({
     'a.csv': 'CSV file has no header row',
@@ -136,19 +148,19 @@ test('an export imports as the same contacts, and another program reads the vCar
       { kind: 'discord', value: 'ada' },
     ],
   })
-  createContact({ email: 'bob@b.org', name: 'Bob' })
+  createContact({ email: 'bob@b.org' })
   const [csv, vcf] = [(await ask('contacts:export-csv', {}))!, (await ask('contacts:export-vcf', {}))!]
   for (const file of [vcf, csv]) {
     clearContacts()
     assert.equal((await importFile(file)).created, 2)
-    assert.equal(ada(), summary(full))
+    assert.deepEqual([ada(), getContactByEmail('bob@b.org')!.name], [summary(full), ''])
   }
   assert.equal(getContactByEmail('ada@a.org')!.emails[1]!.type, 'work')
   const script =
     'import sys, json, vobject; print(json.dumps([[c.fn.value, c.email.value] for c in vobject.readComponents(open(sys.argv[1], encoding="utf8"))]))'
   const read = JSON.parse(execFileSync('/usr/bin/python3', ['-c', script, vcf], { encoding: 'utf8' }))
   assert.deepEqual(read, [
-    ['Bob', 'bob@b.org'],
+    ['bob@b.org', 'bob@b.org'],
     [name, 'ada@a.org'],
   ])
 })

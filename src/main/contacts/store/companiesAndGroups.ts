@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { textEqualsSql } from '#main/database/textMatching.ts'
 import { sortByText } from '#main/foundation/collation.ts'
+import { foldCase } from '#main/foundation/foldCase.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import type { Company, ContactGroup, NamedEntry } from '../channels.ts'
 import { trimOrNull } from '../shared/contactInput.ts'
@@ -23,12 +23,17 @@ function namedList<Entry extends NamedEntry>(
   const WITH_USAGE = `
     SELECT t.*, (SELECT count(*) FROM contacts c WHERE c.${column}_id = t.id AND ${IS_LIVE_SQL}) AS usage_count
     FROM ${table} t`
+  // SQLite folds ASCII by itself, through an index; only the other names go through `zv_lower`.
   const BY_NAME = `
-    SELECT id, name FROM ${table} t WHERE ${textEqualsSql('t.name', '@name')} AND id != @exceptId ORDER BY id LIMIT 1`
+    SELECT id, name FROM ${table} WHERE id != @exceptId AND id IN (
+      SELECT id FROM ${table} WHERE name = @folded COLLATE NOCASE
+      UNION ALL SELECT id FROM ${table} WHERE length(name) < octet_length(name) AND zv_lower(name) = @folded)
+    ORDER BY id LIMIT 1`
   const columns = ['name', ...details] as const
 
   const withUsage = (id: number | null) => prepared<Entry>(db, `${WITH_USAGE} WHERE t.id = ?`).get(id) ?? null
-  const findByName = (name: string, exceptId = 0) => prepared<Reference>(db, BY_NAME).get({ name, exceptId })
+  const findByName = (name: string, exceptId = 0) =>
+    prepared<Reference>(db, BY_NAME).get({ folded: foldCase(name), exceptId })
   const valuesOf = (entry: Partial<Entry>) => columns.map(name => trimOrNull(entry[name]))
 
   function findOrInsert(name: string, entry: Partial<Entry> = {}): Reference {

@@ -25,6 +25,12 @@ export function createContactGroupTables(db: Connection): void {
       updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
     );
   `)
+  // For the look-up of a name in any letter case, which an import makes for every new company.
+  for (const table of ['contact_groups', 'companies'])
+    db.exec(`
+      CREATE INDEX IF NOT EXISTS idx_${table}_name_nocase ON ${table} (name COLLATE NOCASE);
+      CREATE INDEX IF NOT EXISTS idx_${table}_name_not_ascii ON ${table} (name) WHERE length(name) < octet_length(name);
+    `)
 }
 
 const COUNT_COLUMNS: readonly ColumnSpec[] = [

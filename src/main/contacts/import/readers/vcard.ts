@@ -58,7 +58,8 @@ function createCardReader(facts: Pick<FileFacts, 'photosSkipped'>) {
     if (!isEnd) return null
     const ended = card
     card = null
-    return ended
+    // A card must have a name, so one without gives its address there.
+    return ended && ended.name === ended.email ? { ...ended, name: '' } : ended
   }
 }
 
