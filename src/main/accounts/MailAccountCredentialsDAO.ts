@@ -13,7 +13,6 @@ import { isAccountDeleted } from '#main/sync/SyncState.ts'
 import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
 import {
   entriesByAccount,
-  entriesToWriteTo,
   entryOf,
   readStoredEntries,
   type StoredEntry,
@@ -281,14 +280,6 @@ export function noteSavedCredentials(accountId: number): {
 }
 
 // ── Secrets without a save ──────────────────────────────────────────────
-
-/** For an import that writes the account's row by itself; `noteSavedCredentials` follows. Throws when it is not stored. */
-export function storeCredentialsEntry(accountId: number, entry: StoredEntry): void {
-  if (!(accountId > 0)) throw new Error('storeCredentialsEntry: no account id')
-  const entries = entriesToWriteTo() as Record<string, StoredEntry | null>
-  entries[accountId] = entry
-  writeStoredEntries(entries)
-}
 
 /**
  * Stores what a token refresh answered unless somebody else was first: then the stored refresh token

@@ -88,7 +88,7 @@ export function writeStoredEntries(entries: StoredEntries): void {
 }
 
 /** The entries for a writer of new secrets, which must not fail because the old ones don't open. */
-export function entriesToWriteTo(): StoredEntries {
+function entriesToWriteTo(): StoredEntries {
   const { entries, unreadable } = readStoredEntries()
   if (unreadable) quarantineUnreadableCredentials()
   else if (!entries) console.info('No stored credentials found, initializing fresh.')

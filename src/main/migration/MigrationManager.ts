@@ -5,7 +5,7 @@ import { importMailFolders } from './importers/MailFolderImport.ts'
 import { importRule } from './importers/RuleImport.ts'
 import { importSignature } from './importers/SignatureImport.ts'
 import { importTag } from './importers/TagImport.ts'
-import { MigrationError, type ProfileScanResult } from './importModel.ts'
+import type { ProfileScanResult } from './importModel.ts'
 import {
   type MailImportProgress,
   type MigrationOptions,
@@ -52,8 +52,7 @@ export function detectClients(): ClientDetectionResult[] {
 
 export async function scanProfile(client: ClientId, profilePath: string): Promise<ProfileScanResult> {
   emitProgress('parsing', 'Reading profile configuration...', 0, `Parsing ${client} profile`)
-  const reader = await PROFILE_READERS[client]?.()
-  if (!reader) throw new MigrationError(`Unsupported client: ${client}`, 'CLIENT_NOT_INSTALLED')
+  const reader = await PROFILE_READERS[client]()
   const scan = withoutPopAccounts(await reader.parseProfile(profilePath))
   const { accounts, rules, signatures, tags, mailFolders = [] } = scan
   emitProgress(

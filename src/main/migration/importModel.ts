@@ -149,7 +149,7 @@ export interface ProfileReader {
   parseProfile(profilePath: string): Promise<ProfileScanResult>
 }
 
-export type MigrationErrorCode = 'CLIENT_NOT_INSTALLED' | 'CONFIG_FILE_MISSING' | 'INVALID_CONFIG_FORMAT'
+export type MigrationErrorCode = 'CONFIG_FILE_MISSING' | 'INVALID_CONFIG_FORMAT'
 
 export class MigrationError extends Error {
   override name = 'MigrationError'

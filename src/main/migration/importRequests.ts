@@ -28,7 +28,8 @@ export const importRequests = {
   'migration:detect-clients': () =>
     detectClients().map(client => ({ ...client, profiles: client.profiles.map(offered) })),
   'migration:list-profiles': (_event, client) => listProfiles(client).map(offered),
-  'migration:test-connection': (_event, accounts) => testMigrationAccounts(accounts),
+  'migration:test-connection': (_event, accounts) =>
+    testMigrationAccounts(Array.isArray(accounts) ? accounts : []),
   'migration:cancel-mail-import': cancelMailImport,
 
   'migration:scan-profile': async (_event, client, path) => {

@@ -20,6 +20,7 @@ import type { ParsedRule } from './importModel.ts'
 import { importRequests } from './importRequests.ts'
 import { executeMigration } from './MigrationManager.ts'
 import { mapRule } from './mapping/RuleMapper.ts'
+import { parseFilterRulesFile } from './thunderbird/ThunderbirdFilterSyntax.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -120,9 +121,14 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
   assert.equal(listing(), before)
 })
 
-test('a hostile profile leads to no password store, out of its folders or into a hang', async () => {
+test('a hostile profile leads to no password store or provider token, out of its folders or into a hang', async () => {
   const home = newHome({ 'logins.json': 'hidden', 'outside/Mail': 'From - hidden' })
-  const profile = writeThunderbirdProfile(home, { 'mail.identity.id2.sig_file': join(home, 'logins.json') })
+  const profile = writeThunderbirdProfile(home, {
+    'mail.identity.id2.sig_file': join(home, 'signature.txt'),
+    'mail.server.server1.hostname': 'outlook.example.test',
+    'mail.server.server1.authMethod': 10,
+  })
+  symlinkSync(join(home, 'logins.json'), join(home, 'signature.txt'))
   const store = join(profile, 'Mail/Local Folders')
   symlinkSync(store, join(store, 'Circle.sbd'))
   symlinkSync(join(home, 'outside/Mail'), join(store, 'Linked'))
@@ -131,7 +137,7 @@ test('a hostile profile leads to no password store, out of its folders or into a
   execFileSync('mkfifo', [filters])
 
   const found = await scan(profile)
-  assert.doesNotMatch(JSON.stringify(found), /hidden|Linked|Circle/)
+  assert.doesNotMatch(JSON.stringify(found), /hidden|Linked|Circle|microsoft/)
   assert.match(found.warnings.join(), /Failed to parse filter rules/)
   await assert.rejects(scan(join(home, 'outside')), /Unknown migration profile path/)
 })
@@ -147,6 +153,12 @@ test('no rule comes in switched on with a wider meaning than it had', () => {
     [{ conditions: [subject, { field: 'all addresses', operator: 'contains', value: 'b' }] }, false],
     [{ conditions: [subject, subject], matchMode: 'any', account: { address: 'a@example.org' } }, false],
     [{ conditions: [subject], runsOnNewMail: false }, false],
+    [
+      {
+        conditions: parseFilterRulesFile('name="Cut"\ncondition="AND (subject,contains,a) AN')[0]!.conditions,
+      },
+      false,
+    ],
   ]
   for (const [changes, isEnabled] of cases) {
     const source: ParsedRule = {

@@ -5,7 +5,7 @@ const thunderbirdFormat = (client: ClientId) => async () =>
   (await import('./thunderbird/ThunderbirdParser.ts')).thunderbirdReader(client)
 
 /** Each program's reader. They are loaded at first use: most people need one of them, once. */
-export const PROFILE_READERS: Partial<Record<ClientId, () => Promise<ProfileReader>>> = {
+export const PROFILE_READERS: Record<ClientId, () => Promise<ProfileReader>> = {
   thunderbird: thunderbirdFormat('thunderbird'),
   postbox: thunderbirdFormat('postbox'),
   seamonkey: thunderbirdFormat('seamonkey'),

@@ -43,18 +43,22 @@ export function choose(kind: Kind, id: string, isChosen: boolean): void {
   wizard.leftOut[isChosen ? 'delete' : 'add'](`${kind} ${id}`)
 }
 
+let timesForgotten = 0
+
 /** Also drops the passwords. */
 export function forgetWizard(): void {
+  timesForgotten++
   Object.assign(wizard, atTheStart())
 }
 
 /** What the work answers goes into the wizard, unless that was closed meanwhile. */
 async function busyWith(work: () => Promise<Partial<typeof wizard>>): Promise<boolean> {
+  const begunAt = timesForgotten
   Object.assign(wizard, { isBusy: true, problem: '' })
   const changes = await work().catch(error => ({
     problem: t('movingOver.failed', { error: errorMessage(error) }),
   }))
-  if (!wizard.isBusy) return false
+  if (timesForgotten !== begunAt) return false
   Object.assign(wizard, { isBusy: false, ...changes })
   return !wizard.problem
 }

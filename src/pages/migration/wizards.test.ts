@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict'
+import { cpSync } from 'node:fs'
 import { after, test } from 'node:test'
 import { mailProviderEnv } from '#test/app/mailProvider.ts'
 import { type AppWindow, startApp } from '#test/app.ts'
+import { folderWith } from '#test/otherPrograms.ts'
 import { createAuthority } from '#test/servers/certificates.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
+import { startLineProxy } from '#test/servers/lineProxy.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
-import { testMail } from '#test/syncedAccount.ts'
+import { testMail, until } from '#test/syncedAccount.ts'
 import { writeThunderbirdProfile } from '#test/thunderbirdProfile.ts'
 
 const [ALICE, NEW] = ['alice@example.test', 'new@example.test']
@@ -13,8 +16,14 @@ const PATIENCE_MS = 60_000
 
 const authority = createAuthority()
 const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
-const imap = await startDovecot({ certificate, users: { [ALICE]: 'secret', [NEW]: 'another' } })
-const smtp = await startSmtpServer({ certificate })
+const users = Object.fromEntries(
+  ['alice', 'claws', 'evolution', 'geary', 'kmail', 'mailspring'].map(name => [
+    `${name}@example.test`,
+    'secret',
+  ]),
+)
+const imap = await startDovecot({ certificate, users: { ...users, [NEW]: 'another' } })
+const smtp = await startSmtpServer({ certificate, users })
 const app = await startApp({ built: true, env: mailProviderEnv(authority, imap, smtp) })
 after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 writeThunderbirdProfile(app.env.HOME!)
@@ -102,4 +111,117 @@ test('the server migration copies an account, and shows its result again when re
   await open()
   await shows(main, 'Everything is copied')
   assert.deepEqual(main.errors, [])
+})
+
+/** Each with one account, and with a signature, rule and tag where the program has them. */
+const PROGRAMS: Record<string, { files: Record<string, string>; shown: string[] }> = {
+  'Claws Mail': {
+    files: {
+      '.claws-mail/accountrc':
+        '[Account: 1]\nprotocol=1\naddress=claws@example.test\nreceive_server=imap.example.test\nssl_imap=1\nsmtp_server=smtp.example.test\nssl_smtp=2\nset_smtpport=1\nsmtp_port=587\n[Account: 2]\nprotocol=0\naddress=pop@example.test',
+      '.claws-mail/matcherrc':
+        '[filtering]\nenabled rulename "Big" account 1 subject match "a" & unread delete',
+      '.claws-mail/tagsrc': '1\tBills\n',
+    },
+    shown: ['Rules: 1 of 1', 'it would match more emails than before', 'Tags: 1 of 1'],
+  },
+  Evolution: {
+    files: {
+      '.config/evolution/sources/a.source':
+        '[Mail Account]\nBackendName=imapx\nIdentityUid=i\n[Authentication]\nHost=imap.example.test\nUser=evolution@example.test\n[Security]\nMethod=ssl-on-alternate-port',
+      '.config/evolution/sources/i.source':
+        '[Mail Identity]\nAddress=evolution@example.test\nSignatureUid=s\n[Mail Submission]\nTransportUid=t',
+      '.config/evolution/sources/t.source':
+        '[Mail Transport]\nBackendName=smtp\n[Authentication]\nHost=smtp.example.test\nPort=587\n[Security]\nMethod=starttls-on-standard-port',
+      '.config/evolution/sources/s.source':
+        '[Data Source]\nDisplayName=Work\n[Mail Signature]\nMimeType=text/plain',
+      '.config/evolution/signatures/s': 'Eve',
+    },
+    shown: ['Signatures: 1 of 1'],
+  },
+  Geary: {
+    files: {
+      '.config/geary/account_1/geary.ini':
+        '[Account]\nsender_mailboxes=geary@example.test;\nsignature=Gary\n[Incoming]\nhost=imap.example.test\ntransport_security=transport\n[Outgoing]\nhost=smtp.example.test\ntransport_security=start-tls',
+    },
+    shown: ['Signatures: 1 of 1', 'It is not the default of any account'],
+  },
+  KMail: {
+    files: {
+      '.config/akonadi_imap_resource_0rc':
+        '[network]\nImapServer=imap.example.test\nUserName=kmail@example.test',
+      '.config/emailidentities':
+        '[General]\nDefault Identity=1\n[Identity #0]\nuoid=1\nEmail Address=kmail@example.test',
+      '.config/mailtransports':
+        '[General]\ndefault-transport=1\n[Transport 1]\nhost=smtp.example.test\nencryption=TLS',
+      '.config/akonadi_mailfilter_agentrc':
+        '[Filter #0]\nrules=1\nfieldA=Subject\nfuncA=contains\ncontentsA=a\nactions=1\naction-name-0=delete',
+    },
+    shown: ['Rules: 1 of 1'],
+  },
+  Mailspring: {
+    files: {
+      '.config/Mailspring/config.json': JSON.stringify({
+        '*': {
+          accounts: [
+            {
+              emailAddress: 'mailspring@example.test',
+              settings: { imap_host: 'imap.example.test', smtp_host: 'smtp.example.test' },
+            },
+          ],
+        },
+      }),
+    },
+    shown: [],
+  },
+}
+
+for (const [program, { files, shown }] of Object.entries(PROGRAMS)) {
+  test(`the wizard brings ${program} over`, async t => {
+    cpSync(folderWith(t, files), app.env.HOME!, { recursive: true })
+    const main = await app.window()
+    await main.press('Escape')
+    await main.misses('button', 'Finish')
+    await main.evaluate('migrationAPI.openWizard()')
+    await shows(main, program)
+    await main.evaluate(
+      `[...document.querySelectorAll('dialog label')].find(label => label.innerText.includes('${program}')).click()`,
+    )
+    await main.click('button', 'Continue')
+    await shows(main, 'Choose what to bring over')
+    await main.click('button', 'Continue')
+    await main.fill('Password', 'secret')
+    await main.click('button', 'Test and import')
+    for (const text of ['Accounts: 1 of 1', ...shown]) await shows(main, text)
+    assert.deepEqual(main.errors, [])
+  })
+}
+
+test('after the app was killed during a server migration, the next run copies only the rest', async t => {
+  const proxy = await startLineProxy(imap.port)
+  t.after(proxy.stop)
+  const server = { mode: 'manual', host: '127.0.0.1', port: proxy.port, secure: false }
+  const config = {
+    source: { ...server, username: ALICE, password: 'secret' },
+    destination: { ...server, username: NEW, password: 'another' },
+    folderMappings: [{ sourcePath: 'INBOX', destinationPath: 'Again', enabled: true, sourceMessageCount: 2 }],
+    deltaMode: true,
+    maxRetries: 3,
+  }
+  const start = async () => {
+    const main = await app.window()
+    await main.until('window.imapMigrationAPI', PATIENCE_MS)
+    await main.evaluate(`imapMigrationAPI.start(${JSON.stringify(config)})`)
+    return main
+  }
+  proxy.onAnswer(/APPENDUID/, { delay: 10_000 }, 1)
+  const copied = () => imap.doveadm('fetch', '-u', NEW, 'hdr.subject', 'mailbox', 'Again').catch(() => '')
+  await start()
+  await until(async () => (await copied()).includes('Waiting on the server'))
+  await app.kill('SIGKILL')
+
+  app.start()
+  const main = await start()
+  await until(() => main.evaluate('imapMigrationAPI.getSession().then(({ result }) => result?.success)'))
+  assert.deepEqual((await copied()).match(/(?<=subject: ).*/g), ['Waiting on the server', 'From a file'])
 })

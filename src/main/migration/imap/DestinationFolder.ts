@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { isImapConnectionClosed, isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
+import {
+  isImapConnectionClosed,
+  isImapConnectionGone,
+  isMailboxAlreadyExistsError,
+} from '#main/connections/imapErrors.ts'
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import {
   type AppendFloor,
-  appendFloorByStatus,
   appendFloorOf,
   appendMayHaveLanded,
   fingerprintOfEnvelope,
@@ -14,7 +17,6 @@ import {
   raiseAppendFloor,
 } from '#main/queue/AppendLanding.ts'
 import { withoutDeletedFlag } from '#main/queue/ForeignDeletedMarks.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { Unconfirmed } from './deltaState.ts'
 import { connectionDropped, describeMigrationError } from './endpoints.ts'
 import type { ImapMigrationErrorEntry } from './imapModel.ts'
@@ -22,7 +24,7 @@ import { isRetryableError, MigrationEnd, type MigrationSession } from './Migrati
 
 export type MailFailure = Pick<ImapMigrationErrorEntry, 'error' | 'retryable' | 'retried'>
 
-/** "present": an APPEND that broke off earlier had stored the mail. */
+/** "present": an APPEND that broke off, or a run that was killed, had stored the mail. */
 type Arrival = 'appended' | 'present'
 
 /** The same for a mail in every run. */
@@ -34,12 +36,20 @@ function unconfirmedKeyOf({ envelope }: FetchMessageObject): string {
     .slice(0, 32)}`
 }
 
+/** Among thousands, mails without a Message-ID can share an envelope; with the size they are told apart. */
+function copyKeyOf(mail: FetchMessageObject): string {
+  return mail.envelope?.messageId || `${unconfirmedKeyOf(mail)} ${mail.size}`
+}
+
 /** Takes the mails of one folder. A mail whose APPEND broke off is looked for before it is sent again. */
 export class DestinationFolder {
   readonly #session: MigrationSession
-  readonly #path: string
+  /** Once opened, as the server names it: with the prefix of its namespace. */
+  #path: string
   readonly #unconfirmed: Unconfirmed
   #floor: AppendFloor | null = null
+  /** What a killed run left here, by `copyKeyOf`. Each copy stands for one mail of the source. */
+  #unrecorded = new Map<string, FetchMessageObject[]>()
 
   /** `unconfirmed` is changed in place. */
   constructor(session: MigrationSession, path: string, unconfirmed: Unconfirmed) {
@@ -48,12 +58,21 @@ export class DestinationFolder {
     this.#unconfirmed = unconfirmed
   }
 
-  /** Creates the folder where it is missing. */
-  async ensure(): Promise<void> {
+  /**
+   * Creates the folder where it is missing, and takes stock of what a killed run has stored from `unrecordedFrom` on.
+   * Returns the floor above which that run's copies and all coming ones lie; null when the server names none.
+   */
+  async ensure(unrecordedFrom?: AppendFloor): Promise<AppendFloor | null> {
     for (;;) {
       try {
-        this.#floor = await this.#openOrCreate(await this.#session.clientFor('dest'))
-        return
+        const client = await this.#session.clientFor('dest')
+        await this.#openOrCreate(client)
+        this.#floor = appendFloorOf(client, this.#path)
+        const earlier = unrecordedFrom?.uidValidity === this.#floor?.uidValidity ? unrecordedFrom : undefined
+        if (earlier) await this.#takeStock(client, earlier)
+        // The client sends only the flags that the selected folder takes, and a read-only one takes none.
+        await runImapCommandChecked(client, 'close', undefined, () => client.mailboxClose())
+        return earlier ?? this.#floor
       } catch (error) {
         if (!isRetryableError(error)) throw error
         await this.#session.recoverConnection('dest')
@@ -63,6 +82,7 @@ export class DestinationFolder {
 
   /** Throws nothing but a `MigrationEnd`. */
   async appendMail(mail: FetchMessageObject): Promise<Arrival | MailFailure> {
+    if (this.#unrecorded.get(copyKeyOf(mail))?.pop()) return 'present'
     const { maxRetries } = this.#session.config
     for (let losses = 0; ; ) {
       try {
@@ -74,7 +94,7 @@ export class DestinationFolder {
         if (error instanceof MigrationEnd) throw error
         const retryable = isRetryableError(error)
         if (retryable) this.#session.throwIfCancelled()
-        const counts = networkMonitor.isOnline
+        const counts = this.#session.lossCounts('dest')
         if (!retryable || (counts && losses >= maxRetries))
           return { error: describeMigrationError(error), retryable, retried: losses }
         if (counts) losses++
@@ -84,21 +104,28 @@ export class DestinationFolder {
     }
   }
 
-  async #openOrCreate(client: ImapFlow): Promise<AppendFloor | null> {
-    try {
-      await client.mailboxOpen(this.#path, { readOnly: true })
-      const floor = appendFloorOf(client, this.#path)
-      // The client sends only the flags that the selected folder takes, and a read-only one takes none.
-      await runImapCommandChecked(client, 'close', undefined, () => client.mailboxClose())
-      return floor
-    } catch (error) {
-      if (isRetryableError(error) || client.mailbox) throw error
-    }
-    await client.mailboxCreate(this.#path).catch(error => {
-      if (!isMailboxAlreadyExistsError(error)) throw error
+  async #openOrCreate(client: ImapFlow): Promise<void> {
+    const open = () => client.mailboxOpen(this.#path, { readOnly: true })
+    const opened = await open().catch(async error => {
+      if (isRetryableError(error)) throw error
+      await client.mailboxCreate(this.#path).catch(refusal => {
+        if (!isMailboxAlreadyExistsError(refusal)) throw refusal
+      })
+      if (isImapConnectionClosed(client)) throw connectionDropped()
+      return open()
     })
-    if (isImapConnectionClosed(client)) throw connectionDropped()
-    return appendFloorByStatus(client, this.#path)
+    this.#path = opened.path
+  }
+
+  async #takeStock(client: ImapFlow, { uidNext }: AppendFloor): Promise<void> {
+    if (client.mailbox && client.mailbox.exists === 0) return
+    const mails = await client.fetchAll(`${uidNext}:*`, { envelope: true, size: true }, { uid: true })
+    if (isImapConnectionGone(client)) throw connectionDropped()
+    // A range up to "*" names the last mail also when that lies below it.
+    this.#unrecorded = Map.groupBy(
+      mails.filter(({ uid, envelope }) => envelope && uid >= uidNext),
+      copyKeyOf,
+    )
   }
 
   async #tryOnce(client: ImapFlow, mail: FetchMessageObject): Promise<Arrival | 'unknown'> {
@@ -108,7 +135,7 @@ export class DestinationFolder {
       this.#floor = raiseAppendFloor(this.#floor, uid, uidValidity)
     }
     if (this.#unconfirmed.has(key)) {
-      const landing = await this.#look(client, mail, this.#unconfirmed.get(key))
+      const landing = await this.#lookInDestination(client, mail, this.#unconfirmed.get(key))
       if (landing.state === 'unknown') return 'unknown'
       if (landing.state === 'landed') {
         confirm(landing)
@@ -127,7 +154,7 @@ export class DestinationFolder {
     }
   }
 
-  async #look(
+  async #lookInDestination(
     client: ImapFlow,
     { envelope }: FetchMessageObject,
     floor?: AppendFloor | null,

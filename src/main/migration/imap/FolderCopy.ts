@@ -3,8 +3,8 @@ import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { maskName } from '#main/foundation/logRedaction.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import type { AppendFloor } from '#main/queue/AppendLanding.ts'
 import { flagsHaveDeletedMark } from '#main/queue/ForeignDeletedMarks.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { DestinationFolder, type MailFailure } from './DestinationFolder.ts'
 import { type DeltaFolderState, type FolderRun, failedMailKey, type Unconfirmed } from './deltaState.ts'
 import { connectionDropped, describeMigrationError } from './endpoints.ts'
@@ -13,7 +13,7 @@ import { isRetryableError, type MigrationSession } from './MigrationSession.ts'
 import { SourceFolder } from './SourceFolder.ts'
 
 const DEFAULT_BATCH_SIZE = 50
-const FETCH_QUERY = { source: true, flags: true, internalDate: true, envelope: true, uid: true }
+const FETCH_QUERY = { source: true, flags: true, internalDate: true, envelope: true, size: true, uid: true }
 
 type MissReason = 'folderRebuilt' | 'notInSource'
 
@@ -37,6 +37,7 @@ export class FolderCopy {
   /** Every UID before this place of the list is handled; a server may answer out of order. */
   #next = 0
   readonly #handledAhead = new Set<number>()
+  #isThrough = false
 
   constructor(session: MigrationSession, mapping: MigrationFolderMapping, before: DeltaFolderState) {
     const { sourcePath, destinationPath } = mapping
@@ -60,13 +61,23 @@ export class FolderCopy {
       copiedMessageIds: this.#copiedMessageIds,
       unconfirmed: this.#unconfirmed,
       failedMails: [...this.#failed.values()],
+      // Until a run has seen the whole folder, some copies of a killed one may still be unknown.
+      unrecordedFrom: this.#isThrough && !this.#mapping.retryMails ? undefined : this.#before.unrecordedFrom,
     }
   }
 
-  async run(): Promise<void> {
+  /** `beforeFirstCopy` is told from where on the destination will hold copies that no saved state knows of. */
+  async run(beforeFirstCopy: (unrecordedFrom: AppendFloor) => void): Promise<void> {
     await this.#listMails()
-    if (this.#uids.length === 0) return
-    await this.#destination.ensure()
+    if (this.#uids.length > 0) {
+      const floor = await this.#destination.ensure(this.#before.unrecordedFrom)
+      if (floor) beforeFirstCopy(floor)
+      await this.#copyBlocks()
+    }
+    this.#isThrough = true
+  }
+
+  async #copyBlocks(): Promise<void> {
     let loss = { at: -1, count: 0 }
     while (this.#next < this.#uids.length) {
       try {
@@ -74,7 +85,7 @@ export class FolderCopy {
       } catch (error) {
         if (!isRetryableError(error)) throw error
         this.#session.throwIfCancelled()
-        if (networkMonitor.isOnline)
+        if (this.#session.lossCounts('source'))
           loss = { at: this.#next, count: loss.at === this.#next ? loss.count + 1 : 1 }
         const uid = this.#uids[this.#next]
         // One mail that breaks the connection whenever it is read must not stop all behind it.

@@ -50,6 +50,7 @@ export class MigrationSession {
   readonly config: ImapMigrationConfig
   readonly progress: ImapMigrationProgress
   readonly #clients = new Map<Side, ImapFlow>()
+  readonly #droppedOffline = new WeakSet<ImapFlow>()
   #cancelled = false
   #wake: (() => void) | undefined
   #lastProgressEmit = 0
@@ -97,8 +98,16 @@ export class MigrationSession {
 
   /** Offline, the work in flight fails at once and waits in recovery, instead of running into a time-out. */
   followNetwork(isOnline: boolean): void {
-    if (isOnline) this.#wake?.()
-    else for (const client of this.#clients.values()) closeQuietly(client)
+    if (isOnline) return this.#wake?.()
+    for (const client of this.#clients.values()) {
+      this.#droppedOffline.add(client)
+      closeQuietly(client)
+    }
+  }
+
+  /** Going offline is no fault of the mail in hand, also when the loss shows only after the network is back. */
+  lossCounts(side: Side): boolean {
+    return networkMonitor.isOnline && !this.#droppedOffline.has(this.#clients.get(side)!)
   }
 
   async closeClients(): Promise<void> {

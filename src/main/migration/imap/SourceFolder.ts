@@ -2,7 +2,6 @@ import type { ImapFlow, SearchObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { connectionDropped } from './endpoints.ts'
 import { isRetryableError, type MigrationSession } from './MigrationSession.ts'
 
@@ -54,7 +53,8 @@ export class SourceFolder {
       } catch (error) {
         if (!isRetryableError(error)) throw error
         this.#session.throwIfCancelled()
-        if (networkMonitor.isOnline && ++this.#searchLosses > this.#session.config.maxRetries) throw error
+        if (this.#session.lossCounts('source') && ++this.#searchLosses > this.#session.config.maxRetries)
+          throw error
         await this.#session.recoverConnection('source')
       }
     }

@@ -26,6 +26,8 @@ export interface DeltaFolderState {
   unconfirmedMessageIds?: string[]
   unconfirmedFloors?: Record<string, AppendFloor>
   failedMails?: FailedMail[]
+  /** From here on the destination may hold copies that this entry does not know: their run was killed. */
+  unrecordedFrom?: AppendFloor
 }
 
 export interface DeltaState {
@@ -41,6 +43,7 @@ export interface FolderRun {
   copiedMessageIds: string[]
   unconfirmed: Unconfirmed
   failedMails: FailedMail[]
+  unrecordedFrom?: AppendFloor
 }
 
 type Pair = Pick<ImapMigrationConfig, 'source' | 'destination'>
@@ -113,6 +116,7 @@ export function recordFolderRun(state: DeltaState, paths: Paths, run: FolderRun)
     ...(unconfirmed.length > 0 && { unconfirmedMessageIds: unconfirmed.map(([key]) => key) }),
     ...(floors.length > 0 && { unconfirmedFloors: Object.fromEntries(floors) }),
     ...(failedMails.length > 0 && { failedMails }),
+    unrecordedFrom: run.unrecordedFrom,
   }
 }
 

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { after, type TestContext, test } from 'node:test'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { deleteDeltaStatesForAccount } from './deltaState.ts'
@@ -11,6 +12,7 @@ import type { ImapMigrationConfig } from './imapModel.ts'
 const world = await startMailWorld()
 after(world.close)
 const event = {} as RequestEvent
+const stateFolder = join(world.database.folder, 'imap-migration-state')
 
 /** Two accounts, the first with mails in its inbox; every third has no Message-ID. */
 async function pair(count: number, changes: Partial<ImapMigrationConfig> = {}) {
@@ -67,6 +69,26 @@ function migrate(config: ImapMigrationConfig, channel: 'start' | 'retry-failed' 
   return until(() =>
     world.sent('imap-migrate:complete').find(({ sessionId }) => sessionId === started.sessionId),
   )
+}
+
+const wait = () => requests['imap-migrate:session']()?.progress?.connectionWait
+
+/** Holds the APPEND of that day's mail back; resolves once it was sent. */
+function heldAppend({ proxy }: TestAccount, day: number) {
+  const append = new RegExp(` APPEND .*\\b0?${day}-Jan-2020`)
+  proxy.onCommand(append, { delay: 3_000 }, 1)
+  return until(() => proxy.commands.some(line => append.test(line)))
+}
+
+/** Returns the function by which the test tells the next run whether there is a network. */
+function takeOverNetwork(t: TestContext) {
+  let isOnline = true
+  t.mock.getter(networkMonitor, 'isOnline', () => isOnline)
+  const onChange = t.mock.method(networkMonitor, 'onChange')
+  return (verdict: boolean) => {
+    isOnline = verdict
+    onChange.mock.calls.at(-1)!.arguments[0](verdict)
+  }
 }
 
 test('every mail arrives once with bytes, flags and date, although both lines are cut', async () => {
@@ -173,10 +195,9 @@ test('a missing folder fails alone, a refused sign-in ends the run, and a remove
   assert.ok(refused.errors[0]!.error.startsWith(`${to.user} (127.0.0.1): `))
   assert.equal(world.sent('imap-migrate:progress').at(-1)!.phase, 'error')
 
-  const folder = join(world.database.folder, 'imap-migration-state')
-  const before = readdirSync(folder)
+  const before = readdirSync(stateFolder)
   deleteDeltaStatesForAccount(from.id)
-  const removed = before.filter(name => !existsSync(join(folder, name)))
+  const removed = before.filter(name => !existsSync(join(stateFolder, name)))
   assert.deepEqual(removed, [`account-${from.id}__127.0.0.1_${to.user.replace('@', '_')}.json`])
 })
 
@@ -187,10 +208,75 @@ test('a side that stays away is waited for, until the user cancels', async () =>
   await until(() => to.proxy.commands.some(line => /APPEND .*\b0?2-Jan-2020/.test(line)))
   to.proxy.onAnswer(/^\* OK/, { cut: 'before' })
   to.proxy.cut()
-  const wait = () => requests['imap-migrate:session']()?.progress?.connectionWait
   await until(() => wait()?.nextAttemptAt || wait()?.offline)
   assert.equal(wait()!.side, 'dest')
   requests['imap-migrate:cancel']()
   assert.partialDeepStrictEqual(await run, { success: false, totalMigrated: 1, totalFailed: 0 })
   assert.equal(world.sent('imap-migrate:progress').at(-1)!.phase, 'cancelled')
+})
+
+test('offline nobody dials and no loss counts, and the copy goes on with the network', async t => {
+  const setOnline = takeOverNetwork(t)
+  const { from, to, config, isCopiedOnce } = await pair(9, { maxRetries: 0 })
+  const run = migrate(config)
+  await heldAppend(to, 3)
+  const commands = () => from.proxy.commands.length + to.proxy.commands.length
+  const before = commands()
+  setOnline(false)
+  await until(() => wait()?.offline)
+  assert.equal(commands(), before)
+  setOnline(true)
+  assert.partialDeepStrictEqual(await run, { success: true, totalMigrated: 9 })
+  await isCopiedOnce()
+})
+
+test('a side is given up after ten dials, and the next run copies the rest', async t => {
+  const setOnline = takeOverNetwork(t)
+  const { to, config, isCopiedOnce } = await pair(5)
+  const run = migrate(config)
+  await heldAppend(to, 3)
+  to.proxy.onAnswer(/^\* OK/, { cut: 'before' })
+  to.proxy.cut()
+  for (const seconds of [5, 10, 20, 40, 60, 60, 60, 60, 60]) {
+    const pause = (await until(() => wait()?.nextAttemptAt)) - Date.now()
+    assert.ok(pause <= seconds * 1000 && pause > seconds * 500, `${pause} ms for ${seconds} s`)
+    // Word of the network ends the pause.
+    setOnline(true)
+    await until(() => !wait()?.nextAttemptAt)
+  }
+  assert.partialDeepStrictEqual(await run, {
+    success: false,
+    totalFailed: 0,
+    interrupted: { server: `${to.user} (127.0.0.1)`, remaining: 3 },
+  })
+  to.proxy.clear()
+  assert.partialDeepStrictEqual(await migrate(config), { success: true, totalMigrated: 3 })
+  await isCopiedOnce()
+})
+
+test('the copies of a run that never saved are found, also when the next run is cancelled', async () => {
+  const { from, to, config, isCopiedOnce } = await pair(9)
+  const killed = migrate(config)
+  await heldAppend(to, 7)
+  cpSync(stateFolder, `${stateFolder}-then`, { recursive: true })
+  requests['imap-migrate:cancel']()
+  await killed
+  cpSync(`${stateFolder}-then`, stateFolder, { recursive: true })
+
+  from.proxy.commands.length = 0
+  from.proxy.onCommand(/ FETCH 5:8 /, { delay: 3_000 }, 1)
+  const cancelled = migrate(config)
+  await until(() => from.proxy.commands.some(line => line.includes(' FETCH 5:8 ')))
+  requests['imap-migrate:cancel']()
+  assert.partialDeepStrictEqual(await cancelled, { success: false, totalMigrated: 4 })
+  assert.partialDeepStrictEqual(await migrate(config), { success: true, totalMigrated: 5 })
+  await isCopiedOnce()
+})
+
+test('a cut APPEND is looked for on a server that keeps its folders below a prefix', async () => {
+  const { to, config } = await pair(3)
+  to.proxy.onAnswer(/^\* NAMESPACE/, { edit: line => line.replace('((""', '(("INBOX/"') })
+  to.proxy.onCommand(/ APPEND .*\b0?2-Jan-2020/, { cut: 'after' }, 1)
+  assert.partialDeepStrictEqual(await migrate(config), { success: true })
+  assert.equal((await contentOf(to, 'INBOX/Old/Inbox')).length, 3)
 })

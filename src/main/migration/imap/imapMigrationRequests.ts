@@ -41,7 +41,7 @@ export const imapMigrationRequests = {
     ),
 } satisfies Handlers
 
-/** For the shut-down: without its saved state, the next run would copy everything a second time. */
+/** For the shut-down: the run saves how far it came, so that the next need not read those mails again. */
 export async function stopImapMigration(): Promise<void> {
   cancelMigration()
   await lastRunEnded

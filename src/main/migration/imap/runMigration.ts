@@ -93,7 +93,11 @@ async function migrateFolder(
   const { result } = copy
   results.push(result)
   try {
-    await copy.run()
+    await copy.run(unrecordedFrom => {
+      // Should the app be killed, this keeps the folders before, and tells the next run where to look for the rest.
+      recordFolderRun(state, mapping, { ...copy.done, unrecordedFrom })
+      saveDeltaState(config, state)
+    })
   } catch (error) {
     if (error instanceof MigrationEnd || session.cancelled) throw error
     console.error(`[ImapMigration] Failed to migrate folder ${maskName(mapping.sourcePath)}:`, error)

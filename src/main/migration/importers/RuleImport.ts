@@ -1,5 +1,5 @@
 import { accountIdsForAddress } from '#main/accounts/AccountSetupMatch.ts'
-import { listAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
+import { insertAutomationRule } from '#main/automation/store/AutomationRuleDAO.ts'
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -62,13 +62,10 @@ export function importRule(sourceRule: ParsedRule, skipIncompatible: boolean): R
         mappingNotes: [...warnings, `No valid ${missing} after mapping`],
         notes: [...notes, { code: 'skip-nothing-after-mapping' }],
       }
-    const stored = listAutomationRules()
-    // The time is also the rule's place in the order, and several rules come in within a millisecond.
-    rule.createdAt = Math.max(rule.createdAt, ...stored.map(({ createdAt }) => createdAt + 1))
-    replaceAutomationRules([...stored, rule])
-    recordPendingRuleFolders(rule.id, pendingFolders)
+    const { id } = insertAutomationRule(rule)
+    recordPendingRuleFolders(id, pendingFolders)
     announceRulesChanged()
-    return { success: true, sourceRule, createdRuleId: rule.id, ...notesOf(mapped) }
+    return { success: true, sourceRule, createdRuleId: id, ...notesOf(mapped) }
   } catch (error) {
     console.error('[Migration] Failed to create rule:', error)
     const message = errorMessage(error)

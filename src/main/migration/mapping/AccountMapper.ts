@@ -13,36 +13,21 @@ const PROVIDER_DEFAULTS: [RegExp, string, string][] = [
   [/^gmx\.(com|de|net)$/, 'imap.gmx.net', 'mail.gmx.net'],
 ]
 
-export function getProviderDefaults(email: string) {
-  const domain = email.split('@')[1]?.toLowerCase() ?? ''
-  const row = PROVIDER_DEFAULTS.find(([domains]) => domains.test(domain))
-  return (
-    row &&
-    ({
-      incomingHostname: row[1],
-      incomingPort: 993,
-      incomingSecurity: 'ssl',
-      outgoingHostname: row[2],
-      outgoingPort: 587,
-      outgoingSecurity: 'starttls',
-    } as const)
-  )
-}
-
 /** A server that has a host is never touched. */
 export function fillMissingDetails(account: ParsedAccount): ParsedAccount {
-  const defaults = getProviderDefaults(account.email)
+  const domain = account.email.split('@')[1]?.toLowerCase() ?? ''
+  const defaults = PROVIDER_DEFAULTS.find(([domains]) => domains.test(domain))
   if (!defaults) return account
-  const filled = <Side extends 'incoming' | 'outgoing'>(side: Side) => ({
-    hostname: defaults[`${side}Hostname`],
-    port: defaults[`${side}Port`],
-    security: defaults[`${side}Security`],
-  })
-  const { incomingServer, outgoingServer } = account
+  const [, imapHost, smtpHost] = defaults
+  const { incomingServer: incoming, outgoingServer: outgoing } = account
   return {
     ...account,
-    incomingServer: { ...incomingServer, ...(!incomingServer.hostname && filled('incoming')) },
-    outgoingServer: { ...outgoingServer, ...(!outgoingServer.hostname && filled('outgoing')) },
+    incomingServer: incoming.hostname
+      ? incoming
+      : { ...incoming, hostname: imapHost, port: 993, security: 'ssl' },
+    outgoingServer: outgoing.hostname
+      ? outgoing
+      : { ...outgoing, hostname: smtpHost, port: 587, security: 'starttls' },
   }
 }
 

@@ -69,7 +69,7 @@ export function mapRule(source: ParsedRule, options: MapOptions = {}) {
     accountId: boundAccount ?? boundAccountId(conditions),
     pendingFolders: [] as PendingFolder[],
   }
-  const { actions, unmappedActions } = mapActions(source.actions, context)
+  const actions = mapActions(source.actions, context)
 
   const lacksBoundAccount = source.account && options.resolveBoundAccount && !boundAccount
   if (lacksBoundAccount || unmappedConditions.some(({ field }) => mappedField(field) === 'mail_account')) {
@@ -118,8 +118,6 @@ export function mapRule(source: ParsedRule, options: MapOptions = {}) {
     rule,
     warnings: notes.texts,
     notes: notes.notes,
-    unmappedConditions,
-    unmappedActions,
     pendingFolders: context.pendingFolders,
   }
 }
@@ -165,14 +163,12 @@ function boundAccountId(conditions: RuleCondition[]): number | undefined {
   return ids.length === 1 ? ids[0] : undefined
 }
 
-function mapActions(sources: ParsedAction[], context: ActionContext) {
+function mapActions(sources: ParsedAction[], context: ActionContext): RuleAction[] {
   const { notes } = context
-  const unmappedActions: ParsedAction[] = []
-  const actions = sources.flatMap(source => {
+  return sources.flatMap(source => {
     const noted = notes.length
     const mapped = mapAction(source, context)
     if (mapped) return mapped
-    unmappedActions.push(source)
     const action = source.type
     if (notes.length > noted) return []
     if (UNSUPPORTED_ACTIONS.includes(action.toLowerCase()))
@@ -180,7 +176,6 @@ function mapActions(sources: ParsedAction[], context: ActionContext) {
     else notes.add('action-unmapped', `Could not map action: ${action}`, { action })
     return []
   })
-  return { actions, unmappedActions }
 }
 
 function mapAction(

@@ -11,18 +11,18 @@ export function withSignInPolicies(account: ParsedAccount): ParsedAccount {
   )
 }
 
-export function applyGmailSignInPolicy(account: ParsedAccount): ParsedAccount {
+function applyGmailSignInPolicy(account: ParsedAccount): ParsedAccount {
   const isGmail = account.oauthProvider === 'google' || isGmailServerHost(account.incomingServer.hostname)
   return isGmail ? { ...account, isOAuth: false, requiresPassword: true, gmailAppPassword: true } : account
 }
 
-export function applyAppPasswordSignInPolicy(account: ParsedAccount): ParsedAccount {
+function applyAppPasswordSignInPolicy(account: ParsedAccount): ParsedAccount {
   const { oauthProvider, ...rest } = account
   if (!account.isOAuth || oauthProvider === 'google' || oauthProvider === 'microsoft') return account
   return { ...rest, isOAuth: false, requiresPassword: true, appPassword: true }
 }
 
-export function requireMissingServers(account: ParsedAccount): ParsedAccount {
+function requireMissingServers(account: ParsedAccount): ParsedAccount {
   const hasBoth = account.incomingServer.hostname && account.outgoingServer.hostname
   return account.isOAuth || hasBoth ? account : { ...account, requiresServerConfig: true }
 }

@@ -2,7 +2,7 @@
 
 type Spellings = Record<string, string[]>
 
-const FIELDS: Spellings = {
+const FIELD_MAPPING: Spellings = {
   from: ['from', 'sender'],
   sender_name: ['sender_name'],
   to: ['to'],
@@ -23,7 +23,7 @@ const FIELDS: Spellings = {
   mail_account: ['account', 'mail_account'],
 }
 
-const OPERATORS: Spellings = {
+const OPERATOR_MAPPING: Spellings = {
   contains: ['contains'],
   not_contains: ['not_contains', 'does not contain', 'doesnotcontain', "doesn't contain"],
   equals: ['equals', 'is'],
@@ -44,7 +44,7 @@ const OPERATORS: Spellings = {
   not_in: ['not_in'],
 }
 
-const ACTIONS: Spellings = {
+const ACTION_MAPPING: Spellings = {
   move_to_mailbox: ['move', 'move_to_mailbox', 'movetofolder', 'moveto'],
   copy_to_mailbox: ['copy', 'copy_to_mailbox', 'copytofolder', 'copyto'],
   move_to_trash: ['delete', 'trash', 'move_to_trash'],
@@ -88,10 +88,10 @@ export function lookUp(table: Spellings, ...keys: string[]): string | undefined 
 }
 
 export const compactKey = (word: string) => word.toLowerCase().replace(/[_-]/g, '')
-export const mappedField = (field: string) => lookUp(FIELDS, compactKey(field), field)
+export const mappedField = (field: string) => lookUp(FIELD_MAPPING, compactKey(field), field)
 export const mappedOperator = (operator: string) =>
-  lookUp(OPERATORS, operator.toLowerCase().replace(/[_-]/g, ' ').trim(), operator)
-export const mappedAction = (type: string) => lookUp(ACTIONS, compactKey(type), type)
+  lookUp(OPERATOR_MAPPING, operator.toLowerCase().replace(/[_-]/g, ' ').trim(), operator)
+export const mappedAction = (type: string) => lookUp(ACTION_MAPPING, compactKey(type), type)
 export const isNegative = (operator: string) =>
   ['not_contains', 'not_equals'].includes(mappedOperator(operator) ?? '')
 

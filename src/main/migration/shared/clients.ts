@@ -38,12 +38,6 @@ export const CLIENT_PLATFORM_SUPPORT: Record<ClientId, Platform[]> = {
   kmail: ['linux'],
 }
 
-const THUNDERBIRD_FORMAT_CLIENTS: ClientId[] = ['thunderbird', 'postbox', 'seamonkey']
-
-export const hasThunderbirdFormat = (client: ClientId) => THUNDERBIRD_FORMAT_CLIENTS.includes(client)
-
-export const knownMigrationClients = () => Object.keys(CLIENT_PLATFORM_SUPPORT) as ClientId[]
-
 export const isClientId = (value: unknown): value is ClientId =>
   typeof value === 'string' && Object.hasOwn(CLIENT_PLATFORM_SUPPORT, value)
 

@@ -32,7 +32,11 @@ export function parseFilterRulesFile(content: string): Filter[] {
         matchMode: 'all',
         stopProcessing: false,
       })
-    } else if (pair && filter) applyPair(filter, pair.attrib, pair.value)
+    } else if (pair && filter) {
+      applyPair(filter, pair.attrib, pair.value)
+      // The terms that a cut line has lost count as one that cannot be read.
+      if (pair.attrib === 'condition' && pair.isCut) filter.conditions.push(unreadableTerm('…'))
+    }
   }
   return filters
 }
@@ -61,19 +65,20 @@ function withValue(type: string, value: string): ParsedAction {
   return { type: number === 0 ? 'not_junk' : type }
 }
 
-function readFilterFileLine(line: string): { attrib: string; value: string } | undefined {
+function readFilterFileLine(line: string): { attrib: string; value: string; isCut: boolean } | undefined {
   const equals = line.indexOf('=')
   const rest = line.slice(equals + 1).trimStart()
   if (equals < 1 || !rest.startsWith('"')) return undefined
   let value = ''
-  for (let at = 1; at < rest.length && !'"\r'.includes(rest[at]!); at++) {
+  let at = 1
+  for (; at < rest.length && !'"\r'.includes(rest[at]!); at++) {
     if (rest.startsWith('\\"', at)) value += rest[++at]
     else if (rest.startsWith('\\\\', at)) {
       at += 2
       value += `\\${rest[at] ?? ''}`
     } else value += rest[at]
   }
-  return { attrib: line.slice(0, equals).trim(), value }
+  return { attrib: line.slice(0, equals).trim(), value, isCut: rest[at] !== '"' }
 }
 
 /**
@@ -85,10 +90,12 @@ function* parseFilterCondition(condition: string): Generator<ParsedCondition> {
   while (start >= 0) {
     const end = termEnd(condition, start + 1)
     const term = condition.slice(start + 1, end).replaceAll('\\"', '"')
-    yield (end < condition.length && parseTerm(term)) || { field: `(${term})`, operator: '', value: '' }
+    yield (end < condition.length && parseTerm(term)) || unreadableTerm(term)
     start = condition.indexOf('(', end)
   }
 }
+
+const unreadableTerm = (term: string): ParsedCondition => ({ field: `(${term})`, operator: '', value: '' })
 
 function termEnd(condition: string, from: number): number {
   let isQuoted = false

@@ -2,13 +2,13 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type {
-  OAuthProviderName,
   ParsedAccount,
   ParsedAlias,
   ParsedOutgoingServer,
   ProfileReader,
   ProfileScanResult,
 } from '../importModel.ts'
+import { signInAt } from '../readers/providers.ts'
 import type { ClientId } from '../shared/clients.ts'
 import {
   convertSocketType,
@@ -28,11 +28,6 @@ import { parseRules } from './thunderbirdRules.ts'
 import { parseSignatures } from './thunderbirdSignatures.ts'
 
 const AUTH_METHOD_OAUTH = 10
-const OAUTH_HOSTS: [OAuthProviderName, RegExp][] = [
-  ['google', /gmail|google/i],
-  ['microsoft', /outlook|microsoft|office365/i],
-  ['icloud', /icloud|apple/i],
-]
 
 /** For Thunderbird, Postbox and SeaMonkey, whose profiles are alike. */
 export function thunderbirdReader(client: ClientId): ProfileReader {
@@ -100,7 +95,6 @@ function extractAccounts(prefs: Prefs, sourceClient: ClientId): ParsedAccount[] 
     const [own, ...further] = identityIdsOf(account).map(identityId => identities.get(identityId))
     const [email, hostname] = [prefText(own?.useremail), prefText(server.hostname)]
     const security = convertSocketType(server.socketType)
-    const isOAuth = server.authMethod === AUTH_METHOD_OAUTH
     return {
       sourceClient,
       id,
@@ -114,8 +108,7 @@ function extractAccounts(prefs: Prefs, sourceClient: ClientId): ParsedAccount[] 
         username: prefText(server.userName) || email,
       },
       outgoingServer: outgoingServerOf(smtpOf(own), email),
-      isOAuth,
-      oauthProvider: isOAuth ? OAUTH_HOSTS.find(([, host]) => host.test(hostname))?.[0] : undefined,
+      ...(server.authMethod === AUTH_METHOD_OAUTH && signInAt(hostname, true)),
       aliases: further.flatMap(identity =>
         identity ? aliasOf(identity, smtpOf(identity), smtpOf(own)) : [],
       ),
