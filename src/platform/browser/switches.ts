@@ -3,10 +3,12 @@ import type { App } from '../types.ts'
 /** Switches of the app's own command line that concern the browser as well. */
 const PASSED_ON = ['headless', 'no-sandbox']
 
+const endOfSwitches = process.argv.indexOf('--')
+
 const given = new Map(
   process.argv
-    .slice(2)
-    .filter(argument => argument.startsWith('--') && argument !== '--')
+    .slice(2, endOfSwitches < 0 ? undefined : endOfSwitches)
+    .filter(argument => argument.startsWith('--'))
     .map(argument => {
       const [name = '', ...value] = argument.slice(2).split('=')
       return [name, value.join('=')] as const

@@ -75,10 +75,11 @@ export const macOS: ScriptedSystem = {
   notify: notification => runScript(automation(NOTIFY), notification),
 
   watchSession(report) {
-    const timer = setInterval(() => {
+    let hasWarned = false
+    setInterval(() => {
       readSession().then(report, error => {
-        console.warn('The lock screen is not noticed:', (error as Error).message)
-        clearInterval(timer)
+        if (!hasWarned) console.warn('The lock screen is not noticed:', (error as Error).message)
+        hasWarned = true
       })
     }, SESSION_EVERY_MS).unref()
   },
@@ -102,13 +103,21 @@ export const touchId: Biometrics = {
 async function readSession(): Promise<SessionState> {
   const [input, root] = await Promise.all([
     run('/usr/sbin/ioreg', ['-r', '-c', 'IOHIDSystem', '-d', '1']),
-    run('/usr/sbin/ioreg', ['-n', 'Root', '-d', '1']),
+    run('/usr/sbin/ioreg', ['-n', 'Root', '-d', '1', '-w', '0']),
   ])
   const idleNanoseconds = Number(/"HIDIdleTime" = (\d+)/.exec(input.stdout)?.[1] ?? 0)
   return {
     idleSeconds: Math.floor(idleNanoseconds / 1e9),
-    isLocked: root.stdout.includes('"CGSSessionScreenIsLocked"=Yes'),
+    isLocked: isSessionLocked(root.stdout, process.getuid!()),
   }
+}
+
+/** The registry lists the sessions of all users who are logged in, and those in the background are locked. */
+export function isSessionLocked(registry: string, userId: number): boolean {
+  const isOwn = new RegExp(`"kCGSSessionUserIDKey"=${userId}\\b`)
+  return registry
+    .split('},{')
+    .some(session => isOwn.test(session) && session.includes('"CGSSessionScreenIsLocked"=Yes'))
 }
 
 function launchAgent(command: string[]): string {

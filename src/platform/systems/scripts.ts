@@ -7,6 +7,9 @@ import { promisify } from 'node:util'
  */
 export const INPUT_VARIABLE = 'PENDRAVELL_SCRIPT_INPUT'
 
+/** The main thread waits for a quick program, so one that hangs must not take the app along. */
+const QUICK_MS = 10_000
+
 export type Script = [program: string, args: string[]]
 
 const optionsFor = (input: object) => ({
@@ -16,7 +19,10 @@ const optionsFor = (input: object) => ({
 
 export async function runScript<Answer>([program, args]: Script, input: object): Promise<Answer> {
   try {
-    const { stdout } = await promisify(execFile)(program, args, optionsFor(input))
+    const running = promisify(execFile)(program, args, optionsFor(input))
+    // PowerShell may wait for the end of its input before it ends.
+    running.child.stdin?.end()
+    const { stdout } = await running
     return JSON.parse(stdout.trim() || 'null')
   } catch (error) {
     // Its own message would repeat the whole script.
@@ -26,9 +32,14 @@ export async function runScript<Answer>([program, args]: Script, input: object):
 }
 
 /** What a quick program prints; null when it fails. */
-export function outputOf([program, args]: Script): string | null {
+export function outputOf([program, args]: Script, input: object = {}): string | null {
   try {
-    return execFileSync(program, args, { ...optionsFor({}), encoding: 'utf8', stdio: 'pipe' })
+    return execFileSync(program, args, {
+      ...optionsFor(input),
+      encoding: 'utf8',
+      stdio: 'pipe',
+      timeout: QUICK_MS,
+    })
   } catch {
     return null
   }

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { showOpenDialog, showSaveDialog } from '../fileDialogs.ts'
 import { opener } from '../opener.ts'
-import { macOS } from './macOS.ts'
+import { isSessionLocked, macOS } from './macOS.ts'
 import { INPUT_VARIABLE } from './scripts.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'pendravell-systems-'))
@@ -50,6 +50,11 @@ test('what Windows cannot open is reported with its reason', async () => {
   assert.equal(await opener.openPath('/notes.xyz'), 'No application is associated')
   standIn('')
   assert.equal(await opener.openPath('/notes.txt'), '')
+})
+
+test('the locked screen of another user of a Mac does not count', () => {
+  const registry = `"IOConsoleUsers" = ({"CGSSessionScreenIsLocked"=Yes,"kCGSSessionUserIDKey"=5010},{"kCGSSessionUserIDKey"=501})`
+  assert.deepEqual([isSessionLocked(registry, 501), isSessionLocked(registry, 5010)], [false, true])
 })
 
 test('the login item of macOS is a property list with the command word for word', () => {

@@ -12,7 +12,7 @@ const CAPABILITIES = `Software\\Clients\\Mail\\${NAME}\\Capabilities`
 /** By its whole path: Windows would look in the working folder first. */
 const systemProgram = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path)
 
-/** `body` has `$in`, and answers through `Answer`. */
+/** `body` has `$in`, and answers through `Answer`. Left to itself, PowerShell would write a failure as XML. */
 function powerShell(body: string): Script {
   const script = `
     $ErrorActionPreference = 'Stop'
@@ -21,7 +21,7 @@ function powerShell(body: string): Script {
     Add-Type -AssemblyName System.Windows.Forms
     $in = ConvertFrom-Json $env:${INPUT_VARIABLE}
     function Answer($value) { [Console]::WriteLine((ConvertTo-Json -InputObject $value -Compress)) }
-    ${body}`
+    try { ${body} } catch { [Console]::Error.WriteLine($_.Exception.GetBaseException().Message); exit 1 }`
   return [
     systemProgram('WindowsPowerShell/v1.0/powershell.exe'),
     [
@@ -55,6 +55,9 @@ const OPEN = '[void][Diagnostics.Process]::Start($in.target)'
 const SHOW_IN_FOLDER = `[void][Diagnostics.Process]::Start("$env:SystemRoot\\explorer.exe", '/select,"' + $in.path + '"')`
 
 const SHOW_ERROR = `[void][Windows.Forms.MessageBox]::Show($in.content, $in.title, 'OK', 'Error')`
+
+/** A child of this process ends with it, and PowerShell does not run detached; its own children live on. */
+const START_APART = 'Start-Process -WindowStyle Hidden -FilePath $in.program -ArgumentList $in.args'
 
 const NOTIFY = `
   $icon = New-Object Windows.Forms.NotifyIcon -Property @{ Icon = [Drawing.SystemIcons]::Information; Visible = $true }
@@ -95,7 +98,10 @@ export const windowsSystem: ScriptedSystem = {
   },
   open: target => runScript(powerShell(OPEN), { target }),
   showInFolder: path => runScript(powerShell(SHOW_IN_FOLDER), { path }),
-  showError: (title, content) => void startScript(powerShell(SHOW_ERROR), { title, content }, 'ignore'),
+  showError(title, content) {
+    const [program, args] = powerShell(SHOW_ERROR)
+    outputOf(powerShell(START_APART), { program, args, title, content })
+  },
   notify: notification => runScript(powerShell(NOTIFY), notification),
 
   watchSession(report) {
@@ -114,10 +120,11 @@ export const windowsSystem: ScriptedSystem = {
   // The choice itself is the user's alone, in the system's settings.
   schemes: {
     offer(scheme, command) {
+      // An address with a quotation mark in it becomes several arguments; behind the dashes none is a switch.
       setValue(
         `${SOFTWARE}\\Classes\\${NAME}.${scheme}\\shell\\open\\command`,
         '',
-        quoted([...command, '%1']),
+        quoted([...command, '--', '%1']),
       )
       setValue(`HKCU\\${CAPABILITIES}`, 'ApplicationName', NAME)
       setValue(`HKCU\\${CAPABILITIES}`, 'ApplicationDescription', NAME)
