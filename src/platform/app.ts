@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { appearance } from './appearance.ts'
 import { findAppFolder, isBundled } from './browser/appFolder.ts'
 import { appEvents, pathOf, setUserData } from './browser/appState.ts'
-import { setFirstBackground, windowBrowser } from './browser/browsers.ts'
+import { describeFirstWindow, windowBrowser } from './browser/browsers.ts'
 import { exit, leaveWithoutWindows, quit } from './browser/lifecycle.ts'
 import type { PageTarget } from './browser/pageTarget.ts'
 import { commandLine } from './browser/switches.ts'
@@ -30,8 +30,8 @@ export const app: App = {
     process.platform === 'darwin' ? macLocale() : Intl.DateTimeFormat().resolvedOptions().locale,
   commandLine,
 
-  startBrowser({ background } = {}) {
-    if (background) setFirstBackground(background)
+  startBrowser(firstWindow = {}) {
+    describeFirstWindow(firstWindow)
     startFirstWindow().then(
       () => {
         ready.resolve()

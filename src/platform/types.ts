@@ -43,6 +43,14 @@ export type AppEvents = {
   'session-end': []
 }
 
+/** How the first window looks until a page takes it over. */
+export interface FirstWindow {
+  /** Any CSS color; without one, light or dark as the system is. */
+  background?: string
+  /** At the very first start; later the browser knows where the window was left. */
+  beginsMaximized?: boolean
+}
+
 export interface App extends Events<AppEvents> {
   readonly name: string
   readonly version: string
@@ -67,7 +75,7 @@ export interface App extends Events<AppEvents> {
    * Its first window opens at once, blank, where the last run left it; the first window
    * created with the 'app' bridge takes it over.
    */
-  startBrowser(options?: { background?: string }): void
+  startBrowser(firstWindow?: FirstWindow): void
   /** Resolves when windows can be created and the displays are known. */
   whenReady(): Promise<void>
   /** Asks to quit: 'before-quit' may hold it. */

@@ -3,7 +3,7 @@ import { overrideConsole, startLog } from '#main/foundation/Logger.ts'
 import { provideSettings } from '#main/foundation/settings.ts'
 import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
 import { setupLinuxDevModeIcon } from '#main/runtime/MainProcessHelper.ts'
-import { resolveStartupBackgroundColor } from '#main/runtime/mainWindowState.ts'
+import { chosenBackgroundColor } from '#main/runtime/mainWindowState.ts'
 import { store } from '#main/runtime/Store.ts'
 import { closeDebugSurface } from '#main/security/DebugSurfaceGuard.ts'
 import { installIpcSenderGuard } from '#main/security/IpcSenderGuard.ts'
@@ -33,7 +33,7 @@ if (await app.requestSingleInstanceLock()) {
   overrideConsole()
   startLog({ logsPath: path.join(app.getPath('userData'), 'logs'), isPackaged: app.isPackaged })
   setupLinuxDevModeIcon()
-  app.startBrowser({ background: resolveStartupBackgroundColor() })
+  app.startBrowser({ background: chosenBackgroundColor(), beginsMaximized: true })
   const { startUp } = await import('./startup.ts')
   for (const stopListening of listeners) stopListening()
   await startUp(links)

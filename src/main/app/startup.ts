@@ -69,7 +69,7 @@ import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { app } from '#platform/app.ts'
 import { armStepsAfterFirstLoad } from './afterFirstLoad.ts'
 import { fillAppSettingsDefaults } from './appSettingsDefaults.ts'
-import { checkForUpdates, setupAutoUpdates } from './autoUpdates.ts'
+import { checkForUpdates, hasUpdates, setupAutoUpdates } from './autoUpdates.ts'
 import { seedMicrosoftClientId, seedZoomClient } from './clientIds.ts'
 import { BRING_UP_DATABASE } from './databaseBringUp.ts'
 import { followEndOfSession } from './endOfSession.ts'
@@ -115,7 +115,7 @@ const AFTER_DATABASE: readonly Step[] = [
   // The lock must not hide the splashes and the key prompt of the start.
   { run: installAppLockGuards },
   { run: keepWindowIcons },
-  { run: () => createAppMenu({ requestImportExport, checkForUpdates }) },
+  { run: () => createAppMenu({ requestImportExport, hasUpdates, checkForUpdates }) },
   { run: createWindow },
   { run: followUnreadCount },
   { run: checkFdaResumeAfterRestart, ifItFails: 'checkFdaResumeAfterRestart failed:' },

@@ -19,6 +19,7 @@ const isMac = process.platform === 'darwin'
 /** What only the app as a whole can do. */
 interface MenuHost {
   requestImportExport(mode: 'import' | 'export'): void
+  hasUpdates(): boolean
   checkForUpdates(asking: Page): void
 }
 
@@ -45,6 +46,7 @@ function ownMenu(window: AppWindow, host: MenuHost, webPages: WebPages): MenuIte
     {
       label: t('menu.app.checkForUpdates'),
       accelerator: 'CmdOrCtrl+U',
+      visible: host.hasUpdates(),
       click: () => host.checkForUpdates(window.page),
     },
     SEPARATOR,

@@ -1,3 +1,4 @@
+import { guarded } from '#main/foundation/failures.ts'
 import { appearance } from '#platform/appearance.ts'
 import { displays } from '#platform/displays.ts'
 import type { Rectangle } from '#platform/types.ts'
@@ -59,14 +60,15 @@ export function resolveExpectedWindowWidth(state: WindowState): number {
   }
 }
 
+/** Nothing where the user follows the system, whose look is known only once the browser runs. */
+export function chosenBackgroundColor(): string | undefined {
+  const theme = guarded('The theme could not be read:', () => store.get('appSettings.theme'))
+  if (theme === 'dark') return DARK_BACKGROUND
+  return theme === 'light' ? LIGHT_BACKGROUND : undefined
+}
+
 export function resolveStartupBackgroundColor(): string {
-  try {
-    const theme = store.get('appSettings.theme')
-    const isDark = theme === 'dark' || (theme !== 'light' && appearance.isDark())
-    return isDark ? DARK_BACKGROUND : LIGHT_BACKGROUND
-  } catch {
-    return LIGHT_BACKGROUND
-  }
+  return chosenBackgroundColor() ?? (appearance.isDark() ? DARK_BACKGROUND : LIGHT_BACKGROUND)
 }
 
 /** Saves once the window has come to rest. */

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { FirstWindow } from '../types.ts'
 import { pathOf } from './appState.ts'
 import { BROWSER_VARIABLE, findBrowser, isSnap } from './findBrowser.ts'
 import { BrowserHost } from './host.ts'
@@ -8,20 +9,26 @@ import { type LaunchOptions, NoWindowsError } from './launch.ts'
 import { answerPageRequest } from './requestGate.ts'
 import { browserSwitches, commandLine } from './switches.ts'
 
-let background = 'light-dark(#ffffff, #171717)'
+let first: FirstWindow = {}
 
-/** What the first window shows until a page takes it over: any CSS colour. */
-export function setFirstBackground(color: string): void {
-  background = color
+export function describeFirstWindow(look: FirstWindow): void {
+  first = look
 }
+
+/** The browser keeps the window's last place under what stands before the question mark, whatever the theme. */
+const START_PATH = 'text/html;Pendravell'
+const SYSTEM_BACKGROUND = 'light-dark(#ffffff, #171717)'
+const MAXIMIZED = { left: 0, top: 0, right: 1200, bottom: 700, maximized: true }
 
 /** Draws the app's windows. */
 export const windowBrowser = createHost(() => ({
   ...describeLaunch('browser'),
-  // The browser keeps the window's last place under what stands before the question mark, whatever the theme.
   startPage:
-    'data:text/html;Pendravell?,<title>Pendravell</title>' +
-    `<style>html{color-scheme:light dark;background:${encodeURIComponent(background)}}</style>`,
+    `data:${START_PATH}?,<title>Pendravell</title>` +
+    `<style>html{color-scheme:light dark;background:${encodeURIComponent(first.background ?? SYSTEM_BACKGROUND)}}</style>`,
+  defaults: first.beginsMaximized
+    ? { browser: { app_window_placement: { [`_${START_PATH}`]: MAXIMIZED } } }
+    : {},
 }))
 
 /** Draws what nobody sees: documents to be printed into a file. */

@@ -16,11 +16,11 @@ const NO_MEMORY: Members = {
 }
 
 /** Only while no browser uses the profile, for it writes the file itself. */
-export function makeForgetful(profile: string): void {
+export function makeForgetful(profile: string, defaults: Members = {}): void {
   const folder = join(profile, 'Default')
   const file = join(folder, 'Preferences')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  writeFileSync(file, JSON.stringify(merge(read(file), NO_MEMORY)), { mode: 0o600 })
+  writeFileSync(file, JSON.stringify(merge({ ...defaults, ...read(file) }, NO_MEMORY)), { mode: 0o600 })
 }
 
 /** The browser starts anew with a file that it cannot read, too. */

@@ -14,6 +14,8 @@ export interface LaunchOptions {
   switches: string[]
   /** The address of the first window; without one the browser opens none. */
   startPage?: string
+  /** Preferences of the browser that hold until it has stored its own. */
+  defaults?: Record<string, unknown>
 }
 
 export interface RunningBrowser {
@@ -59,7 +61,7 @@ const LAST_WORDS = 2_000
 const LAST_WORDS_WITHIN_MS = 300
 
 export function launch(options: LaunchOptions): RunningBrowser {
-  makeForgetful(options.profile)
+  makeForgetful(options.profile, options.defaults)
   const child = spawn(
     options.program,
     [
