@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { destroyComposeWindowsForExit } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -182,7 +183,7 @@ class AutoUpdates {
       return true
     } catch (error) {
       console.error('Update download failed:', error)
-      this.#tell(this.#state.downloadFailed((error as Error).message))
+      this.#tell(this.#state.downloadFailed(errorMessage(error)))
       return false
     }
   }

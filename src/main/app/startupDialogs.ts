@@ -3,6 +3,7 @@ import { getDatabaseEncryptionKey, storeDatabaseKey } from '#main/database/encry
 import { resetOrphanedDatabase, tryRestoreDatabaseKey } from '#main/database/encryption/lostKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { createSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { logger } from '#main/foundation/Logger.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
@@ -93,7 +94,7 @@ async function resetData(): Promise<boolean> {
   } catch (error) {
     dialogs.showErrorBox(
       t('dialog.orphanedDb.resetFailed.title'),
-      t('dialog.orphanedDb.resetFailed.message', { error: (error as Error).message }),
+      t('dialog.orphanedDb.resetFailed.message', { error: errorMessage(error) }),
     )
     return false
   }

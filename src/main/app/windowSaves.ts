@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import type { MessageListener } from '#main/runtime/requests.ts'
 import type { AppWindow } from '#platform/types.ts'
 
@@ -44,12 +45,7 @@ export async function flushComposeWindowsForExit(
       }
     })
   })
-  let timer: NodeJS.Timeout | undefined
-  const limit = new Promise<void>(resolve => {
-    timer = setTimeout(resolve, timeoutMs)
-  })
-  await Promise.race([Promise.all(saves), limit])
-  clearTimeout(timer)
+  await withTimeout(Promise.all(saves), timeoutMs, () => {})
   for (const requestId of requestIds) pending.delete(requestId)
   if (answers < askable.length) {
     console.warn(

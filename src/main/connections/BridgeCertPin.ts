@@ -1,3 +1,4 @@
+import { errorMessage } from '#main/foundation/failures.ts'
 import { isLocalProtonBridge, isLoopbackHost, isProtonBridgeProvider } from '#main/foundation/LoopbackHost.ts'
 import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
 import { accountServices, type BridgeCertificate } from './accountServices.ts'
@@ -64,9 +65,7 @@ export async function ensureBridgeCertPinned(
     presented = await (accountId > 0 ? sharedProbe(accountId, credentials) : probe(credentials))
   } catch (error) {
     const account = accountId > 0 ? ` for account ${accountId}` : ''
-    console.warn(
-      `[BridgeCertPin] Could not fetch the Bridge certificate${account}: ${(error as Error).message}`,
-    )
+    console.warn(`[BridgeCertPin] Could not fetch the Bridge certificate${account}: ${errorMessage(error)}`)
     return 'probe-failed'
   }
   if (accountId <= 0) {
@@ -95,7 +94,7 @@ export async function getBridgeCertStatus(accountId: number): Promise<BridgeCert
   try {
     return { ...status, current: (await probe(credentials)).sha256 }
   } catch (error) {
-    return { ...status, error: (error as Error).message }
+    return { ...status, error: errorMessage(error) }
   }
 }
 

@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { fieldsOf } from './errorFields.ts'
 
 /** The longest that anybody waits for the answer to LOGOUT: the work is done by then. */
@@ -9,12 +10,7 @@ const LOGOUT_GRACE_MS = 2_000
  * dead. Never fails, and does no harm to a client that never connected or is closed already.
  */
 export async function closeWithGrace(client: ImapFlow, graceMs = LOGOUT_GRACE_MS): Promise<void> {
-  let timer: NodeJS.Timeout | undefined
-  const grace = new Promise<void>(resolve => {
-    timer = setTimeout(resolve, Math.max(0, graceMs))
-  })
-  await Promise.race([logoutQuietly(client), grace])
-  clearTimeout(timer)
+  await withTimeout(logoutQuietly(client), Math.max(0, graceMs), () => {})
   closeQuietly(client)
 }
 

@@ -1,5 +1,6 @@
 import { closeSync, fsyncSync, openSync, readSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { app } from '#platform/app.ts'
 
 export function getDatabasePath(): string {
@@ -45,7 +46,7 @@ export function removeFile(path: string): boolean {
     rmSync(path, { force: true })
     return true
   } catch (error) {
-    console.warn(`[DB] Could not remove ${path}: ${(error as Error).message}`)
+    console.warn(`[DB] Could not remove ${path}: ${errorMessage(error)}`)
     return false
   }
 }

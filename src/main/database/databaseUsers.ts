@@ -1,3 +1,5 @@
+import { errorMessage } from '#main/foundation/failures.ts'
+
 /** A subsystem that keeps something of the open database outside of it. */
 export interface DatabaseUser {
   /** Ends its own connections: the file is about to be replaced. */
@@ -27,7 +29,7 @@ export function recreateTables(): void {
     try {
       create()
     } catch (error) {
-      console.warn(`[DB] Could not recreate ${name} after mode switch: ${(error as Error).message}`)
+      console.warn(`[DB] Could not recreate ${name} after mode switch: ${errorMessage(error)}`)
     }
   }
 }

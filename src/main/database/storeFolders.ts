@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { app } from '#platform/app.ts'
 
 /**
@@ -43,7 +44,7 @@ export function wipeFileStores(reason: string): void {
         mkdirSync(join(userData, ATTACHMENT_CACHE_DIR_NAME), { mode: 0o700 })
       }
     } catch (error) {
-      console.warn(`[DB] Could not clear ${name} (${reason}): ${(error as Error).message}`)
+      console.warn(`[DB] Could not clear ${name} (${reason}): ${errorMessage(error)}`)
     }
   }
 }

@@ -1,3 +1,4 @@
+import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast, sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
 import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
@@ -62,7 +63,7 @@ export function loadOrClose(window: AppWindow, url: string, label: string): void
     window.destroy()
   }
   window.page.once('did-fail-load', fail)
-  window.loadURL(url).catch(error => fail((error as Error).message))
+  window.loadURL(url).catch(error => fail(errorMessage(error)))
 }
 
 function coverParent(parent: AppWindow, covered: boolean): void {

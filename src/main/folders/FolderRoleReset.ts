@@ -1,5 +1,5 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { MailboxRow, MappableFolderRole } from './channels.ts'
 import { folderRoleOf, MAPPABLE_FOLDER_ROLES } from './MailboxDAO.ts'
@@ -53,7 +53,7 @@ function roleRows(accountId: number): RoleRow[] {
 
 async function listFolderRoles(accountId: number): Promise<Listing | null> {
   if (!networkMonitor.isOnline) return null
-  return Promise.race([listMailboxesForAccount(accountId), delay(LISTING_TIMEOUT_MS, null, { ref: false })])
+  return withTimeout(listMailboxesForAccount(accountId), LISTING_TIMEOUT_MS, () => null)
 }
 
 function isPinned(row: RoleRow): boolean {

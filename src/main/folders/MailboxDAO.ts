@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { normalizeFlagsToJson, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/logRedaction.ts'
 import { Mailbox } from '#main/foundation/Mailbox.ts'
@@ -172,7 +173,7 @@ export function createOrUpdateMailbox_New(
     })()
     return !hasCounts(stored) && !isRenumbered
   } catch (error) {
-    console.error('Error adding/updating mailbox:', (error as Error).message)
+    console.error('Error adding/updating mailbox:', errorMessage(error))
     throw error
   }
 }

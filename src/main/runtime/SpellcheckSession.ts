@@ -1,9 +1,10 @@
+import { readSetting } from '#main/foundation/settings.ts'
 import { getLocale, mapAppLocaleToSpellcheckLang } from '#main/i18n/mainI18n.ts'
 import { session } from '#platform/session.ts'
 import { spelling } from '#platform/spelling.ts'
 import type { Session } from '#platform/types.ts'
 import type { Handlers } from './requests.ts'
-import { store } from './Store.ts'
+import { runtimeSettings } from './settings.ts'
 
 type SpellcheckSession = Pick<
   Session,
@@ -26,8 +27,9 @@ export const spellcheckRequests = {
 /** Brings the spell checker of all windows in line with the settings and the app's language. */
 export function applySpellcheckSettings(): void {
   try {
-    const compose = (store.get('appSettings.compose') ?? {}) as SpellcheckSettings
-    applySpellcheckToSession(session, compose, getLocale())
+    const spellcheckEnabled = readSetting(runtimeSettings.spellcheckEnabled)
+    const spellcheckLanguages = readSetting(runtimeSettings.spellcheckLanguages)
+    applySpellcheckToSession(session, { spellcheckEnabled, spellcheckLanguages }, getLocale())
   } catch (error) {
     console.warn('Failed to apply spell-check settings:', error)
   }

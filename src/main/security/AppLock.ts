@@ -1,3 +1,4 @@
+import { errorMessage } from '#main/foundation/failures.ts'
 import type { AppWindow } from '#platform/types.ts'
 
 export type LockableWindow = Pick<AppWindow, 'isDestroyed' | 'isVisible' | 'isMinimized'>
@@ -92,6 +93,6 @@ function attempt(failure: string, work: () => void): void {
   try {
     work()
   } catch (error) {
-    console.error(`[AppLock] ${failure}`, (error as Error).message)
+    console.error(`[AppLock] ${failure}`, errorMessage(error))
   }
 }

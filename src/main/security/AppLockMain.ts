@@ -1,3 +1,4 @@
+import { errorMessage } from '#main/foundation/failures.ts'
 import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
 import { store } from '#main/runtime/Store.ts'
@@ -57,7 +58,7 @@ function tellMainWindow(locked: boolean): void {
     const page = getMainWindow()?.page
     if (page && !page.isDestroyed()) sendTo(page, 'security:lock-changed', { locked })
   } catch (error) {
-    console.error('[AppLock] Could not tell the main window:', (error as Error).message)
+    console.error('[AppLock] Could not tell the main window:', errorMessage(error))
   }
 }
 
@@ -177,7 +178,7 @@ async function lockWhenIdle(): Promise<void> {
     if (isAppLocked() || !enabled) return
     if ((await idleSeconds()) >= timeoutMinutes * 60) lockByItself('idle')
   } catch (error) {
-    console.error('[AppLock] Idle check failed:', (error as Error).message)
+    console.error('[AppLock] Idle check failed:', errorMessage(error))
   }
 }
 

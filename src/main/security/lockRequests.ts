@@ -1,4 +1,4 @@
-import { answerOrFailure } from '#main/foundation/failures.ts'
+import { answerOrFailure, errorMessage } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -63,5 +63,5 @@ async function promptBiometric(reason = 'Authentication required'): Promise<Biom
 }
 
 export function isCancellation(error: unknown): boolean {
-  return /cancel|aborted/i.test((error as Error).message)
+  return /cancel|aborted/i.test(errorMessage(error))
 }

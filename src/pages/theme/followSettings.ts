@@ -1,9 +1,11 @@
 import { watchEffect } from 'vue'
 import { setLocale } from '#main/i18n/mainI18n.ts'
+import { runtimeSettings } from '#main/runtime/settings.ts'
 import { appearanceOf } from '#pages/boot/bootCache.ts'
 import { useAppSettings } from '#pages/composables/useAppSettings.ts'
 import { showLanguage } from '#pages/i18n.ts'
 import { applyAccent, applyFontSize, applyTheme, onSystemThemeChange } from './appearance.ts'
+import { appearanceSettings } from './settings.ts'
 
 /**
  * Keeps the look and the language of the page as the user sets them; call it once the
@@ -11,23 +13,24 @@ import { applyAccent, applyFontSize, applyTheme, onSystemThemeChange } from './a
  */
 export async function followLookAndLanguage(): Promise<void> {
   const { getSettingsValueSync } = useAppSettings()
+  const { theme, accent, textSize } = appearanceSettings
 
   watchEffect(() => {
     const look = appearanceOf(
-      getSettingsValueSync('theme'),
-      getSettingsValueSync('accentColor'),
-      getSettingsValueSync('ui.fontSize'),
+      getSettingsValueSync(theme.key),
+      getSettingsValueSync(accent.key),
+      getSettingsValueSync(textSize.key),
     )
     if (look.theme) applyTheme(look.theme)
     if (look.accentPalette) applyAccent(look.accentPalette)
     if (look.fontSizePx) applyFontSize(look.fontSizePx)
   })
-  onSystemThemeChange(() => applyTheme(getSettingsValueSync('theme')))
+  onSystemThemeChange(() => applyTheme(getSettingsValueSync(theme.key)))
 
   const systemLocale = await window.windowAPI.getOSLocale().catch(() => null)
   let shown: Promise<void> | undefined
   watchEffect(() => {
-    const chosen = getSettingsValueSync('language')
+    const chosen = getSettingsValueSync(runtimeSettings.language.key)
     shown = showLanguage(
       setLocale(typeof chosen === 'string' ? chosen : undefined, systemLocale ?? undefined),
     )

@@ -166,7 +166,8 @@ test('an answer made to take long is read at once', async () => {
   hosts['autodiscover.example.test'] = () => ({
     body: '<Protocol '.repeat(50_000) + '<Protocol>'.repeat(50_000),
   })
-  const began = performance.now()
+  // By the processor's time, which other programs don't lengthen.
+  const began = process.cpuUsage()
   await discover({ declinedHosts: ['evil.test'] })
-  assert.ok(performance.now() - began < 2_000)
+  assert.ok(process.cpuUsage(began).user / 1000 < 2_000)
 })

@@ -1,5 +1,5 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import { resolveSrv } from '#main/authenticity/DnsRecordLookup.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { AutodiscoverAnswer, AutodiscoverRequest, ServerEndpoint } from '../channels.ts'
 import {
@@ -198,7 +198,7 @@ function discoveryUrl(host: string): string {
 async function resolveAutodiscoverSrv(domain: string): Promise<string> {
   try {
     const lookup = resolveSrv(`_autodiscover._tcp.${domain}`)
-    const records = await Promise.race([lookup, delay(SRV_TIMEOUT_MS, [], { ref: false })])
+    const records = await withTimeout(lookup, SRV_TIMEOUT_MS, () => [])
     records.sort((one, other) => one.priority - other.priority || other.weight - one.weight)
     return normalizeHost(records[0]?.name)
   } catch {

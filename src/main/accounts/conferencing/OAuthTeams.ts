@@ -1,3 +1,4 @@
+import { errorMessage } from '#main/foundation/failures.ts'
 import type { OAuthTokens } from '../channels.ts'
 import { signInOverLoopback } from '../oauth/loopbackSignIn.ts'
 import {
@@ -41,7 +42,7 @@ export async function startTeamsOAuth(
           scope: TEAMS_DEFAULT_SCOPES.join(' '),
         })
       } catch (error) {
-        if (PERSONAL_ACCOUNT.test((error as Error).message)) throw new Error(PERSONAL_ACCOUNT_MESSAGE)
+        if (PERSONAL_ACCOUNT.test(errorMessage(error))) throw new Error(PERSONAL_ACCOUNT_MESSAGE)
         throw error
       }
     },

@@ -1,4 +1,5 @@
 import { decryptFromBase64, encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
 import { opener } from '#platform/opener.ts'
@@ -61,7 +62,7 @@ export async function startZoomOAuth(): Promise<ZoomSignInResult> {
   try {
     return { ok: true, tokens: await tokens }
   } catch (error) {
-    return { ok: false, error: browserFailure ?? (error as Error).message }
+    return { ok: false, error: browserFailure ?? errorMessage(error) }
   } finally {
     clearTimeout(timer)
     if (pendingZoomOAuth === own) pendingZoomOAuth = null

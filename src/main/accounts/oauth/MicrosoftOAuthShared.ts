@@ -1,4 +1,5 @@
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
 import type { OAuthTokens } from '../channels.ts'
 import { isMicrosoftMailProvider, microsoftTenantForProvider } from '../shared/microsoftMailProviders.ts'
@@ -93,7 +94,7 @@ export async function refreshMicrosoftTokenResult(
     }
     return { ok: true, access_token, expires_at: expiryOf(tokens), ...(refresh_token && { refresh_token }) }
   } catch (error) {
-    console.error('[OAuth] refreshMicrosoftToken exception:', (error as Error).message)
+    console.error('[OAuth] refreshMicrosoftToken exception:', errorMessage(error))
     return { ok: false, kind: isMicrosoftRevocation(error) ? 'invalid-grant' : 'transport', error }
   }
 }

@@ -1,3 +1,4 @@
+import { errorMessage } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
 import type { GoogleSignInRequest, GoogleSignInResult, OAuthTokens } from '../channels.ts'
@@ -33,7 +34,7 @@ async function signInAtGoogle(request: GoogleSignInRequest = {}): Promise<Google
   const outcome = await signInOverLoopback(google(clientId, clientSecret, scopes))
   if (!outcome.ok) {
     const { error, browserFailed } = outcome
-    return { ok: false, error: browserFailed ? `Failed to open browser: ${error}` : (error as Error).message }
+    return { ok: false, error: browserFailed ? `Failed to open browser: ${error}` : errorMessage(error) }
   }
   const { access_token, refresh_token } = outcome.tokens
   return {

@@ -1,5 +1,6 @@
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { fieldsOf, isObject, textOf } from '#main/connections/errorFields.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { askProvider, expiryOf, type ProviderAnswer } from './providerRequests.ts'
 import { signInUrl } from './signInServers.ts'
 
@@ -62,7 +63,7 @@ export async function revokeGoogleToken(token: string): Promise<boolean> {
     if (status === 200 || (status === 400 && error.toLowerCase() === 'invalid_token')) return true
     console.error(`[OAuth] Google refused the revocation: status ${status}${error && `, error=${error}`}`)
   } catch (error) {
-    console.error('[OAuth] Google revocation could not be sent:', (error as Error).message)
+    console.error('[OAuth] Google revocation could not be sent:', errorMessage(error))
   }
   return false
 }

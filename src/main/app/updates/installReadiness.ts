@@ -1,3 +1,4 @@
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import type { InstallRefusal } from './installer.ts'
 
 export type Readiness = 'ready' | 'refused' | 'timeout' | 'nothing-downloaded'
@@ -29,14 +30,6 @@ export class InstallReadiness {
 
   async ensureReady(timeoutMs: number): Promise<Readiness> {
     if (!this.#verdict) return 'nothing-downloaded'
-    let timer: NodeJS.Timeout | undefined
-    const timeout = new Promise<'timeout'>(resolve => {
-      timer = setTimeout(resolve, timeoutMs, 'timeout')
-    })
-    try {
-      return await Promise.race([this.#verdict, timeout])
-    } finally {
-      clearTimeout(timer)
-    }
+    return withTimeout(this.#verdict, timeoutMs, () => 'timeout' as const)
   }
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { type Connection, isSqlCipherHexKey, openConnection } from '../connection.ts'
 import { getDatabasePath, isPlaintextSqliteFile, removeCompanionFiles, removeFile } from '../databaseFile.ts'
@@ -103,7 +104,7 @@ export function getOrCreateDatabaseKey(): string | null {
     } catch (error) {
       throw new Error(
         'Failed to decrypt database encryption key. The database cannot be opened. This may happen if the system keychain was reset. Original error: ' +
-          (error as Error).message,
+          errorMessage(error),
         { cause: error },
       )
     }

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { companionFiles, getDatabasePath } from '../databaseFile.ts'
 import { recreateTables, releaseDatabase } from '../databaseUsers.ts'
@@ -66,7 +67,7 @@ async function replaceFile(encrypt: boolean): Promise<void> {
     try {
       initDB()
     } catch (error) {
-      console.error('[DB] Reopen after aborted mode switch failed:', (error as Error).message)
+      console.error('[DB] Reopen after aborted mode switch failed:', errorMessage(error))
     }
     return
   }
@@ -103,7 +104,7 @@ async function endOtherConnections(failure: string): Promise<void> {
   try {
     await releaseDatabase()
   } catch (error) {
-    console.warn(`[DB] ${failure}`, (error as Error).message)
+    console.warn(`[DB] ${failure}`, errorMessage(error))
   }
 }
 
@@ -115,7 +116,7 @@ async function removePatiently(path: string): Promise<boolean> {
       return true
     } catch (error) {
       if (attempt === 5) {
-        console.warn(`[DB] Could not remove ${path} during mode switch: ${(error as Error).message}`)
+        console.warn(`[DB] Could not remove ${path} during mode switch: ${errorMessage(error)}`)
         return false
       }
       await delay(150)

@@ -1,4 +1,5 @@
 import { existsSync, statSync } from 'node:fs'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { isSqlCipherHexKey } from '../connection.ts'
 import { getDatabasePath, isPlaintextSqliteFile, removeCompanionFiles, removeFile } from '../databaseFile.ts'
 import { wipeFileStores } from '../storeFolders.ts'
@@ -75,6 +76,6 @@ export function resetOrphanedDatabase(): void {
   try {
     noteLocalDataReset()
   } catch (error) {
-    console.warn('[DB] Could not record the reset:', (error as Error).message)
+    console.warn('[DB] Could not record the reset:', errorMessage(error))
   }
 }

@@ -1,5 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { settings } from '#main/foundation/settings.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { app } from '#platform/app.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
@@ -131,17 +132,11 @@ export class BackgroundIntegrityCheck {
   /** Stops it for good; settles once its process is gone, at the latest after two seconds. */
   async stop(reason: string): Promise<void> {
     if (!this.kill(reason)) return
-    let timer: NodeJS.Timeout | undefined
-    const timeout = new Promise<void>(resolve => {
-      timer = setTimeout(() => {
-        console.warn(
-          `[DB] Background integrity_check did not end within ${STOP_MS} ms after it was stopped (${reason})`,
-        )
-        resolve()
-      }, STOP_MS)
-    })
-    await Promise.race([this.#exited, timeout])
-    clearTimeout(timer)
+    await withTimeout(this.#exited, STOP_MS, () =>
+      console.warn(
+        `[DB] Background integrity_check did not end within ${STOP_MS} ms after it was stopped (${reason})`,
+      ),
+    )
   }
 }
 

@@ -1,3 +1,4 @@
+import { errorMessage } from '#main/foundation/failures.ts'
 import { type Connection, openConnection } from '../connection.ts'
 
 /**
@@ -27,7 +28,7 @@ function runIntegrityCheck({ path, key }: IntegrityCheckTarget): IntegrityReport
       ? { ok: true, ms: elapsed() }
       : { ok: false, rows, ms: elapsed() }
   } catch (error) {
-    return { ok: false, error: (error as Error).message, ms: elapsed() }
+    return { ok: false, error: errorMessage(error), ms: elapsed() }
   } finally {
     conn?.close()
   }

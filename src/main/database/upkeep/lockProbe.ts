@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { type Connection, openConnection } from '../connection.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { getOrCreateDatabaseKey } from '../encryption/databaseKey.ts'
@@ -11,7 +12,7 @@ export function probeDatabaseLock(): Error | null {
     conn.pragma('wal_checkpoint(PASSIVE)')
     return null
   } catch (error) {
-    return /locked|busy/i.test((error as Error).message) ? (error as Error) : null
+    return /locked|busy/i.test(errorMessage(error)) ? (error as Error) : null
   } finally {
     conn?.close()
   }

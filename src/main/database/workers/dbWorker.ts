@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { configureConnection, openConnection } from '../connection.ts'
 import { createMessageReader, type Message } from './messages.ts'
 import { createTaskRunner } from './taskRunner.ts'
@@ -18,7 +19,7 @@ function answer(id: number, work: () => unknown): boolean {
   try {
     reply = { result: work() }
   } catch (error) {
-    reply = { error: error instanceof Error ? error.message : String(error) }
+    reply = { error: errorMessage(error) }
   }
   port.postMessage({ id, ms: performance.now() - startedAt, ...reply } satisfies Reply)
   return 'result' in reply

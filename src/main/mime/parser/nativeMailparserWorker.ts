@@ -1,5 +1,6 @@
 import { parentPort } from 'node:worker_threads'
 // Loaded now, so that it does not count against the time of the first parse.
+import { errorMessage } from '#main/foundation/failures.ts'
 import 'mailparser'
 import { mayHoldKey } from '../crypto/cryptoStructure.ts'
 import { isTNEFAttachment, MAX_TNEF_CONTAINER_BYTES } from '../tnef/tnefParts.ts'
@@ -35,7 +36,7 @@ async function parse({ source, uid, enqueuedAt, backgroundMode }: ParseTask): Pr
       queueTimeMs: arrivedAt - enqueuedAt,
     }
   } catch (error) {
-    return failedParse(uid, error instanceof Error ? error.message : String(error))
+    return failedParse(uid, errorMessage(error))
   } finally {
     clearTimeout(timer)
   }

@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises'
 import type { Connection } from '#main/database/connection.ts'
 import { truncateWal } from '#main/database/upkeep/walCheckpoints.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import type { KeyEnding } from '#main/i18n/mainI18n.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
@@ -35,6 +36,6 @@ export async function compact(db: Connection, onProgress: OnProgress, log: Migra
   try {
     truncateWal(db)
   } catch (error) {
-    log.warn?.(`Pre-migration WAL checkpoint failed (continuing): ${(error as Error).message}`)
+    log.warn?.(`Pre-migration WAL checkpoint failed (continuing): ${errorMessage(error)}`)
   }
 }

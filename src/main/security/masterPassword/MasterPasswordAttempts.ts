@@ -1,3 +1,4 @@
+import { errorMessage } from '#main/foundation/failures.ts'
 import { store } from '#main/runtime/Store.ts'
 
 const STORE_KEY = 'masterPasswordAttempts'
@@ -28,7 +29,7 @@ export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
       if (next.failedAttempts === 0 && next.lockedUntil === null) store.delete(STORE_KEY)
       else store.set(STORE_KEY, next)
     } catch (error) {
-      console.error('[Security] Could not store the master password attempts:', (error as Error).message)
+      console.error('[Security] Could not store the master password attempts:', errorMessage(error))
     }
   }
 
@@ -68,7 +69,7 @@ function load(): AttemptState {
   try {
     return parseMasterPasswordAttemptState(store.get(STORE_KEY))
   } catch (error) {
-    console.error('[Security] Could not read the master password attempts:', (error as Error).message)
+    console.error('[Security] Could not read the master password attempts:', errorMessage(error))
     return { failedAttempts: 0, lockedUntil: null }
   }
 }

@@ -1,6 +1,7 @@
 import { createHmac } from 'node:crypto'
 import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { store } from '#main/runtime/Store.ts'
 import {
   generateSalt,
@@ -90,7 +91,7 @@ export async function verifyMasterPasswordInternal(password: unknown): Promise<E
     return { valid }
   } catch (error) {
     console.error('[Security] Password verification error:', error)
-    return { valid: false, error: (error as Error).message || 'Verification failed' }
+    return { valid: false, error: errorMessage(error, 'Verification failed') }
   }
 }
 
@@ -98,6 +99,6 @@ async function renewRecord(password: string): Promise<void> {
   try {
     await persistMasterPassword(password)
   } catch (error) {
-    console.error('[Security] Master password rehash failed:', (error as Error).message)
+    console.error('[Security] Master password rehash failed:', errorMessage(error))
   }
 }

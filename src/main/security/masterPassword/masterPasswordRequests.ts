@@ -1,5 +1,5 @@
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
-import { answerOrFailure } from '#main/foundation/failures.ts'
+import { answerOrFailure, errorMessage } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
 import { isAppLocked, isMasterPasswordSet, unlockApp } from '../AppLockMain.ts'
@@ -71,7 +71,7 @@ export function masterPasswordRequests() {
         return await inTurn(() => testEntry(attempts, password))
       } catch (error) {
         console.error('[Security] Failed to verify master password:', error)
-        return { success: false, valid: false as const, error: (error as Error).message || 'Unknown error' }
+        return { success: false, valid: false as const, error: errorMessage(error) }
       }
     },
   } satisfies Handlers
