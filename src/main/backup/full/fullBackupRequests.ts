@@ -1,6 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import { UNREADABLE_CREDENTIALS_KEY } from '#main/accounts/sealedCredentials.ts'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { DatabaseFileBusyError } from '#main/database/upkeep/frozenFile.ts'
 import { answerOrFailure, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
@@ -119,8 +120,12 @@ async function applyBackup(token: string): Promise<Applied> {
 }
 
 const askForKey: StagingQuestions['askForKey'] = async tryKey => {
+  // The key has to outlast the restart.
+  const warning = isSecureStorageAvailable() ? '' : ` ${t('mainProcess.fullBackup.keyStoredReadable')}`
   for (;;) {
-    const entered = await promptForDatabaseKey({ intro: t('mainProcess.fullBackup.keyPromptIntro') })
+    const entered = await promptForDatabaseKey({
+      intro: t('mainProcess.fullBackup.keyPromptIntro') + warning,
+    })
     if (entered === null) return null
     const fileKey = tryKey(entered)
     if (fileKey) return fileKey

@@ -150,8 +150,11 @@ async function exportMailboxAsMboxToPath(
   const partial = `${path}.partial`
   const file = await open(partial, 'w')
   try {
-    const append = ({ sender, receivedAt, source, flags, tagKeywords }: ExportedMail) =>
-      file.writeFile(mboxEntry(sender, receivedAt, withMboxStatus(source, flags, tagKeywords())))
+    // After a failed write the file may end inside a mail, so that ends the export.
+    const append = async ({ sender, receivedAt, source, flags, tagKeywords }: ExportedMail) => {
+      await file.writeFile(mboxEntry(sender, receivedAt, withMboxStatus(source, flags, tagKeywords())))
+      return true
+    }
     const result = await writeEach(folder, 'ASC', append, onProgress).finally(() => file.close())
     if (result.error) return result
     await rename(partial, path)
@@ -168,8 +171,15 @@ async function exportMailboxAsEmlFiles(
   onProgress: OnProgress,
 ): Promise<FolderResult> {
   const marks = createQuarantineBatch()
-  const write = async (mail: ExportedMail) =>
-    marks.add(await writeFileWithoutOverwriting(directory, emlFileName(mail), mail.source))
+  const write = (mail: ExportedMail) =>
+    guarded(
+      'Error exporting a mail as EML:',
+      async () => {
+        await marks.add(await writeFileWithoutOverwriting(directory, emlFileName(mail), mail.source))
+        return true
+      },
+      false,
+    )
   return writeEach(folder, 'DESC', write, onProgress).finally(marks.flush)
 }
 
@@ -187,18 +197,17 @@ function emlFileName({ date, subject, uid }: ExportedMail): string {
     .replace(/\ufffd$/, '')}.eml`
 }
 
-/** A mail that cannot be read is counted and passed over; one that cannot be written ends the folder's export. */
+/** A mail that cannot be read, or for which `write` answers false, is counted and passed over. */
 async function writeEach(
   folder: FolderPlace,
   localOrder: 'ASC' | 'DESC',
-  write: (mail: ExportedMail) => Promise<void>,
+  write: (mail: ExportedMail) => Promise<boolean>,
   onProgress?: OnProgress,
 ): Promise<FolderResult> {
   const counts = { mailCount: 0, errorCount: 0 }
   try {
     await forEachMailOf(folder, localOrder, async (mail, inFolder) => {
-      if (!mail) return void counts.errorCount++
-      await write(mail)
+      if (!mail || !(await write(mail))) return void counts.errorCount++
       counts.mailCount++
       if (counts.mailCount % PROGRESS_EVERY === 0 || counts.mailCount === inFolder)
         onProgress?.(counts.mailCount, inFolder)
