@@ -67,8 +67,11 @@ export async function runTestFiles(lanes: Lane[]): Promise<boolean> {
   return failures.length === 0 && counts.passed > 0
 }
 
-function describe(error: Error & { cause?: unknown }): string {
-  const { cause } = error
+function describe(
+  error: Error & { cause?: unknown; exitCode?: number | null; signal?: string | null },
+): string {
+  const { cause, exitCode, signal } = error
+  if (signal || exitCode) return `Its process ended with ${signal ?? `the code ${exitCode}`}`
   return cause instanceof Error ? (cause.stack ?? cause.message) : String(cause ?? error.message)
 }
 

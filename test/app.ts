@@ -3,6 +3,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { EULA_VERSION } from '#main/security/EulaAcceptance.ts'
 import { BrowserConnection } from '#platform/browser/connection.ts'
 import { findBrowser } from '#platform/browser/findBrowser.ts'
@@ -40,6 +41,7 @@ export interface AppWindow extends Hands {
 
 const START_MS = 20_000
 const END_MS = 30_000
+const ANSWER_MS = 120_000
 
 export type TestApp = Awaited<ReturnType<typeof startApp>>
 
@@ -255,7 +257,10 @@ function tapBrowser(socket: Socket) {
 
   function createWindow(pageSession: string): AppWindow {
     const errors: string[] = []
-    const call = <T>(method: string, params?: object) => connection.call<T>(method, params, pageSession)
+    const call = <T>(method: string, params?: object) =>
+      withTimeout(connection.call<T>(method, params, pageSession), ANSWER_MS, () => {
+        throw new Error(`No answer to ${method} ${JSON.stringify(params)?.slice(0, 200)}`)
+      })
     connection.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }, sessionId) => {
       if (sessionId === pageSession) errors.push(exception?.description ?? text)
     })

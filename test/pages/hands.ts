@@ -119,7 +119,9 @@ export function createHands(call: PageCall, errors: readonly string[]) {
 
     /** Waits until the expression is true in the page. */
     async until(expression: string, within = WAIT_MS): Promise<void> {
-      const test = async () => (await evaluate<boolean>(`Boolean(${expression})`)) || undefined
+      // A document that is still loading has no body to ask.
+      const test = async () =>
+        (await evaluate<boolean>(`Boolean(document.body && (${expression}))`)) || undefined
       await waitFor(test, `Not true in the page: ${expression}`, within)
     },
 

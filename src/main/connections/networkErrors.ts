@@ -70,3 +70,8 @@ export function isNetworkError(error: unknown): boolean {
 function messageOf(error: unknown): string {
   return isObject(error) ? textOf(error.message) : String(error)
 }
+
+/** Being out of reach is an everyday thing, and stands in the log as a warning only. */
+export function logConnectionFailure(text: string, error: unknown): void {
+  console[isNetworkError(error) ? 'warn' : 'error'](text, error)
+}

@@ -11,6 +11,7 @@ import {
 import { isAuthenticationFailedError, isConnectionLimitHangUp, isImapConnectionClosed } from './imapErrors.ts'
 import { closeQuietly, closeWithGrace, logoutQuietly } from './imapOwnedClient.ts'
 import { connectFailureReason, type LeaseFailureReason } from './leaseErrors.ts'
+import { logConnectionFailure } from './networkErrors.ts'
 import { isGmailAccount, serverSentCopyProvider } from './providerProfile.ts'
 
 /**
@@ -101,7 +102,7 @@ async function leaseImapClientResult(accountId: number): Promise<LeaseResult> {
         await sleep(delay)
         continue
       }
-      console.error(
+      logConnectionFailure(
         `[leaseImapClient] Connect failed for account ${accountId} after ${attempt} of ${attempts} attempts:`,
         error,
       )
@@ -189,7 +190,7 @@ function addPoolEntry(accountId: number, client: ImapFlow): PoolEntry {
 }
 
 function logPoolErrors(accountId: number, client: ImapFlow): void {
-  client.on('error', error => console.error(`IMAP connection error for account ${accountId}:`, error))
+  client.on('error', error => logConnectionFailure(`IMAP connection error for account ${accountId}:`, error))
 }
 
 /** Takes the entry out of the pool, unless a newer one has its place. */

@@ -5,7 +5,7 @@ import type { UidRef } from '#main/actions/serverFolders.ts'
 import { inFolder } from '#main/actions/serverFolders.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
-import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -103,10 +103,7 @@ async function fetchFromServer(
     return { success: false, error: deadline?.aborted ? 'timeout' : `Could not fetch email ${what}` }
   } catch (error) {
     if (deadline?.aborted) return { success: false, error: 'timeout' }
-    console[isNetworkError(error) ? 'warn' : 'error'](
-      `[MailRawSourceDAO] fetching the ${what} failed:`,
-      error,
-    )
+    logConnectionFailure(`[MailRawSourceDAO] fetching the ${what} failed:`, error)
     return { success: false, error: errorMessage(error) }
   } finally {
     await closeWithGrace(client)

@@ -1,5 +1,5 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
-import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -149,7 +149,7 @@ export async function deliver(
 function failedSend(error: unknown, credentials: MailAccountCredentials): SendResult {
   if (error instanceof SmtpRefusalError)
     return { ok: false, error: error.message, refusal: error.smtpRefusal }
-  console.error('[SMTP] send failed:', error)
+  logConnectionFailure('[SMTP] send failed:', error)
   const allRejected = allRecipientsRejectedMessage(error, t)
   if (allRejected) return { ok: false, error: allRejected }
   if (isNetworkError(error)) throw error

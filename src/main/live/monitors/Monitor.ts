@@ -4,6 +4,7 @@ import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { authCauseOf } from '#main/connections/leaseErrors.ts'
+import { logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 
@@ -100,7 +101,7 @@ export class Monitor {
       const client = path === null || this.hasEnded ? null : await this.#build()
       if (path === null || !client || this.hasEnded) return false
       this.#client = client
-      client.on('error', error => signal.aborted || console.error('IMAP live sync error:', error))
+      client.on('error', error => signal.aborted || logConnectionFailure('IMAP live sync error:', error))
       client.on('close', () => closed.abort())
 
       const startedAt = performance.now()

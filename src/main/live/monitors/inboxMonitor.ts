@@ -1,3 +1,4 @@
+import { logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { certificateProblemOf } from '#main/connections/TlsVerificationError.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
@@ -43,7 +44,7 @@ export function startInboxMonitor(
 
     onFailure(error) {
       if (error === undefined) console.error('[live] Failed to create IMAP client for account', accountId)
-      else console.error('Live sync connect/open failed:', error)
+      else logConnectionFailure('Live sync connect/open failed:', error)
       updateConnectionStatus({
         accountId,
         status: 'error',

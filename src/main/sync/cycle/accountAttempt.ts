@@ -55,7 +55,7 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<boo
       pool.leaseImapClientResult(accountId),
     )
     if (!lease.client) {
-      console.error(`sync: No IMAP client for account ${accountId}`)
+      console.warn(`sync: No IMAP client for account ${accountId}`)
       throw leaseFailureToError(accountId, lease.cause, lease.original)
     }
     attempt = {
