@@ -19,7 +19,7 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
 ]
 
 const STARTS_BROWSER = /#test\/(app|shell|pages\/)|\bstartApp\w*\(/
-const STARTS_PROCESSES = /#test\/(servers\/|interrupted|steadyWriter)|[dD]ovecot|child_process/
+const STARTS_PROCESSES = /#test\/(servers|processes)\/|[dD]ovecot|child_process/
 
 const root = dirname(import.meta.dirname)
 const paths = process.argv.slice(2).map(path => relative(root, path))

@@ -1,7 +1,7 @@
 import { noteConnectionCredentials } from '#main/connections/AccountConnectionRevision.ts'
 import { type AccountServices, provideAccountServices } from '#main/connections/accountServices.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
-import { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 export interface TestAccounts {
   /** What is stored for each account. */

@@ -1,4 +1,4 @@
-import { Mail } from '#main/foundation/Mail.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
 import type { Answers } from './openPages.ts'
 

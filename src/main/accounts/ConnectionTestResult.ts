@@ -1,6 +1,6 @@
 import { fieldsOf, isObject, textOf } from '#main/connections/errorFields.ts'
 import { isAuthenticationFailedError, isCredentialRejection } from '#main/connections/imapErrors.ts'
-import { certificateNamesOf, certificateProblemOf } from '#main/connections/TlsVerificationError.ts'
+import { certificateNamesOf, certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import type { ConnectionFailureReason, ConnectionTestResult } from './channels.ts'
 
 /** Reads from the error of a failed connection test what a form can tell its user. */

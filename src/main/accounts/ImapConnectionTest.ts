@@ -1,9 +1,12 @@
-import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
-import { imapTlsOptions, mailTlsReady } from '#main/connections/MailTlsOptions.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
-import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
+import { imapTlsOptions, mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
+import {
+  type MailAccountCredentials,
+  starttlsFromRow,
+} from '#main/foundation/records/MailAccountCredentials.ts'
 import { certificateTestFailure, imapFailureReason } from './ConnectionTestResult.ts'
 import type { ConnectionTestResult } from './channels.ts'
 import { renewMicrosoftTokensForTest } from './oauth/MicrosoftOAuthShared.ts'

@@ -1,8 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { checkFolderName, type FolderNameRefusal } from '#main/folders/folderNames.ts'
 import { createOrUpdateMailbox } from '#main/folders/MailboxDAO.ts'
-import { MailAccount } from '#main/foundation/MailAccount.ts'
-import { Mailbox } from '#main/foundation/Mailbox.ts'
+import { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { createOrUpdate } from './MailAccountDAO.ts'
 
 /** The account whose folders live on this computer only. It comes into being with its first folder. */

@@ -1,12 +1,15 @@
 import { noteConnectionCredentials } from '#main/connections/AccountConnectionRevision.ts'
 import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import type { BridgeCertificate, TokenRefreshResult } from '#main/connections/accountServices.ts'
-import { hasForeignBridgeHost, PROTON_BRIDGE_HOST_NOT_LOOPBACK } from '#main/connections/BridgeCertPin.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
+import {
+  hasForeignBridgeHost,
+  PROTON_BRIDGE_HOST_NOT_LOOPBACK,
+} from '#main/connections/trust/BridgeCertPin.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { noteMailboxIdentity } from '#main/folders/MailboxSwitch.ts'
-import { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'

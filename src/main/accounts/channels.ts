@@ -1,13 +1,13 @@
 import type { CredentialField } from '#bridge/credentials.ts'
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
-import type { BridgeCertificateStatus, BridgeTrustResult } from '#main/connections/BridgeCertPin.ts'
-import type { Integration } from '#main/foundation/Integration.ts'
-import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import type { BridgeCertificateStatus, BridgeTrustResult } from '#main/connections/trust/BridgeCertPin.ts'
+import type { Integration } from '#main/foundation/records/Integration.ts'
+import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import type {
   CREDENTIAL_SECRET_KEYS,
   MailAccountCredentials,
-} from '#main/foundation/MailAccountCredentials.ts'
-import type { Mailbox } from '#main/foundation/Mailbox.ts'
+} from '#main/foundation/records/MailAccountCredentials.ts'
+import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 
 // ── Accounts ────────────────────────────────────────────────────────────
 

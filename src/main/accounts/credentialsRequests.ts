@@ -1,6 +1,6 @@
 import { signInPauseCause, signInPauseCauses } from '#main/connections/AccountSignInGate.ts'
-import { getBridgeCertStatus, trustCurrentBridgeCertificate } from '#main/connections/BridgeCertPin.ts'
-import { CREDENTIAL_SECRET_KEYS } from '#main/foundation/MailAccountCredentials.ts'
+import { getBridgeCertStatus, trustCurrentBridgeCertificate } from '#main/connections/trust/BridgeCertPin.ts'
+import { CREDENTIAL_SECRET_KEYS } from '#main/foundation/records/MailAccountCredentials.ts'
 import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { CredentialsWithoutSecrets } from './channels.ts'

@@ -1,4 +1,7 @@
-import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import {
+  type MailAccountCredentials,
+  starttlsFromRow,
+} from '#main/foundation/records/MailAccountCredentials.ts'
 import type { CredentialsSummary } from './channels.ts'
 import {
   getCredentialRowForMailAccount,

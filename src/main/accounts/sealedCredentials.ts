@@ -1,6 +1,6 @@
 import { decryptFromBase64, encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { settings } from '#main/foundation/settings.ts'
 
 /**

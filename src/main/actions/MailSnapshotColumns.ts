@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { Mail } from '#main/foundation/Mail.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { MAIL_WRITABLE_COLUMNS } from '#main/intake/rows/MailWriteSql.ts'
 import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
 

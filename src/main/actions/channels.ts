@@ -1,5 +1,5 @@
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 
 // Pages name mails by pid. The uids, accounts and paths that they send along are claims, checked against the rows.
 

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, describe, test } from 'node:test'
 import { ImapFlow } from 'imapflow'
-import type { Mailbox } from '#main/foundation/Mailbox.ts'
-import type { ProcessCommands, ProcessRow } from '#test/mailWorldProcess.ts'
+import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import type { ProcessCommands, ProcessRow } from '#test/processes/mailWorldProcess.ts'
 import type { Dovecot } from '#test/servers/dovecot.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { startLineProxy } from '#test/servers/lineProxy.ts'
@@ -53,10 +53,14 @@ class App {
   /** Undefined when the app was killed meanwhile. */
   async run<Name extends keyof ProcessCommands>(name: Name, ...args: Parameters<ProcessCommands[Name]>) {
     const output = process.env.SEED_LOG ? 'inherit' : 'ignore'
-    this.#process ??= fork(new URL(import.meta.resolve('#test/mailWorldProcess.ts')), [this.folder], {
-      execArgv: [],
-      stdio: ['ignore', output, output, 'ipc'],
-    })
+    this.#process ??= fork(
+      new URL(import.meta.resolve('#test/processes/mailWorldProcess.ts')),
+      [this.folder],
+      {
+        execArgv: [],
+        stdio: ['ignore', output, output, 'ipc'],
+      },
+    )
     const child = this.#process
     const waiting = new AbortController()
     if (name !== 'rows' && name !== 'queue') log(name, JSON.stringify(args))

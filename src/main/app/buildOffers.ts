@@ -1,8 +1,8 @@
 import { hasZoomRegistration } from '#main/accounts/conferencing/OAuthZoom.ts'
 import { store } from '#main/runtime/Store.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
-import { hasUpdates } from './autoUpdates.ts'
 import type { BuildOffers } from './channels.ts'
+import { hasUpdates } from './updates/autoUpdates.ts'
 
 const isGiven = (value: unknown) => String(value ?? '').trim() !== ''
 

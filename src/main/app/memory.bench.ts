@@ -5,7 +5,7 @@ import { findBrowser } from '#platform/browser/findBrowser.ts'
 import { launch } from '#platform/browser/launch.ts'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { reportRatio } from '#test/bench.ts'
-import { fillInbox } from '#test/generatedMail.ts'
+import { fillInbox } from '#test/mail/generatedMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 
 const MAILS = 50_000

@@ -11,9 +11,9 @@ import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { reactivateFailedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
-import { createConnectivityCatchUp } from '#main/sync/ConnectivityCatchUp.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { createWakeRecovery } from '#main/sync/WakeRecovery.ts'
+import { createConnectivityCatchUp } from '#main/sync/recovery/ConnectivityCatchUp.ts'
+import { createWakeRecovery } from '#main/sync/recovery/WakeRecovery.ts'
 import { power } from '#platform/power.ts'
 
 /** A network that has just come back is often not through with it. */

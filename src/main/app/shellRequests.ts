@@ -1,5 +1,5 @@
 import { guarded } from '#main/foundation/failures.ts'
-import { logger, updateLogLevel } from '#main/foundation/Logger.ts'
+import { logger, updateLogLevel } from '#main/foundation/log/Logger.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers, MessageListener } from '#main/runtime/requests.ts'
 import { app } from '#platform/app.ts'

@@ -7,7 +7,7 @@ import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { EULA_VERSION } from '#main/security/EulaAcceptance.ts'
 import { startApp, type TestApp } from '#test/app.ts'
 import { median, reportRatio } from '#test/bench.ts'
-import { storeManyMails } from '#test/manyMails.ts'
+import { storeManyMails } from '#test/mail/manyMails.ts'
 import { createMemorySettings, createTestProfile } from '#test/profile.ts'
 
 const MAILS = 200_000

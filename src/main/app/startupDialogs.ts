@@ -4,7 +4,7 @@ import { resetOrphanedDatabase, tryRestoreDatabaseKey } from '#main/database/enc
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { createSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { logger } from '#main/foundation/Logger.ts'
+import { logger } from '#main/foundation/log/Logger.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'

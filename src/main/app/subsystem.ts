@@ -1,10 +1,10 @@
 import type { Subsystem } from '#main/runtime/requests.ts'
-import { updateRequests } from './autoUpdates.ts'
 import type { AppRequests } from './channels.ts'
+import { restartRequests } from './exit/shutdown.ts'
+import { takeSaveAnswer } from './exit/windowSaves.ts'
 import { importExportRequests } from './ImportExportRequest.ts'
 import { shellRequests, tellOthersOfShortcuts } from './shellRequests.ts'
-import { restartRequests } from './shutdown.ts'
-import { takeSaveAnswer } from './windowSaves.ts'
+import { updateRequests } from './updates/autoUpdates.ts'
 
 export const appSubsystem: Subsystem<AppRequests> = {
   requests: { ...shellRequests, ...updateRequests, ...restartRequests, ...importExportRequests },

@@ -1,5 +1,5 @@
-import type { Attachment } from '#main/foundation/Attachment.ts'
-import type { MailAddress } from '#main/foundation/Mail.ts'
+import type { Attachment } from '#main/foundation/records/Attachment.ts'
+import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import type { RiskKind } from './shared/AttachmentRisk.ts'
 
 /** A file of a mail, or with `is_inline` 1 a picture of its text. */

@@ -1,6 +1,6 @@
 import { isBackgroundHydrationRunning } from '#main/intake/hydration/backgroundHydration.ts'
 import { reportRatio } from '#test/bench.ts'
-import { fillInbox } from '#test/generatedMail.ts'
+import { fillInbox } from '#test/mail/generatedMail.ts'
 import { testRule } from '#test/rules.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { applyAutomationRulesForMailInsertion } from './engine/arrivalRules.ts'

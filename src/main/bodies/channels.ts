@@ -1,5 +1,5 @@
-import type { Mail } from '#main/foundation/Mail.ts'
 import type { BodyState } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 
 export interface ListBodyState {
   pid: number

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { sortByText } from '#main/foundation/collation.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { Signature } from '#main/foundation/Signature.ts'
+import { Signature } from '#main/foundation/records/Signature.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import type { SignatureInput } from './channels.ts'
 

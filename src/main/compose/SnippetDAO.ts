@@ -1,4 +1,4 @@
-import { normalizeSnippetKeyword, Snippet } from '#main/foundation/Snippet.ts'
+import { normalizeSnippetKeyword, Snippet } from '#main/foundation/records/Snippet.ts'
 import type { SnippetInput } from './channels.ts'
 import { textLibrary } from './textLibrary.ts'
 

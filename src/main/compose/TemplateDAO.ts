@@ -1,4 +1,4 @@
-import { Template } from '#main/foundation/Template.ts'
+import { Template } from '#main/foundation/records/Template.ts'
 import { textLibrary } from './textLibrary.ts'
 
 export const { findAll, upsert, toggleFavorite, remove, removeAll } = textLibrary(

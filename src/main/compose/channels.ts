@@ -1,6 +1,6 @@
-import type { Signature } from '#main/foundation/Signature.ts'
-import type { Snippet } from '#main/foundation/Snippet.ts'
-import type { Template } from '#main/foundation/Template.ts'
+import type { Signature } from '#main/foundation/records/Signature.ts'
+import type { Snippet } from '#main/foundation/records/Snippet.ts'
+import type { Template } from '#main/foundation/records/Template.ts'
 import type {
   CryptoMethod,
   PostSendAction,

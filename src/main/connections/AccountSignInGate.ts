@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 /**
  * Remembers that a server refused an account's credentials, so that nothing dials that account

@@ -1,4 +1,4 @@
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 /** What a token request of either provider answers. */
 export type TokenRefreshResult =

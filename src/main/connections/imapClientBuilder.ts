@@ -1,19 +1,22 @@
 import type { ImapFlow } from 'imapflow'
 import { accountToastLabel, signInExpiredToast } from '#main/foundation/addresses/accountNotices.ts'
 import { isLoopbackHost, isProtonBridgeProvider } from '#main/foundation/LoopbackHost.ts'
-import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import {
+  type MailAccountCredentials,
+  starttlsFromRow,
+} from '#main/foundation/records/MailAccountCredentials.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { revisionForBuild, stampClient } from './AccountConnectionRevision.ts'
 import { noteSignInRejected, signInFingerprint, signInVerdict } from './AccountSignInGate.ts'
 import { accountServices } from './accountServices.ts'
-import { ensureBridgeCertPinned } from './BridgeCertPin.ts'
 import { closeWithoutExpunging } from './imapClose.ts'
 import { refusalRecordingLogger } from './imapCommandRefusals.ts'
 import { guardConnect } from './imapConnect.ts'
 import type { LeaseFailureReason } from './leaseErrors.ts'
-import { imapTlsOptions, mailTlsReady } from './MailTlsOptions.ts'
 import { newImapFlow } from './newImapFlow.ts'
 import { getSocketTimeout, isGmailAccount } from './providerProfile.ts'
+import { ensureBridgeCertPinned } from './trust/BridgeCertPin.ts'
+import { imapTlsOptions, mailTlsReady } from './trust/MailTlsOptions.ts'
 
 /** A client that is built but not connected, or why there is none. */
 export type BuildResult = { client: ImapFlow } | { client: null; cause: LeaseFailureReason }

@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import {
   beginSignInAttempt,
   noteSignedIn,

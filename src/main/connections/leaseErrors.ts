@@ -3,7 +3,7 @@ import type { SignInPauseCause } from './AccountSignInGate.ts'
 import { accountServices } from './accountServices.ts'
 import { fieldsOf, textOf } from './errorFields.ts'
 import { isCredentialRejection } from './imapErrors.ts'
-import { isCertificateRejectedError } from './TlsVerificationError.ts'
+import { isCertificateRejectedError } from './trust/TlsVerificationError.ts'
 
 /**
  * Why a lease gave no client. Only "connect-failed" clears up by itself: that work is queued and

@@ -1,4 +1,4 @@
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { accountServices } from './accountServices.ts'
 
 export type SentCopyProvider = 'gmail' | 'exchange-online'

@@ -1,5 +1,5 @@
-import type { Contact, ContactEmail } from '#main/foundation/Contact.ts'
 import type { ContactLink } from '#main/foundation/contactLinks.ts'
+import type { Contact, ContactEmail } from '#main/foundation/records/Contact.ts'
 import type { SuggestionPurpose } from '#main/foundation/suggestionRanking.ts'
 import type { ImportEvents, ImportRequests } from './import/channels.ts'
 

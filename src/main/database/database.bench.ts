@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { median, ratio, reportRatio } from '#test/bench.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { INSERT_MAIL, mailValues, storeManyMails } from '#test/manyMails.ts'
+import { INSERT_MAIL, mailValues, storeManyMails } from '#test/mail/manyMails.ts'
 import { configureConnection, openConnection } from './connection.ts'
 import { dbAsync } from './dbWorkerPool.ts'
 import { getDatabaseEncryptionKey } from './encryption/databaseKey.ts'

@@ -6,14 +6,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
-import type { WriterOptions } from '#test/steadyWriter.ts'
+import type { WriterOptions } from '#test/processes/steadyWriter.ts'
 import { openConnection } from './connection.ts'
 
 /** How often writers are killed; set PENDRAVELL_TEST_KILLS for more. */
 const KILLS = Number(process.env.PENDRAVELL_TEST_KILLS ?? 12)
 const PROFILES = 4
 
-const WRITER = fileURLToPath(import.meta.resolve('#test/steadyWriter.ts'))
+const WRITER = fileURLToPath(import.meta.resolve('#test/processes/steadyWriter.ts'))
 const KEY = '0123456789abcdef'.repeat(4)
 const SETTINGS = {
   appSettings: { hasCompletedFirstRun: true },

@@ -1,9 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { normalizeFlagsToJson, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
-import { Mailbox } from '#main/foundation/Mailbox.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import type { MailboxRow, MappableFolderRole } from './channels.ts'
 

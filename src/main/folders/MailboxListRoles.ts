@@ -1,7 +1,7 @@
 import type { ImapFlow, ListOptions, ListResponse } from 'imapflow'
 import { specialUse as detectRole, flags as ROLE_ATTRIBUTES } from 'imapflow/lib/special-use.js'
 import { useImapflow } from '#main/connections/useImapflow.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 
 type Entry = Pick<ListResponse, 'path' | 'name' | 'delimiter' | 'flags' | 'specialUse' | 'specialUseSource'>
 

@@ -1,5 +1,5 @@
 import type { SubmittedCredentials } from '#main/accounts/channels.ts'
-import type { Mailbox } from '#main/foundation/Mailbox.ts'
+import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 
 /** The roles that the user can give to a folder by hand. */
 export type MappableFolderRole = 'sent' | 'drafts' | 'trash' | 'junk' | 'archive'

@@ -1,11 +1,14 @@
 import { storeRefreshedOAuthTokens } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
-import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
-import { imapTlsOptions, mailTlsReady } from '#main/connections/MailTlsOptions.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
-import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
-import { Mailbox } from '#main/foundation/Mailbox.ts'
+import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
+import { imapTlsOptions, mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
+import {
+  type MailAccountCredentials,
+  starttlsFromRow,
+} from '#main/foundation/records/MailAccountCredentials.ts'
+import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { detectGmail } from '#main/tags/GmailAccount.ts'
 import { folderRoleOf } from './MailboxDAO.ts'
 import { listMailboxes } from './MailboxListRoles.ts'

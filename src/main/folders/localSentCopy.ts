@@ -1,7 +1,7 @@
 import { previewFromHtml } from '#main/bodies/content/MailPreviewText.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { MailAddress } from '#main/foundation/Mail.ts'
+import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import { addMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'

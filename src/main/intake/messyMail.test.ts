@@ -6,7 +6,7 @@ import { bodyStateOf, TOO_LARGE_PLACEHOLDER } from '#main/foundation/mails/MailB
 import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { handleExpandTnefMail } from '#main/mime/tnef/expandStoredMail.ts'
 import { cachedOrDerivedBuffer } from '#main/mime/tnef/TnefChildContent.ts'
-import { entity, filePart, multipart, textPart, winmail } from '#test/rawMail.ts'
+import { entity, filePart, multipart, textPart, winmail } from '#test/mail/rawMail.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 

@@ -1,5 +1,5 @@
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
-import type { CertificateProblem } from '#main/connections/TlsVerificationError.ts'
+import type { CertificateProblem } from '#main/connections/trust/TlsVerificationError.ts'
 
 /** How the connection that waits for an account's new mail is doing. */
 export interface ConnectionStatus {

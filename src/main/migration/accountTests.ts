@@ -1,7 +1,7 @@
 import type { ConnectionTestResult } from '#main/accounts/channels.ts'
 import { testImapConnectionVerbose } from '#main/accounts/ImapConnectionTest.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { testSmtpConnection } from '#main/sending/smtpConnectionTest.ts'

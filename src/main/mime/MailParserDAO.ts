@@ -1,6 +1,6 @@
 import type { FetchMessageObject } from 'imapflow'
 import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import { owedCryptoColumns } from './crypto/owedCryptoWork.ts'
 import {

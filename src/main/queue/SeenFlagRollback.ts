@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { Mail } from '#main/foundation/Mail.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 
 /**
  * Takes back a change of the read state that the server's folder cannot store. `wasAddSeen` says what was

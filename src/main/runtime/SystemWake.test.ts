@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
-import type { WakeEvent } from '#main/sync/WakeRecovery.ts'
+import type { WakeEvent } from '#main/sync/recovery/WakeRecovery.ts'
 import { SystemWake } from './SystemWake.ts'
 
 const MINUTE = 60_000

@@ -1,4 +1,4 @@
-import type { WakeEvent } from '#main/sync/WakeRecovery.ts'
+import type { WakeEvent } from '#main/sync/recovery/WakeRecovery.ts'
 import type { Power } from '#platform/types.ts'
 
 const WAKE_TICK_MS = 2_000

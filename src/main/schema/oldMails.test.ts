@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { secureStorage } from '#platform/secureStorage.ts'
-import { bringUpToDate, contentOf, startOnce, statesLeftByKill } from '#test/interruptedStarts.ts'
+import { bringUpToDate, contentOf, startOnce, statesLeftByKill } from '#test/processes/interruptedStarts.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'old-mails-'))
 after(() => rmSync(folder, { recursive: true }))

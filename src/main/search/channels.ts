@@ -1,5 +1,5 @@
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { OverviewRequests } from './overview/channels.ts'
 import type { QueryRequests } from './query/channels.ts'
 import type { SavedRequests } from './saved/channels.ts'

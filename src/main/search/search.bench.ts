@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { median, ratio, reportRatio } from '#test/bench.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { words } from '#test/generatedMail.ts'
-import { storeAccount } from '#test/storedMails.ts'
+import { words } from '#test/mail/generatedMail.ts'
+import { storeAccount } from '#test/mail/storedMails.ts'
 import { searchMailsFirstPage } from './query/mailSearch.ts'
 
 const SMALL = 25_000

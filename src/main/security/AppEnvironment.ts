@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { parseEnv } from 'node:util'
 import { app } from '#platform/app.ts'
-import { isDevOnlyEnv } from './DebugSurfacePolicy.ts'
+import { isDevOnlyEnv } from './guards/DebugSurfacePolicy.ts'
 
 /** The registrations of the app with outside services. */
 const APP_ENV_KEYS = [

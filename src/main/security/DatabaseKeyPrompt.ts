@@ -10,7 +10,7 @@ import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { buildKeyPromptPage, KEY_PROMPT_SCRIPT } from './databaseKeyPromptPage.ts'
-import { allowIpcSender } from './IpcSenderGuard.ts'
+import { allowIpcSender } from './guards/IpcSenderGuard.ts'
 
 const SUBMIT = 'dbkey-prompt:submit'
 const CANCEL = 'dbkey-prompt:cancel'

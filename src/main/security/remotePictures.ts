@@ -1,4 +1,4 @@
-import { discardBody, readBodyWithLimit, requestGuardedHttps } from '#main/connections/GuardedHttps.ts'
+import { discardBody, readBodyWithLimit, requestGuardedHttps } from '#main/connections/web/GuardedHttps.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { Page, ResourceRequest, ServedFile } from '#platform/types.ts'
 

@@ -1,5 +1,5 @@
 import type { ConnectionTestResult, SubmittedCredentials } from '#main/accounts/channels.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 
 /** A file of an outgoing mail, given by `path` (or `filePath`) or by `content`. */
 export interface SendAttachment {

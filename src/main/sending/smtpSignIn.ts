@@ -5,13 +5,13 @@ import {
   type SignInPauseCause,
   smtpSignInGate,
 } from '#main/connections/AccountSignInGate.ts'
-import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
-import { mailTlsReady } from '#main/connections/MailTlsOptions.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
+import { mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { RejectedRecipient } from './channels.ts'
 import type { Envelope } from './messageAssembly.ts'

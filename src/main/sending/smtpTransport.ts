@@ -1,5 +1,8 @@
-import { smtpTlsOptions } from '#main/connections/MailTlsOptions.ts'
-import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import { smtpTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
+import {
+  type MailAccountCredentials,
+  starttlsFromRow,
+} from '#main/foundation/records/MailAccountCredentials.ts'
 
 /** The same for every account: the computer's own name is nobody's business. */
 const SMTP_GREETING_NAME = '[127.0.0.1]'

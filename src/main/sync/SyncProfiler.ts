@@ -1,4 +1,4 @@
-import { isDebugLoggingEnabled } from '#main/foundation/Logger.ts'
+import { isDebugLoggingEnabled } from '#main/foundation/log/Logger.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
 /** Measures where the time of a sync goes. Only while debug logging is on; otherwise it does nothing. */

@@ -1,5 +1,5 @@
 import type { BridgeTrustProblem } from '#main/connections/leaseErrors.ts'
-import type { CertificateProblem } from '#main/connections/TlsVerificationError.ts'
+import type { CertificateProblem } from '#main/connections/trust/TlsVerificationError.ts'
 import type { BackoffState } from './BackoffManager.ts'
 import type { ProfilerReport } from './SyncProfiler.ts'
 

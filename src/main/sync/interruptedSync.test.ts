@@ -44,7 +44,7 @@ async function fillServer(): Promise<unknown[][]> {
 }
 
 function startProcess() {
-  const script = fileURLToPath(import.meta.resolve('#test/syncingProcess.ts'))
+  const script = fileURLToPath(import.meta.resolve('#test/processes/syncingProcess.ts'))
   const child = fork(script, [profile, String(proxy.port)], { stdio: 'ignore' })
   const messages: { stored?: number; synced?: boolean; mails?: unknown[][] }[] = []
   child.on('message', message => messages.push(message as never))

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createConnectivityCatchUp } from './ConnectivityCatchUp.ts'
-import { createWakeRecovery } from './WakeRecovery.ts'
+import { createConnectivityCatchUp } from './recovery/ConnectivityCatchUp.ts'
+import { createWakeRecovery } from './recovery/WakeRecovery.ts'
 
 test('requests during a catch-up share one following run, which leaves nothing out', async t => {
   t.mock.method(console, 'error', () => {})

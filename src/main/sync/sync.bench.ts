@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { reportRatio } from '#test/bench.ts'
-import { fillInbox } from '#test/generatedMail.ts'
-import type { FirstSyncFigures } from '#test/measuredSync.ts'
+import { fillInbox } from '#test/mail/generatedMail.ts'
+import type { FirstSyncFigures } from '#test/processes/measuredSync.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 
 const SIZES = [10_000, 25_000, 50_000]
@@ -22,7 +22,7 @@ const server = await startDovecot({
 async function firstSync(count: number): Promise<FirstSyncFigures> {
   await fillInbox(server, userOf(count), count)
   const child = fork(
-    fileURLToPath(import.meta.resolve('#test/measuredSync.ts')),
+    fileURLToPath(import.meta.resolve('#test/processes/measuredSync.ts')),
     [`${server.port}`, userOf(count)],
     { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] },
   )

@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 /**
  * Three grades of "Gmail": a mailbox on Gmail's servers (`detectGmail`); an account whose labels are

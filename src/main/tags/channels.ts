@@ -1,5 +1,5 @@
-import type { Mail } from '#main/foundation/Mail.ts'
-import type { MailTag } from '#main/foundation/MailTag.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
+import type { MailTag } from '#main/foundation/records/MailTag.ts'
 import type { BulkJobResult } from '#main/triage/channels.ts'
 
 export type TagRefusal = 'empty' | 'reserved' | 'invalid_color' | 'duplicate' | 'unknown'

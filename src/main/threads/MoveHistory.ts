@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
-import { ThreadEvent } from '#main/foundation/ThreadEvent.ts'
 
 // A move or copy leaves one history row for each mail. They share an action id, so the timeline shows one entry.
 

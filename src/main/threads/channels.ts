@@ -1,6 +1,6 @@
-import type { Mail } from '#main/foundation/Mail.ts'
-import type { Thread } from '#main/foundation/Thread.ts'
-import type { ThreadEvent } from '#main/foundation/ThreadEvent.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
+import type { Thread } from '#main/foundation/records/Thread.ts'
+import type { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
 
 /** The number of messages by thread id. */
 export type ThreadCounts = Record<string, number>

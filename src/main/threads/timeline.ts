@@ -1,6 +1,6 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { ThreadEvent } from '#main/foundation/ThreadEvent.ts'
+import { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
 import type { TimelineItem } from './channels.ts'
 import { groupHistoryEvents } from './MoveHistory.ts'
 import { backfillReactionEventsForThread } from './reactionEvents.ts'

@@ -1,5 +1,5 @@
 import type { FileMeta, Saved } from '#main/backup/channels.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { formatDay, formatSize } from '#pages/formats.ts'

@@ -17,8 +17,8 @@ import {
   fromSelectionForAddress,
   fromSelectionValueForAccount,
 } from '#main/foundation/addresses/senderIdentity.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
 import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'

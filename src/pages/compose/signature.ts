@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue'
-import type { Signature } from '#main/foundation/Signature.ts'
+import type { Signature } from '#main/foundation/records/Signature.ts'
 import { editableHtml, editableNodes } from '#pages/editor/editableHtml.ts'
 import { EMPTY_LINE } from './bodyParts.ts'
 import { editor } from './composition.ts'

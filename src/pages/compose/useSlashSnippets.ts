@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
-import type { Snippet } from '#main/foundation/Snippet.ts'
+import type { Snippet } from '#main/foundation/records/Snippet.ts'
 import { editor } from './composition.ts'
 
 const SHOWN = 8

@@ -2,7 +2,7 @@ import { computed } from 'vue'
 import { contactSettings } from '#main/contacts/settings.ts'
 import { CONTACT_TABLE_COLUMNS, defaultColumnOrder } from '#main/contacts/shared/ContactTableColumns.ts'
 import { LINK_FIELD_KINDS } from '#main/contacts/shared/linkKinds.ts'
-import type { Contact } from '#main/foundation/Contact.ts'
+import type { Contact } from '#main/foundation/records/Contact.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { formatDay } from '#pages/formats.ts'
 

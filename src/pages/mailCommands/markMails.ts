@@ -1,5 +1,5 @@
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { columnsOf } from './target.ts'

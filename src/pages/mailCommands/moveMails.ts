@@ -1,7 +1,7 @@
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import type { MoveOutcome, PageHistory } from '#main/actions/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'

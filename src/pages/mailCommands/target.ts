@@ -1,5 +1,5 @@
-import type { Mail } from '#main/foundation/Mail.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListTab } from '#main/search/channels.ts'
 import type { BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
 import { findFolder, folderRole } from '#pages/folders/folderTree.ts'

@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
-import { Mail } from '#main/foundation/Mail.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { settleLeaving } from './leavingMails.ts'

@@ -1,6 +1,6 @@
-import type { Mail } from '#main/foundation/Mail.ts'
 import { messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
-import type { ThreadEvent } from '#main/foundation/ThreadEvent.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
+import type { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
 import type { TimelineItem } from '#main/threads/channels.ts'
 
 /** Fills the pane, also when several of them are unread or copies of one message. */

@@ -1,5 +1,5 @@
 import { cleanSenderName, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
-import type { Mail, MailAddress } from '#main/foundation/Mail.ts'
+import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
 

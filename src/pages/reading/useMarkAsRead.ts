@@ -1,7 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { entrance } from '#pages/entrance.ts'
 import { readingSettings } from './settings.ts'

@@ -1,7 +1,7 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'

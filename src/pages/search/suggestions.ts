@@ -1,6 +1,6 @@
 import { Folder, History, type IconNode, ListFilter, Tag, User } from 'lucide'
 import { foldCase } from '#main/foundation/foldCase.ts'
-import type { MailTag } from '#main/foundation/MailTag.ts'
+import type { MailTag } from '#main/foundation/records/MailTag.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { suggest } from '#pages/compose/recipients/directory.ts'
 import { t } from '#pages/i18n.ts'

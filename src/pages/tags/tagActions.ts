@@ -1,5 +1,5 @@
 import { FLAG_COLOR_META, FLAG_COLORS } from '#main/foundation/flags/flagColors.ts'
-import { MailTag } from '#main/foundation/MailTag.ts'
+import { MailTag } from '#main/foundation/records/MailTag.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'

@@ -1,5 +1,5 @@
 import { defineAsyncComponent } from 'vue'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { FollowUp, FollowUpRequest } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp, formatSnoozePreview } from '#main/triage/shared/snoozePresets.ts'

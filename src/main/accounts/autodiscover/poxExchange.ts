@@ -1,5 +1,5 @@
 import { request } from 'node:https'
-import { discardBody, readBodyWithLimit } from '#main/connections/GuardedHttps.ts'
+import { discardBody, readBodyWithLimit } from '#main/connections/web/GuardedHttps.ts'
 import { findElements, findText, parseXml, type XmlElement } from '#main/foundation/xml.ts'
 import type { ServerEndpoint } from '../channels.ts'
 

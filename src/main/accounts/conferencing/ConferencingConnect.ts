@@ -1,4 +1,4 @@
-import type { Integration } from '#main/foundation/Integration.ts'
+import type { Integration } from '#main/foundation/records/Integration.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'

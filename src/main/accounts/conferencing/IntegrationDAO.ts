@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { Integration } from '#main/foundation/Integration.ts'
+import { Integration } from '#main/foundation/records/Integration.ts'
 import { openConferencingToken, sealConferencingToken } from '#main/integrations/IntegrationSecrets.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'

@@ -1,6 +1,6 @@
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import type { OAuthTokens } from '../channels.ts'
 import { isMicrosoftMailProvider, microsoftTenantForProvider } from '../shared/microsoftMailProviders.ts'
 import { PKCE_CHALLENGE_METHOD } from './OAuthPkce.ts'

@@ -1,5 +1,8 @@
 import { isObject } from '#main/connections/errorFields.ts'
-import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import {
+  type MailAccountCredentials,
+  starttlsFromRow,
+} from '#main/foundation/records/MailAccountCredentials.ts'
 import { settings } from '#main/foundation/settings.ts'
 import type { OAuthTokens, ReauthFailure, ReauthResult } from '../channels.ts'
 import { testImapConnectionVerbose } from '../ImapConnectionTest.ts'

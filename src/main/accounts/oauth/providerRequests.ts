@@ -1,7 +1,7 @@
 import http from 'node:http'
 import https from 'node:https'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
-import { readBodyWithLimit } from '#main/connections/GuardedHttps.ts'
+import { readBodyWithLimit } from '#main/connections/web/GuardedHttps.ts'
 import type { OAuthTokens } from '../channels.ts'
 
 /** Connecting included. */

@@ -1,7 +1,7 @@
 import { isSignInPaused, noteSignInRejected, signInFingerprint } from '#main/connections/AccountSignInGate.ts'
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { accountToastLabel, signInExpiredToast } from '#main/foundation/addresses/accountNotices.ts'
-import type { MailAccountCredentials } from '#main/foundation/MailAccountCredentials.ts'
+import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   getStoredCredentialsForMailAccount,

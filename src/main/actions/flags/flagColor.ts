@@ -12,7 +12,7 @@ import {
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import type { FlagColorOperation } from '#main/foundation/flags/imapFlagColors.ts'
 import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { executeFlagOperationViaLiveSync } from '#main/live/monitors/flagOperation.ts'
 import { inFlightFlagPids, withdrawSupersededFlagActions } from '#main/queue/overtaking.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, mock, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { app } from '#platform/app.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
-import { storeManyMails } from '#test/manyMails.ts'
+import { storeManyMails } from '#test/mail/manyMails.ts'
 import { getAppTempDir, sweepStaleAppTempDirs } from '../AppTempDir.ts'
 import { discardPlainCopies, discardSealedPreviews, writePreviewFile } from '../PreviewFiles.ts'
 import {

@@ -1,4 +1,4 @@
-import { discardBody, readBodyWithLimit, requestGuardedHttps } from '#main/connections/GuardedHttps.ts'
+import { discardBody, readBodyWithLimit, requestGuardedHttps } from '#main/connections/web/GuardedHttps.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'

@@ -1,7 +1,7 @@
 import { createHash, type X509Certificate } from 'node:crypto'
 import { gunzipSync } from 'node:zlib'
 import { fieldsOf } from '#main/connections/errorFields.ts'
-import { VMC_ROOTS, type VmcRoot } from '#main/connections/VmcTrustAnchors.ts'
+import { VMC_ROOTS, type VmcRoot } from '#main/connections/trust/VmcTrustAnchors.ts'
 import {
   type Asn1Node,
   boolOf,

@@ -1,7 +1,7 @@
 import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.ts'
 import { foldCase } from '#main/foundation/foldCase.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
-import type { MailAddress } from '#main/foundation/Mail.ts'
+import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import { notePlainText } from '#main/triage/noteText.ts'
 import { type ConditionField, DURATION_UNIT_MS, SIZE_UNIT_BYTES } from '../shared/catalogue.ts'
 import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'

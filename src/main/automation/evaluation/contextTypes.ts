@@ -1,4 +1,4 @@
-import type { Mail, MailAddress } from '#main/foundation/Mail.ts'
+import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 
 /** Null is "undecided": the mail cannot answer the condition here. It must never be taken for false. */
 export type Verdict = boolean | null

@@ -1,7 +1,7 @@
 import { isOnServer } from '#main/attachments/reading/readRows.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
 import { bodyNeedsFetch, TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { getMailForMailPid, getMailsForPidsFull } from '#main/search/lists/mailsByPid.ts'
 import { fetchBodyFromSource, SELECTIVE_FIRST_BYTES } from './sourceFetch.ts'

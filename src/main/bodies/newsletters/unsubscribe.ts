@@ -7,7 +7,7 @@ import {
   discardBody,
   PRIVATE_ADDRESS,
   requestGuardedHttps,
-} from '#main/connections/GuardedHttps.ts'
+} from '#main/connections/web/GuardedHttps.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { trySendMailOnce } from '#main/sending/sendMailOrQueue.ts'
 import type { Newsletter, UnsubscribeMethod, UnsubscribeOutcome } from '../channels.ts'

@@ -2,7 +2,7 @@ import { update } from '#main/accounts/conferencing/IntegrationDAO.ts'
 import { refreshTeamsToken } from '#main/accounts/conferencing/OAuthTeams.ts'
 import { refreshZoomToken } from '#main/accounts/conferencing/OAuthZoom.ts'
 import { textOf } from '#main/connections/errorFields.ts'
-import type { Integration } from '#main/foundation/Integration.ts'
+import type { Integration } from '#main/foundation/records/Integration.ts'
 import { settings } from '#main/foundation/settings.ts'
 
 const TOKEN_EXPIRY_BUFFER_MS = 60_000

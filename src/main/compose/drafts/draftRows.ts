@@ -3,7 +3,7 @@ import { refreshMailboxCountersBackground } from '#main/actions/mailboxCounters.
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createOrUpdateMailbox_New, findBySpecialUse } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { Mailbox } from '#main/foundation/Mailbox.ts'
+import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'

@@ -8,8 +8,8 @@ import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { opened } from '#test/cryptoMail.ts'
-import { filePart, mimeMail } from '#test/mimeMail.ts'
+import { opened } from '#test/mail/cryptoMail.ts'
+import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
 import { PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import {
   type AccountOptions,

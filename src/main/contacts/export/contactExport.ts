@@ -1,6 +1,6 @@
 import { resolveSaveDestination } from '#main/attachments/handOver/SaveDestination.ts'
-import type { Contact } from '#main/foundation/Contact.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import type { Contact } from '#main/foundation/records/Contact.ts'
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { RequestEvent } from '#platform/types.ts'

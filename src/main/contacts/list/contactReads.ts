@@ -1,5 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { Contact } from '#main/foundation/Contact.ts'
+import { Contact } from '#main/foundation/records/Contact.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import type { ContactListQuery, ContactPageRequest, ContactSearchOptions } from '../channels.ts'
 import {

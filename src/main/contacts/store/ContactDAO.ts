@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { Contact } from '#main/foundation/Contact.ts'
 import type { ContactLink } from '#main/foundation/contactLinks.ts'
+import { Contact } from '#main/foundation/records/Contact.ts'
 import type { ContactForm } from '../channels.ts'
 import { normalizeEmail, PHONE_FIELDS, trimOrNull } from '../shared/contactInput.ts'
 import { mergeContactLinks } from '../shared/links.ts'

@@ -1,6 +1,6 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { Contact } from '#main/foundation/Contact.ts'
+import type { Contact } from '#main/foundation/records/Contact.ts'
 import { coerceEmailType, normalizeEmail } from '../shared/contactInput.ts'
 
 // An address belongs to one contact, deleted or not, and every contact keeps exactly one primary address.

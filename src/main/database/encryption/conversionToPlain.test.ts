@@ -5,7 +5,7 @@ import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
-import type { InterruptedConversionOptions } from '#test/interruptedConversion.ts'
+import type { InterruptedConversionOptions } from '#test/processes/interruptedConversion.ts'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
 import { openConnection } from '../connection.ts'
 import { isPlaintextSqliteFile } from '../databaseFile.ts'
@@ -20,7 +20,7 @@ import { isOrphanedEncryptedDatabase } from './lostKey.ts'
 /** How often a conversion is killed; set PENDRAVELL_TEST_KILLS for more. */
 const KILLS = Number(process.env.PENDRAVELL_TEST_KILLS ?? 8)
 
-const CONVERSION = fileURLToPath(import.meta.resolve('#test/interruptedConversion.ts'))
+const CONVERSION = fileURLToPath(import.meta.resolve('#test/processes/interruptedConversion.ts'))
 const KEY = 'fedcba9876543210'.repeat(4)
 const SEALED = Buffer.from(`QXRPLAINv1:${KEY}`).toString('base64')
 const SETTINGS = {

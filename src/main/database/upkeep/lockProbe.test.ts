@@ -8,7 +8,7 @@ import { createTestProfile } from '#test/profile.ts'
 import { isOrphanedEncryptedDatabase } from '../encryption/lostKey.ts'
 import { probeDatabaseLockWithRetry } from './lockProbe.ts'
 
-const HOLDER = fileURLToPath(import.meta.resolve('#test/databaseHolder.ts'))
+const HOLDER = fileURLToPath(import.meta.resolve('#test/processes/databaseHolder.ts'))
 
 const profile = createTestProfile()
 after(() => profile.remove())

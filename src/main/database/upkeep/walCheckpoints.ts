@@ -1,4 +1,4 @@
-import { isDebugLoggingEnabled } from '#main/foundation/Logger.ts'
+import { isDebugLoggingEnabled } from '#main/foundation/log/Logger.ts'
 import type { Connection } from '../connection.ts'
 import { dbAsync } from '../dbWorkerPool.ts'
 import { isStartupDbWindowOpen } from '../startupWindow.ts'

@@ -1,7 +1,7 @@
 import { mailboxHasFlaggedDeletions } from '#main/actions/delete/FlaggedDeletionPurge.ts'
 import { hasCustomMailboxOrder } from '#main/folders/MailboxListOrder.ts'
 import { folderMenuOptions } from '#main/folders/operations/folderContext.ts'
-import { MailTag } from '#main/foundation/MailTag.ts'
+import { MailTag } from '#main/foundation/records/MailTag.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast, sendTo } from '#main/runtime/MainProcessHelper.ts'

@@ -1,6 +1,6 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { isSelectedGeneration, refreshFlagsForUids, type SelectedFolderParams } from './flagSync.ts'
 

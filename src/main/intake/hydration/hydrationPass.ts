@@ -4,7 +4,7 @@ import { findByIdWithMailboxes } from '#main/accounts/MailAccountDAO.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
-import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { FolderRun, type HydrationConnection, type PassAccount, reportHydration } from './hydrationFolder.ts'
 import {

@@ -8,7 +8,7 @@ import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceh
 import { getPendravellMessageForImapflowMessage } from '#main/mime/MailParserDAO.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { entity, filePart, multipart, textPart } from '#test/rawMail.ts'
+import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { handleSetNote } from '../mailNotes.ts'
 import { runOneTimeBodyRepairs } from '../repairs/oneTimeRepairs.ts'
 import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'

@@ -6,7 +6,6 @@ import { newsletterEntryOf } from '#main/bodies/newsletters/NewsletterArrival.ts
 import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { MailAccount } from '#main/foundation/MailAccount.ts'
 import {
   isPlaceholderBody,
   METADATA_BODY_PLACEHOLDER,
@@ -15,6 +14,7 @@ import {
   TOO_LARGE_PLACEHOLDER,
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isEncryptedContainerMessage } from '#main/mime/crypto/cryptoStructure.ts'
 import { owedCryptoColumns } from '#main/mime/crypto/owedCryptoWork.ts'

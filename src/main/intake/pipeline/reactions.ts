@@ -3,7 +3,7 @@ import { emitMailboxCounterUpdates, recalculateMailboxCountersFromDB } from '#ma
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { reactionColumns } from '#main/mime/mailColumns.ts'
 import { detectReaction } from '#main/mime/parser/ReactionParser.ts'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { mailFrom, textPart } from '#test/cryptoMail.ts'
+import { mailFrom, textPart } from '#test/mail/cryptoMail.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
 import { runSmimeBackfill } from './SmimeBackfill.ts'
 

@@ -1,7 +1,7 @@
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
 import { advanceMailboxStateAfterPass, readMailboxState } from '#main/sync/folder/MailboxState.ts'

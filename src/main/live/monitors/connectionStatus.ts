@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { requestCatchUp } from '#main/sync/AccountCatchUp.ts'
+import { requestCatchUp } from '#main/sync/recovery/AccountCatchUp.ts'
 import type { ConnectionStatus } from '../channels.ts'
 
 const statuses = new Map<number, ConnectionStatus>()

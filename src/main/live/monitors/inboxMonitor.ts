@@ -1,5 +1,5 @@
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
-import { certificateProblemOf } from '#main/connections/TlsVerificationError.ts'
+import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
 import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'

@@ -1,7 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { withoutQueuedMoveRows } from '#main/queue/PendingMoveActions.ts'
 import { readFolderRowsAsync } from './FolderRowSnapshot.ts'

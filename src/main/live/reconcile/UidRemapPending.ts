@@ -2,7 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { clearMailboxSwitchFolder } from '#main/folders/MailboxSwitch.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { settings } from '#main/foundation/settings.ts'
 
 /** The folders whose rows must be matched with the server's UIDs anew; the marks outlive a restart. */

@@ -1,7 +1,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { isImapConnectionGone, isTransientFetchFailure } from '#main/connections/imapErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { fetchOneWithTextParts } from '#main/intake/TextPartsFetch.ts'
 import { debugSync } from '#main/sync/debugSync.ts'
 import { buildSelectiveFetchOptions } from '#main/sync/folder/fetchItems.ts'

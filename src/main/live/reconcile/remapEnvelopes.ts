@@ -1,7 +1,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { isImapConnectionGone, isTransientFetchFailure } from '#main/connections/imapErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { identitiesOfEnvelope } from '#main/intake/envelopeIdentity.ts'
 import { fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'

@@ -1,6 +1,6 @@
 import type { FetchMessageObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'

@@ -1,15 +1,18 @@
 import type { ImapFlow } from 'imapflow'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
-import { ensureBridgeCertPinned } from '#main/connections/BridgeCertPin.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import { describeImapError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
-import { imapTlsOptions, mailTlsReady } from '#main/connections/MailTlsOptions.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
+import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
+import { imapTlsOptions, mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
 import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
-import { type MailAccountCredentials, starttlsFromRow } from '#main/foundation/MailAccountCredentials.ts'
+import {
+  type MailAccountCredentials,
+  starttlsFromRow,
+} from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { ListedFolder, MigrationEndpoint } from './imapModel.ts'
 

@@ -1,4 +1,4 @@
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import {

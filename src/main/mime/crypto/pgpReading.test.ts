@@ -19,7 +19,7 @@ import {
   rowOf,
   TEXT,
   textPart,
-} from '#test/cryptoMail.ts'
+} from '#test/mail/cryptoMail.ts'
 import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'

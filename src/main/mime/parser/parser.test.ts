@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { entity, filePart, multipart, textPart } from '#test/rawMail.ts'
+import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { embeddedCidKeys } from '../EmbeddedCidImages.ts'
 import { clearBackgroundHydrationQueue, parseMailInWorker, shutdownPool } from './nativeParserPool.ts'
 import { parseWithSimpleParser } from './parsedMessage.ts'

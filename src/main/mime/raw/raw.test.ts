@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { Readable } from 'node:stream'
 import { test } from 'node:test'
-import { entity, filePart, multipart, textPart } from '#test/rawMail.ts'
+import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { formatAddressHeaderForWire } from './AddressHeaderWire.ts'
 import { decodeEncodedWords } from './EncodedWords.ts'
 import {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { filePart, multipart, textPart, winmail, word32 } from '#test/rawMail.ts'
+import { filePart, multipart, textPart, winmail, word32 } from '#test/mail/rawMail.ts'
 import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
 import { decompressRtfStream } from './compressedRtf.ts'
 import { extractBodyFromRtf, type RtfBody } from './rtfBody.ts'

@@ -2,7 +2,7 @@ import {
   fetchKeyserver,
   resolveKeyserverBase,
   userIdsContainEmail,
-} from '#main/connections/KeyserverLookup.ts'
+} from '#main/connections/web/KeyserverLookup.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'

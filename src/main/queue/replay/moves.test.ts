@@ -1,7 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { drainQueue, queueDelete, queueFlags, queueMove, rowOf, useQueueAccounts } from '#test/queuedMail.ts'
+import {
+  drainQueue,
+  queueDelete,
+  queueFlags,
+  queueMove,
+  rowOf,
+  useQueueAccounts,
+} from '#test/mail/queuedMail.ts'
 import { discardAction } from '../endings/retryAndDiscard.ts'
 import { flaggedDeletionUids } from '../FlaggedDeletions.ts'
 import { clientMailId } from '../MovedRowPlacement.ts'

@@ -11,7 +11,7 @@ import {
   queueMove,
   rowOf,
   useQueueAccounts,
-} from '#test/queuedMail.ts'
+} from '#test/mail/queuedMail.ts'
 import { discardAction, retryAction } from '../endings/retryAndDiscard.ts'
 import { settleQueuedMovesForAccountRemoval } from '../endings/sweeps.ts'
 import { mailboxIdsWithQueuedActions } from '../MailboxPendingActions.ts'

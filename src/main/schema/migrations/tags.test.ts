@@ -3,7 +3,7 @@ import { before, mock, test } from 'node:test'
 import Database from 'better-sqlite3-multiple-ciphers'
 import type { Connection } from '#main/database/connection.ts'
 import { secureStorage } from '#platform/secureStorage.ts'
-import { bringUpToDate } from '#test/interruptedStarts.ts'
+import { bringUpToDate } from '#test/processes/interruptedStarts.ts'
 import { setUpSchema } from '../setUpSchema.ts'
 
 mock.method(secureStorage, 'isAvailable', () => false)

@@ -4,7 +4,7 @@ import Database from 'better-sqlite3-multiple-ciphers'
 import type { Connection } from '#main/database/connection.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { secureStorage } from '#platform/secureStorage.ts'
-import { bringUpToDate } from '#test/interruptedStarts.ts'
+import { bringUpToDate } from '#test/processes/interruptedStarts.ts'
 import { setUpSchema } from '../setUpSchema.ts'
 
 mock.method(secureStorage, 'isAvailable', () => false)

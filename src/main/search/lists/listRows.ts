@@ -1,6 +1,6 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
-import { Mail } from '#main/foundation/Mail.ts'
 import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { parseRow, type Row } from '#main/foundation/rowShaping.ts'
 import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
 import { FOLLOW_UP_STATUS_SQL } from '#main/triage/FollowUpSql.ts'

@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { Mail } from '#main/foundation/Mail.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
 import { FOLLOW_UP_STATUS_SQL } from '#main/triage/FollowUpSql.ts'
 import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'

@@ -1,6 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { Mail } from '#main/foundation/Mail.ts'
-import { Mailbox } from '#main/foundation/Mailbox.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
+import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
 import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'

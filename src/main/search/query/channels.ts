@@ -1,5 +1,5 @@
-import type { Attachment } from '#main/foundation/Attachment.ts'
-import type { Contact } from '#main/foundation/Contact.ts'
+import type { Attachment } from '#main/foundation/records/Attachment.ts'
+import type { Contact } from '#main/foundation/records/Contact.ts'
 import type { ListMail } from '../channels.ts'
 import type { SearchExclusion } from '../shared/searchExclusions.ts'
 

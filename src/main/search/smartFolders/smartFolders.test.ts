@@ -7,7 +7,7 @@ import { type AutomationRule, MATCH_MODES, type RuleCondition } from '#main/auto
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { countScopeMails } from '#main/triage/bulk/scopeCollection.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { insert, storeAccount, storeMail } from '#test/storedMails.ts'
+import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { findGroupMemberRows, normalizeGroupMembersRequest } from '../lists/groupMembers.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
 import { savedSearchRequests as searches } from '../saved/savedSearches.ts'

@@ -5,7 +5,7 @@ import { setAccountAutocryptPreferEncrypt } from '#main/openpgp/autocrypt/Autocr
 import { getEncryptionRecommendation } from '#main/openpgp/autocrypt/recommendation.ts'
 import type { KeyToGenerate } from '#main/openpgp/channels.ts'
 import { generateKey, importKey } from '#main/openpgp/keys/keyImport.ts'
-import { cryptoOptions, opened, receive, TEXT } from '#test/cryptoMail.ts'
+import { cryptoOptions, opened, receive, TEXT } from '#test/mail/cryptoMail.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'

@@ -12,7 +12,7 @@ import {
   receive,
   TEXT,
   textPart,
-} from '#test/cryptoMail.ts'
+} from '#test/mail/cryptoMail.ts'
 import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
 import { createPki } from '#test/smimePki.ts'
 import { storeFolder } from '#test/storedFolder.ts'

@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import type { DeletionOrder } from '#main/live/reconcile/guardedDeletion.ts'
 import type { SyncProgress } from '../channels.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'

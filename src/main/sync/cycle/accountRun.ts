@@ -6,10 +6,10 @@ import {
   isMissingCredentialsFailure,
   isReauthRequiredFailure,
 } from '#main/connections/leaseErrors.ts'
-import { certificateProblemOf } from '#main/connections/TlsVerificationError.ts'
+import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'

@@ -5,7 +5,7 @@ import { processDeferredAutomationQueue } from '#main/automation/engine/deferred
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setSyncActive } from '#main/database/upkeep/walCheckpoints.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { MailAccount } from '#main/foundation/MailAccount.ts'
+import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import {
   triggerQueuedBackgroundHydration,

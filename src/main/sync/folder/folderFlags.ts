@@ -1,5 +1,5 @@
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { refreshFlagWindow } from '#main/intake/flags/FlagWindow.ts'
 import {
   applyCondstoreFlagChanges,

@@ -1,7 +1,7 @@
 import type { FetchMessageObject, FetchQueryObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { maskName } from '#main/foundation/logRedaction.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import {
   MAX_EMAIL_SIZE_INITIAL_SYNC,

@@ -1,6 +1,6 @@
 import { normalizeAddressEntries } from '#main/bodies/shared/replyRecipients.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { withoutRepeats } from './typedAddresses.ts'
 
 type Addressed = Pick<Mail, 'mail_from' | 'mail_replyto' | 'mail_to' | 'mail_cc'>

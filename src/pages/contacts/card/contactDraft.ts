@@ -1,7 +1,7 @@
 import type { TypedEmail } from '#main/contacts/channels.ts'
 import { normalizeEmail } from '#main/contacts/shared/contactInput.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
-import type { Contact } from '#main/foundation/Contact.ts'
+import type { Contact } from '#main/foundation/records/Contact.ts'
 import { t } from '#pages/i18n.ts'
 import { nameOf } from '../contactActions.ts'
 

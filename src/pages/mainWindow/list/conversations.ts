@@ -1,6 +1,6 @@
 import { shallowRef, triggerRef } from 'vue'
 import { LRUCache } from '#main/foundation/LRUCache.ts'
-import { Mail } from '#main/foundation/Mail.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { type MailGroup, mergeCachedThreadMails } from './grouping.ts'
 import { shownQuery } from './listState.ts'
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { Mail } from '#main/foundation/Mail.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { type GroupedList, type GroupingOptions, groupMails, mergeCachedThreadMails } from './grouping.ts'
 
 /** The higher the pid, the older the mail. */

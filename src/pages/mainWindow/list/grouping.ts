@@ -1,5 +1,5 @@
-import type { Mail } from '#main/foundation/Mail.ts'
 import { groupKeyOf, messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { GroupingMode, PinOrder } from '#main/search/settings.ts'
 
 /** One row of the list: a conversation, the mails of a sender, or a single mail. */

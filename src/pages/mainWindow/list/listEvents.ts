@@ -1,7 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
 import type { EventName } from '#bridge/channels.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import { Mail } from '#main/foundation/Mail.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { markLeaving, onMailsLeft, settleLeaving } from '#pages/mailCommands/leavingMails.ts'

@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import { Mail } from '#main/foundation/Mail.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'

@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import type { SelectionItem } from '#main/desktop/channels.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
 import { staysBehind } from '#pages/mailCommands/moveMails.ts'

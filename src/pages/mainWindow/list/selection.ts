@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, watch } from 'vue'
-import { Mail } from '#main/foundation/Mail.ts'
 import { SENDER_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail } from '#main/search/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { counted } from '#pages/formats.ts'

@@ -1,6 +1,6 @@
 import { defineAsyncComponent, ref } from 'vue'
 import type { FolderRecord } from '#main/accounts/channels.ts'
-import type { MailTag } from '#main/foundation/MailTag.ts'
+import type { MailTag } from '#main/foundation/records/MailTag.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'

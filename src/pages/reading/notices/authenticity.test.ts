@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
-import { mailFrom, textPart } from '#test/cryptoMail.ts'
+import { mailFrom, textPart } from '#test/mail/cryptoMail.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { createPki } from '#test/smimePki.ts'
 

@@ -1,6 +1,6 @@
 import type { IconNode } from 'lucide'
 import type { Ref } from 'vue'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { MessageBody } from '../useMessageBody.ts'
 
 export interface OpenMessage {

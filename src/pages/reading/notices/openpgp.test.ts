@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
-import { filePart, mailFrom, mixed, textPart } from '#test/cryptoMail.ts'
+import { filePart, mailFrom, mixed, textPart } from '#test/mail/cryptoMail.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
 

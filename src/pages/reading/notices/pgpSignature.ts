@@ -1,6 +1,6 @@
 import { BadgeAlert, BadgeCheck, BadgeQuestionMark, BadgeX } from 'lucide'
 import { watch } from 'vue'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { readableFingerprint } from '#main/openpgp/shared/keyState.ts'
 import { awaitsCheck, signatureCoversOnlyPart, signatureReasons } from '#main/openpgp/shared/verdicts.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'

@@ -1,7 +1,7 @@
 import { KeyRound } from 'lucide'
 import { computed, type Ref, ref, shallowRef } from 'vue'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
-import type { Mail } from '#main/foundation/Mail.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { KeyHint, PgpKey } from '#main/openpgp/channels.ts'
 import { readableFingerprint } from '#main/openpgp/shared/keyState.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'

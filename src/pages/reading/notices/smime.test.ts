@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
-import { mailFrom, textPart } from '#test/cryptoMail.ts'
+import { mailFrom, textPart } from '#test/mail/cryptoMail.ts'
 import { createPki } from '#test/smimePki.ts'
 
 const BOB = 'bob@example.org'

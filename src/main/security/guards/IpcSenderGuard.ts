@@ -1,0 +1,40 @@
+import { getAppBase } from '#main/runtime/appBase.ts'
+import { channels } from '#platform/channels.ts'
+import type { Page, RequestEvent } from '#platform/types.ts'
+import { hasLeftAppDocument } from '../DocumentHistory.ts'
+import { type Exemption, refusalOf } from './IpcSenderPolicy.ts'
+
+const exemptions = new Map<number, Exemption>()
+const logged = new Set<string>()
+
+/** From here on no channel answers anybody but the app's own pages. */
+export function installIpcSenderGuard(): void {
+  channels.setGuard((event, channel) => (isAllowed(event, channel) ? null : 'IPC sender rejected'))
+}
+
+/** Gives a window that is not the app's a few channels of its own, until it is closed. */
+export function allowIpcSender(page: Page, exemption: Exemption): void {
+  exemptions.set(page.id, exemption)
+  page.once('destroyed', () => exemptions.delete(page.id))
+}
+
+function isAllowed({ page, pageUrl, frame }: RequestEvent, channel: string): boolean {
+  const sender = {
+    pageId: page.id,
+    frameUrl: frame?.url ?? null,
+    isMainFrame: frame?.hasParent === false,
+    pageUrl,
+    everLeftApp: hasLeftAppDocument(page.id),
+  }
+  const refusal = refusalOf(sender, channel, getAppBase(), exemptions.get(page.id))
+  if (!refusal) return true
+  const key = `${page.id}:${channel}`
+  if (!logged.has(key)) {
+    logged.add(key)
+    console.error(
+      `[ipc-guard] rejected "${channel}" (${refusal}) from`,
+      sender.frameUrl?.slice(0, 200) ?? 'null',
+    )
+  }
+  return false
+}

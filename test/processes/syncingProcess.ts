@@ -1,0 +1,42 @@
+import { join } from 'node:path'
+import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
+import { findAll } from '#main/accounts/MailAccountDAO.ts'
+import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
+import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { isBackgroundHydrationRunning } from '#main/intake/hydration/backgroundHydration.ts'
+import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
+import { createFileStore } from '#main/runtime/settingsFile.ts'
+import { setUpSchema } from '#main/schema/setUpSchema.ts'
+import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
+import { createTestProfile } from '../profile.ts'
+import { saveImapAccount, until } from '../syncedAccount.ts'
+
+/**
+ * The app's start and first sync as a process that can be killed. Takes a profile folder and the port
+ * of alice@example.test's server; tells its parent when it begins, and in the end what it has stored.
+ */
+
+const [folder, port] = process.argv.slice(2) as [string, string]
+const { settings } = createTestProfile({ folder, settings: createFileStore(join(folder, 'config.json')) })
+settings.set('appSettings', { hasCompletedFirstRun: true, security: { databaseEncryption: true } })
+provideSchemaSetUp(setUpSchema)
+initDB()
+endStartupDbWindow()
+provideAccountsToConnections()
+if (findAll().length === 0)
+  saveImapAccount({ port: Number(port), user: 'alice@example.test', password: 'secret' })
+
+const tell = (message: unknown) => new Promise(resolve => process.send!(message, resolve))
+const count = db.prepare<[], number>('SELECT count(*) FROM mails').pluck()
+await tell({ stored: count.get() })
+keepThreadRebuildMarks()
+startImapLiveSyncForAccounts()
+const synced = await syncWhenFree('all', {}, { immediate: true })
+await until(() => !isBackgroundHydrationRunning(), 600_000)
+const mails = db.prepare(`
+  SELECT mailbox_id, uid, subject, instr(mail_body, 'The text of ' || subject) > 0, thread_id IS NOT NULL,
+    (SELECT count(*) FROM attachments WHERE mail_pid = pid)
+  FROM mails ORDER BY mailbox_id, uid`)
+await tell({ synced, mails: mails.raw().all() })
+process.exit()
