@@ -91,6 +91,8 @@ export function mapRule(source: ParsedRule, options: MapOptions = {}) {
       'rule-disabled-widened',
       'without the conditions not imported it would match more mail than before',
     )
+  if (actions.length < source.actions.length && actions.some(({ type }) => type === 'move_to_trash'))
+    switchOff('rule-disabled-deletes', 'it would delete mail without the actions not imported')
   if (source.runsOnNewMail === false && source.enabled)
     switchOff(
       'rule-disabled-not-on-new-mail',

@@ -100,6 +100,9 @@ function headerTest({ name, lists, tags }: SieveCall): ParsedCondition[] {
       if (matchType === 'is' && (tags.has('localpart') || tags.has('user'))) {
         return { field, operator: 'starts_with', value: `${key}@` }
       }
+      // Held against the whole address, the key would match more than it did.
+      const part = ['domain', 'localpart', 'user'].find(tag => tags.has(tag))
+      if (part) throw new Unreadable(`address part :${part} with :${matchType}`)
       return fieldCondition(field, matchType, key)
     })
   })
