@@ -1,8 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { findSetupMatch, secondAccountLabel } from './AccountSetupMatch.ts'
 import type { AccountSetup, AccountSetupAnswer } from './channels.ts'
 import { createOrUpdate, createOrUpdateWith } from './MailAccountCredentialsDAO.ts'
-import { createOrUpdate as createOrUpdateAccount } from './MailAccountDAO.ts'
+import { createOrUpdate as createOrUpdateAccount, findAll } from './MailAccountDAO.ts'
 
 /**
  * Saves what the set-up window collected: a new account, or new credentials for the account that
@@ -29,17 +30,24 @@ export function saveAccountFromSetup(setup: AccountSetup): AccountSetupAnswer {
     return { status: 'updated', accountId: sameMailbox.id }
   }
 
-  const isSecondAccount = sameAddressElsewhere.length > 0
+  const label =
+    sameAddressElsewhere.length > 0
+      ? secondAccountLabel(name, address, incomingServer)
+      : labelAmongNamesakes(name, address)
   const saved = createOrUpdateWith(() => {
     const account = createOrUpdateAccount({
       name,
       email_address: address,
-      internal_name:
-        internal_name?.trim() || (isSecondAccount ? secondAccountLabel(name, address, incomingServer) : null),
+      internal_name: internal_name?.trim() || label,
       hide_from_compose: hide_from_compose ? 1 : 0,
     })
     return { ...credentials, mail_account_id: account.id }
   })
   const otherServers = sameAddressElsewhere.map(account => account.incoming_server).filter(Boolean)
   return { status: 'created', accountId: saved.mail_account_id, otherServers }
+}
+
+/** One person's accounts all carry that person's name, so the later ones are listed by their address. */
+function labelAmongNamesakes(name: string, address: string): string | null {
+  return findAll().some(account => accountDisplayName(account) === name) ? address : null
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ACCOUNT_COLOR_PRESETS } from '#main/foundation/accountColors.ts'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { handleRequests } from '#main/runtime/requests.ts'
 import { answerRequest, channels } from '#platform/channels.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -65,6 +66,12 @@ test('an account is known by its address and its server', async () => {
     0,
   ])
   assert.deepEqual(match(undefined, 'new.example.test'), [undefined, 0])
+})
+
+test('two accounts of one person are listed under different names', async () => {
+  await setUp('alice@example.test', 'mail.example.test', 'Alice')
+  await setUp('work@example.test', 'mail.example.test', 'Alice')
+  assert.deepEqual(findAll().map(accountDisplayName), ['Alice', 'work@example.test'])
 })
 
 test('accounts keep their order and get colours of their own', async () => {

@@ -22,6 +22,12 @@ const HOSTILE = [
 const html = (subject: string, body: string, headers = {}) =>
   testMail({ subject, body, headers: { 'Content-Type': 'text/html; charset=utf-8', ...headers } })
 
+const PDF = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]>> endobj
+trailer <</Root 1 0 R>>`
+
 const { app, main, imap, shows, close } = await startAppWithMail({
   settings: { appSettings: { hasCompletedFirstRun: true, mail: { markAsReadDelaySeconds: 0 } } },
   mails: [
@@ -33,6 +39,16 @@ const { app, main, imap, shows, close } = await startAppWithMail({
     }),
     html('Hostile', HOSTILE),
     html('Pictures', `<p>With a picture</p><img src="${W}/allowed.png">`),
+    testMail({
+      subject: 'Drawing',
+      headers: { 'Content-Type': 'multipart/mixed; boundary=b' },
+      body: [
+        '--b\r\n\r\nSee the file',
+        '--b\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment; filename=stairs.pdf',
+        `\r\n${PDF}`,
+        '--b--',
+      ].join('\r\n'),
+    }),
   ],
 })
 after(close)
@@ -75,6 +91,14 @@ test('hostile mail runs nothing and requests nothing, also after pictures were a
   assert.ok((await main.evaluate<number>(`${FRAME}.offsetHeight`)) < 2000)
   // Whatever gets past a frame's policy meets the request gate, which logs it.
   assert.doesNotMatch(app.log(), /file-guard|nav-guard/)
+})
+
+test('the preview draws the pages of a PDF', async () => {
+  await open('Drawing', 'See the file')
+  await main.until(
+    `document.querySelector('button[title="stairs.pdf"]')?.click() ?? document.querySelector('dialog[open]') !== null`,
+  )
+  await main.until(`document.querySelector('.attachment-preview canvas') !== null`, 30_000)
 })
 
 test('nothing that was read lies readable in the profile', async () => {

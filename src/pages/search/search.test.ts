@@ -42,6 +42,8 @@ test('a search marks what it found, gives way to the next, and is saved into the
   await inSidebar('Current lease 1')
   await main.click('button', 'Clear the search')
   await shows('Choir')
+  assert.ok(!(await main.names('option')).includes('lease -draft'), 'no suggestions over the list')
+  await main.press('ArrowDown')
   await main.sees('option', 'lease -draft')
 })
 
