@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -82,9 +83,10 @@ export function serializeMailForRenderer(
 
 /** The count that the lists show, so that a mail which arrives by an event looks like its neighbours. */
 function threadAttachmentsCount(threadId: string | null): number | undefined {
-  return threadId
-    ? db.prepare<[string], number>(THREAD_ATTACHMENTS_COUNT_BY_ID_SQL).pluck().get(threadId)
-    : undefined
+  if (!threadId) return undefined
+  return prepared<{ count: number }>(db, `SELECT (${THREAD_ATTACHMENTS_COUNT_BY_ID_SQL}) AS count`).get(
+    threadId,
+  )?.count
 }
 
 function moveEntry(

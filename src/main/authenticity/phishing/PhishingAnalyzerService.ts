@@ -18,12 +18,15 @@ import type { WorkerAnswer } from './phishingAnalyzerWorker.ts'
 const ANALYSIS_VERSION = 22
 const TASK_TIMEOUT_MS = 30_000
 const SHUTDOWN_MS = 2_000
+/** The thread holds tens of megabytes, and is quickly started again. */
+const IDLE_MS = 60_000
 
 /** Starts with the first analysis, and again after it ended. */
 let worker: Worker | null = null
 /** The worker takes one mail at a time, the one asked for last first: that one is on the screen. */
 const waiting: { task: AnalysisTask; settle(result: PhishingAnalysisResult): void }[] = []
 let isWorking = false
+let whenIdle: NodeJS.Timeout | undefined
 
 const emptyResult = (): PhishingAnalysisResult => ({
   signals: [],
@@ -57,6 +60,7 @@ function getUserAccountEmails(): string[] {
 
 async function workOff(): Promise<void> {
   isWorking = true
+  clearTimeout(whenIdle)
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     const { task, settle } = next
     settle(
@@ -70,6 +74,7 @@ async function workOff(): Promise<void> {
     )
   }
   isWorking = false
+  whenIdle = setTimeout(shutdownPhishingWorker, IDLE_MS).unref()
 }
 
 async function analyzeInWorker(task: AnalysisTask): Promise<PhishingAnalysisResult> {

@@ -11,6 +11,9 @@ import type { Reply, WorkerStart } from './tasks.ts'
  */
 const CHECKPOINT_PAGES = 16_384
 
+/** One scan fills the page cache, which nothing may need again for hours. */
+const DROP_CACHE_AFTER_MS = 15_000
+
 const port = parentPort!
 
 function answer(id: number, work: () => unknown): boolean {
@@ -33,6 +36,7 @@ answer(0, () => {
   conn.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
   const runTask = createTaskRunner(conn)
   const readMessage = createMessageReader()
+  const whenIdle = setTimeout(() => conn.pragma('shrink_memory'), DROP_CACHE_AFTER_MS).unref()
 
   port.on('message', (message: Message) => {
     const request = readMessage(message)
@@ -40,8 +44,10 @@ answer(0, () => {
     const { id, ...task } = request
     if (task.type !== 'shutdown') {
       answer(id, () => runTask(task))
+      whenIdle.refresh()
       return
     }
+    clearTimeout(whenIdle)
     answer(id, () => {
       conn.close()
     })
