@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
+import { getLocale } from '#main/i18n/mainI18n.ts'
 import { store } from '#main/runtime/Store.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -62,6 +63,14 @@ test('neither the settings file nor the diagnostic report holds a secret', async
   assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-/)
   assert.ok((await diagnosticRequests['feedback:export-diagnostic'](event)).success)
   assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-|illness|\/home|@example|Failed to read/)
+})
+
+test('the menus take the language of an imported settings file', async () => {
+  writeFileSync(chosen, JSON.stringify({ data: { appSettings: { language: 'fi' } } }))
+  const pick = await settingsFileRequests['settings:import-pick'](event)
+  assert.ok(pick.success)
+  await settingsFileRequests['settings:import-apply'](event, pick.token)
+  assert.equal(getLocale(), 'fi')
 })
 
 test('a settings file changes preferences only, and only once', async () => {

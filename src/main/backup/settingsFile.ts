@@ -3,7 +3,7 @@ import { answerOrFailure } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
+import { applyLanguage, broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -88,7 +88,10 @@ function applySettings(token: string): { success: true; applied: string[] } | Re
     if (value === null) store.delete(key)
     else store.set(key, value)
   }
-  if (payload.appSettings !== undefined) broadcastAppSettings()
+  if (payload.appSettings !== undefined) {
+    applyLanguage(store.get('appSettings.language'))
+    broadcastAppSettings()
+  }
   return { success: true, applied: Object.keys(values) }
 }
 

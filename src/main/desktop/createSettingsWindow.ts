@@ -1,7 +1,9 @@
+import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { displays } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { openModalChild } from './modalChildWindow.ts'
+import { retitleOnLocaleChange } from './windowTitle.ts'
 
 const WIDTH = 1_450
 const HEIGHT = 850
@@ -18,15 +20,17 @@ export function createSettingsWindow(parent: AppWindow, page?: string): void {
     settingsWindow.focus()
     return
   }
+  const title = () => `${t('notifications.appName')} ${t('header.settings')}`
   settingsWindow = openModalChild({
     parent,
     route: page ? `settings/${page}` : 'settings',
-    options: { ...sizeOn(parent), resizable: false, title: 'Pendravell Settings' },
+    options: { ...sizeOn(parent), resizable: false, title: title() },
     label: 'Settings',
     onClosed: () => {
       settingsWindow = null
     },
   })
+  retitleOnLocaleChange(settingsWindow, title)
 }
 
 /** On a small display its title bar must stay in reach, or nobody could close it. */

@@ -75,23 +75,29 @@ export function getLocale(): LocaleCode {
   return currentLocale
 }
 
+const localeListeners = new Set<() => void>()
+
+/** Answers the function that ends the listening. */
+export function onLocaleChange(listener: () => void): () => void {
+  localeListeners.add(listener)
+  return () => void localeListeners.delete(listener)
+}
+
 /**
  * Takes the user's stored choice if it is supported, else the system's language, else English.
  * What is already on the screen keeps its language; menus have to be built again.
  */
 export function setLocale(code?: string, systemLocale?: string): LocaleCode {
+  const before = currentLocale
   currentLocale = supportedLocale(code) ?? resolveOSLocale(systemLocale) ?? 'en'
   if (readCatalogue && !messages.has(currentLocale)) messages.set(currentLocale, readCatalogue(currentLocale))
+  if (currentLocale !== before) for (const listener of localeListeners) listener()
   return currentLocale
 }
 
 function supportedLocale(code: string | undefined): LocaleCode | undefined {
   const normalized = code?.toLowerCase().replaceAll('_', '-')
   return SUPPORTED_LOCALES.find(locale => locale.code === normalized)?.code
-}
-
-export function isSupportedLocale(code?: string): boolean {
-  return supportedLocale(code) !== undefined
 }
 
 /** The supported locale closest to what the operating system reports, such as `de_DE.UTF-8`. */

@@ -40,7 +40,7 @@ export function broadcastAppSettings(): void {
   broadcast('app-settings-updated', (store.get('appSettings') ?? {}) as Record<string, unknown>)
 }
 
-function applyLanguage(language: unknown): void {
+export function applyLanguage(language: unknown): void {
   try {
     setLocale(typeof language === 'string' ? language : undefined, app.getLocale())
     // Without languages of its own the spell checker follows the app's.

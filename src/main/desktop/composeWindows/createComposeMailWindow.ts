@@ -10,7 +10,7 @@ import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { loadOrClose } from '../modalChildWindow.ts'
 import { nextWindowPlacement } from '../windowCascade.ts'
-import { buildWindowTitle } from '../windowTitle.ts'
+import { buildWindowTitle, retitleOnLocaleChange } from '../windowTitle.ts'
 
 const COMPOSE_WINDOW_SIZE = { width: 1_050, height: 720, minWidth: 720, minHeight: 540 }
 
@@ -25,11 +25,12 @@ let destroyedForExit = false
  * then the caller must keep its own copy of the mail.
  */
 export function createComposeMailWindow(payload: ComposePayload, onReady?: () => void): AppWindow {
-  const title = buildWindowTitle(
-    t('notifications.appName'),
-    t('compose.newEmail'),
-    payload?.subject || payload?.threadSubject,
-  )
+  const title = () =>
+    buildWindowTitle(
+      t('notifications.appName'),
+      t('compose.newEmail'),
+      payload?.subject || payload?.threadSubject,
+    )
   const window = windows.create({
     ...COMPOSE_WINDOW_SIZE,
     ...nextWindowPlacement(
@@ -37,14 +38,15 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
       COMPOSE_WINDOW_SIZE,
       bounds => displays.matching(bounds).workArea,
     ),
-    title,
+    title: title(),
     show: false,
     page: appWindowWebPreferences(),
   })
   trackComposeWindow(window)
+  retitleOnLocaleChange(window, title)
 
   window.page.once('did-finish-load', () => {
-    window.setTitle(title)
+    window.setTitle(title())
     sendTo(window.page, 'init-compose-mail-data', payload)
     if (onReady) guarded('[Compose] onReady callback failed:', onReady)
   })

@@ -1,6 +1,7 @@
 import { chmod, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isSqlCipherHexKey } from '#main/database/connection.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { staticWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
@@ -25,7 +26,7 @@ export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise
   if (parent?.isMinimized()) parent.restore()
   parent?.focus()
   const filePath = await dialogs.showSave(parent, {
-    title: 'Save Recovery Key',
+    title: t('modals.recoveryKey.saveTitle'),
     defaultPath: join(app.getPath('downloads'), 'Pendravell-Recovery-Key.pdf'),
     filters: [{ name: 'PDF', extensions: ['pdf'] }],
   })
