@@ -44,11 +44,7 @@ import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { triageSettings } from '#main/triage/settings.ts'
-import {
-  computeSnoozePresetTimestamp,
-  PRESET_LABELS,
-  SNOOZE_PRESETS,
-} from '#main/triage/shared/snoozePresets.ts'
+import { offeredSnoozePresets, PRESET_LABELS } from '#main/triage/shared/snoozePresets.ts'
 import { saveAsEml } from '#pages/backup/fileActions.ts'
 import type { MenuItem } from '#pages/components/Menu.vue'
 import { showDialog } from '#pages/composables/useDialog.ts'
@@ -253,15 +249,11 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isEnabled: target => someRows(target) && !allLieIn('drafts', target),
     run: askAndSnooze,
     choices: target => [
-      ...SNOOZE_PRESETS.flatMap(preset => {
-        const at = computeSnoozePresetTimestamp(preset)
-        if (at === null) return []
-        return {
-          label: t(PRESET_LABELS[preset]),
-          shortcut: timeText(at),
-          run: () => attempt(() => snooze(target, { at })),
-        }
-      }),
+      ...offeredSnoozePresets().map(({ preset, at }) => ({
+        label: t(PRESET_LABELS[preset]),
+        shortcut: timeText(at),
+        run: () => attempt(() => snooze(target, { at })),
+      })),
       { label: t('messageContextMenu.snoozeCustom'), run: () => attempt(() => askAndSnooze(target)) },
     ],
   },

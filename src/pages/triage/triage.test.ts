@@ -37,6 +37,10 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
 
   await chooseFromMore('Follow up…')
   await main.click('button', 'Remind me')
+  await eventually(
+    async () => (await main.names('option')).some(name => /follow-up/i.test(name)),
+    'the mark in the list',
+  )
   await main.click('button', 'Cancel follow-up')
   await shows('Waiting for a reply', false)
 
@@ -45,7 +49,8 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
   await main.sees('dialog', 'Snooze until when?')
   await main.press('Enter')
   await onServer('snoozed', 'mailbox', 'Snoozed')
-  await main.click('treeitem', (await main.names('treeitem')).find(name => name.startsWith('All Snoozed'))!)
+  const counted = async () => (await main.names('treeitem')).find(name => /^All Snoozed.*1/.test(name))
+  await main.click('treeitem', await eventually(counted, 'the count of snoozed mail'))
   await openLease()
   await shows(NOTE)
   await main.click('button', 'Bring back now')

@@ -69,7 +69,7 @@ export function selectListRows(kind: 'folder' | 'combined', furtherColumns: stri
   const isCombined = kind === 'combined'
   return `
     SELECT ${namesOf(LIST_COLUMNS).map(name => `m.${name}`)}, ${LIST_BODY_STATE_SQL},
-      ${NOTE_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL},
+      ${NOTE_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL} AS follow_up_status,
       t.thread_id, t.root_uid AS thread_root_uid, t.number_of_mails, t.created_at AS thread_created_at,
       ${THREAD_ATTACHMENTS_COUNT_SQL}, ${folderColumnsSql(isCombined ? FOLDER_FALLBACKS : {})}
       ${isCombined ? ', ma.id AS ma_id, ma.name AS ma_name, ma.email_address AS ma_email' : ''}

@@ -10,7 +10,7 @@ import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
 const MAIL_PID_CHUNK_SIZE = 500
 
 const selectFullMails = () => `
-  SELECT m.*, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL}
+  SELECT m.*, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL} AS follow_up_status
   FROM mails m ${NOTE_JOIN_SQL}`
 
 /** The whole mail with its body, note, pin, tags and follow-up, but nothing of its folder or thread row. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { computeSnoozePresetTimestamp } from './snoozePresets.ts'
+import { computeSnoozePresetTimestamp, offeredSnoozePresets } from './snoozePresets.ts'
 
 test('the presets count in local time', () => {
   // The first of January 2026 is a Thursday.
@@ -18,4 +18,11 @@ test('the presets count in local time', () => {
   ]
   for (const [preset, now, wakeAt] of cases)
     assert.equal(computeSnoozePresetTimestamp(preset, now), wakeAt, preset)
+})
+
+test('a menu offers no time twice, and no "later this week" that lies in the next', () => {
+  const offered = (day: number, hour: number) =>
+    offeredSnoozePresets(new Date(2026, 0, day, hour).getTime()).map(({ preset }) => preset)
+  assert.deepEqual(offered(5, 18), ['today', 'tonight', 'tomorrow', 'this_week', 'next_week'])
+  assert.deepEqual(offered(3, 14), ['today', 'tomorrow', 'next_week'])
 })

@@ -41,6 +41,15 @@ export function computeSnoozePresetTimestamp(preset: string, now: Date | number 
   }
 }
 
+/** The presets worth a line in a menu: each time once, and "later this week" only while it comes before "next week". */
+export function offeredSnoozePresets(now = Date.now()): { preset: SnoozePreset; at: number }[] {
+  const nextWeek = computeSnoozePresetTimestamp('next_week', now)!
+  return SNOOZE_PRESETS.flatMap(preset => {
+    const at = computeSnoozePresetTimestamp(preset, now)
+    return at === null || at > nextWeek ? [] : { preset, at }
+  }).filter(({ at }, i, all) => all.findIndex(other => other.at === at) === i)
+}
+
 export function computeEveningTimestamp(now: Date | number = Date.now()): number | null {
   const date = new Date(now)
   return EVENING_HOURS.map(hour => timeOn(date, 0, hour)).find(time => time > date.getTime()) ?? null
