@@ -107,16 +107,6 @@ export function listMailAccountIdsWithoutCredentials(): number[] {
   }
 }
 
-/** The incoming servers of all accounts, each once. */
-export function findIncomingServers(): { host: string; port: number }[] {
-  return db
-    .prepare<[], { host: string; port: number }>(`
-      SELECT DISTINCT trim(incoming_server) AS host, incoming_port AS port FROM mail_account_credentials
-      WHERE trim(ifnull(incoming_server, '')) <> '' AND incoming_port > 0
-    `)
-    .all()
-}
-
 function newestRow(accountId: number): MailAccountCredentials | undefined {
   return db.prepare<[number], MailAccountCredentials>(NEWEST_ROW).get(accountId)
 }

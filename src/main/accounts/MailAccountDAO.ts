@@ -1,10 +1,8 @@
-import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { MAILBOX_DISPLAY_ORDER } from '#main/folders/MailboxDAO.ts'
 import { ACCOUNT_COLOR_PRESETS } from '#main/foundation/accountColors.ts'
 import { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
-import { parseRow } from '#main/foundation/rowShaping.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
 
@@ -53,14 +51,6 @@ export function findByIdsWithMailboxes(accountIds: readonly number[] | null | un
     `)
     .all(wanted)
   return attachFolders(accounts, folders)
-}
-
-/** `findAllWithMailboxes` off the main thread, for reads that a window waits for. */
-export async function findAllWithMailboxesAsync(): Promise<MailAccount[]> {
-  const accounts = await dbAsync.all(ALL_ACCOUNTS, [], { lane: 'ui' })
-  if (accounts.length === 0) return []
-  const folders = await dbAsync.all(ALL_FOLDERS, [], { lane: 'ui' })
-  return attachFolders(accounts.map(accountWithProvider), folders.map(parseRow))
 }
 
 function accountWithProvider(row: object): MailAccount {

@@ -5,14 +5,9 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
 
 /**
- * From a pid to the message that it is a copy of, and from a reference to the account that
+ * From a message to its copies, and from a reference to the account that
  * holds its mail: a reply may leave from another account than the one with the answered mail.
  */
-
-export interface MailIdentity {
-  mailAccountId: number
-  identity: string
-}
 
 type Reference = string | null | undefined
 
@@ -22,16 +17,6 @@ const OTHER_HOLDERS = `
   SELECT a.id FROM mail_accounts a
   WHERE a.id != @accountId AND a.account_type IS NOT 'local'
     AND EXISTS (SELECT 1 FROM mails WHERE mail_account_id = a.id AND mail_identity = @identity)`
-
-/** Null for a mail without a real Message-ID: nothing can be attached to it account-wide. */
-export function identityForPid(pid: number): MailIdentity | null {
-  const row = db
-    .prepare<[number], MailIdentity>(
-      'SELECT mail_account_id AS mailAccountId, mail_identity AS identity FROM mails WHERE pid = ?',
-    )
-    .get(pid)
-  return row?.mailAccountId && row.identity?.includes('@') ? row : null
-}
 
 export function pidsSharingIdentity(accountId: number, identity: string): number[] {
   return db

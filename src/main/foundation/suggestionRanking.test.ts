@@ -5,11 +5,12 @@ import {
   buildSuggestionKey,
   buildSuggestionText,
   matchSuggestion,
+  normalizeSuggestionText,
   rankSuggestions,
   runRankedContactSearch,
   type SuggestionCandidate,
+  suggestionQueryTokens,
   suggestionScore,
-  suggestionTextMatches,
 } from './suggestionRanking.ts'
 
 const DAY = 24 * 60 * 60_000
@@ -36,11 +37,9 @@ test('a query matches beginnings first, then inner letters, then company and gro
     [' ,; ', null],
   ]
   for (const [query, match] of cases) {
-    const found = matchSuggestion(text, query)
+    const found = matchSuggestion(text, normalizeSuggestionText(query), suggestionQueryTokens(query))
     assert.deepEqual(found && [found.tier, found.wholePrefix], match, query)
   }
-  assert.equal(suggestionTextMatches('Sut EXAMPLE', ['Mesut', 'a@example.org']), true)
-  assert.equal(suggestionTextMatches('', ['Mesut']), false)
 })
 
 test('the purpose decides which mail weighs most, and contact fades over two months', () => {

@@ -103,20 +103,13 @@ export function buildSuggestionKey(
   }
 }
 
-/** Null when some word of the query is nowhere in the texts, or when it has none. */
+/** `whole` is the normalized query and `tokens` are its words. Null when one of them is nowhere in the texts. */
 export function matchSuggestion(
-  text: SuggestionText,
-  query: unknown,
-  tokens: readonly string[] = suggestionQueryTokens(query),
-): SuggestionMatch | null {
-  return tokens.length > 0 ? matchPrepared(text, normalizeSuggestionText(query), tokens) : null
-}
-
-function matchPrepared(
   text: SuggestionText,
   whole: string,
   tokens: readonly string[],
 ): SuggestionMatch | null {
+  if (tokens.length === 0) return null
   let tier: SuggestionMatch['tier'] = 1
   for (const token of tokens) {
     if (beginsSome(text.words, token)) continue
@@ -127,13 +120,6 @@ function matchPrepared(
   const wholePrefix = beginsSome(text.fullNames, whole) || beginsSome(text.addresses, whole)
   const isExact = text.fullNames.includes(whole) || text.addresses.includes(whole)
   return { tier: isExact ? 0 : tier, wholePrefix }
-}
-
-/** Whether every word of the query occurs in the texts. */
-export function suggestionTextMatches(query: unknown, texts: readonly unknown[]): boolean {
-  const tokens = suggestionQueryTokens(query)
-  const text = cleanList(texts).join(' ')
-  return tokens.length > 0 && tokens.every(token => text.includes(token))
 }
 
 /**
@@ -181,7 +167,7 @@ export function rankSuggestions<T>(
   const whole = normalizeSuggestionText(query)
   const ranked = items.flatMap((item, position): Ranked<T>[] => {
     const key = keyOf(item)
-    const match = matchPrepared(key.text, whole, tokens)
+    const match = matchSuggestion(key.text, whole, tokens)
     if (!match) return []
     const numbers: Ranked<T>['numbers'] = [
       match.tier,

@@ -3,8 +3,6 @@ import { test } from 'node:test'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { setupImapFlaggedDeletionsTable } from '#main/schema/tables/serverWork.ts'
 import {
-  accountHasFlaggedDeletions,
-  clearFlaggedDeletionsForAccount,
   countFlaggedDeletionsInMailbox,
   flaggedDeletionUids,
   pruneFlaggedDeletions,
@@ -14,7 +12,6 @@ import {
 test('records are counted over all generations of a folder and go with their account', () => {
   const db = new Database(':memory:')
   assert.equal(countFlaggedDeletionsInMailbox(db, 1, 'INBOX'), 0, 'without the table')
-  assert.equal(accountHasFlaggedDeletions(db, 1), false)
 
   db.exec('CREATE TABLE mail_accounts (id INTEGER PRIMARY KEY); INSERT INTO mail_accounts VALUES (1), (2)')
   setupImapFlaggedDeletionsTable(db)
@@ -24,9 +21,9 @@ test('records are counted over all generations of a folder and go with their acc
   `)
   assert.equal(countFlaggedDeletionsInMailbox(db, 1, 'INBOX'), 2)
 
-  clearFlaggedDeletionsForAccount(db, 1)
-  assert.equal(accountHasFlaggedDeletions(db, 1), false)
-  assert.equal(accountHasFlaggedDeletions(db, 2), true)
+  db.exec('DELETE FROM mail_accounts WHERE id = 1')
+  assert.equal(countFlaggedDeletionsInMailbox(db, 1, 'INBOX'), 0)
+  assert.equal(countFlaggedDeletionsInMailbox(db, 2, 'INBOX'), 1)
   db.close()
 })
 

@@ -169,21 +169,6 @@ export function clearFlaggedDeletionsForMailbox(
   )
 }
 
-/** Account removal calls it in its own transaction. Throws on a database error. */
-export function clearFlaggedDeletionsForAccount(db: Connection, accountId: number): void {
-  db.prepare('DELETE FROM imap_flagged_deletions WHERE mail_account_id = ?').run(accountId)
-}
-
-/** Lets a sync skip every lookup by folder in the common case of no record at all. */
-export function accountHasFlaggedDeletions(db: Connection, accountId: number): boolean {
-  try {
-    const record = db.prepare('SELECT 1 FROM imap_flagged_deletions WHERE mail_account_id = ? LIMIT 1')
-    return record.get(accountId) !== undefined
-  } catch {
-    return false
-  }
-}
-
 /** The records of a folder over all its generations. */
 export function countFlaggedDeletionsInMailbox(
   db: Connection,

@@ -129,7 +129,6 @@ export type BulkScope =
   | { kind: 'smartFolder'; folderId: string }
   | { kind: 'sender'; email: string; within: SenderWithin }
 
-export type BulkScopeTab = 'all' | 'read' | 'unread' | 'has-attachments'
 export type BulkAction = 'trash' | 'archive' | 'junk' | 'move' | 'seen' | 'unseen'
 export type CustomBulkAction = 'applyRule' | 'gmailLabels'
 export type BulkOrigin = 'blockedSender' | CustomBulkAction

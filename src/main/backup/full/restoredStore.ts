@@ -1,6 +1,7 @@
 import { decryptFromBase64, encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
+import { ONE_TIME_REPAIR_KEYS } from '#main/intake/repairs/oneTimeRepairs.ts'
 
 /** What a restore takes from the settings store of a backup. The master password and all else stay this installation's. */
 
@@ -29,10 +30,7 @@ const DATABASE_STATE_SHAPES: Record<string, (value: unknown) => boolean> = {
   multiSenderPgpVerdictRecheckVersion: isVersion,
   threadRebuildSchemaVersion: isVersion,
   threadBuildRefreshVersion: isVersion,
-  attachmentInlineBackfillVersion: isVersion,
-  embeddedCidBodyRepairVersion: isVersion,
-  iso2022JpBodyRepairVersion: isVersion,
-  textAttachmentBodyRepairVersion: isVersion,
+  ...Object.fromEntries(ONE_TIME_REPAIR_KEYS.map(key => [key, isVersion])),
   orphanedDupRowBodiesVersion: isVersion,
   attachmentCacheRewrittenTextPurgeVersion: isVersion,
   smimeVerdictRecheckVersion: isVersion,

@@ -1,3 +1,4 @@
+import { firstMailAddress } from '#main/foundation/addresses/firstMailAddress.ts'
 import { type IcsProperty, mainEventOf, parseCalendar, propertyOf } from './icsLines.ts'
 
 export interface IcsPerson {
@@ -65,9 +66,7 @@ export function parseICS(text: string): IcsEvent | null {
 }
 
 function personOf({ params, value, raw }: IcsProperty): IcsPerson {
-  const email =
-    /mailto:([^;>]+)/i.exec(value)?.[1]?.trim() ??
-    value.split(/[^\w.%+@-]+/).find(word => /^[^@]+@[\w.-]+\.[a-z]{2,}$/i.test(word))
+  const email = /mailto:([^;>]+)/i.exec(value)?.[1]?.trim() ?? firstMailAddress(value) ?? undefined
   return { cn: params.CN, email, raw }
 }
 

@@ -75,18 +75,18 @@ const BODY_REPAIRS: readonly BodyRepair[] = [
   },
 ]
 
+const INLINE_BACKFILL = {
+  tag: 'AttachmentInlineBackfill',
+  key: 'attachmentInlineBackfillVersion',
+  version: 1,
+}
+
 /** The top-level keys of the settings store that say which repairs a database has had. */
-export const ONE_TIME_REPAIR_KEYS = [
-  ...BODY_REPAIRS.map(repair => repair.key),
-  'attachmentInlineBackfillVersion',
-]
+export const ONE_TIME_REPAIR_KEYS = [...BODY_REPAIRS, INLINE_BACKFILL].map(repair => repair.key)
 
 export async function runOneTimeBodyRepairs(): Promise<void> {
   for (const repair of BODY_REPAIRS) await once(repair, () => repairBodies(repair))
-  await once(
-    { tag: 'AttachmentInlineBackfill', key: 'attachmentInlineBackfillVersion', version: 1 },
-    decideInlineParts,
-  )
+  await once(INLINE_BACKFILL, decideInlineParts)
 }
 
 function once(

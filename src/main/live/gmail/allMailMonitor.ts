@@ -1,4 +1,5 @@
 import type { ListResponse } from 'imapflow'
+import { selectedHighestModseq } from '#main/connections/imapMailbox.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -40,7 +41,7 @@ export function startAllMailMonitor(
     },
 
     async begin(watch, selected) {
-      const { highestModseq } = selected
+      const highestModseq = selectedHighestModseq(watch.client)
       const { newestUid } = await resolveNewestUid(watch.client, selected, { mailboxPath: watch.path })
       // The cursor is what tells the folder's path while the app is offline.
       ensureState(watch, uidValidityOf(selected.uidValidity), newestUid)

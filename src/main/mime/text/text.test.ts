@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { firstMailAddress } from '#main/foundation/addresses/firstMailAddress.ts'
 import { estimateInlineImageBytes, extractInlineImages, stripDanglingCidImages } from './inlineImages.ts'
 import {
   cutAtUnclosedComment,
   firstAddressLikeToken,
   firstAngleBracketContent,
-  firstMailAddress,
   replaceElements,
   replaceQuotedStrings,
   replaceUpToLastGt,
