@@ -1,7 +1,11 @@
 import type { ImapFlow } from 'imapflow'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
-import { describeImapError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import {
+  describeImapError,
+  isCredentialRejection,
+  isImapConnectionClosed,
+} from '#main/connections/imapErrors.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
@@ -112,7 +116,8 @@ export async function validateConnection(
       }))
     return { ok: true, folders }
   } catch (error) {
-    return { ok: false, error: describeMigrationError(error) }
+    const isWrongPassword = endpoint.mode !== 'existing' && isCredentialRejection(error)
+    return { ok: false, error: isWrongPassword ? t('imapSmtpForm.refused') : describeMigrationError(error) }
   } finally {
     if (client) await closeWithGrace(client)
   }
