@@ -1,6 +1,7 @@
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import type { MoveOutcome, PageHistory } from '#main/actions/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
+import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -114,9 +115,23 @@ export async function deleteForGood(target: CommandTarget): Promise<void> {
 }
 
 export async function copyToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
-  const selection = (await allMailsOf(target)).filter(mail => !staysBehind(mail, target)).map(selectionItemOf)
+  const mails = (await allMailsOf(target)).filter(mail => !staysBehind(mail, target))
+  if (isLocal(folder.mail_account_id)) return copyToLocalFolder(mails, folder)
+  const selection = mails.map(selectionItemOf)
   const copy = { selection, targetAccountId: folder.mail_account_id, targetMailboxPath: folder.path }
   await window.channelAPI.invoke('message-context-copy-selection', copy)
+}
+
+async function copyToLocalFolder(mails: Mail[], folder: FolderRecord): Promise<void> {
+  const result = await window.localAccountAPI.copyMailsToLocalFolder(columnsOf(mails).pids, folder.id)
+  const { copiedCount, keptPids } = result
+  const toast = useToast()
+  const title = t('mainProcess.toast.copyToFolderTitle')
+  // The first of these sentences speaks of a move.
+  const reasons = localTransferMessages(result, t).slice(1).join(' ')
+  if (copiedCount === 0) toast.error(reasons || t('mainProcess.toast.copyFailed'), title)
+  else if (keptPids.length > 0) toast.warning(`${t('mainProcess.toast.copyPartlyFailed')} ${reasons}`, title)
+  else toast.success(counted('mainProcess.toast.copySuccess', copiedCount), title)
 }
 
 export function confirmDeletion(count: number): Promise<boolean> {

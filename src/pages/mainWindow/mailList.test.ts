@@ -181,6 +181,29 @@ test('the row of a sender opens their other mails too, and asks before it takes 
   assert.deepEqual(page.callsOf('move-messages-to-trash-mailbox'), [])
 })
 
+test('a copy into Local Folders goes its own way, and tells why mails were left out', async t => {
+  const page = await openWith(t, mailsUpTo(2), {
+    'load-mailaccounts-from-db': () => [
+      accountRecord(1, 'Studio', { INBOX: 0 }),
+      accountRecord(2, 'Local', { Keepsakes: 0 }, { account_type: 'local' }),
+    ],
+    'copy-mails-to-local-folder': () => ({
+      success: false,
+      copiedCount: 1,
+      keptPids: [2],
+      skipped: [{ reason: 'offline', count: 1 }],
+    }),
+  })
+  for (const key of ['ArrowDown', 'Shift+ArrowDown']) await page.press(key)
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Copy to folder…')
+  await page.sees('combobox', 'Find a folder')
+  await page.type('keep')
+  await page.press('Enter')
+  assert.deepEqual(await page.call('copy-mails-to-local-folder'), [[1, 2], '2-Keepsakes', false])
+  await page.until('document.body.innerText.includes("could not be copied. You are offline")')
+})
+
 test('a row that is dropped on a folder moves there', async t => {
   const page = await openWith(t, mailsUpTo(2), { 'move-messages-to-mailbox': () => new Promise(() => {}) })
   const takesDrop = (name: string) =>
