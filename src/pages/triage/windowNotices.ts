@@ -25,6 +25,9 @@ export function useTriageNotices(): void {
       if (!suggestsFollowUps.value) return
       const callback = () =>
         void setFollowUp({ mail_account_id, thread_id, tracked_message_id: message_id }, recipients)
+      // The offer says that the mail was sent, so it takes the place of the plain notice just before it.
+      const plain = toast.toasts.at(-1)
+      if (plain?.title === t('compose.send_.sentTitle') && !plain.action) toast.remove(plain.id)
       toast.add({
         type: 'success',
         title: t('triage.followUp.sent'),
