@@ -2,14 +2,9 @@ import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import en from '#locales/en.json' with { type: 'json' }
-import {
-  getLocale,
-  isSupportedLocale,
-  mapAppLocaleToSpellcheckLang,
-  resolveOSLocale,
-  setLocale,
-  t,
-} from './mainI18n.ts'
+import { SUPPORTED_LOCALES } from '#locales/supportedLocales.ts'
+import { readCatalogueFile } from '#main/runtime/catalogueFiles.ts'
+import { getLocale, mapAppLocaleToSpellcheckLang, resolveOSLocale, setLocale, t } from './mainI18n.ts'
 
 type Node = string | { [name: string]: Node }
 
@@ -46,6 +41,20 @@ test('names in the catalogue can be parts of a key, and no text is empty', () =>
     assert.notEqual(text, '', key)
   }
 })
+
+for (const { code, label } of SUPPORTED_LOCALES.filter(({ code }) => code !== 'en')) {
+  test(`${label} has the keys and placeholders of English, and texts of its own`, () => {
+    const translated = textsOf(readCatalogueFile(code) as Node)
+    const shapeOf = ([key, text]: [string, string]) =>
+      [key, ...(text.match(/\{\w+\}/g) ?? []).sort()].join(' ')
+    assert.deepEqual(translated.map(shapeOf), texts.map(shapeOf))
+    const isSentence = (text: string) => (text.match(/ [a-z]+(?= )/g) ?? []).length >= 3
+    const leftInEnglish = translated.filter(
+      ([, text], index) => text === texts[index]![1] && isSentence(text),
+    )
+    assert.deepEqual(leftInEnglish, [])
+  })
+}
 
 test('a missing placeholder or text does not compile', () => {
   const notATest = () => {
@@ -104,9 +113,7 @@ test('a language without the text shows it in English', () => {
 })
 
 test('codes are compared whole, system locales also by their language', () => {
-  assert.equal(isSupportedLocale('PT_br'), true)
-  assert.equal(isSupportedLocale('pt-pt'), false)
-  assert.equal(isSupportedLocale(''), false)
+  assert.equal(resolveOSLocale('PT_br'), 'pt-br')
   assert.equal(resolveOSLocale('fr-CH'), 'fr')
   for (const locale of ['no', 'sr_RS', 'C', '', undefined]) assert.equal(resolveOSLocale(locale), undefined)
 })
