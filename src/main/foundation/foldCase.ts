@@ -11,3 +11,7 @@ export function foldCase(value: unknown): string | null {
   if (!lower.includes('\u0307') && !lower.includes('\u0131')) return lower
   return lower.replace(/i\u0307|\u0131/g, 'i')
 }
+
+export function removeDiacritics(text: string): string {
+  return text.normalize('NFD').replace(/[\u0300-\u036F]/g, '')
+}

@@ -1,3 +1,4 @@
+import { removeDiacritics } from '#main/foundation/foldCase.ts'
 import {
   collapseWhitespace,
   hasForwardSubjectPrefix,
@@ -9,7 +10,6 @@ import {
   looksLikeHistoryIntroStrong,
   looksLikeHistoryIntroTierB,
   looksLikeOriginalMessageDivider,
-  removeDiacritics,
 } from './quoteDetection.ts'
 
 /** The sign by which the start of quoted history was found. */

@@ -1,3 +1,4 @@
+import { removeDiacritics } from '#main/foundation/foldCase.ts'
 import {
   APPLE_FORWARD_DIVIDERS,
   CJK_HISTORY_RE,
@@ -37,10 +38,6 @@ const APPLE_DIVIDER_KEYS = new Set(APPLE_FORWARD_DIVIDERS.map(forwardStringKey))
 
 export function collapseWhitespace(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
-}
-
-export function removeDiacritics(text: string): string {
-  return text.normalize('NFD').replace(/[\u0300-\u036F]/g, '')
 }
 
 export function hasDateLikeFragment(ascii: string): boolean {
