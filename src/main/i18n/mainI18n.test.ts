@@ -42,9 +42,6 @@ test('names in the catalogue can be parts of a key, and no text is empty', () =>
   }
 })
 
-/** Their missing texts show in English. */
-const UNFINISHED = ['bg', 'hu', 'ro']
-
 for (const { code, label } of SUPPORTED_LOCALES.filter(({ code }) => code !== 'en')) {
   test(
     `${label} has the keys and placeholders of English, and texts of its own`,
