@@ -43,25 +43,17 @@ test('names in the catalogue can be parts of a key, and no text is empty', () =>
 })
 
 for (const { code, label } of SUPPORTED_LOCALES.filter(({ code }) => code !== 'en')) {
-  test(
-    `${label} has the keys and placeholders of English, and texts of its own`,
-    { skip: UNFINISHED.includes(code) },
-    { skip: UNFINISHED.includes(code) },
-    {
-      skip: UNFINISHED.includes(code),
-    },
-    () => {
-      const translated = textsOf(readCatalogueFile(code) as Node)
-      const shapeOf = ([key, text]: [string, string]) =>
-        [key, ...(text.match(/\{\w+\}/g) ?? []).sort()].join(' ')
-      assert.deepEqual(translated.map(shapeOf), texts.map(shapeOf))
-      const isSentence = (text: string) => (text.match(/ [a-z]+(?= )/g) ?? []).length >= 3
-      const leftInEnglish = translated.filter(
-        ([, text], index) => text === texts[index]![1] && isSentence(text),
-      )
-      assert.deepEqual(leftInEnglish, [])
-    },
-  )
+  test(`${label} has the keys and placeholders of English, and texts of its own`, () => {
+    const translated = textsOf(readCatalogueFile(code) as Node)
+    const shapeOf = ([key, text]: [string, string]) =>
+      [key, ...(text.match(/\{\w+\}/g) ?? []).sort()].join(' ')
+    assert.deepEqual(translated.map(shapeOf), texts.map(shapeOf))
+    const isSentence = (text: string) => (text.match(/ [a-z]+(?= )/g) ?? []).length >= 3
+    const leftInEnglish = translated.filter(
+      ([, text], index) => text === texts[index]![1] && isSentence(text),
+    )
+    assert.deepEqual(leftInEnglish, [])
+  })
 }
 
 test('a missing placeholder or text does not compile', () => {
