@@ -1,10 +1,11 @@
-import type { MailPlace, MoveItem } from '../mailPlaces.ts'
-import { byFolder, isIn, moveItemsOf, placesOf } from '../mailPlaces.ts'
+import type { MoveItem } from '../mailPlaces.ts'
+import { byFolder, moveItemsOf, placesOf } from '../mailPlaces.ts'
 import { moveAheadOfServer, moveWithinAccount, newTally } from './folderMoves.ts'
 import { gmailRowsKeptInPlace } from './gmailRows.ts'
 import { runMove } from './moveSteps.ts'
 import type { RoleMove } from './roleMoves.ts'
 import { findInboxMailboxRow } from './roleTargets.ts'
+import { announceGoing } from './selectionMove.ts'
 
 const LABEL = 'moveMessagesToInboxMailbox'
 
@@ -30,10 +31,7 @@ export const moveMessagesToInboxMailbox: RoleMove = async (
     moveItemsOf(pids, uids, accountId, paths),
     options,
     async move => {
-      const kept = gmailRowsKeptInPlace([...move.behind, ...move.settled], target)
-      const isGoing = (mail: MailPlace) => !isIn(mail, target) && !kept.has(mail.pid)
-      const [behind, settled] = [move.behind.filter(isGoing), move.settled.filter(isGoing)]
-      move.announcement.announce([...behind, ...settled], target)
+      const { behind, settled } = announceGoing(move, target)
 
       const order = { target, history: move.history }
       const tally = newTally(move.stalePids)

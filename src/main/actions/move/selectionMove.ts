@@ -69,10 +69,7 @@ async function carryOut(
   target: Folder,
   options: SelectionMoveOptions,
 ): Promise<MoveOutcome> {
-  const kept = gmailRowsKeptInPlace([...move.behind, ...move.settled], target)
-  const isGoing = (mail: MailPlace) => !isIn(mail, target) && !kept.has(mail.pid)
-  const [behind, settled] = [move.behind.filter(isGoing), move.settled.filter(isGoing)]
-  move.announcement.announce([...behind, ...settled], target)
+  const { behind, settled, kept } = announceGoing(move, target)
 
   const order = { target, history: move.history }
   const tally = newTally(move.stalePids)
@@ -121,4 +118,13 @@ async function moveOnline(
   } finally {
     connection.release()
   }
+}
+
+/** Announces and returns the mails that really change their folder; `kept` are Gmail's rows that stay. */
+export function announceGoing(move: RunningMove, target: Folder) {
+  const kept = gmailRowsKeptInPlace([...move.behind, ...move.settled], target)
+  const isGoing = (mail: MailPlace) => !isIn(mail, target) && !kept.has(mail.pid)
+  const [behind, settled] = [move.behind.filter(isGoing), move.settled.filter(isGoing)]
+  move.announcement.announce([...behind, ...settled], target)
+  return { behind, settled, kept }
 }
