@@ -10,6 +10,7 @@ interface Found {
   x: number
   y: number
   backendNodeId: number
+  isDisabled: boolean
 }
 
 interface AxNode {
@@ -17,6 +18,7 @@ interface AxNode {
   backendDOMNodeId: number
   name?: { value: string }
   role?: { value: string }
+  properties?: { name: string; value: { value: unknown } }[]
 }
 
 const WAIT_MS = 15_000
@@ -71,7 +73,13 @@ export function createHands(call: PageCall, errors: readonly string[]) {
         await call('DOM.scrollIntoViewIfNeeded', { backendNodeId })
         const { model } = await call<{ model: { border: number[] } }>('DOM.getBoxModel', { backendNodeId })
         const [left = 0, top = 0, , , right = 0, bottom = 0] = model.border
-        return { x: (left + right) / 2, y: (top + bottom) / 2, backendNodeId }
+        const isDisabled = found.properties?.some(({ name, value }) => name === 'disabled' && value.value)
+        return {
+          x: (left + right) / 2,
+          y: (top + bottom) / 2,
+          backendNodeId,
+          isDisabled: Boolean(isDisabled),
+        }
       } catch {
         // Drawn anew or not laid out yet.
         return undefined
@@ -79,12 +87,23 @@ export function createHands(call: PageCall, errors: readonly string[]) {
     }, `No ${role} named "${name}" in the page`)
   }
 
+  /** Like a person, a click waits until its element is enabled and has stopped moving. */
+  function aimAt(role: string, name: string): Promise<Found> {
+    let before: Found | undefined
+    return waitFor(async () => {
+      const now = await find(role, name)
+      const standsStill = now.x === before?.x && now.y === before.y
+      before = now
+      return standsStill && !now.isDisabled ? now : undefined
+    }, `The ${role} named "${name}" stays disabled or keeps moving`)
+  }
+
   async function click(
     role: string,
     name: string,
     { button = 'left', count = 1 }: { button?: 'left' | 'right' | 'middle'; count?: number } = {},
   ): Promise<void> {
-    const { x, y } = await find(role, name)
+    const { x, y } = await aimAt(role, name)
     await call('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
     for (let clickCount = 1; clickCount <= count; clickCount++) {
       await call('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount })
@@ -167,9 +186,15 @@ export function createHands(call: PageCall, errors: readonly string[]) {
     /** What the accessibility checker finds wrong, a line each. */
     async accessibilityFaults(): Promise<string[]> {
       await evaluate(await axeSource())
-      const { violations } = await evaluate<AxeResults>(
-        `axe.run({ resultTypes: ['violations'] }).then(({ violations }) => ({ violations }))`,
-      )
+      // Halfway through a transition a color is one that nobody chose.
+      const violations = await evaluate<AxeResults['violations']>(`(async () => {
+        const still = new CSSStyleSheet()
+        still.replaceSync('*, ::before, ::after, ::backdrop { transition: none !important }')
+        document.adoptedStyleSheets.push(still)
+        const { violations } = await axe.run({ resultTypes: ['violations'] })
+        still.disabled = true
+        return violations
+      })()`)
       return violations.flatMap(({ id, nodes }) =>
         nodes.map(({ target, failureSummary }) => `${id}: ${target.join(' ')}\n  ${failureSummary}`),
       )

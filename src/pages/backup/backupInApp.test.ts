@@ -71,6 +71,7 @@ test('mail is imported from an Apple Mail folder and exported again', { timeout:
 })
 
 test('the source of a mail is fetched and shown', async () => {
+  await shows(main, 'Stairs')
   const rows = await main.names('option')
   await main.click('option', rows.find(name => name.includes('Stairs'))!)
   await main.sees('heading', 'Stairs')
