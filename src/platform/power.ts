@@ -2,7 +2,7 @@ import { type BusSignal, hasSessionBus, sessionBus, systemBus } from './dbus.ts'
 import { Emitter } from './emitter.ts'
 import { type SessionState, scriptedSystem } from './systems/system.ts'
 import type { Power, PowerEvents, Unsubscribe } from './types.ts'
-import { readIdleSeconds } from './x11Idle.ts'
+import { readIdleSeconds } from './x11/x11Idle.ts'
 
 const LOGIN_MANAGER = {
   destination: 'org.freedesktop.login1',

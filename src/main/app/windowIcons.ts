@@ -1,6 +1,6 @@
 import { resolveAssetPath } from '#main/runtime/MainProcessHelper.ts'
 import { app } from '#platform/app.ts'
-import { brandX11Windows, isX11 } from '#platform/x11Windows.ts'
+import { brandX11Windows, isX11 } from '#platform/x11/x11Windows.ts'
 
 /** The browser sets its own small icon a moment after a page has loaded. */
 const AFTER_LOAD_MS = 700

@@ -32,6 +32,7 @@ export async function askAndSnooze(target: CommandTarget): Promise<void> {
   const reminder = await showDialog<Reminder>(ReminderDialog, {
     title: t('triage.snooze.title'),
     verb: t('messageContextMenu.snooze'),
+    help: t('dataLocation.snooze'),
   })
   if (reminder) await snooze(target, reminder)
 }
@@ -83,6 +84,7 @@ export async function setFollowUp(
   const reminder = await showDialog<Reminder>(ReminderDialog, {
     title: t('triage.followUp.title'),
     verb: t('triage.followUp.verb'),
+    help: t('dataLocation.followUp'),
     proposed: computeSnoozePresetTimestamp('tomorrow', Date.now() + (FOLLOW_UP_AFTER_DAYS - 1) * DAY_MS),
     addresses: [...new Set(addresses.filter(Boolean).map(address => address.toLowerCase()))],
   })
@@ -103,6 +105,7 @@ export async function rescheduleFollowUp({ id, remind_at }: FollowUp): Promise<v
   const reminder = await showDialog<Reminder>(ReminderDialog, {
     title: t('triage.followUp.title'),
     verb: t('triage.followUp.verb'),
+    help: t('dataLocation.followUp'),
     proposed: remind_at > Date.now() ? remind_at : undefined,
     asksOnlyTime: true,
   })

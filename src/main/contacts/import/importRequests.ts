@@ -55,8 +55,8 @@ function existing(filePath: string): string {
 
 async function chooseImportFile() {
   const filters = [
-    { name: 'Contacts', extensions: ['csv', 'vcf', 'vcard', 'ldif', 'ldf'] },
-    { name: 'All files', extensions: ['*'] },
+    { name: t('contactImport.contactFiles'), extensions: ['csv', 'vcf', 'vcard', 'ldif', 'ldf'] },
+    { name: t('contactImport.allFiles'), extensions: ['*'] },
   ]
   const [filePath] = (await dialogs.showOpen(null, { title: t('contactImport.chooseFile'), filters })) ?? []
   if (!filePath) return null

@@ -7,7 +7,7 @@ import {
 } from '#main/folders/operations/deleteFolder.ts'
 import { announceRemovedMailboxReferences } from '#main/folders/operations/MailboxReferenceReport.ts'
 import { folderOpMessageKey } from '#main/folders/shared/folderOpMessages.ts'
-import { guarded } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { announceThreadCounts } from '#main/threads/ThreadSettle.ts'
@@ -57,9 +57,14 @@ export async function deleteLocalFolderFromMenu({
     detail: folderDeletionDetail(summary),
   })
   if (!isWanted) return
-  const removed = guarded('Exception while deleting local folder:', () =>
-    deleteLocalMailbox(mailboxId, accountId, announceThreadCounts),
-  )
+  let removed: string[] | null
+  try {
+    removed = deleteLocalMailbox(mailboxId, accountId, announceThreadCounts)
+  } catch (error) {
+    console.error('Exception while deleting local folder:', error)
+    const reason = { error: errorMessage(error) }
+    return tell('error', 'mainProcess.toast.errorTitle', 'mainProcess.toast.localFolderDeleteError', reason)
+  }
   if (!removed)
     return tell('error', 'mainProcess.toast.errorTitle', 'mainProcess.toast.localFolderDeleteFailed')
   guarded('Reporting what used the deleted local folder failed:', () =>

@@ -65,7 +65,12 @@ export async function resyncMailboxFromMenu(folder: FolderMenuRequest): Promise<
   })
   if (!isWanted) return
   tell('info', 'mainProcess.toast.resyncStartedTitle', 'mainProcess.toast.resyncStartedMessage', named)
-  if (!(await guarded('Force resync error:', () => forceFullResyncMailbox(folder))))
+  const synced = await answerOrFailure('Force resync error:', () => forceFullResyncMailbox(folder))
+  if (typeof synced === 'object')
+    return tell('error', 'mainProcess.toast.resyncFailedTitle', 'mainProcess.toast.genericError', {
+      error: synced.error,
+    })
+  if (!synced)
     return tell(
       'error',
       'mainProcess.toast.resyncFailedTitle',
