@@ -64,7 +64,10 @@ export function createCalls(transport: Transport): { calls: Calls; generic: Gene
     },
     directSubscription(channel) {
       allowed.add(channel)
-      return callback => transport.on(channel, (...payload) => (callback as Listener)(...payload))
+      return callback =>
+        transport.on(channel, (...payload) => {
+          if (typeof callback === 'function') (callback as Listener)(...payload)
+        })
     },
   }
 
@@ -115,7 +118,7 @@ const REFUSAL = `
 
   Action Required:
   1. Verify this is a legitimate channel used by the application
-  2. If it is, name it in its folder's file in src/bridge/groups
+  2. If it is, name it in its folder's file below src/bridge/groups
   3. If this is an attack attempt, investigate immediately
 
   Location: Check the stack trace below for the source

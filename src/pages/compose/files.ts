@@ -81,9 +81,7 @@ export function resizePictures(preset: ResizePreset): Promise<void> {
       const original = { filePath, filename, size }
       const sealed = Boolean(origin.value.protection)
       const [copy] =
-        preset === 'original'
-          ? []
-          : await window.windowAPI.resizeComposeImages({ files: [original], preset, sealed })
+        preset === 'original' ? [] : await window.windowAPI.resizeComposeImages([original], preset, sealed)
       if (copy) usedPaths.add(copy.filePath)
       if (!copy && preset !== 'original') useToast().error(t('compose.files.notResized', { name: filename }))
       if (copy && copy.size < size)

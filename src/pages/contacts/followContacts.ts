@@ -1,4 +1,4 @@
-import { watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
 import { guarded } from '#main/foundation/failures.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
@@ -10,7 +10,8 @@ export function followContacts(): void {
     void guarded('The contacts could not be recounted:', () => window.contactAPI.updateEmailCounts())
   recount()
   useEvent('imap-sync-done', frame => frame?.isBackgroundHydration || recount())
-  useEvent('contact:list-refresh', recount)
+  window.addEventListener('contact:list-refresh', recount)
+  onScopeDispose(() => window.removeEventListener('contact:list-refresh', recount))
 
   const { data } = useQuery(() => window.contactAPI.getEmailsWithGroupBySender(), {
     staleOn: ['contact-group-by-sender-changed', 'contact:list-refresh'],

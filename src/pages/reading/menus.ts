@@ -36,7 +36,7 @@ export async function showAddressMenu(
 }
 
 export async function showAttachmentMenu(attachmentId: number): Promise<void> {
-  const choice = await window.contextMenuAPI.showAttachmentContextMenu({ attachmentId })
+  const choice = await window.contextMenuAPI.showAttachmentContextMenu(attachmentId)
   if (choice === 'open' || choice === 'quick-look')
     await openAttachment(attachmentId, { quickLook: choice === 'quick-look' })
   else if (choice === 'copy') await copyAttachment(attachmentId)

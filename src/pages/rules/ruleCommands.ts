@@ -52,7 +52,8 @@ export async function askAndRunRule(target: CommandTarget): Promise<void> {
 async function runOnMails(rule: AutomationRule, mailPids: number[]): Promise<void> {
   const toast = useToast()
   const { applied, undecided, skipped, skippedAccounts, reason } = await window.automationRulesAPI.runOnMails(
-    { ruleId: rule.id, mailPids },
+    rule.id,
+    mailPids,
   )
   if (reason) return void toast.error(t(`rules.refused.${reason}`), rule.name)
   const summary = t('rules.onMails.matched', {

@@ -18,7 +18,7 @@ export const listRequests = {
   'mails:missing-pids': (_event, pids) =>
     guarded('[mails:missing-pids] failed:', () => missingMailPids(pids), []),
   'get-all-mails-for-sender-email': (_event, address, limit, offset) =>
-    getAllMailsForSenderEmail(address, limit ?? undefined, offset ?? undefined),
+    getAllMailsForSenderEmail(address, limit, offset),
   'group-selection:members'(_event, raw) {
     const request = normalizeGroupMembersRequest(raw)
     const none = { rows: [], truncated: false }

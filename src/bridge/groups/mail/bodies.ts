@@ -1,0 +1,34 @@
+import type { Calls } from '../../calls.ts'
+import { loggingErrors } from '../../listening.ts'
+
+export function bodiesBridge({ request, directSubscription }: Calls) {
+  const fetchBody = request('fetch-mail-body-on-demand')
+  const unsubscribeFromMail = request('newsletters:unsubscribe-from-mail')
+  return {
+    emailAPI: {
+      fetchMailBodyOnDemand: (mailPid: number) => fetchBody(mailPid),
+      fetchFullMailBody: (mailPid: number) => fetchBody(mailPid, { fullSource: true }),
+      fetchMailBodiesBatch: request('fetch-mail-bodies-batch'),
+      getListBodyStatesForPids: request('get-list-body-states-for-pids'),
+      mailNeedsBodyFetch: request('mail-needs-body-fetch'),
+      mailBodyState: request('mail-body-state'),
+    },
+    newsletterAPI: {
+      list: request('newsletters:list'),
+      get: request('newsletters:get'),
+      stats: request('newsletters:stats'),
+      unsubscribe: request('newsletters:unsubscribe'),
+      unsubscribeBatch: request('newsletters:unsubscribe-batch'),
+      unsubscribeFromMail: (mailPid: number) => unsubscribeFromMail({ mailPid }),
+      markUnsubscribed: request('newsletters:mark-unsubscribed'),
+      delete: request('newsletters:delete'),
+      regenerate: request('newsletters:regenerate'),
+      regenerationStatus: request('newsletters:regeneration-status'),
+      onUpdated: loggingErrors('newsletterAPI:onUpdated', directSubscription('newsletter-updated')),
+      onRegenerationProgress: loggingErrors(
+        'newsletterAPI:onRegenerationProgress',
+        directSubscription('newsletter-regeneration-progress'),
+      ),
+    },
+  }
+}

@@ -1,0 +1,6 @@
+import type { Calls } from '../../calls.ts'
+
+export function queueBridge({ allow }: Calls) {
+  allow('offline-queue:status', 'offline-queue:retry', 'offline-queue:discard', 'offline-queue:changed')
+  return {}
+}

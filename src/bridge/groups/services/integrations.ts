@@ -1,0 +1,52 @@
+import type { Calls } from '../../calls.ts'
+
+export function integrationsBridge({ request, allow }: Calls) {
+  allow('integrations:caldav:queue-changed')
+
+  return {
+    integrationsAPI: {
+      disconnect: request('integrations:disconnect'),
+      get: request('integrations:get'),
+      list: request('integrations:list'),
+      mailDescription: request('integrations:mail-description'),
+      save: request('integrations:save'),
+      test: request('integrations:test'),
+      asanaAuthorize: request('integrations:asana:authorize'),
+      asanaCreateTask: request('integrations:asana:create-task'),
+      asanaProjects: request('integrations:asana:projects'),
+      asanaSections: request('integrations:asana:sections'),
+      asanaWorkspaces: request('integrations:asana:workspaces'),
+      caldavAddInvitation: request('integrations:caldav:add-invitation'),
+      caldavDiscover: request('integrations:caldav:discover'),
+      caldavInvitationTarget: request('integrations:caldav:invitation-target'),
+      caldavListCalendars: request('integrations:caldav:list-calendars'),
+      caldavPendingForEvent: request('integrations:caldav:pending-for-event'),
+      caldavQueueDiscard: request('integrations:caldav:queue-discard'),
+      caldavQueueRetry: request('integrations:caldav:queue-retry'),
+      caldavQueueStatus: request('integrations:caldav:queue-status'),
+      caldavTest: request('integrations:caldav:test'),
+      jiraAuthorize: request('integrations:jira:authorize'),
+      jiraCreateIssue: request('integrations:jira:create-issue'),
+      jiraIssueTypes: request('integrations:jira:issue-types'),
+      jiraProjects: request('integrations:jira:projects'),
+      jiraSites: request('integrations:jira:sites'),
+      notionAuthorize: request('integrations:notion:authorize'),
+      notionCreatePage: request('integrations:notion:create-page'),
+      notionDatabases: request('integrations:notion:databases'),
+      scriptsEnable: request('integrations:scripts:enable'),
+      scriptsList: request('integrations:scripts:list'),
+      scriptsTest: request('integrations:scripts:test'),
+      todoistAuthorize: request('integrations:todoist:authorize'),
+      todoistCreateTask: request('integrations:todoist:create-task'),
+      todoistProjects: request('integrations:todoist:projects'),
+      todoistSections: request('integrations:todoist:sections'),
+      trelloAuthorize: request('integrations:trello:authorize'),
+      trelloBoards: request('integrations:trello:boards'),
+      trelloCreateCard: request('integrations:trello:create-card'),
+      trelloDisconnect: request('integrations:trello:disconnect'),
+      trelloLists: request('integrations:trello:lists'),
+      webhooksListEndpoints: request('integrations:webhooks:list-endpoints'),
+      webhooksTestEndpoint: request('integrations:webhooks:test-endpoint'),
+    },
+  }
+}

@@ -1,0 +1,43 @@
+import type { Calls } from '../../calls.ts'
+
+export function migrationBridge({ request, directSubscription, allow }: Calls) {
+  allow('open-migration-wizard', 'migration:fda-resume-available')
+  const pendingFailed = request('imap-migrate:pending-failed')
+  return {
+    migrationAPI: {
+      detectClients: request('migration:detect-clients'),
+      listProfiles: request('migration:list-profiles'),
+      scanProfile: request('migration:scan-profile'),
+      execute: request('migration:execute'),
+      cancelMailImport: request('migration:cancel-mail-import'),
+      testConnection: request('migration:test-connection'),
+      openFullDiskAccessSettings: request('migration:open-full-disk-access-settings'),
+      openWizard: request('migration:open-wizard'),
+      getPendingFdaResume: request('migration:get-pending-fda-resume'),
+      onProgress: directSubscription('migration:progress'),
+    },
+    imapMigrationAPI: {
+      listAccounts: request('imap-migrate:list-accounts'),
+      validateConnection: copying(request('imap-migrate:validate-connection')),
+      start: copying(request('imap-migrate:start')),
+      cancel: request('imap-migrate:cancel'),
+      getSession: copying(request('imap-migrate:session')),
+      dismiss: request('imap-migrate:dismiss'),
+      retryFailed: copying(request('imap-migrate:retry-failed')),
+      getPendingFailed: (...args: Parameters<typeof pendingFailed>) =>
+        pendingFailed(...(args.map(_ipcSafe) as typeof args)),
+      onProgress: directSubscription('imap-migrate:progress'),
+      onComplete: directSubscription('imap-migrate:complete'),
+    },
+  }
+}
+
+/** Arguments and answer cross as plain JSON data, the form in which a migration's state is stored. */
+function copying<Args extends unknown[], Answer>(send: (...args: Args) => Promise<Answer>) {
+  return async (...args: Args) => _ipcSafe(await send(...(args.map(_ipcSafe) as Args)))
+}
+
+/** Throws for undefined, which has no JSON text. */
+function _ipcSafe<T>(value: T): T {
+  return JSON.parse(JSON.stringify(value))
+}
