@@ -25,12 +25,14 @@ const FOLLOW_UP_CHUNK = 20
 const MAX_ATTEMPTS = 3
 const SMIME_CHECK_WINDOW_MS = 60 * 24 * 60 * 60_000
 
-const OWED_ROWS = `${CRYPTO_MAIL_ROWS}
+/** A UNION or EXCEPT that merges its sides in the order of their pids would read every mail instead of the indexes. */
+export const OWED_ROWS = `${CRYPTO_MAIL_ROWS}
   WHERE m.pid IN (
     SELECT pid FROM mails WHERE crypto_content_status = 'pending'
-    UNION SELECT pid FROM mails WHERE smime_status = 'signed' AND smime_signature_valid IS NULL AND date >= ?
-    EXCEPT SELECT value FROM json_each(?)
-  ) ORDER BY m.date DESC LIMIT ${FOLLOW_UP_SELECT_LIMIT}`
+    UNION ALL
+    SELECT pid FROM mails WHERE smime_status = 'signed' AND smime_signature_valid IS NULL AND date >= ?
+  ) AND m.pid NOT IN (SELECT value FROM json_each(?))
+  ORDER BY m.date DESC LIMIT ${FOLLOW_UP_SELECT_LIMIT}`
 
 /** The failed tries of this run of the app. */
 const attemptsByPid = new Map<number, number>()
