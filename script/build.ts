@@ -4,6 +4,7 @@ import { build as bundle } from 'esbuild'
 import { build as buildPages } from 'vite'
 import { writePageScripts } from '#platform/browser/pageScripts.ts'
 import { writeLicenses } from './licenses.ts'
+import { writeX11Icon } from './x11Icon.ts'
 
 /**
  * Makes the app's bundle: pages, page scripts, the main process and its workers. It goes to
@@ -21,12 +22,15 @@ await Promise.all([
     build: { outDir: join(dist, 'pages') },
   }),
   writePageScripts(dist),
+  writeX11Icon(dist),
   bundleMainProcess(),
 ])
 await writeLicenses(dist)
 
 async function bundleMainProcess(): Promise<void> {
   await bundle({
+    // The bundler noted the working folder when it was imported.
+    absWorkingDir: process.cwd(),
     entryPoints: ['src/main/app/main.ts', ...(await findWorkers())],
     entryNames: '[name]',
     outdir: dist,

@@ -1,4 +1,4 @@
-import { resolveAssetPath } from '#main/runtime/MainProcessHelper.ts'
+import path from 'node:path'
 import { app } from '#platform/app.ts'
 import { brandX11Windows, isX11 } from '#platform/x11/x11Windows.ts'
 
@@ -11,7 +11,7 @@ export function keepWindowIcons(): void {
   const brand = () =>
     brandX11Windows(
       app.commandLine.get('class') || 'pendravell',
-      resolveAssetPath('pages', 'icon.svg'),
+      path.join(app.appPath, 'dist', 'icon.x11'),
     ).catch(error => console.debug('[icon] The windows keep the icon that the browser gave them:', error))
   app.on('window-created', ({ page }) => {
     page.on('did-finish-load', () => setTimeout(brand, AFTER_LOAD_MS).unref())

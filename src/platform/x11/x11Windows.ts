@@ -1,21 +1,19 @@
+import { readFile } from 'node:fs/promises'
 import { promisify } from 'node:util'
 
-const ICON_SIZES = [32, 48, 128]
 const REPLACE = 0
 const MAX_WORDS = 4096
 
 export const isX11 = (): boolean =>
   process.platform === 'linux' && Boolean(process.env.DISPLAY) && !process.env.WAYLAND_DISPLAY
 
-const icons = new Map<string, Promise<Buffer>>()
-
 /**
  * The browser names an app window's instance after its first address and gives it a 16-pixel icon.
  * This gives every window of the class the class's name and a proper icon; an X server lets any program do so.
+ * `iconFile` holds the value of the property `_NET_WM_ICON`.
  */
 export async function brandX11Windows(windowClass: string, iconFile: string): Promise<void> {
-  if (!icons.has(iconFile)) icons.set(iconFile, iconProperty(iconFile))
-  const [{ default: x11 }, icon] = await Promise.all([import('x11'), icons.get(iconFile)!])
+  const [{ default: x11 }, icon] = await Promise.all([import('x11'), readFile(iconFile)])
   const failure = Promise.withResolvers<never>()
   const connected = Promise.withResolvers<number>()
   const client = x11.createClient((error, display) =>
@@ -51,15 +49,4 @@ export async function brandX11Windows(windowClass: string, iconFile: string): Pr
   } finally {
     client.terminate()
   }
-}
-
-/** For each size its width, its height and its pixels, as 32-bit ARGB words. */
-async function iconProperty(file: string): Promise<Buffer> {
-  const { default: sharp } = await import('sharp')
-  const pictures = ICON_SIZES.map(async size => {
-    const pixels = await sharp(file, { density: 600 }).resize(size, size).ensureAlpha().raw().toBuffer()
-    for (let at = 0; at < pixels.length; at += 4) pixels.subarray(at, at + 3).reverse()
-    return Buffer.concat([Buffer.from(Uint32Array.of(size, size).buffer), pixels])
-  })
-  return Buffer.concat(await Promise.all(pictures))
 }
