@@ -8,8 +8,8 @@ import type { Mail } from '#main/foundation/records/Mail.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { THREAD_ATTACHMENTS_COUNT_BY_ID_SQL } from '#main/search/lists/listRows.ts'
 import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
-import type { DeletedMails, MailMove, SerializedMail, SerializedMailField } from './channels.ts'
-import { readMailSnapshots } from './MailSnapshotColumns.ts'
+import type { DeletedMails, MailMove, SerializedMail } from './channels.ts'
+import { PLAIN_FIELDS, readMailSnapshots } from './MailSnapshotColumns.ts'
 import type { Folder } from './mailPlaces.ts'
 import { mailboxIdOf } from './mailPlaces.ts'
 
@@ -23,48 +23,6 @@ export type MailMoveParams = Pick<
 
 /** Rows read between two turns of the event loop. */
 const SNAPSHOT_RUN = 50
-
-const PLAIN_FIELDS = [
-  'pid',
-  'uid',
-  'seq',
-  'id',
-  'subject',
-  'flag_color',
-  'mail_from',
-  'mail_sender',
-  'mail_to',
-  'mail_cc',
-  'mail_bcc',
-  'mail_replyto',
-  'message_id',
-  'mail_preview',
-  'note',
-  'mail_references',
-  'in_reply_to',
-  'thread_id',
-  'thread',
-  'mailbox_id',
-  'mail_account_id',
-  'uid_validity',
-  'is_contact_synced',
-  'tags',
-  'size',
-  'amount_attachments',
-  'attachments',
-  'pgp_status',
-  'pgp_signed_by',
-  'pgp_signature_valid',
-  'pgp_error',
-  'pgp_signature_state',
-  'smime_status',
-  'smime_signed_by',
-  'smime_signature_valid',
-  'smime_error',
-  'crypto_content_status',
-  'metadataPending',
-  'isSeen',
-] as const satisfies SerializedMailField[]
 
 export function serializeMailForRenderer(
   mail: Mail | null | undefined,

@@ -50,6 +50,7 @@ import type { MovedMail } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
 import { explainRefusal, readOnlyFolderError } from './refusalNotice.ts'
+import { fetchSequenceNumbers } from './sequenceNumbers.ts'
 
 // The server half of every move within one account, and the rows that follow it. Nothing that the server has done is
 // ever undone: where a row cannot follow, a sync puts it right.
@@ -292,16 +293,10 @@ async function dropGhosts(accountId: number, ghosts: GhostRow[]): Promise<void> 
 }
 
 async function sequenceNumbers(batch: Batch): Promise<Map<number, number>> {
-  const seqOfUid = new Map<number, number>()
   const arrived = batch.moved.map(mail => ({ uid: mail.newUid, uidValidity: mail.newUidValidity }))
-  if (arrived.length === 0) return seqOfUid
-  await askServer(batch, 'seq fetch failed:', batch.order.target.path, arrived, async () => {
-    for (const chunk of chunkArray(uidsOf(arrived), IMAP_UID_CHUNK_SIZE)) {
-      const messages = await batch.client.fetchAll(buildSequenceString(chunk), { uid: true }, { uid: true })
-      for (const { uid, seq } of messages) seqOfUid.set(uid, seq)
-    }
-  })
-  return seqOfUid
+  if (arrived.length === 0) return new Map()
+  const ask = () => fetchSequenceNumbers(batch.client, uidsOf(arrived))
+  return (await askServer(batch, 'seq fetch failed:', batch.order.target.path, arrived, ask)) ?? new Map()
 }
 
 /** One transaction, with a savepoint for each row, so that one cannot take the others with it. */

@@ -18,6 +18,7 @@ import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 import { queueOrRunBounceCleanup } from '../BounceCleanupDAO.ts'
 import { moveItemsOf, pidsOf, uidsOf } from '../mailPlaces.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
+import { fetchSequenceNumbers } from './sequenceNumbers.ts'
 import { moveMessageToMailbox } from './singleMove.ts'
 
 const world = await startMailWorld()
@@ -99,6 +100,16 @@ test('without COPYUID, two mails of one Message-ID get two uids, and one without
   assert.deepEqual([account.rows('INBOX'), uidsOf(account.rows('Archive'))], [[], [1, 2]])
   await account.sync()
   await assertFolder(account, 'Archive', 'bare x x')
+})
+
+test('sequence numbers are right with and without a gap between the uids', async () => {
+  const account = await accountWithMails(world, 'a b c d e f g')
+  const client = await account.other('INBOX')
+  await client.messageDelete('3', { uid: true })
+  const numbersOf = async (...uids: number[]) => Object.fromEntries(await fetchSequenceNumbers(client, uids))
+  assert.deepEqual(await numbersOf(7, 4, 6), { 4: 3, 6: 5, 7: 6 })
+  assert.deepEqual(await numbersOf(1, 2, 3, 4, 5), { 1: 1, 2: 2, 4: 3, 5: 4 })
+  assert.deepEqual(await numbersOf(3), {})
 })
 
 test('an OK that moved nothing keeps the row', async () => {

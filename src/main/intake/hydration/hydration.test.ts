@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import type { ImapFlow } from 'imapflow'
+import { whileMoving } from '#main/actions/move/activeMoves.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { setEmailSyncRunning } from '#main/sync/SyncState.ts'
 import { entity, multipart } from '#test/mail/rawMail.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
@@ -41,6 +43,33 @@ test('bodies arrive, also those that the queue did not know; one that the server
     isBackgroundHydration: true,
   })
   assert.deepEqual((await getBackgroundHydrationStatus()).accountDetails, [])
+})
+
+test('the body of a mail that a running move has taken from the folder is not given up', async () => {
+  const { account, uids, states } = await waitingMails(2)
+  await whileMoving([account.rows('INBOX')[0]!.pid], async () => {
+    await (await account.other('INBOX')).messageMove('1', 'Archive', { uid: true })
+    await hydrate(account, { INBOX: uids })
+  })
+  assert.deepEqual(states(), ['pending', 'present'])
+})
+
+test('the body of a mail that came after the connection selected its folder is not given up', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  await account.goLive()
+  const hydrateArrival = async (client: ImapFlow) => {
+    await client.mailboxOpen('INBOX')
+    const uid = await account.append('INBOX', testMail())
+    await until(() => account.rows('INBOX').length === 1)
+    db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(
+      METADATA_BODY_PLACEHOLDER,
+      account.id,
+    )
+    await hydrate(account, { INBOX: [uid] })
+  }
+  await withImapClient(account.id, hydrateArrival, () => assert.fail('no connection'))
+  assert.equal(bodyStateOf(account.rows('INBOX')[0]!.mail_body), 'present')
 })
 
 test('a cut line costs no body', async () => {

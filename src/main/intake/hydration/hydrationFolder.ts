@@ -11,6 +11,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { SyncProgress, SyncStage } from '#main/sync/channels.ts'
 import { flushBodyUpdateQueue, triggerBodyUpdateFlush } from './bodyUpdateQueue.ts'
@@ -25,7 +26,7 @@ import {
   noteUnmatchedHydration,
   unmatchedHydrationUids,
 } from './hydrationTargets.ts'
-import { getNextHydrationBatchFromDB, sizesOfWaitingMails } from './placeholderQueries.ts'
+import { getNextHydrationBatchFromDB, readWaitingMails } from './placeholderQueries.ts'
 
 // The work of a hydration pass in one folder, on one connection.
 
@@ -130,13 +131,19 @@ export class FolderRun {
       // Trying every ten seconds would not bring the folder back.
       if (isMissingMailboxError(error)) pendingUids.clear()
     } finally {
-      this.#lock?.release()
+      this.#releaseFolder()
       if (this.#batches > 0) await this.#showBodies()
       if (pendingUids.size === 0 && queue.get(mailboxId) === this.#entry) queue.delete(mailboxId)
       const tag = `account${accountId}:mailbox:${maskName(mailboxPath).replace(/[^a-z0-9*]/gi, '_')}`
       profiler.record(tag, performance.now() - startedAt, { processed: this.#processed })
     }
     return this.#isConnected() ? 'completed' : 'client-lost'
+  }
+
+  /** The lock is held for one fetch at a time: the user's moves share this connection, and must not wait out a pause. */
+  #releaseFolder(): void {
+    this.#lock?.release()
+    this.#lock = null
   }
 
   #isConnected(): boolean {
@@ -146,15 +153,15 @@ export class FolderRun {
   /** Whether the next batch may be fetched; connects again and opens the folder where needed. */
   async #isReady(): Promise<boolean> {
     if (!shouldContinue(this.#pass)) return false
-    // Taken anew for every batch: the user's moves share this connection, and a folder may take many minutes.
-    this.#lock?.release()
-    this.#lock = null
+    this.#releaseFolder()
     if (!this.#isConnected()) await this.#connection.reacquire()
     const { client } = this.#connection
     if (!client || !shouldContinue(this.#pass)) return false
 
     const { mailboxPath } = this.#folder
     this.#lock = await client.getMailboxLock(mailboxPath)
+    // A mail that this connection has not heard of yet would count as lost, and its body be given up.
+    await ensureUidsInView(client, [this.#entry.pendingUids.values().reduce((a, b) => Math.max(a, b), 0)])
     this.#folder.uidValidity = selectedValidityIfPath(client, mailboxPath)
     if (
       !isRenumbered(
@@ -172,13 +179,15 @@ export class FolderRun {
   async #sortQueue(): Promise<number[]> {
     const { pendingUids } = this.#entry
     const queued = [...pendingUids].sort((a, b) => b - a)
-    const sizes = await sizesOfWaitingMails(this.#folder.mailboxId)
+    const found = await readWaitingMails(this.#folder.mailboxId, LARGE_EMAIL_SEPARATION_THRESHOLD)
+    const waiting = new Set(found?.uids ?? queued)
+    const isLarge = new Set(found?.large)
     const unmatched = unmatchedHydrationUids(this.#folder)
     const large = this.#largeUids
     const small: number[] = []
     for (const uid of queued) {
-      if (unmatched.has(uid) || (sizes && !sizes.has(uid))) pendingUids.delete(uid)
-      else if ((sizes?.get(uid) ?? 0) > LARGE_EMAIL_SEPARATION_THRESHOLD) large.add(uid)
+      if (unmatched.has(uid) || !waiting.has(uid)) pendingUids.delete(uid)
+      else if (isLarge.has(uid)) large.add(uid)
       else small.push(uid)
     }
     if (large.size > 0) this.#account.largeUids.set(this.#entry, large)
@@ -282,6 +291,7 @@ export class FolderRun {
       profiler,
       isGmail,
     })
+    this.#releaseFolder()
     counts.appliedSelective += result.appliedSelective
     counts.appliedSource += result.appliedSource
     counts.skipped += result.skipped

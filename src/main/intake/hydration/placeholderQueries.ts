@@ -28,17 +28,26 @@ export async function getNextHydrationBatchFromDB(
   return rows.map(row => row.uid)
 }
 
-/** The size of every waiting mail by its uid; null when the rows cannot be read. */
-export function sizesOfWaitingMails(mailboxId: string): Promise<Map<number, number> | null> {
+export interface WaitingMails {
+  uids: number[]
+  /** Those of them that are larger than the size asked for. */
+  large: number[]
+}
+
+/** The mails of a folder that wait for their body; null when the rows cannot be read. */
+export function readWaitingMails(
+  mailboxId: string,
+  largeAboveBytes = Number.MAX_SAFE_INTEGER,
+): Promise<WaitingMails | null> {
   const read = async () => {
-    // As one text: tens of thousands of row objects would hold up the main thread when they arrive.
-    const [row] = await allPinned<{ sizes: string }>(
+    // As plain lists in one text: tens of thousands of objects would hold up the main thread when they arrive.
+    const [row] = await allPinned<{ uids: string; large: string }>(
       hint => `
-        SELECT json_group_array(json_array(uid, ifnull(size, 0))) AS sizes
+        SELECT json_group_array(uid) AS uids, json_group_array(uid) FILTER (WHERE size > ?) AS large
         FROM mails ${hint} WHERE mailbox_id = ? AND ${BODYLESS} AND CAST(uid AS INTEGER) > 0`,
-      [mailboxId],
+      [largeAboveBytes, mailboxId],
     )
-    return new Map<number, number>(JSON.parse(row!.sizes))
+    return { uids: JSON.parse(row!.uids), large: JSON.parse(row!.large) }
   }
   return guarded('[PlaceholderBodyQueries] could not read the rows still waiting for their body:', read, null)
 }

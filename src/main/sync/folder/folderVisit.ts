@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow, MailboxObject } from 'imapflow'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
 import { describeImapError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
@@ -11,7 +10,7 @@ import { findById, updateMailboxUidValidity } from '#main/folders/MailboxDAO.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { enqueueBackgroundHydration } from '#main/intake/hydration/backgroundHydration.ts'
-import { sizesOfWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
+import { readWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
 import { countFolderRows } from '#main/live/reconcile/FolderRowSnapshot.ts'
 import { isUidRemapPending } from '#main/live/reconcile/UidRemapPending.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
@@ -129,11 +128,9 @@ async function handWaitingBodiesToHydration({
   path,
   mail_account_id: accountId,
 }: Mailbox): Promise<void> {
-  const uids = [...((await sizesOfWaitingMails(id))?.keys() ?? [])]
+  const uids = (await readWaitingMails(id))?.uids ?? []
   handedToHydration.add(id)
   if (uids.length === 0) return
-  // After a first sync, reading them and queuing them each take a good part of a turn.
-  await nextTurn()
   enqueueBackgroundHydration(accountId, id, path, uids)
   console.info(`[sync] Deferred ${uids.length} bodies for mailbox ${maskName(path)}`)
 }
