@@ -1,5 +1,8 @@
+import assert from 'node:assert/strict'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { cleanupAllImapConnections, useImapflow } from '#main/connections/useImapflow.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isBackgroundHydrationRunning } from '#main/intake/hydration/backgroundHydration.ts'
 import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
@@ -32,8 +35,14 @@ const world = await startMailWorld({ encrypted: true })
 world.database.settings.set('appSettings.logging.enableDebugLogs', false)
 const accountId = saveImapAccount({ port: Number(port), user, password: 'secret' })
 const sync = () => syncWhenFree([accountId], { forceFreshList: true }, { immediate: true })
-// The app has its IMAP library loaded by the live sync before.
-await import('imapflow')
+// The app has its database workers running from its start.
+await initDBWorker()
+// Setting up the account has the IMAP library and the system's certificates loaded before.
+await withImapClient(
+  accountId,
+  async () => {},
+  () => assert.fail('No connection'),
+)
 
 const turns = monitorEventLoopDelay({ resolution: 5 })
 turns.enable()

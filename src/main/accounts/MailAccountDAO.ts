@@ -1,3 +1,4 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { MAILBOX_DISPLAY_ORDER } from '#main/folders/MailboxDAO.ts'
 import { ACCOUNT_COLOR_PRESETS } from '#main/foundation/accountColors.ts'
@@ -15,6 +16,13 @@ const ALL_ACCOUNTS = `
   ORDER BY account.order_number, account.id`
 
 const ALL_FOLDERS = `SELECT * FROM mailboxes ORDER BY ${MAILBOX_DISPLAY_ORDER}`
+
+const WANTED_ACCOUNTS = `
+  SELECT * FROM mail_accounts WHERE id IN (SELECT value FROM json_each(?)) ORDER BY order_number, id`
+
+const WANTED_FOLDERS = `
+  SELECT * FROM mailboxes WHERE mail_account_id IN (SELECT value FROM json_each(?))
+  ORDER BY ${MAILBOX_DISPLAY_ORDER}`
 
 /** Every account, Local Folders among them, in the user's order and with its `provider`. */
 export function findAll(): MailAccount[] {
@@ -38,18 +46,10 @@ export function findByIdWithMailboxes(accountId: number): MailAccount | undefine
 /** In the user's order; an id without an account is passed over. */
 export function findByIdsWithMailboxes(accountIds: readonly number[] | null | undefined): MailAccount[] {
   const wanted = JSON.stringify(accountIds ?? [])
-  const accounts = db
-    .prepare<[string], object>(`
-      SELECT * FROM mail_accounts WHERE id IN (SELECT value FROM json_each(?)) ORDER BY order_number, id
-    `)
+  const accounts = prepared<object>(db, WANTED_ACCOUNTS)
     .all(wanted)
     .map(row => MailAccount.fromDbRow(row))
-  const folders = db
-    .prepare<[string], object>(`
-      SELECT * FROM mailboxes WHERE mail_account_id IN (SELECT value FROM json_each(?))
-      ORDER BY ${MAILBOX_DISPLAY_ORDER}
-    `)
-    .all(wanted)
+  const folders = prepared<object>(db, WANTED_FOLDERS).all(wanted)
   return attachFolders(accounts, folders)
 }
 

@@ -31,9 +31,11 @@ export function refusalRecordingLogger(): { logger: Logger; bind(client: ImapFlo
     lastRefusals.set(client, { ...(code && { code }), ...(text && { text }), seq: ++sequence })
   }
   const ignore = () => {}
+  // Were all levels enabled, the client would spell out every line of the server for this logger.
+  const isLevelEnabled = (level: string) => level === 'warn' || level === 'error'
+  const logger = { debug: ignore, info: ignore, warn: record, error: record, fatal: ignore, isLevelEnabled }
   return {
-    // With a `trace` the client would spell out every fetched message for it.
-    logger: { debug: ignore, info: ignore, warn: record, error: record, fatal: ignore },
+    logger,
     bind: bound => {
       client = bound
     },

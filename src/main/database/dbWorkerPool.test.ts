@@ -39,6 +39,12 @@ test('each kind of task answers as the main connection would, rows as stored', a
     text: '["a"]',
     raw: new Uint8Array([1, 2]),
   })
+  assert.deepEqual(await dbAsync.all(`SELECT column1 AS raw FROM (VALUES (x'01'), (NULL), (x''), ('a'))`), [
+    { raw: new Uint8Array([1]) },
+    { raw: null },
+    { raw: new Uint8Array() },
+    { raw: 'a' },
+  ])
   assert.equal(await dbAsync.get('SELECT 1 FROM notes WHERE id = 0'), undefined)
   assert.deepEqual(await dbAsync.preparedBatch('SELECT text FROM notes WHERE id = ?', [[2], [0]], 'all'), [
     [{ text: 'Datei 0' }],

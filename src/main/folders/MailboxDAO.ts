@@ -1,3 +1,4 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { normalizeFlagsToJson, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
@@ -28,10 +29,7 @@ export function folderRoleOf(specialUse: string | null | undefined): string {
 }
 
 function findWhere(condition: string, ...params: unknown[]): Mailbox[] {
-  return db
-    .prepare<unknown[], object>(
-      `SELECT * FROM mailboxes WHERE ${condition} ORDER BY ${MAILBOX_DISPLAY_ORDER}`,
-    )
+  return prepared<object>(db, `SELECT * FROM mailboxes WHERE ${condition} ORDER BY ${MAILBOX_DISPLAY_ORDER}`)
     .all(...params)
     .map(row => Mailbox.fromDatabase(row))
 }
@@ -50,7 +48,7 @@ export function findNotificationEnabledForMailAccount(accountId: number): Mailbo
 }
 
 export function findById(mailboxId: string): MailboxRow | undefined {
-  return db.prepare<[string], MailboxRow>('SELECT * FROM mailboxes WHERE id = ?').get(mailboxId)
+  return prepared<MailboxRow>(db, 'SELECT * FROM mailboxes WHERE id = ?').get(mailboxId)
 }
 
 /** Where several folders hold the role, the one that the user chose, else the first. */

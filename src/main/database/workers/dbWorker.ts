@@ -24,8 +24,16 @@ function answer(id: number, work: () => unknown): boolean {
   } catch (error) {
     reply = { error: errorMessage(error) }
   }
-  port.postMessage({ id, ms: performance.now() - startedAt, ...reply } satisfies Reply)
+  const blobs = 'result' in reply ? blobsOf(reply.result) : []
+  port.postMessage({ id, ms: performance.now() - startedAt, ...reply } satisfies Reply, blobs)
   return 'result' in reply
+}
+
+/** The blobs of rows are handed over: copying large ones would stop the main thread and hold them twice. */
+function blobsOf(result: unknown): ArrayBuffer[] {
+  const rows = Array.isArray(result) ? result : []
+  const columns = Object.keys(rows[0] ?? {}).filter(column => Buffer.isBuffer(rows[0][column]))
+  return columns.flatMap(column => rows.flatMap(row => row?.[column]?.buffer ?? []))
 }
 
 const { path, key, cacheKiB } = workerData as WorkerStart

@@ -1,10 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
-const SLICE_MS = 16
+/** Fetching, writing and the follow-up each take a slice of the same turn, and a garbage collection may come on top. */
+const SLICE_MS = 5
 
 export type Yielder = () => Promise<void> | void
 
-/** Awaited between steps of long work: gives the event loop a turn once a frame's time has passed. */
+/** Awaited between steps of long work: gives the event loop a turn once a slice of time has passed. */
 export function createTimeBasedYielder(): Yielder {
   let lastTurn = performance.now()
   return () => {

@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 
 /**
@@ -43,14 +44,13 @@ const RESET = `${INSERT}
   ON CONFLICT (id) DO UPDATE SET
     last_uid = @lastUid, uid_validity = @uidValidity, highest_modseq = @highestModseq`
 
+/** As text: a MODSEQ has 63 bits. */
+const READ = `
+  SELECT last_uid, uid_validity, CAST(highest_modseq AS TEXT) AS highest_modseq FROM mailbox_state WHERE id = ?`
+
 export function readMailboxState(mailboxId: string): MailboxState | undefined {
   try {
-    // As text: a MODSEQ has 63 bits.
-    return db
-      .prepare<[string], MailboxState>(`
-        SELECT last_uid, uid_validity, CAST(highest_modseq AS TEXT) AS highest_modseq
-        FROM mailbox_state WHERE id = ?`)
-      .get(mailboxId)
+    return prepared<MailboxState>(db, READ).get(mailboxId)
   } catch (error) {
     console.error('readMailboxState failed:', error)
     return undefined

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promi
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { createTimeBasedYielder } from '#main/intake/pipeline/timeBasedYielder.ts'
 import { activeSyncProfiler, type ProfilerScope } from '../SyncProfiler.ts'
 
 export const DEFAULT_FETCH_BATCH_SIZE = 100
@@ -10,8 +11,6 @@ export const GMAIL_FETCH_BATCH_SIZE = 50
 const DEFAULT_CHUNK_TIMEOUT_MS = 90_000
 const GMAIL_CHUNK_TIMEOUT_MS = 180_000
 const GMAIL_BATCH_DELAY_MS = 1_000
-/** The longest stretch of handlers without a turn of the event loop. */
-const YIELD_INTERVAL_MS = 16
 const USABILITY_PROBE_MESSAGES = 50
 
 export type FetchHandler = (message: FetchMessageObject) => unknown
@@ -132,7 +131,7 @@ async function fetchChunk(
   const asked = new Set(uids)
   const running: Promise<void>[] = []
   const startedAt = performance.now()
-  let lastTurnAt = startedAt
+  const maybeYield = createTimeBasedYielder()
   let handlerMs = 0
   let count = 0
   const settle = async () => {
@@ -150,10 +149,7 @@ async function fetchChunk(
       }
       running.push(runHandler(handler, message))
       if (running.length >= parallelBatchSize) await settle()
-      if (performance.now() - lastTurnAt >= YIELD_INTERVAL_MS) {
-        await nextTurn()
-        lastTurnAt = performance.now()
-      }
+      await maybeYield()
     }
   } finally {
     await settle()

@@ -32,9 +32,10 @@ export interface BuildPlan {
   stats: BuildResult['stats'] & { totalThreads: number }
 }
 
+/** Uses the job up: its packed rows are let go as soon as they are read. */
 export function planBuild(job: BuildJob, tick: Tick): BuildPlan {
   const unpack = <Row>(packed: PackedRows): Row[] =>
-    packed.flatMap(list => JSON.parse(new TextDecoder().decode(list)))
+    packed.splice(0).flatMap(list => JSON.parse(new TextDecoder().decode(list)))
   const mails = unpack<BuildMail>(job.mails).sort((a, b) => Number(b.date) - Number(a.date) || a.pid - b.pid)
   const built = buildThreads({ ...job, mails }, tick)
 
