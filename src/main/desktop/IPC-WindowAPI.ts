@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { isResolvedSaveDestination } from '#main/attachments/handOver/SaveDestination.ts'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { broadcast, getMainWindow } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { app } from '#platform/app.ts'
@@ -59,6 +59,11 @@ export const windowRequests = {
       },
       false,
     ),
+
+  'offer-undo-in-main': (_event, move) => {
+    const page = getMainWindow()?.page
+    if (page) sendTo(page, 'offer-undo', move)
+  },
 
   'clipboard-write': async (_event, content) => {
     const text = typeof content?.text === 'string' ? content.text : ''

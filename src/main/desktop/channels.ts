@@ -154,7 +154,23 @@ export interface LicensedPackage {
   text: string
 }
 
+/** A mail as it was before a move. */
+export interface MailOrigin {
+  pid: number
+  mail_account_id: number
+  mailbox_id: string
+  isSeen: boolean
+}
+
+export interface FinishedMove {
+  origins: MailOrigin[]
+  /** Says what was done. */
+  message: string
+}
+
 export interface DesktopRequests {
+  /** For a window that closes with its move. */
+  'offer-undo-in-main': (move: FinishedMove) => void
   /** Nothing while the app is locked. */
   'open-thread-window': (payload: ThreadWindowPayload) => void
   /** Only a folder that a file was saved to in this run. */
@@ -222,6 +238,7 @@ export interface DesktopEvents {
   'init-thread-window-data': (payload: Required<ThreadWindowPayload>) => void
   'badge:count-changed': (count: number) => void
 
+  'offer-undo': (move: FinishedMove) => void
   'print-selected-mail': () => void
   'open-imap-migration-wizard': () => void
   'open-changelog-modal': () => void

@@ -68,6 +68,7 @@ test('the wizard imports an address book and names the row that it left out', as
   await main.fill('App-specific password', 'secret')
   await main.click('button', 'Continue')
   await main.sees('checkbox', 'Row 2')
+  await shows('Not a valid email address')
   assert.deepEqual(await main.accessibilityFaults(), [])
   await main.click('button', 'Import 2 rows')
   await shows('Row 2: not a valid email address')

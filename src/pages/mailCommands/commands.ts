@@ -38,6 +38,7 @@ import {
 import { defineAsyncComponent } from 'vue'
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
+import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
 import type { SourceMailPayload } from '#main/compose/channels.ts'
 import { FLAG_COLOR_META, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
@@ -493,6 +494,6 @@ function compose(type: SourceMailPayload['type'] | 'editdraft', { leads }: Comma
     type,
     mailPid: pid,
     mailAccountId: mail_account_id,
-    threadSubject: subject ?? undefined,
+    threadSubject: prefixedSubject(subject, type),
   })
 }

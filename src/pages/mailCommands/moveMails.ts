@@ -12,7 +12,7 @@ import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving } from './leavingMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { allMailsOf, type CommandTarget, columnsOf, pathOf, roleOf, selectionItemOf } from './target.ts'
-import { offerUndo } from './undoMove.ts'
+import { handOverUndo, offerUndo } from './undoMove.ts'
 
 export type MoveRole = 'archive' | 'junk' | 'trash'
 
@@ -169,10 +169,11 @@ async function takeOut(target: CommandTarget, departure: Departure): Promise<voi
     const mails = (await allMailsOf(target)).filter(goes)
     if (mails.length === 0) return
     const running = runInBatches(mails, departure)
-    if (undoText) offerUndo(mails, running, undoText)
+    if (undoText && !target.isOwnWindow) offerUndo(mails, running, undoText)
     const report = await running
     stayedPids = report.stayedPids
     tell(report)
+    if (undoText && target.isOwnWindow) await handOverUndo(mails, report, undoText)
   } finally {
     settleLeaving(hiddenPids, stayedPids)
   }

@@ -34,7 +34,7 @@ export async function allMailsOf(target: CommandTarget): Promise<Mail[]> {
   return rest ? [...target.mails, ...rest] : []
 }
 
-export const pathOf = (mail: Mail): string => parseMailboxId(mail.mailbox_id)?.path ?? ''
+export const pathOf = (mail: Pick<Mail, 'mailbox_id'>): string => parseMailboxId(mail.mailbox_id)?.path ?? ''
 
 /** The role of the folder that the mail lies in. */
 export function roleOf(mail: Mail): string {

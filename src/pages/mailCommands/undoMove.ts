@@ -1,6 +1,8 @@
 import { shallowRef } from 'vue'
+import type { FinishedMove, MailOrigin } from '#main/desktop/channels.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { settleLeaving } from './leavingMails.ts'
@@ -21,11 +23,40 @@ export function offerUndo(
   running: Promise<MoveReport>,
   text: (count: number) => string,
 ): void {
+  showUndoNotice(
+    text(mails.length),
+    running.then(report => finishedMove(mails, report, text)),
+  )
+}
+
+/** A conversation's own window closes with the move, so the main window offers the way back. */
+export async function handOverUndo(
+  mails: Mail[],
+  report: MoveReport,
+  text: (count: number) => string,
+): Promise<void> {
+  const move = finishedMove(mails, report, text)
+  if (move.origins.length > 0) await window.windowAPI.offerUndoInMain(move)
+}
+
+export function takeOverUndos(): void {
+  useEvent('offer-undo', move => showUndoNotice(move.message, Promise.resolve(move)))
+}
+
+function finishedMove(
+  mails: Mail[],
+  { stayedPids }: MoveReport,
+  text: (count: number) => string,
+): FinishedMove {
+  const stayed = new Set(stayedPids)
+  const origins = mails
+    .filter(mail => !stayed.has(mail.pid))
+    .map(({ pid, mail_account_id, mailbox_id, isSeen }) => ({ pid, mail_account_id, mailbox_id, isSeen }))
+  return { origins, message: text(origins.length) }
+}
+
+function showUndoNotice(message: string, finished: Promise<FinishedMove>): void {
   const toast = useToast()
-  const moved = running.then(({ stayedPids }) => {
-    const stayed = new Set(stayedPids)
-    return mails.filter(mail => !stayed.has(mail.pid))
-  })
   const withdraw = () => {
     toast.remove(noticeId)
     if (lastMove.value?.noticeId === noticeId) lastMove.value = null
@@ -33,7 +64,7 @@ export function offerUndo(
   const undo = async () => {
     withdraw()
     try {
-      await moveBack(await moved)
+      await moveBack((await finished).origins)
     } catch (error) {
       console.error('A move could not be undone:', error)
       toast.error(t('mailCommands.undoFailed'))
@@ -42,15 +73,15 @@ export function offerUndo(
 
   if (lastMove.value) toast.remove(lastMove.value.noticeId)
   const action = { label: t('mailCommands.undo'), callback: () => void undo() }
-  const noticeId = toast.add({ type: 'success', message: text(mails.length), timeoutMs: NOTICE_MS, action })
+  const noticeId = toast.add({ type: 'success', message, timeoutMs: NOTICE_MS, action })
   lastMove.value = { noticeId, undo }
-  void moved.then(({ length }) =>
-    length > 0 ? toast.update(noticeId, { message: text(length) }) : withdraw(),
+  void finished.then(({ origins, message }) =>
+    origins.length > 0 ? toast.update(noticeId, { message }) : withdraw(),
   )
 }
 
 /** Takes the mails as they were before the move; they return to those folders, unread if they were. */
-async function moveBack(before: Mail[]): Promise<void> {
+async function moveBack(before: MailOrigin[]): Promise<void> {
   const now = await readAgain(before)
   const history = { actionId: crypto.randomUUID(), reason: 'undo' as const }
   const found = before.filter(mail => now.has(mail.pid))
@@ -79,9 +110,12 @@ async function moveBack(before: Mail[]): Promise<void> {
   if (found.length < before.length) useToast().warning(t('mailCommands.undoFailed'))
 }
 
-async function readAgain(mails: Mail[]): Promise<Map<number, Mail>> {
+async function readAgain(mails: MailOrigin[]): Promise<Map<number, Mail>> {
   const now = new Map<number, Mail>()
-  for (const pids of chunkArray(columnsOf(mails).pids, MAILS_PER_READ)) {
+  for (const pids of chunkArray(
+    mails.map(mail => mail.pid),
+    MAILS_PER_READ,
+  )) {
     for (const record of await window.emailAPI.getMailsForPids(pids))
       now.set(record.pid, new Mail({ ...record, mail_body: null }))
   }

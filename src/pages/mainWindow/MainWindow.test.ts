@@ -61,6 +61,21 @@ test('a window without room shows the sidebar over its other columns', async () 
   await page.close()
 })
 
+test('in the smallest window a chosen folder shows its list, and the header stays whole', async () => {
+  const page = await pages.open({ answers, width: 800 })
+  await page.click('button', 'Expand sidebar')
+  await page.click('treeitem', 'All Drafts')
+  await page.sees('heading', 'All Drafts')
+  await page.press('Escape')
+  await page.misses('heading', 'All Drafts')
+  await page.close()
+
+  const ukrainian = await pages.open({ answers, width: 800, settings: { language: 'uk' } })
+  await ukrainian.sees('button', 'Відповісти')
+  await ukrainian.until('document.querySelector(".header").scrollWidth <= innerWidth')
+  await ukrainian.close()
+})
+
 test('a moved divider stands where it was at the next start', async () => {
   const page = await pages.open({ answers, width: 1500 })
   await page.evaluate('document.querySelector("[role=separator]").focus()')

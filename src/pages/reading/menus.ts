@@ -94,6 +94,5 @@ async function savePicture(pid: number, picture: HTMLImageElement, mode: SaveMod
 
   const result = await window.attachmentAPI.saveMailBodyImage(picture.src, mode)
   if (result.status === 'error') useToast().error(t('reading.files.saveFailed'))
-  else if (result.status === 'ok')
-    tellSaved(t('reading.files.savedOne', { name: result.savedName, folder: result.dir }), result.dir)
+  else if (result.status === 'ok') tellSaved(result.dir, { name: result.savedName })
 }

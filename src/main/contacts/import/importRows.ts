@@ -5,6 +5,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { blockedAddressesOf, propagateIfBlockChanged } from '../blocking.ts'
 import type { TypedEmail } from '../channels.ts'
 import { coerceEmailType, normalizeEmail } from '../shared/contactInput.ts'
+import { refusalOfAddress } from '../shared/importedAddress.ts'
 import { mergeContactLinks } from '../shared/links.ts'
 import { createContact, getContactByEmail } from '../store/ContactDAO.ts'
 import { addressesOf } from '../store/contactAddresses.ts'
@@ -47,11 +48,9 @@ export function createRowWriter(mapping: Mapping) {
   function writeRow(row: NumberedRow): string[] {
     const { primaryEmail, extraEmails, droppedPhones, links, ...fields } = applyMapping(row.cells, mapping)
     notes.droppedPhones += droppedPhones
-    const email = normalizeEmail(primaryEmail)
-    if (!email) return skip(row, 'no_email')
-    if (!isValidEmail(email)) return skip(row, 'invalid_email', email)
-    if (seen.has(email)) return skip(row, 'duplicate_in_file', email)
-    seen.add(email)
+    const email = normalizeEmail(primaryEmail) ?? ''
+    const refusal = refusalOfAddress(email, seen)
+    if (refusal) return skip(row, refusal, email)
 
     const owner = getContactByEmail(email, { includeDeleted: true })
     const extras = additionalEmails(email, extraEmails, row.cells)

@@ -165,6 +165,8 @@ test('a double click opens a window with the conversation, its keys and the appl
   xdotool('key', 'ctrl+e')
   await eventually(() => !isOpen('thread-window'), 'the window closed')
   await main.until(`!${row('Third')}`)
+  await main.click('button', 'Undo')
+  await main.until(row('Third'))
 })
 
 test('a changed shortcut works and is listed; a key that is taken is refused', async () => {

@@ -38,19 +38,22 @@ export async function saveAttachments(ids: number[], mode: SaveMode = 'ask'): Pr
     : saveAttachmentsToPathBulk(ids, mode))
   if (result.status === 'canceled') return
   if (result.status === 'error') return void useToast().error(t('reading.files.saveFailed'))
-  const { savedCount: count, savedName: name = '', dir: folder } = result
+  const { savedCount: count, savedName: name = '', dir } = result
+  const folder = folderName(dir)
   if (count < ids.length)
     useToast().warning(t('reading.files.savedSome', { count, total: ids.length, folder }))
-  else
-    tellSaved(
-      count === 1
-        ? t('reading.files.savedOne', { name, folder })
-        : t('reading.files.savedMany', { count, folder }),
-      folder,
-    )
+  else tellSaved(dir, count === 1 ? { name } : { count })
 }
 
-export function tellSaved(message: string, folder: string): void {
+/** A whole path would fill the notice, whose button opens the folder anyway. */
+const folderName = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path
+
+export function tellSaved(folder: string, saved: { name: string } | { count: number }): void {
+  const place = { folder: folderName(folder) }
+  const message =
+    'name' in saved
+      ? t('reading.files.savedOne', { ...saved, ...place })
+      : t('reading.files.savedMany', { ...saved, ...place })
   const callback = () => void window.channelAPI.invoke('open-save-folder', folder)
   useToast().add({ type: 'success', message, action: { label: t('reading.files.openFolder'), callback } })
 }

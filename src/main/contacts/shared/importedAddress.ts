@@ -1,0 +1,9 @@
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+
+/** Why a row with this address cannot come in. `seen` holds those of the rows before it, and takes this one. */
+export function refusalOfAddress(email: string, seen: Set<string>) {
+  if (!email) return 'no_email'
+  if (!isValidEmail(email)) return 'invalid_email'
+  if (seen.has(email)) return 'duplicate_in_file'
+  seen.add(email)
+}
