@@ -64,6 +64,20 @@ test('an opened mail is fetched once, stays unread and becomes searchable', asyn
   assert.ok((await account.onServer('INBOX')).every(({ flags }) => !flags.has('\\Seen')))
 })
 
+test('a mail that came after the last one was opened is fetched on the same connection', async () => {
+  const { account, pids } = await withoutBodies(testMail(), testMail())
+  await fetchMailBodyOnDemand(pids[0])
+  for (const fetch of [fetchMailBodyOnDemand, (pid: number) => fetchMailBodiesBatch([pid])]) {
+    await account.append('INBOX', testMail())
+    await account.sync()
+    await until(() => bodyStateOf(account.rows('INBOX').at(-1)!.mail_body) === 'present')
+    const { pid } = account.rows('INBOX').at(-1)!
+    set(pid, `mail_body = '${METADATA_BODY_PLACEHOLDER}'`)
+    await fetch(pid)
+    assert.equal(stateOf(pid), 'present')
+  }
+})
+
 test('a lost line leaves the row as it was, and the body comes when the line is back', async () => {
   const { account, pids } = await withoutBodies(testMail(), testMail())
   set(pids[1], `size = ${60 * MIB}`)

@@ -33,8 +33,9 @@ export async function keepInlinePictures(
     )
   }
   const { client } = lease
+  const uids = withPictures.map(({ uid }) => uid)
   await guarded(`[bodyPictures] CID image prefetch skipped for ${folder}:`, () =>
-    withBodyFetchLock(lease, folder, `body-cid:${folder}`, async () => {
+    withBodyFetchLock(lease, folder, uids, `body-cid:${folder}`, async () => {
       if (uidValidity !== undefined && uidValidity !== selectedUidValidity(client)) return
       for (const { pid, uid, structure } of withPictures) {
         await prefetchInlineCidImages(pid, { client, uid, structure: structure! }, folder)

@@ -7,6 +7,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
 
 // One connection for each account beside the pool, for what the user waits for: opening a mail must not queue
@@ -110,13 +111,15 @@ export async function withBodyFetchClient<T>(
 export function withBodyFetchLock<T>(
   { client, dedicated }: BodyFetchLease,
   folder: string,
+  uids: readonly unknown[],
   description: string,
   work: () => Promise<T>,
 ): Promise<T> {
   const acquireTimeout = dedicated ? BODY_FETCH_LOCK_TIMEOUT_MS : BODY_FETCH_POOL_LOCK_TIMEOUT_MS
-  function ifSelected(): Promise<T> {
+  async function ifSelected(): Promise<T> {
     if (!isMailboxSelected(client, folder))
       throw new Error(`${folder} is not selected although its lock is held`)
+    await ensureUidsInView(client, uids)
     return work()
   }
   return withMailboxLock(client, folder, ifSelected, { acquireTimeout, description })

@@ -51,6 +51,7 @@ async function download(lease: BodyFetchLease, row: BodyRow, patientParse: boole
   const { message, uidValidity } = await withBodyFetchLock(
     lease,
     folder,
+    [uid],
     `body-fetch:pid=${pid}`,
     async () => ({
       message:

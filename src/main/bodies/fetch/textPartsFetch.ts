@@ -67,9 +67,9 @@ function fetchOfAccount(accountId: number, rows: BodyRow[]): Promise<Unassembled
 
 async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRow[]): Promise<Unassembled[]> {
   const messages = new Map<number, FetchMessageObject>()
-  const uidValidity = await withBodyFetchLock(lease, folder, `body-batch:${folder}`, async () => {
-    const uids = rows.map(row => row.uid).join(',')
-    for await (const message of fetchWithTextParts(lease.client, uids, {
+  const uids = rows.map(row => row.uid)
+  const uidValidity = await withBodyFetchLock(lease, folder, uids, `body-batch:${folder}`, async () => {
+    for await (const message of fetchWithTextParts(lease.client, uids.join(), {
       uid: true,
       envelope: true,
       bodyStructure: true,
