@@ -77,6 +77,30 @@ test('a reply opens with its quote folded, and its conversation counts as read o
   await eventually(async () => (await unread()).trim() === '', 'read on the server')
 })
 
+test('a reply joins the conversation in its own window too, and is read only once a window shows it in front', async () => {
+  await open('Pictures', 'With a picture')
+  const inbox = await main.evaluate<{ pid: number; subject: string }[]>(
+    `emailAPI.getMailsForVirtualMailboxPaged('inbox')`,
+  )
+  const { pid } = inbox.find(({ subject }) => subject === 'Plan')!
+  await main.evaluate(`windowAPI.openThreadWindow({ mailPid: ${pid} })`)
+  const thread = await app.window('#/thread-window')
+  const threadShows = (text: string) =>
+    eventually(async () => (await thread.frameTexts()).join().includes(text), `"${text}" is shown`, 40_000)
+  await threadShows('The first idea')
+  await thread.evaluate('window.focusChecks = 0; document.hasFocus = () => focusChecks++ < 0')
+
+  const headers = { 'In-Reply-To': '<plan@example.org>' }
+  await imap.deliver(ALICE, testMail({ subject: 'Re: Plan, again', body: 'One more thing', headers }))
+  await threadShows('One more thing')
+  await thread.until('focusChecks > 1')
+  const unread = async () => (await imap.doveadm('search', '-u', ALICE, 'unseen', 'subject', 'again')).trim()
+  assert.notEqual(await unread(), '')
+  await thread.evaluate('document.hasFocus = () => true')
+  await eventually(async () => (await unread()) === '', 'read on the server')
+  await thread.close()
+})
+
 test('hostile mail runs nothing and requests nothing, also after pictures were allowed in another mail', async () => {
   await open('Pictures', 'With a picture')
   await main.click('button', 'Show images')

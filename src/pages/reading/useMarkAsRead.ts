@@ -6,6 +6,8 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { entrance } from '#pages/entrance.ts'
 import { readingSettings } from './settings.ts'
 
+const FOCUS_CHECK_MS = 1000
+
 export const isUnread = (mail: Mail) => !hasMailFlag(mail.flags, 'seen')
 
 /**
@@ -35,10 +37,17 @@ export function useMarkAsRead(shown: () => Mail[]): () => void {
       .catch(error => console.error('The mails could not be marked as read:', error))
   }
 
-  // Nobody reads what arrives behind the lock screen.
+  /** Asks again and again: the window gets no event when the focus returns into a mail's frame. */
+  function markWhenInFront(): void {
+    if (document.hasFocus()) mark()
+    else timer = setTimeout(markWhenInFront, FOCUS_CHECK_MS)
+  }
+
+  // Nobody reads what arrives behind the lock screen, or joins the conversation while the user is elsewhere.
   watch(
     [shown, () => entrance.isLocked],
     ([mails, isLocked]) => {
+      const isOpening = known.size === 0
       const added = isLocked ? [] : mails.filter(mail => !known.has(mail.pid))
       for (const mail of added) {
         known.add(mail.pid)
@@ -46,7 +55,7 @@ export function useMarkAsRead(shown: () => Mail[]): () => void {
       }
       if (!added.some(isUnread) || (mode.value !== 'delay' && mode.value !== 'both')) return
       clearTimeout(timer)
-      timer = setTimeout(mark, delaySeconds.value * 1000)
+      timer = setTimeout(isOpening ? mark : markWhenInFront, delaySeconds.value * 1000)
     },
     { immediate: true },
   )

@@ -24,6 +24,7 @@ const STALE_ON: readonly EventName[] = [
   'mail:folders-synced',
   'imap-sync-done',
   'sidebar-counts-changed',
+  'clear-selected-mail',
   'thread-counts-updated',
   'pin-state-changed',
   'snooze-state-changed',
