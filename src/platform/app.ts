@@ -10,7 +10,7 @@ import type { PageTarget } from './browser/pageTarget.ts'
 import { commandLine } from './browser/switches.ts'
 import * as registration from './desktopRegistration.ts'
 import { readDisplays } from './displays.ts'
-import { refuseStarts, releaseSingleInstance, requestSingleInstance } from './singleInstance.ts'
+import { refuseStarts, requestSingleInstance } from './singleInstance.ts'
 import type { App } from './types.ts'
 
 const appPath = findAppFolder()
@@ -60,7 +60,6 @@ export const app: App = {
     })
   },
   refuseStarts,
-  releaseSingleInstanceLock: releaseSingleInstance,
   setAsDefaultProtocolClient: registration.setAsDefaultProtocolClient,
   removeAsDefaultProtocolClient: registration.removeAsDefaultProtocolClient,
   isDefaultProtocolClient: registration.isDefaultProtocolClient,
@@ -73,8 +72,12 @@ async function startFirstWindow(): Promise<void> {
   await windowBrowser.start()
   const [first] = windowBrowser.targets
   if (!first) throw new Error('The browser closed its first window at once.')
-  const [isDark] = await Promise.all([prefersDark(first), readDisplays(first)])
-  appearance.note(isDark)
+  // Only the page's process can tell, and nothing waits for its start. A closed window tells nothing.
+  prefersDark(first).then(
+    isDark => appearance.note(isDark),
+    () => {},
+  )
+  await readDisplays(first)
 }
 
 /** Asks whatever document the window has by now: its own takes a tenth of a second to come. */

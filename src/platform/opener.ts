@@ -1,8 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { dirname, resolve } from 'node:path'
-import { pathToFileURL } from 'node:url'
-import { sessionBus } from './dbus.ts'
+import { resolve } from 'node:path'
 import { scriptedSystem } from './systems/system.ts'
 import type { Opener } from './types.ts'
 
@@ -26,22 +24,6 @@ export const opener: Opener = {
     await once(panel, 'spawn')
     panel.unref()
   },
-  showItemInFolder(path) {
-    const item = resolve(path)
-    const shown = scriptedSystem()?.showInFolder(item) ?? askFileManager(item)
-    shown.catch(() => open(dirname(item)))
-  },
-}
-
-function askFileManager(item: string): Promise<unknown> {
-  return sessionBus.call({
-    destination: 'org.freedesktop.FileManager1',
-    path: '/org/freedesktop/FileManager1',
-    interface: 'org.freedesktop.FileManager1',
-    member: 'ShowItems',
-    signature: 'ass',
-    body: [[pathToFileURL(item).href], ''],
-  })
 }
 
 /** Answers the empty text, or what went wrong. */

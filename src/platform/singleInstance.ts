@@ -11,6 +11,7 @@ const MAX_MESSAGE = 1_000_000
 const ANSWER_WITHIN_MS = 2_000
 const GIVE_UP_AFTER_MS = 10_000
 
+/** The lock is only kept, so that it is not collected and closed. */
 let owned: { lock: Database.Database; server: Server } | null = null
 
 /**
@@ -39,12 +40,6 @@ export async function requestSingleInstance(folder: string, takeStart: TakeStart
 /** From now on other starts wait for the end of this process instead of handing over to it. */
 export function refuseStarts(): void {
   owned?.server.close()
-}
-
-export function releaseSingleInstance(): void {
-  owned?.server.close()
-  owned?.lock.close()
-  owned = null
 }
 
 /** SQLite's file lock is the system's own, which Node.js does not offer by itself. */

@@ -88,7 +88,6 @@ export interface App extends Events<AppEvents> {
   requestSingleInstanceLock(): Promise<boolean>
   /** For an app on its way out: another start then waits until it may go on itself. */
   refuseStarts(): void
-  releaseSingleInstanceLock(): void
   setAsDefaultProtocolClient(scheme: string): boolean
   removeAsDefaultProtocolClient(scheme: string): boolean
   isDefaultProtocolClient(scheme: string): boolean
@@ -194,7 +193,6 @@ export interface AppWindow extends Events<WindowEvents> {
   getNormalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): void
   setTitle(title: string): void
-  getTitle(): string
   setClosable(closable: boolean): void
   /** Marks the title in the taskbar until it is called with false or the window gets the focus. */
   flashFrame(flash: boolean): void
@@ -522,7 +520,6 @@ export interface Opener {
   openExternal(url: string): Promise<void>
   /** Answers the empty text, or what went wrong. */
   openPath(path: string): Promise<string>
-  showItemInFolder(path: string): void
   /** The preview panel of macOS; rejects on other systems. */
   quickLook(path: string): Promise<void>
 }

@@ -233,10 +233,6 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.setTitle(title)
   }
 
-  getTitle(): string {
-    return this.#title
-  }
-
   setClosable(closable: boolean): void {
     this.#isClosable = closable
     this.#updateHold()

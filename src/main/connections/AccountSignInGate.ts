@@ -164,10 +164,6 @@ class SignInGate {
     return () => this.#listeners.delete(listener)
   }
 
-  reset(): void {
-    this.#entries.clear()
-  }
-
   #lift(accountId: number): void {
     this.#entries.delete(Number(accountId))
     this.#emit({ type: 'lifted', accountId })

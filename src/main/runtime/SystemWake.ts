@@ -130,7 +130,3 @@ export function onSystemWake(listener: WakeListener): () => void {
 export function awakeMsSince(at: number, now = Date.now()): number {
   return systemWake.awakeMsSince(at, now)
 }
-
-export function sleptMsBetween(from: number, to: number): number {
-  return systemWake.sleptMsBetween(from, to)
-}

@@ -1,5 +1,8 @@
-import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
-import { missingAttachmentName } from '#main/attachments/stores/missingAttachment.ts'
+import {
+  attachmentMissingMessage,
+  isRemoteAttachmentPath,
+  missingAttachmentName,
+} from '#main/attachments/stores/missingAttachment.ts'
 import { storedFileSize } from '#main/attachments/stores/OutgoingStores.ts'
 import { formatByteSize, processByteUnitSystem } from '#main/foundation/format/ByteSize.ts'
 import { readSetting } from '#main/foundation/settings.ts'
@@ -13,10 +16,6 @@ export function isPostSendActionKind(value: unknown): value is PostSendAction {
   return value === 'archive' || value === 'removeFlags'
 }
 
-export function isRemoteAttachmentPath(path: string): boolean {
-  return /^https?:/i.test(path)
-}
-
 /** Null for an attachment that is given by its content or by a web address. */
 export function localPathOf({ path, filePath }: SendAttachment): string | null {
   const file = path || filePath
@@ -26,7 +25,7 @@ export function localPathOf({ path, filePath }: SendAttachment): string | null {
 /** The text for the user when one of the files is gone. */
 export function missingAttachmentRefusal(attachments: readonly SendAttachment[]): string | null {
   const name = missingAttachmentName(attachments)
-  return name === null ? null : t('compose.send_.attachmentMissing', { name: sanitizeDisplayFilename(name) })
+  return name === null ? null : attachmentMissingMessage(name)
 }
 
 /** The text for the user when the files and the pictures in the text exceed the user's limit. */

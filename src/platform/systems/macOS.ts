@@ -70,7 +70,6 @@ const agentFile = () => join(homedir(), 'Library', 'LaunchAgents', `${AGENT_LABE
 export const macOS: ScriptedSystem = {
   chooseFiles: choice => runScript(automation(CHOOSE_FILES), choice),
   open: target => run('/usr/bin/open', [target]),
-  showInFolder: path => run('/usr/bin/open', ['-R', path]),
   showError: (title, content) => void startScript(automation(SHOW_ERROR), { title, content }, 'ignore'),
   notify: notification => runScript(automation(NOTIFY), notification),
 

@@ -22,7 +22,6 @@ export interface ScriptedSystem {
   /** None when the user cancels. */
   chooseFiles(choice: FileChoice): Promise<string[]>
   open(pathOrUrl: string): Promise<unknown>
-  showInFolder(path: string): Promise<unknown>
   /** The box outlives this process. */
   showError(title: string, content: string): void
   /** Answers whether the user clicked it, where the system tells. */

@@ -51,9 +51,6 @@ const CHOOSE_FILES = `
 
 const OPEN = '[void][Diagnostics.Process]::Start($in.target)'
 
-/** No path holds a quotation mark. */
-const SHOW_IN_FOLDER = `[void][Diagnostics.Process]::Start("$env:SystemRoot\\explorer.exe", '/select,"' + $in.path + '"')`
-
 const SHOW_ERROR = `[void][Windows.Forms.MessageBox]::Show($in.content, $in.title, 'OK', 'Error')`
 
 /** A child of this process ends with it, and PowerShell does not run detached; its own children live on. */
@@ -97,7 +94,6 @@ export const windowsSystem: ScriptedSystem = {
     return runScript(powerShell(CHOOSE_FILES), { ...choice, filter })
   },
   open: target => runScript(powerShell(OPEN), { target }),
-  showInFolder: path => runScript(powerShell(SHOW_IN_FOLDER), { path }),
   showError(title, content) {
     const [program, args] = powerShell(SHOW_ERROR)
     outputOf(powerShell(START_APART), { program, args, title, content })

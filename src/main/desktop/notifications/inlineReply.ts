@@ -11,6 +11,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { encryptedReplyOptions } from '#main/openpgp/shared/encryptedSource.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isAppLocked, refuseWhileLocked, runWhenUnlocked } from '#main/security/AppLockMain.ts'
 import type { SendCryptoOptions } from '#main/sending/channels.ts'
@@ -61,7 +62,7 @@ export async function sendInlineReply(notice: Notice, typed: string): Promise<vo
 
     const parties = { mail_account_id: account.id, from: replyFrom(account, notice), to }
     const source = encryptedContentOfSend({ sourcePid: notice.pid })
-    const pgpOptions = source?.method ? await encryptedReplyOptions(source.method, parties) : null
+    const pgpOptions = source?.method ? await usableCryptoOptions(source.method, parties) : null
     if (!source || pgpOptions) await send(notice, text, parties, pgpOptions)
     else if (!handOver('inline-reply-encrypted'))
       throw new Error(t('compose.cryptoError.replyNeedsEncryption'))
@@ -105,26 +106,24 @@ function replyFrom(account: MailAccount, { fromAddress, toAddresses: to, ccAddre
 }
 
 /** Null when a key is missing or needs its passphrase: only a compose window can ask about that. */
-async function encryptedReplyOptions(
+async function usableCryptoOptions(
   method: 'pgp' | 'smime',
   parties: MailParties,
-  sign = method === 'pgp',
+  changes?: { sign: false },
 ): Promise<SendCryptoOptions | null> {
   const options = {
-    method,
-    encrypt: true,
-    sign,
-    recipientEmails: parties.to,
+    ...encryptedReplyOptions(method, parties.to),
     signingKeyId: null,
     passphrase: null,
     allowFromMismatch: false,
+    ...changes,
   }
   try {
     await preflightCrypto(parties, options)
     return options
   } catch (error) {
-    if (sign && parseCryptoSendError(errorMessage(error))?.code === 'PGP_NO_SIGNING_KEY')
-      return encryptedReplyOptions(method, parties, false)
+    if (options.sign && parseCryptoSendError(errorMessage(error))?.code === 'PGP_NO_SIGNING_KEY')
+      return usableCryptoOptions(method, parties, { sign: false })
     console.warn('[notification-action] inline reply cannot be encrypted here:', errorMessage(error))
     return null
   }

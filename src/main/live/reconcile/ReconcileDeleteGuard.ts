@@ -14,12 +14,6 @@ export interface Place {
   mailboxId: string
 }
 
-export interface PlacedRow {
-  mail_account_id: number
-  mailbox_id: string
-  uid: number | null
-}
-
 function normalizeTargetUid(uid: unknown): number {
   return Number(uid) > 0 ? Math.trunc(Number(uid)) : 0
 }
@@ -36,14 +30,9 @@ export function normalizeReconcileTargets(
   return [...byPid.values()]
 }
 
-export function rowStillAt(row: PlacedRow, place: Place, target: DeletionTarget): boolean {
-  if (Number(row.mail_account_id) !== place.mailAccountId || row.mailbox_id !== place.mailboxId) return false
-  return target.uid === undefined || normalizeTargetUid(row.uid) === target.uid
-}
-
 /**
- * `rowStillAt` as a query of pids, for the transaction that deletes. The cross join and the plus
- * signs make it find each row by its key: the planner would walk the folder's index instead.
+ * The pids of the targets that are still at the place, for the transaction that deletes. The cross join
+ * and the plus signs make it find each row by its key: the planner would walk the folder's index instead.
  */
 export function eligibleRowsSql(place: Place, targets: readonly DeletionTarget[]) {
   return {

@@ -2,15 +2,13 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { PINNED_PIDS_SQL } from '#main/triage/PinSql.ts'
+import { PIN_SPLIT_MAX_PINNED, PINNED_PIDS_SQL } from '#main/triage/PinSql.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
 import { listSettings } from '../settings.ts'
 import { selectListRows, toMail } from './listRows.ts'
 import { buildVirtualMailboxWhere, tabCondition, virtualAccountJoin } from './virtualMailboxes.ts'
 
 const DEFAULT_LIMIT = 1000
-/** Further pinned copies sort like other mails, instead of slowing down every list. */
-const PIN_SPLIT_MAX_PINNED = 2000
 const UI = { lane: 'ui' } as const
 
 /** The tie-break turns with the direction, so that each order is the exact reverse of its opposite. */
