@@ -1,4 +1,4 @@
-import { relative } from 'node:path'
+import { relative, resolve } from 'node:path'
 import type { EventData } from 'node:test'
 import { run } from 'node:test'
 
@@ -26,7 +26,8 @@ export async function runTestFiles(lanes: Lane[]): Promise<boolean> {
   const counts = { passed: 0, failed: 0, skipped: 0 }
 
   const keepOutput = ({ file, message }: EventData.TestStdout) => {
-    if (file) output.set(file, [...(output.get(file) ?? []), message])
+    // The runner names a file as it was given here, and by its full path in a failure.
+    if (file) output.set(resolve(file), [...(output.get(resolve(file)) ?? []), message])
   }
   const runLane = async ({ files, concurrency }: Lane) => {
     const stream = run({ files, concurrency, timeout: TEST_TIMEOUT_MS })
@@ -56,7 +57,7 @@ export async function runTestFiles(lanes: Lane[]): Promise<boolean> {
     console.log(`\n──── ${path}`)
     for (const { name, line, reason } of ofFile) {
       console.log(
-        `✖ ${name === file ? 'The file did not run to its end' : name} (${path}:${line})\n${indent(reason)}`,
+        `✖ ${resolve(name) === file ? 'The file did not run to its end' : name} (${path}:${line})\n${indent(reason)}`,
       )
     }
     const printed = (output.get(file) ?? []).join('').trimEnd().split('\n').slice(-MAX_OUTPUT_LINES)

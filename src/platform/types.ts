@@ -33,9 +33,6 @@ export type AppEvents = {
   'before-quit': [event: Preventable]
   'window-all-closed': []
   'second-instance': [argv: string[], workingDirectory: string]
-  'open-url': [url: string]
-  /** The user asked for the app again while it runs without a window (macOS dock). */
-  activate: []
   'window-created': [window: AppWindow]
   'page-created': [page: Page]
   /** Windows only: the session may end; nothing may be waited for. */

@@ -26,16 +26,13 @@ limitHeapGrowth()
 if (await app.requestSingleInstanceLock()) {
   // A link can be handed over while the rest still loads.
   const links = [...process.argv]
-  const listeners = [
-    app.on('second-instance', argv => links.push(...argv)),
-    app.on('open-url', url => links.push(url)),
-  ]
+  const stopListening = app.on('second-instance', argv => links.push(...argv))
   overrideConsole()
   startLog({ logsPath: path.join(app.getPath('userData'), 'logs'), isPackaged: app.isPackaged })
   setupLinuxDevModeIcon()
   app.startBrowser({ background: chosenBackgroundColor(), beginsMaximized: true })
   const { startUp } = await import('./startup.ts')
-  for (const stopListening of listeners) stopListening()
+  stopListening()
   await startUp(links)
 } else {
   // The running instance has got this one's arguments.

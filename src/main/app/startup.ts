@@ -216,16 +216,6 @@ function followAppEvents(): void {
     if (link) mailtoInbox.receive(link)
     if (zoomCallback || !link) revealMainWindow()
   })
-  app.on('open-url', url => {
-    mailtoInbox.receive(url)
-    if (!isZoomCallback(url)) return
-    void handleZoomCallback(url)
-    revealMainWindow()
-  })
-  app.on('activate', () => {
-    const window = getMainWindow()
-    if (!window || window.isMinimized() || !window.isVisible()) revealMainWindow()
-  })
   app.on('window-all-closed', () => {
     // The dialogs and splashes of the start come and go before there is a main window.
     if (mainWindowReveal.everCreated && process.platform !== 'darwin') app.quit()
