@@ -5,6 +5,7 @@ import { run } from 'node:test'
 /** A test that hangs is named instead of holding up the run. */
 const TEST_TIMEOUT_MS = 300_000
 const MAX_OUTPUT_LINES = 40
+const execArgv = ['--import', import.meta.resolve('./silenceWatch.ts')]
 
 interface Failure {
   file: string
@@ -30,7 +31,7 @@ export async function runTestFiles(lanes: Lane[]): Promise<boolean> {
     if (file) output.set(resolve(file), [...(output.get(resolve(file)) ?? []), message])
   }
   const runLane = async ({ files, concurrency }: Lane) => {
-    const stream = run({ files, concurrency, timeout: TEST_TIMEOUT_MS })
+    const stream = run({ files, concurrency, timeout: TEST_TIMEOUT_MS, execArgv })
     stream.on('test:stdout', keepOutput)
     stream.on('test:stderr', keepOutput)
     stream.on('test:complete', ({ name, details }) => {

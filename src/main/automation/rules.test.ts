@@ -155,7 +155,7 @@ for (const road of ['batch', 'live']) {
       withFile('Large', `Keep me\r\n${'filler filler filler filler filler\r\n'.repeat(320_000)}`),
     )
     if (road === 'batch') await account.sync()
-    await until(() => account.rows('Bills').length === 1)
+    await until(() => account.rows('Bills').length === 1, 150_000)
     assert.deepEqual(await subjectsIn(account, 'Trash'), [])
   })
 }

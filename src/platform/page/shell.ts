@@ -220,9 +220,9 @@ function watchNavigation(): void {
 }
 
 function watchFocus(): void {
-  // The window may have got it while the document before this one was there.
+  // The window may have got or lost it while the document before this one was there.
   // The browser may run this script before it has put `shellReport` beside it.
-  setTimeout(() => window === window.top && document.hasFocus() && report({ kind: 'focus', focused: true }))
+  setTimeout(() => window === window.top && report({ kind: 'focus', focused: document.hasFocus() }))
   window.addEventListener('focus', () => report({ kind: 'focus', focused: true }))
   // The focus may only have gone into a frame of this window.
   window.addEventListener('blur', () => {

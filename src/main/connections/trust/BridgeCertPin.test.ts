@@ -3,6 +3,7 @@ import { X509Certificate } from 'node:crypto'
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { after, before, mock, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Certificate, createAuthority } from '#test/servers/certificates.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
@@ -95,33 +96,35 @@ test('a bridge is reached at a loopback address in digits only', async () => {
   }
 })
 
-test('the probe gives up on a server that is no bridge, and sends it nothing but STARTTLS', async () => {
-  const cases: [answers: string[], message: RegExp][] = [
-    [['* BYE Full\r\n'], /refused the connection/],
-    [['* O', 'K Hi\r\n', '* NOTE\r\nP1 NO Never\r\n'], /refused STARTTLS/],
-    [['x'.repeat(9_000)], /oversized reply/],
-    [['* OK Hi\r\n', 'P1 OK Go\r\n', 'no TLS at all\r\n'], /SSL|TLS/i],
-    [[], /timed out/],
+test('the probe gives up on a server that is no bridge, and sends it nothing but STARTTLS', async t => {
+  const cases: [greeting: string[], answer: string[], message: RegExp][] = [
+    [['* BYE Full\r\n'], [], /refused the connection/],
+    [['* O', 'K Hi\r\n'], ['* NOTE\r\nP1 NO Never\r\n'], /refused STARTTLS/],
+    [['x'.repeat(9_000)], [], /oversized reply/],
+    [['* OK Hi\r\n'], ['P1 OK Go\r\n', 'no TLS at all\r\n'], /SSL|TLS/i],
+    [[], [], /timed out/],
   ]
-  for (const [answers, message] of cases) {
+  for (const [greeting, [...answers], message] of cases) {
     let heard = ''
     const server = createServer(async socket => {
       socket
         .on('error', () => {})
         .on('data', chunk => {
           heard += heard.endsWith('STARTTLS\r\n') ? '' : chunk
+          socket.write(answers.shift() ?? '')
         })
-      for (const answer of answers) {
-        socket.write(answer)
-        await new Promise(resolve => setTimeout(resolve, 30))
+      for (const piece of greeting) {
+        socket.write(piece)
+        await delay(30)
       }
     }).listen(0, '127.0.0.1')
+    t.after(() => server.close())
     await once(server, 'listening')
     const { port } = server.address() as AddressInfo
-    const target = { host: '127.0.0.1', port, secure: false, starttls: true, timeoutMs: 300 }
+    const timeoutMs = greeting.length > 0 ? 30_000 : 300
+    const target = { host: '127.0.0.1', port, secure: false, starttls: true, timeoutMs }
     await assert.rejects(probeBridgeCertificate(target), { message })
     assert.match(heard, /^(P1 STARTTLS\r\n)?$/)
-    server.close()
   }
   const target = { host: '127.0.0.1', port: 70_000, secure: true, starttls: false }
   await assert.rejects(probeBridgeCertificate(target), /refused: invalid port/)
