@@ -1,4 +1,4 @@
-import { computed, onMounted, onScopeDispose, type Ref, reactive } from 'vue'
+import { type ComputedRef, computed, onMounted, onScopeDispose, type Ref, reactive } from 'vue'
 
 /** Drawn beyond each edge, so that scrolling shows no gap. */
 const OVERSCAN = 5
@@ -48,4 +48,25 @@ export function useVirtualRows(
   }
 
   return { box, start, end, rowsInSight, measure, scrollTo, reveal }
+}
+
+/**
+ * A `key` for each drawn row, by which a row that comes into sight takes over the elements of one that
+ * has left. Making them anew in every frame leaves so much garbage that collecting it stops the page.
+ * The row of the keyboard hands on nothing: a screen reader speaks only when it gets to another element.
+ */
+export function useRowSlots(
+  rowKeys: () => string[],
+  cursorKey: Readonly<Ref<string | null>>,
+): ComputedRef<ReadonlyMap<string, number>> {
+  let slotsMade = 0
+  let lastCursorKey: string | null = null
+  return computed((before: ReadonlyMap<string, number> = new Map()) => {
+    const keys = rowKeys()
+    const free = [...before].flatMap(([key, slot]) =>
+      keys.includes(key) || key === lastCursorKey ? [] : slot,
+    )
+    lastCursorKey = cursorKey.value
+    return new Map(keys.map(key => [key, before.get(key) ?? free.shift() ?? slotsMade++]))
+  })
 }

@@ -87,6 +87,19 @@ test('new mail and rebuilt conversations move neither the selection nor the rows
   assert.deepEqual(await page.evaluate(place), before)
 })
 
+test('rows that scroll in take over the elements of those that left, but never that of the keyboard', async t => {
+  const page = await openWith(t, mailsUpTo(50))
+  const rows = `[...document.querySelectorAll('.mail-list .row')]`
+  const cursor = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))`
+  await page.press('ArrowDown')
+  await page.selects('1')
+  await page.evaluate(`window.first = ${cursor}, window.others = ${rows}.slice(1), null`)
+  await page.press('End')
+  await page.selects('50')
+  assert.equal(await page.evaluate(`${cursor}.querySelector('.subject').innerText`), 'Subject 50')
+  assert.deepEqual(await page.evaluate('[first.isConnected, others.every(row => row.isConnected)]'), [false, true])
+})
+
 test('a slow answer for the last folder never shows in this one', async t => {
   const slow = Promise.withResolvers<ListMail[]>()
   const page = await openWith(t, mailsUpTo(2), {

@@ -25,14 +25,16 @@ interface Source<R> {
  * rest only as it comes into sight.
  */
 export class ListPager<R extends Row> {
-  rows: readonly R[] = []
+  /** A further page is pushed onto this array; every other change makes a new one. */
+  rows: R[] = []
   hasMore = true
 
   readonly #source: Source<R>
   /** Where the view goes on after the last row, as far as is known. */
   #nextOffset = 0
   #isTopStale = false
-  #stalePids = new Set<number>()
+  /** The rows that were read since the last refresh. */
+  readonly #freshPids = new Set<number>()
   #visible: readonly R[] = []
   #wantsMore = false
   #edits = 0
@@ -58,8 +60,9 @@ export class ListPager<R extends Row> {
   /** Applies what an event told; null drops a row. An answer that is on its way is older, and is asked for again. */
   edit(change: (row: R) => R | null): void {
     this.#edits++
-    const rows = this.rows.map(change).filter(row => row !== null)
-    if (rows.length < this.rows.length || rows.some((row, at) => row !== this.rows[at])) this.#replace(rows)
+    const rows = this.rows.map(change)
+    if (rows.includes(null)) this.#replace(rows.filter(row => row !== null))
+    else if (rows.some((row, at) => row !== this.rows[at])) this.#replace(rows as R[])
   }
 
   /** No answer is taken from now on. */
@@ -83,14 +86,13 @@ export class ListPager<R extends Row> {
   #nextStep(): (() => Promise<void>) | null {
     if (this.#isClosed) return null
     if (this.#isTopStale) return () => this.#readTop()
-    const stale = this.#visible.find(row => this.#stalePids.has(row.pid))
+    const stale = this.#visible.find(row => !this.#freshPids.has(row.pid))
     if (stale) return () => this.#readAround(stale)
     return this.#wantsMore && this.hasMore ? () => this.#readMore() : null
   }
 
   async #readTop(): Promise<void> {
     this.#isTopStale = false
-    const held = new Set(this.rows.map(row => row.pid))
     const limit = this.rows.length > FIRST_PAGE / 2 ? PAGE : FIRST_PAGE
     const [page, isEnd] = await this.#undisturbed(async () => {
       const rows = new Map<number, R>()
@@ -98,12 +100,12 @@ export class ListPager<R extends Row> {
         const read = await this.#source.fetch(offset, limit)
         for (const row of read) rows.set(row.pid, row)
         // Pinned rows lead every first page, so only a page's second half proves that the old rows are reached.
-        const isJoined = held.size === 0 || read.slice(limit / 2).some(row => held.has(row.pid))
+        const isJoined = this.rows.length === 0 || this.#holdsAnyOf(read.slice(limit / 2))
         if (read.length < limit || isJoined || offset >= MAX_NEW_ROWS || this.#isClosed)
           return [[...rows.values()], read.length < limit] as const
       }
     })
-    this.#stalePids = held
+    this.#freshPids.clear()
     // Mail may have arrived behind the last row as well.
     this.hasMore = !isEnd
     this.#merge(page, 0, isEnd)
@@ -115,13 +117,13 @@ export class ListPager<R extends Row> {
     let shift = this.#nextOffset - this.rows.length
     for (
       let attempt = 0;
-      attempt < MAX_SEARCHES && this.#stalePids.has(pid) && placeOf(pid) >= 0;
+      attempt < MAX_SEARCHES && !this.#freshPids.has(pid) && placeOf(pid) >= 0;
       attempt++
     ) {
       const { offset, page } = await this.#readFrom(Math.max(placeOf(pid) + shift - PAGE / 4, 0))
       shift = offset - placeOf(page[0]?.pid)
     }
-    this.#stalePids.delete(pid)
+    this.#freshPids.add(pid)
   }
 
   async #readMore(): Promise<void> {
@@ -131,7 +133,11 @@ export class ListPager<R extends Row> {
     if (page.length > 0 && page[0]!.pid === this.rows.at(-1)?.pid) {
       this.hasMore = page.length === PAGE
       this.#wantsMore = false
-      return this.#replace(this.rows.concat(page.slice(1)), offset + page.length)
+      for (const row of page.slice(1)) {
+        this.rows.push(row)
+        this.#freshPids.add(row.pid)
+      }
+      return this.#replace(this.rows, offset + page.length)
     }
     const read = await this.#readFrom(offset, page)
     this.#nextOffset = read.offset + read.page.length
@@ -141,12 +147,16 @@ export class ListPager<R extends Row> {
   /** Goes back until a page holds a known row, since rows before the offset may be gone. Answers the page that it took. */
   async #readFrom(offset: number, read?: R[]): Promise<{ offset: number; page: R[] }> {
     const page = read ?? (await this.#undisturbed(() => this.#source.fetch(offset, PAGE)))
-    const pids = new Set(page.map(row => row.pid))
-    const isJoined = this.rows.some(row => pids.has(row.pid))
+    const isJoined = this.#holdsAnyOf(page)
     if (!isJoined && offset > 0 && !this.#isClosed) return this.#readFrom(Math.max(offset - PAGE + 1, 0))
     if (page.length < PAGE) this.hasMore = false
     this.#merge(page, offset, page.length < PAGE)
     return { offset, page }
+  }
+
+  #holdsAnyOf(page: readonly R[]): boolean {
+    const pids = new Set(page.map(row => row.pid))
+    return this.rows.some(row => pids.has(row.pid))
   }
 
   async #undisturbed<T>(read: () => Promise<T>): Promise<T> {
@@ -165,9 +175,8 @@ export class ListPager<R extends Row> {
     const { rows } = this
     const pids = new Set(page.map(row => row.pid))
     const places = new Map<number, number>()
-    rows.forEach(({ pid }, at) => {
-      if (pids.has(pid)) places.set(pid, at)
-    })
+    for (let at = 0; at < rows.length && places.size < pids.size; at++)
+      if (pids.has(rows[at]!.pid)) places.set(rows[at]!.pid, at)
     const shared = page.flatMap(({ pid }) => places.get(pid) ?? [])
     const start = offset === 0 ? 0 : (shared[0] ?? 0)
     const end = isEnd || shared.length === 0 ? rows.length : Math.max(shared.at(-1)! + 1, start)
@@ -178,15 +187,16 @@ export class ListPager<R extends Row> {
       if (pids.has(row.pid)) insertAt = middle.findIndex(({ pid }) => pid === row.pid) + 1
       else if (this.#source.keeps(row)) middle.splice(insertAt++, 0, row)
     }
-    for (const { pid } of middle) this.#stalePids.delete(pid)
+    for (const { pid } of middle) this.#freshPids.add(pid)
     // Nobody has looked yet what lies between the page and the old rows behind it.
-    if (end < rows.length) this.#stalePids.add(page.at(-1)!.pid)
-    const outside = (part: R[]) => part.filter(row => !pids.has(row.pid))
+    if (end < rows.length) this.#freshPids.delete(page.at(-1)!.pid)
+    const hasMovedRows = shared.some(at => at < start || at >= end)
+    const outside = (part: R[]) => (hasMovedRows ? part.filter(row => !pids.has(row.pid)) : part)
     const merged = outside(rows.slice(0, start)).concat(middle, outside(rows.slice(end)))
     this.#replace(merged, end === rows.length ? offset + page.length : undefined)
   }
 
-  #replace(rows: readonly R[], nextOffset = this.#nextOffset + rows.length - this.rows.length): void {
+  #replace(rows: R[], nextOffset = this.#nextOffset + rows.length - this.rows.length): void {
     this.rows = rows
     this.#nextOffset = Math.max(nextOffset, 0)
     if (!this.#isClosed) this.#source.changed()

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { Mail } from '#main/foundation/records/Mail.ts'
-import { type GroupedList, type GroupingOptions, groupMails, mergeCachedThreadMails } from './grouping.ts'
+import {
+  type GroupedList,
+  type GroupingOptions,
+  groupMails,
+  mergeCachedThreadMails,
+  placeOfKey,
+} from './grouping.ts'
 
 /** The higher the pid, the older the mail. */
 const mail = (pid: number, thread_id: string, address = 'ann@x', more: object = {}) =>
@@ -42,7 +48,7 @@ test('a further page joins its groups, and no group moves when its newest mail g
   assert.equal(whole.groups[1], first.groups[1])
   const rest = groupMails(rows.slice(1), options, whole)
   assert.equal(shape(rest), '3 2 4')
-  assert.equal(rest.indexByKey.get('b'), 1)
+  assert.equal(placeOfKey(rest, 'b'), 1)
 })
 
 test('pinned mails lead also where they arrive among the others, as in a smart folder', () => {
@@ -67,4 +73,44 @@ test('a conversation takes in one copy of each message that lies only elsewhere'
     merged.map(({ pid }) => pid),
     [1, 2, 3],
   )
+})
+
+test('after any changes the groups are those of a list that is grouped anew, and the untouched ones stay the same objects', () => {
+  let state = 1
+  const random = (below: number) => {
+    state = (state * 48271) % 2147483647
+    return state % below
+  }
+  let pid = 0
+  const some = (newestDate = 9) =>
+    Array.from({ length: 1 + random(4) }, () =>
+      mail(++pid, `t${random(40)}`, 'ann@x', {
+        date: newestDate - random(9),
+        pinned_at: random(20) ? null : pid,
+      }),
+    )
+  const options = by('thread')
+  let list = groupMails(some(), options)
+  for (let round = 0; round < 300; round++) {
+    const before = new Map(list.groups.map(group => [group.key, group]))
+    const rows = list.rows.map(row => (random(30) ? row : new Mail(row)))
+    if (random(2)) rows.splice(random(rows.length + 1), random(9), ...some())
+    list = groupMails(rows, options, list)
+    rows.push(...some(-pid * 9))
+    list = groupMails(rows, options, list)
+
+    assert.equal(shape(list), shape(groupMails(rows, options)), `round ${round}`)
+    for (const key of before.keys())
+      assert.equal(
+        placeOfKey(list, key) >= 0,
+        rows.some(row => row.thread_id === key),
+      )
+    for (const [at, group] of list.groups.entries()) {
+      assert.equal(placeOfKey(list, group.key), at)
+      assert.ok(group.mails.every(row => rows.includes(row)))
+      const old = before.get(group.key)
+      const isUntouched = old && new Set(old.mails).symmetricDifference(new Set(group.mails)).size === 0
+      if (isUntouched) assert.equal(group, old)
+    }
+  }
 })

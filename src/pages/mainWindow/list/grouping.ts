@@ -1,6 +1,7 @@
 import { groupKeyOf, messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { GroupingMode, PinOrder } from '#main/search/settings.ts'
+import { compareLists } from './compareLists.ts'
 
 /** One row of the list: a conversation, the mails of a sender, or a single mail. */
 export interface MailGroup<M extends Mail = Mail> {
@@ -9,12 +10,26 @@ export interface MailGroup<M extends Mail = Mail> {
   mails: readonly M[]
 }
 
+/** The next list that is derived from this one takes over its index, and its groups if it only goes on. */
 export interface GroupedList<M extends Mail = Mail> {
-  groups: readonly MailGroup<M>[]
-  /** Valid only until the next list is derived from this one, which may take the map over. */
-  indexByKey: Map<string, number>
+  groups: MailGroup<M>[]
   rows: readonly M[]
   options: GroupingOptions
+  index: GroupIndex<M>
+}
+
+/**
+ * Each key gets a number, so that ordering a long list reads plain numbers. Visiting
+ * its rows and groups, which lie scattered in memory, would take many frames.
+ */
+interface GroupIndex<M extends Mail> {
+  idByKey: Map<string, number>
+  groupById: MailGroup<M>[]
+  /** -1 for a group that is not in the list. */
+  placeById: number[]
+  /** Runs parallel to the rows. */
+  idOfRow: number[]
+  pinnedIds: Set<number>
 }
 
 export interface GroupingOptions {
@@ -27,69 +42,154 @@ export interface GroupingOptions {
 
 /**
  * Groups stand where their first row does, so they follow the order of the list. With the list before,
- * a further page costs only its own rows, and no group moves when rows have only gone or changed.
+ * only the groups of rows that came, went or changed are built, and none moves unless a row came.
+ * Rows that were pushed onto the very array of that list cost nothing but themselves.
  */
 export function groupMails<M extends Mail>(
   rows: readonly M[],
   options: GroupingOptions,
   before?: GroupedList<M>,
 ): GroupedList<M> {
-  const last = before?.options === options ? before : undefined
-  if (last && last.rows.length > 0 && beginsWith(rows, last.rows)) {
-    if (rows.length === last.rows.length) return last
-    const added = rows.slice(last.rows.length)
-    if (!options.pinOrder || !added.some(row => row.isPinned)) {
-      const list = { ...last, groups: [...last.groups], rows }
-      addRows(list, added)
-      return list
-    }
+  const last = before?.options === options ? before : emptyList<M>(options)
+  if (rows !== last.rows) return withEditedRows(last, rows) ?? regrouped(last, rows)
+  const added = rows.slice(last.index.idOfRow.length)
+  if (options.pinOrder && added.some(row => row.isPinned))
+    return regrouped({ ...last, rows: rows.slice(0, -added.length) }, rows)
+  appendRows(last, added)
+  return { ...last }
+}
+
+/** -1 for a key that no group has. */
+export function placeOfKey({ index }: GroupedList, key: string | null): number {
+  return index.placeById[index.idByKey.get(key ?? '') ?? -1] ?? -1
+}
+
+/** Where groups of an earlier list stand in this one, or -1. One that has got another key is found by its mail. */
+export function placesIn(list: GroupedList, groups: readonly MailGroup[]): number[] {
+  const { placeById, idOfRow } = list.index
+  const places = groups.map(({ key }) => placeOfKey(list, key))
+  const lost = new Map(groups.flatMap(({ mails }, at) => (places[at]! < 0 ? [[mails[0]!.pid, at]] : [])))
+  if (lost.size === 0) return places
+  list.rows.forEach(({ pid }, at) => {
+    if (lost.has(pid)) places[lost.get(pid)!] = placeById[idOfRow[at]!]!
+  })
+  return places
+}
+
+function emptyList<M extends Mail>(options: GroupingOptions): GroupedList<M> {
+  const index = {
+    idByKey: new Map(),
+    groupById: [],
+    placeById: [],
+    idOfRow: [],
+    pinnedIds: new Set<number>(),
   }
-
-  const list = { groups: [] as MailGroup<M>[], indexByKey: new Map<string, number>(), rows, options }
-  addRows(list, rows)
-  const keepsPlaces =
-    last && isSubsequence(rows, last.rows) && list.groups.every(({ key }) => last.indexByKey.has(key))
-  if (keepsPlaces) list.groups.sort((a, b) => last.indexByKey.get(a.key)! - last.indexByKey.get(b.key)!)
-  else if (options.pinOrder) list.groups = pinnedFirst(list.groups, options.pinOrder)
-  list.groups.forEach(({ key }, at) => void list.indexByKey.set(key, at))
-  return list
+  return { groups: [], rows: [], options, index }
 }
 
-export function beginsWith<T>(list: readonly T[], start: readonly T[]): boolean {
-  for (let at = 0; at < start.length; at++) if (list[at] !== start[at]) return false
-  return true
-}
-
-function addRows<M extends Mail>(
-  list: GroupedList<M> & { groups: MailGroup<M>[] },
-  rows: readonly M[],
-): void {
-  const { groups, indexByKey, options } = list
-  for (const [key, added] of Map.groupBy(rows, row => groupKeyOf(row, options.mode, options.senders))) {
-    const at = indexByKey.get(key) ?? groups.length
-    indexByKey.set(key, at)
-    groups[at] = { key, mails: newestFirst([...(groups[at]?.mails ?? []), ...added]) }
+function appendRows<M extends Mail>(list: GroupedList<M>, rows: readonly M[]): void {
+  const { groups, index } = list
+  const { groupById, placeById, idOfRow } = index
+  const ids = rows.map(row => idOf(list, row))
+  for (const id of ids) idOfRow.push(id)
+  for (const [id, added] of Map.groupBy(rows, (_row, at) => ids[at]!)) {
+    setMembers(index, id, groupById[id]!.mails.concat(added))
+    if (placeById[id]! < 0) placeById[id] = groups.length
+    groups[placeById[id]!] = groupById[id]!
   }
 }
 
-const newestFirst = <M extends Mail>(mails: M[]) => mails.sort((a, b) => b.date.getTime() - a.date.getTime())
+/** The commonest change, as by marking or by a refresh that brings nothing new. Null for any other. */
+function withEditedRows<M extends Mail>(last: GroupedList<M>, rows: readonly M[]): GroupedList<M> | null {
+  if (rows.length !== last.rows.length) return null
+  const { groupById, placeById, idOfRow } = last.index
+  const edits = new Map<M, M>()
+  for (let at = 0; at < rows.length; at++) {
+    if (rows[at] === last.rows[at]) continue
+    if (!isSameRow(rows[at], last.rows[at]!) || idOf(last, rows[at]!) !== idOfRow[at]) return null
+    edits.set(last.rows[at]!, rows[at]!)
+  }
+  const groups = last.groups.slice()
+  for (const id of new Set(edits.values().map(row => idOf(last, row)))) {
+    const members = groupById[id]!.mails.map(mail => edits.get(mail) ?? mail)
+    setMembers(last.index, id, members)
+    groups[placeById[id]!] = groupById[id]!
+  }
+  return { ...last, groups, rows }
+}
+
+function regrouped<M extends Mail>(last: GroupedList<M>, rows: readonly M[]): GroupedList<M> {
+  const { index, options } = last
+  const { groupById, placeById } = index
+  const { formerPlaces, gonePlaces } = compareLists(last.rows, rows)
+  const changed = new Map(gonePlaces.map(at => [index.idOfRow[at]!, [] as M[]]))
+  index.idOfRow = formerPlaces.map((was, at) => {
+    if (was >= 0) return index.idOfRow[was]!
+    const id = idOf(last, rows[at]!)
+    changed.set(id, [])
+    return id
+  })
+  index.idOfRow.forEach((id, at) => void changed.get(id)?.push(rows[at]!))
+  for (const [id, members] of changed) setMembers(index, id, members)
+
+  let ids = firstOccurrences(index.idOfRow, groupById.length)
+  const keepsPlaces = changed.keys().every(id => placeById[id]! >= 0) && isSubsequence(rows, last.rows)
+  if (keepsPlaces) ids.sort((a, b) => placeById[a]! - placeById[b]!)
+  else if (options.pinOrder) ids = pinnedFirst(ids, index, options.pinOrder)
+  placeById.fill(-1)
+  const groups = ids.map((id, at) => {
+    placeById[id] = at
+    return groupById[id]!
+  })
+  return { ...last, groups, rows }
+}
+
+function idOf<M extends Mail>({ index, options }: GroupedList<M>, row: M): number {
+  const key = groupKeyOf(row, options.mode, options.senders)
+  if (!index.idByKey.has(key)) {
+    index.idByKey.set(key, index.groupById.length)
+    index.groupById.push({ key, mails: [] })
+    index.placeById.push(-1)
+  }
+  return index.idByKey.get(key)!
+}
+
+function setMembers<M extends Mail>({ groupById, pinnedIds }: GroupIndex<M>, id: number, members: M[]): void {
+  groupById[id] = { key: groupById[id]!.key, mails: newestFirst(members) }
+  if (members.some(mail => mail.isPinned)) pinnedIds.add(id)
+  else pinnedIds.delete(id)
+}
+
+const newestFirst = <M extends Mail>(mails: readonly M[]) =>
+  mails.toSorted((a, b) => b.date.getTime() - a.date.getTime())
+
+function firstOccurrences(ids: readonly number[], idCount: number): number[] {
+  const counts = new Uint32Array(idCount)
+  return ids.filter(id => ++counts[id]! === 1)
+}
 
 /** A row that was pinned or unpinned counts as another one. */
+function isSameRow(row: Mail | undefined, old: Mail): boolean {
+  return row === old || (row?.pid === old.pid && row.pinned_at === old.pinned_at)
+}
+
 function isSubsequence(rows: readonly Mail[], of: readonly Mail[]): boolean {
   let found = 0
-  for (const { pid, pinned_at } of of)
-    if (rows[found]?.pid === pid && rows[found]!.pinned_at === pinned_at) found++
+  for (const old of of) if (isSameRow(rows[found], old)) found++
   return found === rows.length
 }
 
 /** A pinned member pins its group, which then ranks by the pin time of the mail that it shows. */
-function pinnedFirst<M extends Mail>(groups: MailGroup<M>[], pinOrder: PinOrder): MailGroup<M>[] {
-  const isPinned = ({ mails }: MailGroup) => mails.some(mail => mail.isPinned)
-  const pinned = groups.filter(isPinned)
-  if (pinned.length === 0) return groups
+function pinnedFirst(
+  ids: number[],
+  { groupById, pinnedIds }: GroupIndex<Mail>,
+  pinOrder: PinOrder,
+): number[] {
+  if (pinnedIds.size === 0) return ids
   const direction = pinOrder === 'newestPinFirst' ? -1 : Number(pinOrder === 'oldestPinFirst')
-  pinned.sort((a, b) => direction * ((a.mails[0]!.pinned_at ?? 0) - (b.mails[0]!.pinned_at ?? 0)))
-  return pinned.concat(groups.filter(group => !isPinned(group)))
+  const timeOf = (id: number) => groupById[id]!.mails[0]!.pinned_at ?? 0
+  const pinned = ids.filter(id => pinnedIds.has(id)).sort((a, b) => direction * (timeOf(a) - timeOf(b)))
+  return pinned.concat(ids.filter(id => !pinnedIds.has(id)))
 }
 
 /** A conversation's rows in a folder, with one copy of each message that lies only in other folders. */

@@ -39,7 +39,8 @@ const page = await pages.open({
     'group-selection:members': () => new Promise(() => {}),
   },
 })
-await page.sees('treeitem', 'Large')
+// Not by its role: that starts an accessibility tree whose changes nobody fetches, so they pile up.
+await page.until(`document.querySelector('[title=Large]')`)
 await page.evaluate(`
   window.frame = () => new Promise(requestAnimationFrame)
   window.list = document.querySelector('.mail-list')

@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, triggerRef } from 'vue'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
@@ -6,7 +6,7 @@ import { listSettings } from '#main/search/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { MailView } from '../views.ts'
-import { beginsWith, type GroupedList, type GroupingOptions, groupMails } from './grouping.ts'
+import { type GroupedList, type GroupingOptions, groupMails } from './grouping.ts'
 import { ListPager } from './ListPager.ts'
 
 /** What the user asked the list for; null until the window has chosen its first view. */
@@ -50,10 +50,12 @@ const isShown = computed(() => {
 })
 
 /** A further page costs only its own rows, however long the list is. */
-const shownRows = computed((before?: { rows: ListMail[]; from: readonly ListMail[]; by: unknown }) => {
+const shownRows = computed((before?: { rows: ListMail[]; from: unknown; taken: number; by: unknown }) => {
   const [from, by] = [loadedRows.value, isShown.value]
-  const last = before?.by === by && beginsWith(from, before.from) ? before : null
-  return { from, by, rows: (last?.rows ?? []).concat(from.slice(last?.from.length).filter(by)) }
+  const isLonger = before?.from === from && before.by === by
+  const rows = isLonger ? before.rows : from.filter(by)
+  if (isLonger) for (const row of from.slice(before.taken).filter(by)) rows.push(row)
+  return { rows, from, taken: from.length, by }
 })
 
 /** Groups keep their places only under the same options, so each query has its own. */
@@ -88,6 +90,7 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   const show = (hasFailed: boolean) => {
     shownQuery.value = query
     loadedRows.value = own.rows
+    triggerRef(loadedRows)
     hasMoreRows.value = own.hasMore && !hasFailed
     hasLoadFailed.value = hasFailed
   }

@@ -8,7 +8,7 @@ import { t } from '#pages/i18n.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
 import type { MailView } from '../views.ts'
-import type { GroupedList, MailGroup } from './grouping.ts'
+import { type GroupedList, type MailGroup, placeOfKey, placesIn } from './grouping.ts'
 import {
   groupedList,
   groupingOptions,
@@ -30,12 +30,12 @@ let anchorKey: string | null = null
 /** The mail that the selected row showed when it was chosen; a newer one in its group does not replace it. */
 const openedPid = ref<number | null>(null)
 
-export const indexOfKey = (key: string | null): number => groupedList.value.indexByKey.get(key ?? '') ?? -1
+export const indexOfKey = (key: string | null): number => placeOfKey(groupedList.value, key)
 
 export const selectedGroups = computed(() => {
   const { groups } = groupedList.value
-  const places = [...selectedKeys.value].map(indexOfKey).sort((a, b) => a - b)
-  return places.flatMap(at => groups[at] ?? [])
+  const places = [...selectedKeys.value].map(indexOfKey).filter(at => at >= 0)
+  return places.sort((a, b) => a - b).map(at => groups[at]!)
 })
 
 export const selectedCount = computed(() => wholeView.value?.count ?? selectedKeys.value.size)
@@ -157,31 +157,33 @@ export function followSelection(): void {
       cursorKey.value = anchorKey = null
       return clearSelection()
     }
-    const isLost = (key: string | null) => key !== null && !now.indexByKey.has(key)
+    const isLost = (key: string | null) => key !== null && placeOfKey(now, key) < 0
     if (isLost(cursorKey.value) || [...selectedKeys.value].some(isLost)) findRowsAgain(now, before)
-    if (wholeView.value) selectedKeys.value = new Set(now.indexByKey.keys())
+    if (wholeView.value) selectedKeys.value = new Set(now.groups.map(group => group.key))
   })
 }
 
 /** A mail gets another key when its conversation is built or the grouping changes. */
 function findRowsAgain(now: GroupedList<ListMail>, before: GroupedList<ListMail>): void {
-  const keyByPid = new Map(
-    now.groups.flatMap(({ key, mails }) => mails.map(({ pid }) => [pid, key] as const)),
-  )
-  const oldPid = (key: string | null) =>
-    before.groups[before.indexByKey.get(key ?? '') ?? -1]?.mails[0]?.pid ?? 0
-  const newKey = (key: string | null) =>
-    now.indexByKey.has(key ?? '') ? key : (keyByPid.get(oldPid(key)) ?? null)
+  const lost = before.groups.filter(({ key }) => placeOfKey(now, key) < 0)
+  const newKeys = new Map(placesIn(now, lost).map((place, at) => [lost[at]!.key, now.groups[place]?.key]))
+  const newKey = (key: string | null) => (placeOfKey(now, key) >= 0 ? key : (newKeys.get(key ?? '') ?? null))
 
-  const selected = [...selectedKeys.value]
-  const kept = selected.flatMap(key => newKey(key) ?? [])
-  const wasMovedAway = selected.some(key => leavingPids.value.has(oldPid(key)))
-  const place = before.indexByKey.get(cursorKey.value ?? '') ?? 0
-  const neighbours = [...before.groups.slice(place), ...before.groups.slice(0, place).reverse()]
+  const selected = selectedKeys.value
+  const kept = [...selected].flatMap(key => newKey(key) ?? [])
+  const leaving = leavingPids.value
+  const wasMovedAway = lost.some(({ key, mails }) => selected.has(key) && leaving.has(mails[0]!.pid))
+  const cursor = cursorKey.value
+  const place = Math.max(
+    before.groups.findIndex(({ key }) => key === cursor),
+    0,
+  )
+  const isLeft = ({ key }: MailGroup) => newKey(key) !== null
+  const neighbour = before.groups.slice(place).find(isLeft) ?? before.groups.findLast(isLeft)
 
   selectedKeys.value = new Set(kept)
   anchorKey = newKey(anchorKey)
-  cursorKey.value = newKey(neighbours.find(({ key }) => newKey(key))?.key ?? null)
+  cursorKey.value = newKey(neighbour?.key ?? null)
   if (kept.length > 0) return
   wholeView.value = null
   // A mail that vanished by itself opens no other one, which would then count as read.
