@@ -1,13 +1,21 @@
 import vue from '@vitejs/plugin-vue'
-import { build as bundleScript } from 'esbuild'
 import { defineConfig, type Plugin } from 'vite'
 
 const folder = import.meta.dirname
 
+/** Every file is a round trip to the main process, so what several views use comes in one. */
+const COMMON = {
+  name: 'common',
+  test: /[\\/](node_modules[\\/]lucide|src[\\/](main|pages[\\/](components|composables)))[\\/]/,
+  minShareCount: 2,
+}
+/** All that the first frame waits for. Not beside the gallery, whose start would come into it too. */
+const BOOT = { name: 'boot', tags: ['$initial' as const] }
+
 export default defineConfig(({ mode }) => ({
   root: folder,
   publicDir: false,
-  plugins: [vue(), bootScript()],
+  plugins: [vue(), bootBeforeFirstFrame()],
   define: {
     __VUE_OPTIONS_API__: false,
     __VUE_I18N_FULL_INSTALL__: false,
@@ -22,33 +30,18 @@ export default defineConfig(({ mode }) => ({
     rolldownOptions: {
       input:
         mode === 'test' ? [`${folder}/index.html`, `${folder}/gallery/gallery.html`] : `${folder}/index.html`,
+      output: { codeSplitting: { groups: mode === 'test' ? [COMMON] : [BOOT, COMMON] } },
     },
   },
 }))
 
-/** The boot script blocks the first frame, so it is a plain script of its own, apart from the page's modules. */
-function bootScript(): Plugin {
+/** Nothing is drawn before the boot script has run. The build writes its tag anew, without this attribute. */
+function bootBeforeFirstFrame(): Plugin {
   return {
-    name: 'boot-script',
-    async buildStart() {
-      const { outputFiles } = await bundleScript({
-        entryPoints: [`${folder}/boot/boot.ts`],
-        bundle: true,
-        format: 'iife',
-        minify: true,
-        target: 'chrome140',
-        write: false,
-      })
-      this.emitFile({ type: 'asset', fileName: 'boot.js', source: outputFiles[0]!.text })
-    },
+    name: 'boot-before-first-frame',
     transformIndexHtml: {
       order: 'post',
-      // Nothing is drawn before the mark behind the script has been reached.
-      handler: () => [
-        { tag: 'link', attrs: { rel: 'expect', href: '#qx-booted', blocking: 'render' }, injectTo: 'head' },
-        { tag: 'script', attrs: { src: '/boot.js' }, injectTo: 'body' },
-        { tag: 'template', attrs: { id: 'qx-booted' }, injectTo: 'body' },
-      ],
+      handler: html => html.replace('<script type="module"', '$& blocking="render"'),
     },
   }
 }

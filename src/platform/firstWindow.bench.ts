@@ -12,7 +12,7 @@ const ROUNDS = 9
 const program = findBrowser()!
 // The app talks to its browser itself, without the test in between.
 const app = await startApp({ built: true, env: { PENDRAVELL_BROWSER: program } })
-const paints = () => app.log().split('main window revealed via first-paint').length - 1
+const paints = () => app.log().split(/revealed via (?:first-paint|ready-to-show)/).length - 1
 const profile = join(app.bus.folder, 'blank')
 
 async function untilPainted(before: number): Promise<void> {

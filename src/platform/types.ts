@@ -190,6 +190,7 @@ export interface AppWindow extends Events<WindowEvents> {
   getNormalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): void
   setTitle(title: string): void
+  setBackgroundColor(color: string): void
   setClosable(closable: boolean): void
   /** Marks the title in the taskbar until it is called with false or the window gets the focus. */
   flashFrame(flash: boolean): void
@@ -536,6 +537,7 @@ export interface Displays {
 }
 
 export interface Appearance extends Events<{ changed: [] }> {
+  /** Known a moment after the app is ready; 'changed' tells of it. */
   isDark(): boolean
 }
 

@@ -45,6 +45,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #isDestroyed = false
   #hasPainted = false
   #title: string
+  #backgroundColor: string | undefined
   #corrected = ''
   #lastChange = 0
 
@@ -60,6 +61,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#isShown = options.show !== false
     this.#isClosable = options.closable !== false
     this.#title = options.title ?? ''
+    this.#backgroundColor = options.backgroundColor
     this.page = new ShellPage(this, options.page ?? {})
   }
 
@@ -233,6 +235,11 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.setTitle(title)
   }
 
+  setBackgroundColor(color: string): void {
+    this.#backgroundColor = color
+    this.#target?.setBackgroundColor(color)
+  }
+
   setClosable(closable: boolean): void {
     this.#isClosable = closable
     this.#updateHold()
@@ -246,7 +253,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #attach(target: PageTarget, url: string): void {
     this.#target = target
     this.#hasPainted = false
-    this.page.attach(target, url, this.#options.backgroundColor)
+    this.page.attach(target, url, this.#backgroundColor)
     if (this.#title) this.page.setTitle(this.#title)
     target.on('painted', () => this.#notePaint(target))
     target.on('loaded', () => this.#updateHold())

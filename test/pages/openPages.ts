@@ -185,7 +185,7 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
   const skeleton = `document.querySelector('#app > #qx-boot-skeleton')`
   await hands.until(
     options.firstFrame
-      ? `document.readyState !== 'loading' && ${skeleton}`
+      ? `document.readyState === 'complete' && ${skeleton}`
       : `!${skeleton} && document.getElementById('app')?.childElementCount > 0`,
   )
 
@@ -222,7 +222,8 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
   }
 
   async function receive(message: unknown[]): Promise<void> {
-    await hands.evaluate(`testReceive(${JSON.stringify(encode(message))})`)
+    // In `replMode` as in the app, so that the page does not keep the text.
+    await hands.evaluate(`testReceive(${JSON.stringify(encode(message))})`, { replMode: true })
   }
 
   async function push<C extends EventName>(channel: C, ...payload: Parameters<Events[C]>): Promise<void> {

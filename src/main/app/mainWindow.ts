@@ -15,6 +15,7 @@ import { onMessage } from '#main/runtime/requests.ts'
 import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import { isAppLocked } from '#main/security/AppLockMain.ts'
 import { app } from '#platform/app.ts'
+import { appearance } from '#platform/appearance.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 
@@ -72,6 +73,8 @@ export function createWindow(): void {
     if (isCopy) sendTo(window.page, 'trigger-iframe-copy')
   })
   window.on('focus', () => window.flashFrame(false))
+  const followAppearance = () => window.setBackgroundColor(resolveStartupBackgroundColor())
+  window.once('closed', appearance.on('changed', followAppearance))
   window.once('closed', () => handleClosed(window))
 }
 

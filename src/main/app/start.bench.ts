@@ -43,7 +43,7 @@ async function prepareApp(mails: number): Promise<TestApp> {
 }
 
 async function untilPainted(app: TestApp, times: number): Promise<void> {
-  while (app.log().split('main window revealed via first-paint').length <= times) await delay(2)
+  while (app.log().split(/revealed via (?:first-paint|ready-to-show)/).length <= times) await delay(2)
 }
 
 const starts = new Map<TestApp, number>()

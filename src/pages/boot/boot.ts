@@ -1,10 +1,13 @@
 /**
- * Runs before the first frame and before everything else of the page, so that a window
- * opens looking as the user left it. Each step may fail without the others.
+ * Runs before the first frame, so that a window opens looking as the user left it, and then
+ * loads the rest of the page. Each step may fail without the others.
  */
 import { applyAccent, applyFontSize, applyTheme } from '#pages/theme/appearance.ts'
 import { type BootCache, readBootCache } from './bootCache.ts'
 import { showSkeleton } from './skeleton.ts'
+
+/** A minimized window draws no frames, and needs its page all the same. */
+const FIRST_FRAME_WITHIN_MS = 250
 
 const cache: Partial<BootCache> = readBootCache() ?? {}
 
@@ -18,8 +21,18 @@ if (['', '#', '#/'].includes(location.hash)) {
   })
   // The first frame paints what stands now; when the second one comes, the user can see it.
   requestAnimationFrame(() => {
-    requestAnimationFrame(() => attempt(() => window.channelAPI?.send('main-window:first-paint')))
+    requestAnimationFrame(() => {
+      attempt(() => window.channelAPI?.send('main-window:first-paint'))
+      loadPage()
+    })
   })
+  setTimeout(loadPage, FIRST_FRAME_WITHIN_MS)
+} else {
+  loadPage()
+}
+
+function loadPage(): void {
+  void import('#pages/main.ts')
 }
 
 function attempt(step: () => void): void {

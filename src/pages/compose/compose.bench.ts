@@ -62,7 +62,7 @@ async function benchWindow(): Promise<void> {
       await timeToOpen(
         'windowAPI.openSettingsWindow()',
         '#/settings',
-        `document.getElementById('qx-booted')`,
+        `document.getElementById('app') && performance.getEntriesByType('navigation')[0].domContentLoadedEventEnd`,
       ),
     )
   }

@@ -139,7 +139,7 @@ export class BrowserHost extends Emitter<HostEvents> {
     if (first && (opening.takesFirstWindow || !wasRunning)) {
       this.#firstWindow = null
       opening.prepare(first)
-      first.navigate(opening.url).catch(() => {})
+      first.navigateAhead(opening.url).catch(() => {})
       return first
     }
     const windows = this.targets.filter(({ isWindow }) => isWindow)

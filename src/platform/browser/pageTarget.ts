@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { Emitter } from '../emitter.ts'
 import type { ShellFunctions, ShellReport } from '../page/reports.ts'
 import type { Page, PagePreferences, Preventable } from '../types.ts'
@@ -9,6 +10,8 @@ import type { BrowserEvents, ExceptionDetails, FrameInfo, TargetInfo } from './p
 const SHELL_WORLD = 'pendravell-shell'
 /** The script world of the bridge, in the main document only. */
 const BRIDGE_WORLD = 'pendravell-bridge'
+
+const PREPARED_WITHIN_MS = 5_000
 
 export interface CallingFrame {
   url: string
@@ -62,6 +65,8 @@ export class PageTarget extends Emitter<TargetEvents> {
   page: Page | null = null
   /** The address that the main process is loading itself. */
   ownNavigation: string | null = null
+  /** What the request gate waits for before it lets anything into the page. */
+  mayReceive: Promise<unknown> = Promise.resolve()
   /** Documents that the main process wrote, by their made-up addresses. */
   readonly writtenDocuments = new Map<string, string>()
   /** Set before a page is closed for good, so that it can't ask to stay. */
@@ -107,8 +112,7 @@ export class PageTarget extends Emitter<TargetEvents> {
 
   /** What must hold before the page's own document runs its first script. */
   prepare(preferences: PagePreferences, backgroundColor?: string): void {
-    const color = backgroundColor && parseColor(backgroundColor)
-    if (color) this.tell('Emulation.setDefaultBackgroundColorOverride', { color })
+    if (backgroundColor) this.setBackgroundColor(backgroundColor)
     if (preferences.javascript === false) {
       this.tell('Emulation.setScriptExecutionDisabled', { value: true })
     }
@@ -117,10 +121,33 @@ export class PageTarget extends Emitter<TargetEvents> {
     this.#prepared.catch(() => {})
   }
 
+  setBackgroundColor(text: string): void {
+    const color = parseColor(text)
+    if (color) this.tell('Emulation.setDefaultBackgroundColorOverride', { color })
+  }
+
   /** Goes to the address once all that was prepared holds: a navigation overtakes the commands before it. */
   async navigate(url: string): Promise<{ errorText?: string; loaderId?: string }> {
     await this.#prepared
     return this.call('Page.navigate', { url })
+  }
+
+  /**
+   * For a page whose process is still starting: sets out at once, so that the process of the new
+   * document starts meanwhile. The request gate holds that document back until the page is prepared.
+   */
+  async navigateAhead(url: string): Promise<void> {
+    if (url.startsWith('https:')) {
+      this.mayReceive = this.#prepared
+      this.tell('Page.navigate', { url })
+      const isLate = delay(PREPARED_WITHIN_MS, true, { ref: false })
+      if (!(await Promise.race([this.#prepared.then(() => false), isLate]))) return
+      // A browser may keep commands from a page that is being left, and each would wait for the other.
+      this.tell('Page.stopLoading')
+      await this.#prepared
+      this.ownNavigation = url
+    }
+    await this.navigate(url)
   }
 
   #addBridge(name: keyof PageScripts, processArguments: string[] = []): void {
@@ -177,7 +204,8 @@ export class PageTarget extends Emitter<TargetEvents> {
   post(text: string, context = this.#bridgeContext): void {
     if (!context) return
     const expression = `shellReceive(${JSON.stringify(text)})`
-    this.tell('Runtime.evaluate', { expression, uniqueContextId: context.uniqueId })
+    // Only `replMode` bypasses the cache of compiled scripts, which would keep every text twice over for minutes.
+    this.tell('Runtime.evaluate', { expression, uniqueContextId: context.uniqueId, replMode: true })
   }
 
   /** Lives in another process than the page, such as the sandboxed frame of a mail. */
