@@ -31,11 +31,17 @@ export type Hands = ReturnType<typeof createHands>
  * what went wrong in the page.
  */
 export function createHands(call: PageCall, errors: readonly string[]) {
-  async function evaluate<T>(expression: string): Promise<T> {
+  async function evaluate<T>(expression: string, options: { replMode?: boolean } = {}): Promise<T> {
     const { result, exceptionDetails } = await call<{
       result: { value: T }
       exceptionDetails?: { exception?: { description?: string }; text: string }
-    }>('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true, userGesture: true })
+    }>('Runtime.evaluate', {
+      expression,
+      returnByValue: true,
+      awaitPromise: true,
+      userGesture: true,
+      ...options,
+    })
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value
   }
