@@ -299,12 +299,12 @@ async function sequenceNumbers(batch: Batch): Promise<Map<number, number>> {
   return (await askServer(batch, 'seq fetch failed:', batch.order.target.path, arrived, ask)) ?? new Map()
 }
 
-/** One transaction, with a savepoint for each row, so that one cannot take the others with it. */
+/** One transaction, in which a row that fails does not take the others with it. */
 function placeRows(batch: Batch, seqOfUid: Map<number, number>, whenPlaced?: () => void): void {
   if (batch.moved.length === 0) return
   const { target } = batch.order
   const queuedPids = allPidsWithUnfinishedMoves(db)
-  const place = db.transaction((mail: MovedMail) => {
+  const placeRow = (mail: MovedMail) => {
     const placed = placeMovedRow(
       db,
       {
@@ -327,7 +327,9 @@ function placeRows(batch: Batch, seqOfUid: Map<number, number>, whenPlaced?: () 
       batch.displaced.push({ pid: mail.pid, mailboxId: mail.mailboxId, uid: mail.uid, holderPid })
     }
     return false
-  })
+  }
+  // A placement alone is a single statement, which fails as a whole without the cost of a savepoint.
+  const place = whenPlaced ? db.transaction(placeRow) : placeRow
   const placeAll = db.transaction(() =>
     partition(batch.moved, mail =>
       guarded(`${LABEL}: pid ${mail.pid} could not be stored:`, () => place(mail), false),

@@ -112,6 +112,20 @@ test('sequence numbers are right with and without a gap between the uids', async
   assert.deepEqual(await numbersOf(3), {})
 })
 
+test('a row that cannot be stored takes no other with it', async t => {
+  const account = await accountWithMails(world, 'a b c')
+  db.exec(`CREATE TEMP TRIGGER refuse AFTER UPDATE OF mailbox_id ON mails WHEN new.subject = 'b'
+    BEGIN SELECT raise(ABORT, 'refused'); END`)
+  t.after(() => db.exec('DROP TRIGGER refuse'))
+  const mails = selection(account, 'INBOX', 'a b c')
+  await ask('move-messages-to-archive-mailbox', ...mails)
+  const archived = pidsOf(account.rows('Archive'))
+  assert.deepEqual(
+    mails[0].map(pid => archived.includes(pid)),
+    [true, false, true],
+  )
+})
+
 test('an OK that moved nothing keeps the row', async () => {
   const account = await accountWithMails(world, 'a')
   const mails = selection(account, 'INBOX')

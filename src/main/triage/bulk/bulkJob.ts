@@ -130,12 +130,15 @@ export async function whenNoBulkJobRuns(
   return { jobId, error: 'busy' }
 }
 
+/** Each step walks all the mails, so the event loop gets a turn between them. */
 async function prepare(run: Run): Promise<BulkJobGroup[]> {
   const { job, counts } = run
   const collected = await job.collect()
+  await yieldToEventLoop()
   const { refs, keptInPlace } = job.custom
     ? { refs: collected, keptInPlace: 0 }
     : await mailsToChange(job, collected)
+  await yieldToEventLoop()
   counts.total = refs.length
   counts.keptInPlace = keptInPlace
   counts.groups = new Set(refs.flatMap(ref => ref.group_key || [])).size
@@ -143,6 +146,7 @@ async function prepare(run: Run): Promise<BulkJobGroup[]> {
 
   const movesMails = job.custom ? job.custom.tracksMoves : job.action !== 'seen' && job.action !== 'unseen'
   if (movesMails) run.releaseMovingMark = trackActiveMovePids(refs.map(ref => ref.pid))
+  await yieldToEventLoop()
   if (!job.custom) return buildGroups(job, refs)
   return groupsBy('mail_account_id', refs, { chunkSize: job.custom.chunkSize, run: job.custom.run })
 }
