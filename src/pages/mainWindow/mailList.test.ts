@@ -97,7 +97,10 @@ test('rows that scroll in take over the elements of those that left, but never t
   await page.press('End')
   await page.selects('50')
   assert.equal(await page.evaluate(`${cursor}.querySelector('.subject').innerText`), 'Subject 50')
-  assert.deepEqual(await page.evaluate('[first.isConnected, others.every(row => row.isConnected)]'), [false, true])
+  assert.deepEqual(await page.evaluate('[first.isConnected, others.every(row => row.isConnected)]'), [
+    false,
+    true,
+  ])
 })
 
 test('a slow answer for the last folder never shows in this one', async t => {
