@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import type { AppWindow } from './app.ts'
 import { type AppWithMailOptions, startAppWithMail } from './appWithMail.ts'
 
@@ -24,12 +23,10 @@ export async function startDesktopApp(options: AppWithMailOptions) {
       ]
     })(${element})`)
     xdotool('mousemove', ...place.map(value => String(Math.round(value))))
-    for (let at = 0; at < count; at++) {
-      xdotool('mousedown', String(button))
-      // As long as a finger rests on the button: a menu opens meanwhile.
-      await delay(button === 3 ? 300 : 20)
-      xdotool('mouseup', String(button))
-    }
+    // As long as a finger rests on the button: a menu opens meanwhile.
+    const press = ['mousedown', `${button}`, 'sleep', button === 3 ? '0.3' : '0.02', 'mouseup', `${button}`]
+    // In one process: starting another can take longer than a double click may.
+    xdotool(...Array.from({ length: count }, () => press).flat())
   }
 
   /** Follows a path through the open menu. */

@@ -35,7 +35,9 @@ const isInbox = ({ path }: FolderRecord) => path.toLowerCase() === 'inbox'
 
 /** Such as "trash"; the empty text for an ordinary folder. */
 export function folderRole(folder: FolderRecord): string {
-  return normalizeImapflowValue(folder.specialUse) || (isInbox(folder) ? 'inbox' : '')
+  // No server announces these two roles: they go by the name.
+  const byName = isInbox(folder) ? 'inbox' : folder.name.toLowerCase() === 'snoozed' ? 'snoozed' : ''
+  return normalizeImapflowValue(folder.specialUse) || byName
 }
 
 export function folderLabel(folder: FolderRecord): string {
@@ -49,8 +51,7 @@ export function folderPathLabel(folder: FolderRecord): string {
 }
 
 export function folderIcon(folder: FolderRecord): IconNode {
-  const role = folderRole(folder) || (folder.name.toLowerCase() === 'snoozed' ? 'snoozed' : '')
-  return ROLE_ICONS[role as keyof typeof ROLE_ICONS] ?? Folder
+  return ROLE_ICONS[folderRole(folder) as keyof typeof ROLE_ICONS] ?? Folder
 }
 
 /** Some folders of a server only hold other folders. */

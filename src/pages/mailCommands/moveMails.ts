@@ -6,7 +6,7 @@ import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import { findAccount, folderLabel } from '#pages/folders/folderTree.ts'
+import { findAccount, folderLabel, folderRole } from '#pages/folders/folderTree.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving } from './leavingMails.ts'
@@ -63,8 +63,9 @@ export function moveToInbox(target: CommandTarget): Promise<void> {
 
 const isLocal = (accountId: number) => findAccount(accountId)?.account_type === 'local'
 
-/** Mail of Local Folders cannot go to a server. */
+/** Mail of Local Folders cannot go to a server, and nothing would wake a mail that was only moved to Snoozed. */
 export function canMoveTo({ leads, wholeView }: CommandTarget, folder: FolderRecord): boolean {
+  if (folderRole(folder) === 'snoozed') return false
   if (isLocal(folder.mail_account_id)) return !wholeView && leads.some(mail => mail.mailbox_id !== folder.id)
   return leads.some(mail => mail.mailbox_id !== folder.id && !isLocal(mail.mail_account_id))
 }

@@ -51,9 +51,17 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
   await onServer('snoozed', 'mailbox', 'Snoozed')
   const counted = async () => (await main.names('treeitem')).find(name => /^All Snoozed.*1/.test(name))
   await eventually(counted, 'the count of snoozed mail')
+  const listed = async () => (await main.names('treeitem')).some(name => name.startsWith('Snoozed'))
+  await eventually(listed, 'the new folder')
   await main.click('treeitem', (await counted())!)
   await openLease()
   await shows(NOTE)
+  await main.evaluate(
+    `document.querySelector('.mail-list .row').dispatchEvent(new MouseEvent('contextmenu'))`,
+  )
+  await main.sees('menuitem', 'Remove snooze')
+  await main.press('Escape')
+  await main.misses('menuitem', 'Remove snooze')
   await main.click('button', 'Bring back now')
   await onServer('back with its tag', 'mailbox', 'INBOX', 'keyword', 'Workshop')
   assert.deepEqual(await main.accessibilityFaults(), [])
