@@ -24,7 +24,8 @@ async function firstSync(count: number): Promise<FirstSyncFigures> {
   const child = fork(
     fileURLToPath(import.meta.resolve('#test/processes/measuredSync.ts')),
     [`${server.port}`, userOf(count)],
-    { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] },
+    // With the heap that `script/start` gives the app.
+    { execArgv: ['--max-semi-space-size=16'], stdio: ['ignore', 'ignore', 'inherit', 'ipc'] },
   )
   const [[figures]] = await Promise.all([once(child, 'message'), once(child, 'exit')])
   return figures

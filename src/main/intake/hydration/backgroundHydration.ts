@@ -52,19 +52,19 @@ export function enqueueBackgroundHydration(
   mailboxPath: string,
   uids: Iterable<number>,
 ): void {
-  const wanted = Array.from(uids, Number).filter(uid => Number.isFinite(uid) && uid > 0)
+  const wanted = [...uids].filter(uid => uid > 0)
   if (!accountId || !mailboxId || !mailboxPath || wanted.length === 0 || isAccountDeleted(accountId)) return
   const queue = queues.get(accountId) ?? new Map<string, FolderEntry>()
   const entry = queue.get(mailboxId) ?? { mailboxId, mailboxPath, pendingUids: new Set<number>() }
   queues.set(accountId, queue.set(mailboxId, entry))
-  for (const [index, uid] of wanted.entries()) {
+  for (let index = 0; index < wanted.length; index++) {
     if (entry.pendingUids.size >= MAX_BACKGROUND_HYDRATION_QUEUE_SIZE) {
       console.warn(
         `[Background Hydration] Queue of ${maskName(mailboxPath)} is full, dropping ${wanted.length - index} UIDs`,
       )
       return
     }
-    entry.pendingUids.add(uid)
+    entry.pendingUids.add(wanted[index]!)
   }
 }
 

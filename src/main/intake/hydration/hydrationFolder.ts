@@ -14,6 +14,7 @@ import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { SyncProgress, SyncStage } from '#main/sync/channels.ts'
+import { fullTurn } from '../pipeline/timeBasedYielder.ts'
 import { flushBodyUpdateQueue, triggerBodyUpdateFlush } from './bodyUpdateQueue.ts'
 import { HydrationWorkList } from './HydrationWorkList.ts'
 import { BACKGROUND_HYDRATION_BATCH_SIZE, hydrateBatchSelective } from './hydrationBatch.ts'
@@ -181,6 +182,8 @@ export class FolderRun {
     const queued = [...pendingUids].sort((a, b) => b - a)
     const found = await readWaitingMails(this.#folder.mailboxId, LARGE_EMAIL_SEPARATION_THRESHOLD)
     const waiting = new Set(found?.uids ?? queued)
+    // After a first sync, building the set and walking the queue each take a good part of a turn.
+    await fullTurn()
     const isLarge = new Set(found?.large)
     const unmatched = unmatchedHydrationUids(this.#folder)
     const large = this.#largeUids

@@ -15,3 +15,12 @@ export function createTimeBasedYielder(): Yielder {
     })
   }
 }
+
+/**
+ * Between two long steps. After an answer of the server or a worker, a single immediate still runs in the same turn,
+ * before any timer or request.
+ */
+export async function fullTurn(): Promise<void> {
+  await nextTurn()
+  await nextTurn()
+}

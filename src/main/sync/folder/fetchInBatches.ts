@@ -27,12 +27,16 @@ export interface ChunkedFetchOptions {
 
 /** Ascending, each once, and only whole numbers above 0. */
 export function cleanUids(uids: Iterable<unknown>): number[] {
-  // Without a Set, which takes several times as long for the UIDs of a large folder.
-  return [...uids]
-    .map(Number)
-    .filter(uid => Number.isSafeInteger(uid) && uid > 0)
-    .sort((a, b) => a - b)
-    .filter((uid, index, sorted) => uid !== sorted[index - 1])
+  // One walk, and no more for a list that is in order, as the long ones of a large folder are.
+  const valid: number[] = []
+  let isAscending = true
+  for (const value of uids) {
+    const uid = Number(value)
+    if (!Number.isSafeInteger(uid) || uid <= 0) continue
+    if (uid <= (valid.at(-1) ?? 0)) isAscending = false
+    valid.push(uid)
+  }
+  return isAscending ? valid : [...new Set(valid)].sort((a, b) => a - b)
 }
 
 /** Where it is false, a FETCH with CHANGEDSINCE would read the flags of every message. */

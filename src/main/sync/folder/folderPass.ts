@@ -9,6 +9,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { createMailBatchWriter, type MailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { notifyPipelineBatchWritten } from '#main/intake/pipeline/postWriteWork.ts'
+import { fullTurn } from '#main/intake/pipeline/timeBasedYielder.ts'
 import {
   countFolderRows,
   type FolderRow,
@@ -205,6 +206,8 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
     locals = (await readFolderRowsAsync(mailbox.id)).filter(({ pid }) => before.has(pid))
   }
 
+  // In a large folder, every walk over its UIDs takes a good part of a turn.
+  await fullTurn()
   const missing = withoutKnown(pass, serverUids, locals)
   const stored = await fetchMissingMails(pass, missing)
   const isComplete = stored !== 'some'

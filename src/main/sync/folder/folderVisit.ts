@@ -11,6 +11,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { enqueueBackgroundHydration } from '#main/intake/hydration/backgroundHydration.ts'
 import { readWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
+import { fullTurn } from '#main/intake/pipeline/timeBasedYielder.ts'
 import { countFolderRows } from '#main/live/reconcile/FolderRowSnapshot.ts'
 import { isUidRemapPending } from '#main/live/reconcile/UidRemapPending.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
@@ -131,6 +132,8 @@ async function handWaitingBodiesToHydration({
   const uids = (await readWaitingMails(id))?.uids ?? []
   handedToHydration.add(id)
   if (uids.length === 0) return
+  // After a first sync, reading them and queuing them each take a good part of a turn.
+  await fullTurn()
   enqueueBackgroundHydration(accountId, id, path, uids)
   console.info(`[sync] Deferred ${uids.length} bodies for mailbox ${maskName(path)}`)
 }

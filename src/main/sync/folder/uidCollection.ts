@@ -45,14 +45,14 @@ async function searchAllUids(client: ImapFlow): Promise<number[] | null> {
   const searches = uidNext > 0 ? Math.ceil(exists / UIDS_PER_SEARCH) : 1
   if (searches <= 1) return (await client.search({ all: true }, { uid: true })) || null
   const span = Math.ceil(uidNext / searches)
-  const answers: number[][] = []
+  let uids: number[] = []
   for (let index = 0; index < searches; index++) {
     const last = index === searches - 1 ? '*' : (index + 1) * span
     const found = await client.search({ uid: `${index * span + 1}:${last}` }, { uid: true })
     if (!found) return null
-    answers.push(found)
+    uids = uids.concat(found)
   }
-  return answers.flat()
+  return uids
 }
 
 async function fetchAllUids(client: ImapFlow): Promise<Set<number>> {

@@ -1,5 +1,6 @@
 import { parentPort } from 'node:worker_threads'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { releaseGarbage } from '#main/runtime/heapGrowth.ts'
 import {
   type BuildReply,
   type BuildRequest,
@@ -9,10 +10,14 @@ import {
 } from './builderMessages.ts'
 import { planBuild } from './buildPlan.ts'
 
+/** From this size on a build leaves tens of megabytes behind. */
+const LARGE_BUILD_MAILS = 20_000
+
 parentPort?.on('message', (request: BuildRequest) => {
   const reply = build(request)
   Atomics.store(request.progress, PROGRESS_DONE, 1)
   parentPort?.postMessage(reply)
+  if (request.job.mailCount >= LARGE_BUILD_MAILS) setImmediate(releaseGarbage)
 })
 
 function build({ job, progress }: BuildRequest): BuildReply {
