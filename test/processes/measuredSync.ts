@@ -4,6 +4,7 @@ import { cleanupAllImapConnections, useImapflow } from '#main/connections/useIma
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { initDBWorker } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { killBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { isBackgroundHydrationRunning } from '#main/intake/hydration/backgroundHydration.ts'
 import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
 import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
@@ -35,6 +36,8 @@ const world = await startMailWorld({ encrypted: true })
 world.database.settings.set('appSettings.logging.enableDebugLogs', false)
 const accountId = saveImapAccount({ port: Number(port), user, password: 'secret' })
 const sync = () => syncWhenFree([accountId], { forceFreshList: true }, { immediate: true })
+// The first-run set-up, which encrypts the database, calls off the check of the file.
+killBackgroundIntegrityCheck('first run')
 // The app has its database workers running from its start.
 await initDBWorker()
 // Setting up the account has the IMAP library and the system's certificates loaded before.

@@ -4,6 +4,8 @@ import { foldCase } from '#main/foundation/foldCase.ts'
 export type Connection = Database.Database
 export type PreparedStatement = Database.Statement<unknown[]>
 
+const encrypted = new WeakSet<Connection>()
+
 /** The database key as text: 32 bytes as 64 hexadecimal digits. */
 export function isSqlCipherHexKey(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{64}$/i.test(value)
@@ -22,6 +24,7 @@ export function openConnection(path: string, key: string | null, options?: Datab
     conn.pragma('kdf_iter = 256000')
     conn.pragma('legacy_page_size = 4096')
     conn.pragma(`key = "x'${key}'"`)
+    encrypted.add(conn)
   }
   return conn
 }
@@ -33,7 +36,8 @@ export function configureConnection(conn: Connection, cacheKiB = 65536): void {
   conn.pragma('synchronous = NORMAL')
   conn.pragma(`cache_size = -${cacheKiB}`)
   conn.pragma('temp_store = MEMORY')
-  conn.pragma('mmap_size = 268435456')
+  // Encrypted pages are copied to be decrypted anyway: a map of them would only add to the resident memory.
+  if (!encrypted.has(conn)) conn.pragma('mmap_size = 268435456')
   conn.pragma('foreign_keys = ON')
   registerSqliteFunctions(conn)
 }
