@@ -1,6 +1,11 @@
 /** The first page is short, so that a folder opens at once. */
 const FIRST_PAGE = 50
 const PAGE = 100
+/**
+ * Taken in between two frames of scrolling. Its text also stays below 128 KB: larger ones get memory of
+ * their own, and giving back hundreds of those at once stops the page.
+ */
+const FURTHER_PAGE = 40
 /** After this many new rows at the top, the list starts over instead of looking for its old ones. */
 const MAX_NEW_ROWS = 5000
 const MAX_REREADS = 3
@@ -128,10 +133,10 @@ export class ListPager<R extends Row> {
 
   async #readMore(): Promise<void> {
     const offset = Math.max(this.#nextOffset - 1, 0)
-    const page = await this.#undisturbed(() => this.#source.fetch(offset, PAGE))
+    const page = await this.#undisturbed(() => this.#source.fetch(offset, FURTHER_PAGE))
     const lengthBefore = this.rows.length
     if (page.length > 0 && page[0]!.pid === this.rows.at(-1)?.pid) {
-      this.hasMore = page.length === PAGE
+      this.hasMore = page.length === FURTHER_PAGE
       this.#wantsMore = false
       for (const row of page.slice(1)) {
         this.rows.push(row)
@@ -139,14 +144,14 @@ export class ListPager<R extends Row> {
       }
       return this.#replace(this.rows, offset + page.length)
     }
-    const read = await this.#readFrom(offset, page)
+    const read = await this.#readFrom(offset)
     this.#nextOffset = read.offset + read.page.length
     if (this.rows.length > lengthBefore) this.#wantsMore = false
   }
 
   /** Goes back until a page holds a known row, since rows before the offset may be gone. Answers the page that it took. */
-  async #readFrom(offset: number, read?: R[]): Promise<{ offset: number; page: R[] }> {
-    const page = read ?? (await this.#undisturbed(() => this.#source.fetch(offset, PAGE)))
+  async #readFrom(offset: number): Promise<{ offset: number; page: R[] }> {
+    const page = await this.#undisturbed(() => this.#source.fetch(offset, PAGE))
     const isJoined = this.#holdsAnyOf(page)
     if (!isJoined && offset > 0 && !this.#isClosed) return this.#readFrom(Math.max(offset - PAGE + 1, 0))
     if (page.length < PAGE) this.hasMore = false
