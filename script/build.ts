@@ -1,6 +1,6 @@
 import { glob, readFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
-import { build as bundle } from 'esbuild'
+import { build as bundle, type Plugin } from 'esbuild'
 import { build as buildPages } from 'vite'
 import { writePageScripts } from '#platform/browser/pageScripts.ts'
 import { writeLicenses } from './licenses.ts'
@@ -41,9 +41,26 @@ async function bundleMainProcess(): Promise<void> {
     target: 'node24',
     packages: 'external',
     alias: { '#main': './src/main', '#platform': './src/platform', '#locales': './src/locales' },
+    plugins: [httpWithoutFetch()],
+    // Less to read at the start and to keep; the names stay, for the stack traces in the log.
+    minifyWhitespace: true,
+    lineLimit: 200,
     sourcemap: true,
     logLevel: 'warning',
   })
+}
+
+/** An import of "node:http" reads all its members, and those for WebSocket load the whole of `fetch`. */
+function httpWithoutFetch(): Plugin {
+  return {
+    name: 'http-without-fetch',
+    setup(build) {
+      build.onResolve({ filter: /^node:http$/ }, ({ path }) => ({ path, namespace: 'built-in' }))
+      build.onLoad({ filter: /./, namespace: 'built-in' }, ({ path }) => ({
+        contents: `module.exports = process.getBuiltinModule('${path}')`,
+      }))
+    },
+  }
 }
 
 /** Worker threads and child processes start from files of their own. */

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { rmSync, watch } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { startApp } from '#test/app.ts'
@@ -15,15 +15,23 @@ const app = await startApp({ built: true, env: { PENDRAVELL_BROWSER: program } }
 const paints = () => app.log().split(/revealed via (?:first-paint|ready-to-show)/).length - 1
 const profile = join(app.bus.folder, 'blank')
 
-async function untilPainted(before: number): Promise<void> {
-  while (paints() === before) await delay(2)
+/** Asking the log again and again would take processor time from the app, and none from the blank window. */
+function nextPaint(): Promise<void> {
+  const before = paints()
+  return new Promise(resolve => {
+    const log = watch(join(app.profile, 'logs'), () => {
+      if (paints() === before) return
+      log.close()
+      resolve()
+    })
+  })
 }
 
 async function timeOfApp(): Promise<number> {
-  const before = paints()
+  const painted = nextPaint()
   const started = performance.now()
   app.start()
-  await untilPainted(before)
+  await painted
   const ms = performance.now() - started
   await app.kill()
   return ms
@@ -50,7 +58,7 @@ async function timeOfBlankWindow(): Promise<number> {
   return ms
 }
 
-await untilPainted(0)
+while (paints() === 0) await delay(20)
 await app.kill()
 await timeOfBlankWindow()
 const times: [app: number[], blank: number[]] = [[], []]

@@ -1,7 +1,7 @@
+import { enableCompileCache } from 'node:module'
 import path from 'node:path'
 import { overrideConsole, startLog } from '#main/foundation/log/Logger.ts'
 import { provideSettings } from '#main/foundation/settings.ts'
-import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
 import { setupLinuxDevModeIcon } from '#main/runtime/MainProcessHelper.ts'
 import { chosenBackgroundColor } from '#main/runtime/mainWindowState.ts'
 import { store } from '#main/runtime/Store.ts'
@@ -21,7 +21,6 @@ redirectToDemoProfile()
 installIpcSenderGuard()
 closeDebugSurface()
 provideSettings(store)
-limitHeapGrowth()
 
 if (await app.requestSingleInstanceLock()) {
   // A link can be handed over while the rest still loads.
@@ -31,6 +30,8 @@ if (await app.requestSingleInstanceLock()) {
   startLog({ logsPath: path.join(app.getPath('userData'), 'logs'), isPackaged: app.isPackaged })
   setupLinuxDevModeIcon()
   app.startBrowser({ background: chosenBackgroundColor(), beginsMaximized: true })
+  // The less work the loading is, the less it slows the browser down.
+  if (app.isPackaged) enableCompileCache(path.join(app.appPath, 'dist', 'compiled'))
   const { startUp } = await import('./startup.ts')
   stopListening()
   await startUp(links)

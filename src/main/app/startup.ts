@@ -37,6 +37,7 @@ import { processQueue, resetInterruptedActions } from '#main/queue/run/processQu
 import { provideAppRestart } from '#main/runtime/appRestart.ts'
 import { readCatalogueFile } from '#main/runtime/catalogueFiles.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import { limitHeapGrowth } from '#main/runtime/heapGrowth.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import {
   mainWindowReveal,
@@ -175,6 +176,7 @@ const AFTER_DATABASE: readonly Step[] = [
 /** Brings the app from a loading browser to its main window. `links` are the arguments and addresses it was given so far. Never rejects. */
 export async function startUp(links: readonly string[]): Promise<void> {
   process.title = app.name
+  limitHeapGrowth()
   installProcessErrorHandlers()
   try {
     joinModules()
