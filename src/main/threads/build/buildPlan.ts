@@ -32,13 +32,20 @@ export interface BuildPlan {
   stats: BuildResult['stats'] & { totalThreads: number }
 }
 
-/** Uses the job up: its packed rows are let go as soon as they are read. */
-export function planBuild(job: BuildJob, tick: Tick): BuildPlan {
-  const unpack = <Row>(packed: PackedRows): Row[] =>
-    packed.splice(0).flatMap(list => JSON.parse(new TextDecoder().decode(list)))
-  const mails = unpack<BuildMail>(job.mails).sort((a, b) => Number(b.date) - Number(a.date) || a.pid - b.pid)
-  const built = buildThreads({ ...job, mails }, tick)
+/** Empties the list, so that the bytes are let go as soon as they are read. */
+function unpack<Row>(packed: PackedRows): Row[] {
+  return packed.splice(0).flatMap(list => JSON.parse(new TextDecoder().decode(list)))
+}
 
+/** On its own, so that the mails are garbage while the writes are planned. */
+function threadsOf(job: BuildJob, tick: Tick): BuildResult {
+  const mails = unpack<BuildMail>(job.mails).sort((a, b) => Number(b.date) - Number(a.date) || a.pid - b.pid)
+  return buildThreads({ ...job, mails }, tick)
+}
+
+/** Uses the job up. */
+export function planBuild(job: BuildJob, tick: Tick): BuildPlan {
+  const built = threadsOf(job, tick)
   const threadsOfMails = unpack<{ pid: number; thread_id: string | null }>(job.stored.threadsOfMails)
   const stored = {
     threads: new Map(unpack<StoredThread>(job.stored.threads).map(thread => [thread.thread_id, thread])),
