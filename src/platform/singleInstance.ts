@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto'
 import { closeSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import Database from 'better-sqlite3-multiple-ciphers'
+import { folderDigest } from './browser/folderDigest.ts'
 
 type TakeStart = (argv: string[], workingDirectory: string) => void
 
@@ -101,7 +101,7 @@ function handOver(folder: string): Promise<boolean> {
 /** The path of a socket may have no more than 107 characters, that of a profile folder can be longer. */
 async function withSocket<T>(folder: string, use: (path: string) => Promise<T>): Promise<T> {
   if (process.platform === 'win32') {
-    return use(`\\\\.\\pipe\\pendravell-${createHash('sha256').update(folder).digest('hex')}`)
+    return use(`\\\\.\\pipe\\pendravell-${folderDigest(folder)}`)
   }
   if (process.platform !== 'linux') return use(join(folder, 'instance'))
   const descriptor = openSync(folder, 'r')

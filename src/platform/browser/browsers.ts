@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { FirstWindow } from '../types.ts'
 import { pathOf } from './appState.ts'
 import { BROWSER_VARIABLE, findBrowser, isSnap } from './findBrowser.ts'
+import { folderDigest } from './folderDigest.ts'
 import { BrowserHost } from './host.ts'
 import { type LaunchOptions, NoWindowsError } from './launch.ts'
 import { answerPageRequest } from './requestGate.ts'
@@ -63,7 +63,7 @@ function describeLaunch(folder: string): LaunchOptions {
 function profilesFolder(program: string): string {
   const userData = pathOf('userData')
   if (process.platform !== 'linux' || !isSnap(program)) return userData
-  const name = createHash('sha256').update(userData).digest('hex').slice(0, 16)
+  const name = folderDigest(userData).slice(0, 16)
   return join(homedir(), 'snap/chromium/common/pendravell', name)
 }
 
