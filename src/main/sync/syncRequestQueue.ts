@@ -36,7 +36,7 @@ export class SyncRequestQueue {
   readonly #barriers = new Set<Promise<unknown>>()
   readonly #settledListeners = new Set<(accountIds: number[]) => void>()
   #waiting = emptyBatch()
-  #planned: { timer: NodeJS.Timeout; dueAt: number } | null = null
+  #planned: { timer: Disposable; dueAt: number } | null = null
   #busySince = 0
 
   constructor(deps: AccountSyncSoonDeps) {
@@ -87,13 +87,15 @@ export class SyncRequestQueue {
   #plan(delayMs: number): void {
     const dueAt = performance.now() + delayMs
     if (this.#planned && this.#planned.dueAt <= dueAt) return
-    clearTimeout(this.#planned?.timer)
-    const timer = setTimeout(() => {
+    this.#planned?.timer[Symbol.dispose]()
+    const start = () => {
       this.#planned = null
       void this.#start()
-    }, delayMs)
+    }
+    // Even a timer of no length sleeps for a millisecond.
+    const timer = delayMs > 0 ? setTimeout(start, delayMs) : setImmediate(start)
     // Only somebody who waits for an answer keeps the process alive.
-    if (this.#waiting.waiters.length === 0) timer.unref()
+    if (delayMs > 0 && this.#waiting.waiters.length === 0) timer.unref()
     this.#planned = { timer, dueAt }
   }
 
