@@ -27,10 +27,13 @@ export async function collectNewUidsOnly(client: ImapFlow, lastUid: number): Pro
 export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumeration> {
   const incomplete = { uids: null, reason: 'search-incomplete' } as const
   const messageCount = () => (client.mailbox ? client.mailbox.exists : 0)
+  const wasEmpty = messageCount() === 0
   const found = await guarded('UID SEARCH ALL failed:', () => searchAllUids(client))
   if (!found || isImapConnectionGone(client)) return incomplete
   const searched = cleanUids(found)
   if (searched.length >= messageCount()) return { uids: searched }
+  // The folder's first mail was announced with the answer, too late to be in it.
+  if (wasEmpty && searched.length === 0) return collectMailboxUids(client)
   if (searched.length === 0) return { uids: null, reason: 'empty-enumeration' }
 
   const fetched = await guarded('UID FETCH of all UIDs failed:', () => fetchAllUids(client))
