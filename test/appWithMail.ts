@@ -18,8 +18,6 @@ export interface AppWithMailOptions extends AppOptions {
   quota?: string
 }
 
-export type AppWithMail = Awaited<ReturnType<typeof startAppWithMail>>
-
 /** The built app with Alice's account set up as a user would, on an IMAP and an SMTP server of its own. */
 export async function startAppWithMail({
   mails = [],

@@ -3,7 +3,7 @@ import { type AccountServices, provideAccountServices } from '#main/connections/
 import { startImapPool } from '#main/connections/useImapflow.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
-export interface TestAccounts {
+interface TestAccounts {
   /** What is stored for each account. */
   readonly stored: Map<number, MailAccountCredentials>
   /** Adds an account, or changes the one that is there; its open connections are then replaced. */

@@ -74,7 +74,7 @@ export function userFile(name: string, content: string): string {
   return file
 }
 
-export interface ReadMail {
+interface ReadMail {
   /** Decoded, by lower-case name. */
   headers: Record<string, string | undefined>
   defects: string[]

@@ -31,7 +31,7 @@ import { openpgpBridge } from './groups/trust/openpgp.ts'
 import { securityBridge } from './groups/trust/security.ts'
 import { smimeBridge } from './groups/trust/smime.ts'
 
-export interface BridgeHost extends Transport {
+interface BridgeHost extends Transport {
   platform: string
   byteUnits: ByteUnitSystem | undefined
   pathOfFile(file: File): Promise<string>

@@ -8,11 +8,11 @@ export interface Transport {
   on: Listen
 }
 
-export type Request<C extends RequestName> = (
+type Request<C extends RequestName> = (
   ...args: Parameters<Requests[C]>
 ) => Promise<Awaited<ReturnType<Requests[C]>>>
-export type Message<C extends MessageName> = (...args: Parameters<Messages[C]>) => void
-export type Subscription<C extends EventName> = (callback: Events[C]) => Unsubscribe
+type Message<C extends MessageName> = (...args: Parameters<Messages[C]>) => void
+type Subscription<C extends EventName> = (callback: Events[C]) => Unsubscribe
 
 /**
  * What the API groups make their methods of. A channel that a group names here may

@@ -4,7 +4,7 @@ export type Unsubscribe = () => void
 /** Installs a listener for what the main process pushes. */
 export type Listen = (channel: string, listener: Listener) => Unsubscribe
 
-export interface Subscriptions {
+interface Subscriptions {
   add(channel: string, callback: Listener): Unsubscribe
   /** For the next event only. */
   addOnce(channel: string, callback: Listener): Unsubscribe

@@ -4,7 +4,7 @@ import type { Socket } from 'node:net'
 import type { Message, MessageBus } from '@jellybrick/dbus-next'
 import type { Unsubscribe } from './types.ts'
 
-export interface BusCall {
+interface BusCall {
   destination: string
   path: string
   interface: string

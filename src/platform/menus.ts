@@ -157,7 +157,7 @@ function displayAccelerator(text: string | undefined): string {
 }
 
 /** The enabled item that a key stands for. */
-export function findByKey(items: MenuItem[], input: KeyInput): MenuItem | null {
+function findByKey(items: MenuItem[], input: KeyInput): MenuItem | null {
   for (const item of items) {
     if (item.visible === false || item.enabled === false) continue
     const role = item.role && ROLES[item.role]

@@ -40,7 +40,7 @@ export const cryptoOptions = (wishes: Partial<SendCryptoOptions>): SendCryptoOpt
   ...wishes,
 })
 
-export type CryptoRow = { pid: number; mail_body: string } & Record<string, string | number | null>
+type CryptoRow = { pid: number; mail_body: string } & Record<string, string | number | null>
 
 export const rowOf = (pid: number) =>
   db.prepare<[number], CryptoRow>('SELECT * FROM mails WHERE pid = ?').get(pid)!

@@ -21,7 +21,7 @@ export function words(seed: number, count: number): string {
 }
 
 /** The same mail for the same number: plain or with HTML, two in three a reply, one in twenty with a file. */
-export function generatedMail(number: number, date = new Date(NEWEST)): string {
+function generatedMail(number: number, date = new Date(NEWEST)): string {
   const root = number - (number % 3)
   const text = `The text of ${number}\n${words(number, TEXT_WORDS[(number * 5) % TEXT_WORDS.length]!)}`
   const plain = `Content-Type: text/plain; charset=utf-8\n\n${text}\n`

@@ -42,7 +42,7 @@ export function word32(value: number): Buffer {
 }
 
 /** By property id; a key from 0x8000 up, or below 0x10, is written as a numeric name. */
-export type TnefProperties = Record<number, string | Buffer | number | Date>
+type TnefProperties = Record<number, string | Buffer | number | Date>
 
 function propertyStream(properties: TnefProperties): Buffer {
   const variable = (bytes: Buffer) => [

@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { AxeResults } from 'axe-core'
 
 /** Sends a command of the browser's protocol to one page. */
-export type PageCall = <T>(method: string, params?: object) => Promise<T>
+type PageCall = <T>(method: string, params?: object) => Promise<T>
 
 interface Found {
   x: number

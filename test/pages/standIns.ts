@@ -48,7 +48,7 @@ function folderRecord(accountId: number, path: string, unread: number): FolderRe
   }
 }
 
-export const NO_COUNTS: SidebarCounts = {
+const NO_COUNTS: SidebarCounts = {
   flaggedTotal: 0,
   flaggedByColor: { red: 0, orange: 0, yellow: 0, green: 0, blue: 0, purple: 0, gray: 0 },
   tagsTotal: 0,

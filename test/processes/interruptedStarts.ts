@@ -16,7 +16,7 @@ export async function bringUpToDate(db: Connection): Promise<void> {
   await runLongMigrations(db)
 }
 
-export async function runLongMigrations(db: Connection): Promise<void> {
+async function runLongMigrations(db: Connection): Promise<void> {
   for (const { isDue, run } of STARTUP_MIGRATIONS) if (isDue(db)) await run(db, () => {})
   if (needsMailBodyLayoutMove(db)) runMailBodyLayoutMove(db, Number.POSITIVE_INFINITY)
 }

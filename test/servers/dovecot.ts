@@ -7,7 +7,7 @@ import { type Certificate, createAuthority } from './certificates.ts'
 import { configurationFiles } from './dovecotConfiguration.ts'
 import { freePorts, privateFolder, startProcess, unprivileged, untilListening } from './process.ts'
 
-export interface DovecotOptions {
+interface DovecotOptions {
   /** Passwords by user name, with a quota of the user's own such as "20K". */
   users?: Record<string, string | { password: string; quota?: string }>
   /** For every other user. */

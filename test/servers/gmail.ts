@@ -20,7 +20,7 @@ interface StandIn extends LabelServer {
   appendMessage(path: string, flags: string[], date: Date, raw: string): { message: Message }
 }
 
-export interface Gmail {
+interface Gmail {
   /** For `addAccount({ own })`. */
   login: { port: number; user: string; password: string; provider: 'gmail' }
   /** Lists one message in All Mail and in `path`; answers how to change its labels as the web site would. */

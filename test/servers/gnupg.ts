@@ -3,8 +3,6 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-export type GnuPG = ReturnType<typeof startGnuPG>
-
 interface KeyOptions {
   /** Of the primary key and of the encryption subkey. */
   algorithms?: [string, string]

@@ -5,7 +5,7 @@ import { createServer as createTlsServer } from 'node:tls'
 import { type Certificate, createAuthority } from './certificates.ts'
 
 /** What happens to a line that a rule matches. */
-export type LineAction =
+type LineAction =
   /** The command does not reach the server: the client gets its tag and this text, such as "NO [LIMIT] Later". */
   | { refuse: string }
   | { edit: (line: string) => string }

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { freePorts, privateFolder, startProcess, untilListening } from './process.ts'
 
-export interface Radicale {
+interface Radicale {
   /** Ends with a slash; the collections of a user stand below their name. */
   readonly url: string
   stop(): Promise<void>

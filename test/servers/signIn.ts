@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net'
  * Stands in for the sign-in servers of all providers, whose paths differ: OAuth 2.0 with PKCE where the
  * provider has it, codes that work once, and refresh tokens that rotate where the provider's do.
  */
-export interface SignInServer {
+interface SignInServer {
   /** For `ZV_SIGN_IN_SERVER`. */
   readonly url: string
   /** Who signs in. */

@@ -2,9 +2,9 @@ import type { AddressInfo } from 'node:net'
 import { SMTPServer } from 'smtp-server'
 import { type Certificate, createAuthority } from './certificates.ts'
 
-export type SmtpStage = 'connect' | 'auth' | 'sender' | 'recipient' | 'data'
+type SmtpStage = 'connect' | 'auth' | 'sender' | 'recipient' | 'data'
 
-export interface SmtpOptions {
+interface SmtpOptions {
   /** Secrets by user name: the password or, for XOAUTH2, the access token. */
   users?: Record<string, string>
   /** TLS from the first byte on; otherwise STARTTLS. */
@@ -16,7 +16,7 @@ export interface SmtpOptions {
   certificate?: Certificate
 }
 
-export interface ReceivedMail {
+interface ReceivedMail {
   user: string
   from: string
   to: string[]

@@ -5,7 +5,7 @@ import type { AccountRemovalOptions } from './channels.ts'
 import { forgetStoredCredentials, getCredentialRowForMailAccount } from './MailAccountCredentialsDAO.ts'
 import { revokeGoogleToken } from './oauth/OAuthGoogleClient.ts'
 
-export interface RemovedSignIn {
+interface RemovedSignIn {
   provider: string
   email: string
 }

@@ -22,14 +22,14 @@ const CLOSED_CODES = ['ECONNRESET', 'EPIPE']
 const CLOSED_AFTER_CONNECT_CODES = ['ClosedAfterConnectText', 'ClosedAfterConnectTLS']
 
 /** The tries of a connect to a name with several addresses: the error itself then says nothing. */
-export function connectAttempts(error: unknown): unknown[] {
+function connectAttempts(error: unknown): unknown[] {
   const { errors, cause } = fieldsOf(error)
   const attempts = Array.isArray(errors) ? errors : fieldsOf(cause).errors
   return Array.isArray(attempts) ? attempts : []
 }
 
 /** Everything that may name the cause of a failed connect, in one text. */
-export function connectionErrorWords(error: unknown): string {
+function connectionErrorWords(error: unknown): string {
   const { message, response, responseText, code, _code, cause } = fieldsOf(error)
   const attempts = connectAttempts(error).flatMap(attempt => [
     fieldsOf(attempt).code,
@@ -45,7 +45,7 @@ export function connectionErrorWords(error: unknown): string {
 }
 
 /** What failed below the login; refused certificates and logins are ruled out before. */
-export function unreachableReason(error: unknown): ConnectionFailureReason | undefined {
+function unreachableReason(error: unknown): ConnectionFailureReason | undefined {
   const words = connectionErrorWords(error)
   return UNREACHABLE.find(([pattern]) => pattern.test(words))?.[1]
 }
@@ -63,7 +63,7 @@ export function imapFailureReason(error: unknown): ConnectionFailureReason | und
   return CLOSED_CODES.includes(textOf(code)) ? 'connection-closed' : undefined
 }
 
-export function smtpFailureReason(error: unknown): ConnectionFailureReason | undefined {
+function smtpFailureReason(error: unknown): ConnectionFailureReason | undefined {
   const { code, message } = fieldsOf(error)
   const isClosed =
     CLOSED_CODES.includes(textOf(code)) || textOf(message).startsWith('Connection closed unexpectedly')

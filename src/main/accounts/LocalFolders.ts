@@ -20,7 +20,7 @@ function findLocalStorageAccount(): MailAccount | undefined {
   return row && MailAccount.fromDbRow(row)
 }
 
-export function getOrCreateLocalStorageAccount(): MailAccount {
+function getOrCreateLocalStorageAccount(): MailAccount {
   return (
     findLocalStorageAccount() ??
     createOrUpdate({

@@ -259,7 +259,7 @@ function sideColumns(credentials: Credentials, side: Side): Record<string, unkno
  * a server refused the old credentials, and has open connections replaced when the IMAP settings
  * changed. Answers what is stored now and whether they did.
  */
-export function noteSavedCredentials(accountId: number): {
+function noteSavedCredentials(accountId: number): {
   stored?: MailAccountCredentials
   settingsChanged: boolean
 } {

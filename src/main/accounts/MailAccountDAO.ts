@@ -122,7 +122,7 @@ function colorForNewAccount(): string {
 }
 
 /** Null when there is no such account. */
-export function storedAccountNotifications(accountId: number): boolean | null {
+function storedAccountNotifications(accountId: number): boolean | null {
   const enabled = db
     .prepare<[number], number>('SELECT ifnull(notifications_enabled, 1) FROM mail_accounts WHERE id = ?')
     .pluck()

@@ -19,7 +19,7 @@ export type AccountRecord = Omit<MailAccount, 'isLocal' | 'credentials' | 'mailb
 }
 
 /** What the account settings send; with an `id` exactly that account is changed. */
-export type SubmittedAccount = Partial<AccountRecord> & Pick<AccountRecord, 'name' | 'email_address'>
+type SubmittedAccount = Partial<AccountRecord> & Pick<AccountRecord, 'name' | 'email_address'>
 
 /** What pages send. An empty password keeps the stored one while server and user name stay the same. */
 export type SubmittedCredentials = Partial<Pick<MailAccountCredentials, CredentialField>>
@@ -100,7 +100,7 @@ export type ConnectionFailureReason =
   | 'timeout'
   | 'connection-closed'
 
-export type ConnectionFailureCode =
+type ConnectionFailureCode =
   'starttls-unavailable' | 'certificate-untrusted' | 'certificate-hostname' | 'certificate-expired'
 
 /** A failure has a code, a reason or neither; `error` then says all there is. */
@@ -116,7 +116,7 @@ export type ConnectionTestResult =
       certificateNames?: string[]
     }
 
-export type LocalFolderRefusal =
+type LocalFolderRefusal =
   | 'empty-name'
   | 'invalid-name'
   | 'name-contains-delimiter'

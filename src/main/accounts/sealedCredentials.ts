@@ -33,7 +33,7 @@ const ENTRY_FIELDS = [
 export type StoredEntry = Partial<Pick<MailAccountCredentials, (typeof ENTRY_FIELDS)[number]>>
 
 /** A list has nulls where an account has no entry; either form is read and kept. */
-export type StoredEntries = Record<string, StoredEntry | null> | (StoredEntry | null)[]
+type StoredEntries = Record<string, StoredEntry | null> | (StoredEntry | null)[]
 
 /** An entry whose save has not ended: `next` counts once the database holds the row saved with it. */
 type StagedEntry = StoredEntry & { next?: { row: string; entry: StoredEntry } }

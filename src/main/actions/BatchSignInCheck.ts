@@ -6,7 +6,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { bulkSkipReasonFromLeaseCause } from '#main/triage/shared/skipReasons.ts'
 import type { AccountSkipReason, UnavailableAccount } from './channels.ts'
 
-export interface SignInVerdict {
+interface SignInVerdict {
   blocked: Map<number, UnavailableAccount>
   blockedTarget: number | null
   stopped: 'cancelled' | 'offline' | null
@@ -32,7 +32,7 @@ export function unavailableAccount(accountId: number, cause: LeaseFailureReason)
 }
 
 /** The pool keeps the connection for a while, so the job that follows costs no second sign-in. */
-export async function probeAccountSignIn(
+async function probeAccountSignIn(
   accountId: number,
 ): Promise<{ ok: true } | { ok: false; reason: AccountSkipReason; accountName: string }> {
   const account = findAccount(accountId)

@@ -24,7 +24,7 @@ export type MailMoveParams = Pick<
 /** Rows read between two turns of the event loop. */
 const SNAPSHOT_RUN = 50
 
-export function serializeMailForRenderer(
+function serializeMailForRenderer(
   mail: Mail | null | undefined,
   { includeBody = true } = {},
 ): SerializedMail | null {

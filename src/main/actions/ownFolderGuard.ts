@@ -5,7 +5,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { MoveItem } from './mailPlaces.ts'
 import { isIn, moveItemsOf, placesOf } from './mailPlaces.ts'
 
-export interface OwnFolderSelection {
+interface OwnFolderSelection {
   /** The indexes of the request's mails that may go on, ascending. */
   keep: number[]
   /** For each index the uid to use, which is the row's and never the window's. */

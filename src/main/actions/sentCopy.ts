@@ -5,7 +5,7 @@ import { serverSentCopyProvider } from '#main/connections/providerProfile.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
 import { findBySpecialUse } from '#main/folders/MailboxDAO.ts'
 
-export type SentAppendResult =
+type SentAppendResult =
   | { outcome: 'appended' | 'no-sent-folder' }
   | { outcome: 'failed'; error: unknown }
   | { outcome: 'skipped-server-copy'; provider: SentCopyProvider }
@@ -43,7 +43,7 @@ export async function appendRawMailToSentFolderDetailed(
 }
 
 /** Appends a read mail over a connection of its own. The error tells a lost connection from a refusal. */
-export async function appendRawMailToMailboxOrThrow(
+async function appendRawMailToMailboxOrThrow(
   raw: Buffer | string,
   accountId: number,
   path: string,

@@ -8,7 +8,7 @@ import { windows } from '#platform/windows.ts'
 const LOAD_LIMIT_MS = 1_500
 const SETTLE_MS = 500
 
-export interface SplashOptions {
+interface SplashOptions {
   title: string
   phase: string | string[]
   /** A sliding bar for work that cannot tell how far it is. */
@@ -24,8 +24,8 @@ export interface Splash {
 }
 
 type Suffix<Key, Prefix extends string> = Key extends `${Prefix}${infer Rest}` ? Rest : never
-export type SplashPhase = Suffix<MessageKey, 'startupSplash.phase.'>
-export type SplashProgress = (done: number, total: number, phase: SplashPhase, params?: MessageParams) => void
+type SplashPhase = Suffix<MessageKey, 'startupSplash.phase.'>
+type SplashProgress = (done: number, total: number, phase: SplashPhase, params?: MessageParams) => void
 
 /**
  * A small window that tells what the app does while long start-up work runs. Never rejects:

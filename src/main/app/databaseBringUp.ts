@@ -190,7 +190,7 @@ function updateSplash(phase: MessageKey, mode?: 'indeterminate'): Promise<Splash
 }
 
 /** 0 when it cannot be told, which postpones whatever needs room. */
-export function freeDiskBytesForDatabase(): number {
+function freeDiskBytesForDatabase(): number {
   try {
     const { bavail, bsize } = statfsSync(dirname(getDatabasePath()))
     return bavail * bsize

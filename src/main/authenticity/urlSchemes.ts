@@ -1,8 +1,8 @@
 /** Of all addresses that mails and pages name, only these leave the app. */
-export const ALLOWED_URL_SCHEMES = ['http:', 'https:', 'mailto:']
+const ALLOWED_URL_SCHEMES = ['http:', 'https:', 'mailto:']
 
 /** In lower case with the colon; null, and a line in the log, for what is no absolute address. */
-export function protocolOf(url: unknown): string | null {
+function protocolOf(url: unknown): string | null {
   if (typeof url !== 'string' || !url) {
     console.error('[Security] Invalid URL:', url)
     return null

@@ -52,11 +52,7 @@ export function findOriginalAccountId(
 }
 
 /** The account to look in, whether or not it holds the mail. */
-export function resolveOriginalAccountId(
-  accountId: number,
-  reference: Reference,
-  recorded?: unknown,
-): number {
+function resolveOriginalAccountId(accountId: number, reference: Reference, recorded?: unknown): number {
   return (reference && originalAccountForSend(accountId, reference, recorded)) || accountId
 }
 

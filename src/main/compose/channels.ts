@@ -149,7 +149,7 @@ export interface ComposeSnapshot {
   onlyIfLost?: boolean
 }
 
-export interface StoredDraftAttachment {
+interface StoredDraftAttachment {
   id: number
   filename: string
   filepath: string
@@ -171,7 +171,7 @@ export type AliasInput = Pick<MailAccountAlias, 'mail_account_id' | 'email_addre
   Partial<MailAccountAlias>
 export type SignatureInput = Pick<Signature, 'name'> & Partial<Signature>
 export type SnippetInput = Pick<Snippet, 'name'> & Partial<Snippet>
-export type TemplateInput = Pick<Template, 'name'> & Partial<Template>
+type TemplateInput = Pick<Template, 'name'> & Partial<Template>
 
 /** A short note about a recipient; the page translates the keys. */
 export interface RecipientInsight {

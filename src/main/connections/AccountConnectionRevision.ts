@@ -5,7 +5,7 @@ import { type SignInCredentials, signInFingerprint } from './AccountSignInGate.t
  * the revision it was built under, and what an outdated one reports must not be written.
  */
 
-export interface ConnectionSettingsChange {
+interface ConnectionSettingsChange {
   accountId: number
   revision: number
 }

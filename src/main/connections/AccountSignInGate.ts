@@ -20,7 +20,7 @@ export interface SignInPause {
 }
 
 /** "lifted": the login went through or the credentials changed. "retry": one attempt granted by hand. */
-export interface SignInGateEvent {
+interface SignInGateEvent {
   type: 'rejected' | 'lifted' | 'retry'
   accountId: number
 }
@@ -212,7 +212,7 @@ export function signInFingerprint(credentials: SignInCredentials): string {
   )
 }
 
-export function smtpSignInFingerprint(credentials: SignInCredentials): string {
+function smtpSignInFingerprint(credentials: SignInCredentials): string {
   return fingerprintOf(
     credentials?.provider,
     credentials?.outgoing_server,

@@ -30,11 +30,11 @@ const RENEWAL_MARGIN_MS = 30_000
 /** One renewal for each account at a time; every build that arrives meanwhile waits for it. */
 const activeRefreshes = new Map<number, Promise<{ invalidGrant: boolean }>>()
 
-export function isOAuthProvider(provider: unknown): boolean {
+function isOAuthProvider(provider: unknown): boolean {
   return OAUTH_PROVIDERS.includes(providerKey(provider))
 }
 
-export function isMicrosoftOAuthProvider(provider: unknown): boolean {
+function isMicrosoftOAuthProvider(provider: unknown): boolean {
   return MICROSOFT_OAUTH_PROVIDERS.includes(providerKey(provider))
 }
 

@@ -41,7 +41,7 @@ export function guardConnect(client: ImapFlow, accountId: number, credentials: M
  * succeeds on a connection which the server already ended has failed: every command on it would
  * answer with nothing.
  */
-export function settleConnectOnClose(client: ImapFlow, connecting: Promise<void>): Promise<void> {
+function settleConnectOnClose(client: ImapFlow, connecting: Promise<void>): Promise<void> {
   return new Promise((resolve, reject) => {
     client.on('close', () => reject(closedWhileConnectingError(client.byeReason)))
     connecting.then(() => {
@@ -56,7 +56,7 @@ export function settleConnectOnClose(client: ImapFlow, connecting: Promise<void>
 }
 
 /** The error of a connect that was not even dialled. It counts as a refused login everywhere. */
-export function signInPausedError(accountId: number, { cause, detail }: SignInPause): Error {
+function signInPausedError(accountId: number, { cause, detail }: SignInPause): Error {
   return Object.assign(new Error(`imap sign-in paused for account ${accountId} (${cause})`), {
     authenticationFailed: true,
     signInGateCause: cause,
@@ -65,7 +65,7 @@ export function signInPausedError(accountId: number, { cause, detail }: SignInPa
 }
 
 /** `reason` holds the server's BYE, which tells a connection limit from a lost line. */
-export function closedWhileConnectingError(byeReason: unknown): Error {
+function closedWhileConnectingError(byeReason: unknown): Error {
   const reason = typeof byeReason === 'string' ? byeReason.trim() : ''
   return Object.assign(new Error('Connection closed while connecting'), {
     code: 'NoConnection',

@@ -62,10 +62,10 @@ export interface DeleteSource {
 
 /** "flagged-only": marked and recorded, but other marks in the folder forbid the EXPUNGE. A retry ends the same way. */
 export type DeleteOutcome = 'expunged' | 'flagged-only' | 'not-permitted'
-export type FlagStoreOutcome = 'stored' | 'not-permitted'
+type FlagStoreOutcome = 'stored' | 'not-permitted'
 
 /** A sequence set such as "3,5:9", one UID, or a list of them. */
-export type UidRange = string | number | number[] | { uid: string | number }
+type UidRange = string | number | number[] | { uid: string | number }
 
 /** The IMAP client answers a refused or unsent command with false or nothing. */
 type Answer<T> = T | false | null | undefined

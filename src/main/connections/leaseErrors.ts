@@ -123,7 +123,7 @@ export function connectFailureReason(accountId: number, error: unknown): LeaseFa
 }
 
 /** Whether a refused certificate means that a pinned local bridge changed its own. */
-export function isChangedBridgeCertificate(accountId: number, error: unknown): boolean {
+function isChangedBridgeCertificate(accountId: number, error: unknown): boolean {
   if (!isCertificateRejectedError(error)) return false
   try {
     const credentials = accountServices().getStoredCredentialsForMailAccount(accountId)

@@ -55,7 +55,7 @@ export function clearGmailDetectionCache(accountId?: number): void {
   else providerProfileCache.clear()
 }
 
-export function exchangeOnlineSavesSentCopy(credentials: Credentials): boolean {
+function exchangeOnlineSavesSentCopy(credentials: Credentials): boolean {
   if (!MICROSOFT_SUBMISSION_HOSTS.includes(hostOf(credentials.outgoing_server))) return false
   const provider = String(credentials.provider ?? '').toLowerCase()
   return (

@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { type LeaseResult, useImapflow } from './useImapflow.ts'
 
-export type LeaseRefusal = Extract<LeaseResult, { client: null }>
+type LeaseRefusal = Extract<LeaseResult, { client: null }>
 
 /**
  * Runs the work with the account's pooled client and releases the lease whatever happens.

@@ -1,7 +1,7 @@
 import { errorMessage } from '#main/foundation/failures.ts'
 
 /** A subsystem that keeps something of the open database outside of it. */
-export interface DatabaseUser {
+interface DatabaseUser {
   /** Ends its own connections: the file is about to be replaced. */
   release?(): Promise<void>
   /** Forgets what names rows of the database that was just closed. */

@@ -25,7 +25,7 @@ export function noteWorkerWrite(description: string, ms: number): void {
 const MACHINERY = /(lockTiming|sqliteTransactions|shapedStatements)\.ts|better-sqlite3/
 
 /** The two innermost frames outside the transaction machinery, as function and file:line. */
-export function callerOf(stack: string): string {
+function callerOf(stack: string): string {
   const frames = stack
     .split('\n')
     .slice(1)

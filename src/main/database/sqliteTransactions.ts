@@ -115,7 +115,7 @@ export class TransactionLock {
   }
 }
 
-export const transactionLock = new TransactionLock()
+const transactionLock = new TransactionLock()
 
 /** Runs the work while it holds `transactionLock`, which the work itself must not ask for. */
 export async function withTransactionLock<T>(work: () => T | Promise<T>): Promise<T> {

@@ -31,7 +31,7 @@ export function textEqualsSql(column: string, valueRef: string): string {
   return `zv_lower(${textColumn(column)}) = zv_lower(${checkedRef(valueRef)})`
 }
 
-export interface LiteralMatcher {
+interface LiteralMatcher {
   /** The text to bind. */
   value: string
   text(column: string): string

@@ -38,7 +38,7 @@ export interface EditorClick {
   hasSelection?: boolean
 }
 
-export interface PrintPayload {
+interface PrintPayload {
   subject?: string
   from?: string
   to?: string
@@ -129,7 +129,7 @@ export interface FolderMenuRequest {
 
 export type SoundKind = 'newMail' | 'send' | 'delete'
 
-export interface SoundChoice {
+interface SoundChoice {
   id: string
   name: string
 }

@@ -3,7 +3,7 @@ import type { AppWindow, Rectangle } from '#platform/types.ts'
 const STEP = 24
 const MAX_STEPS = 50
 
-export interface WindowSize {
+interface WindowSize {
   width: number
   height: number
   minWidth?: number

@@ -13,7 +13,7 @@ import { startsOfQueuedMoves } from '#main/queue/PendingMoveActions.ts'
 import { readRawForPid } from './local/LocalMailStore.ts'
 
 /** The error of a mail in Local Folders whose stored message is missing or does not read. */
-export const LOCAL_SOURCE_UNAVAILABLE = 'local-source-unavailable'
+const LOCAL_SOURCE_UNAVAILABLE = 'local-source-unavailable'
 
 /** `uidValidity` is the folder's as the server reported it; 0 for none, and in Local Folders. */
 export type RawSourceResult =

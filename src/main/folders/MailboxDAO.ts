@@ -177,7 +177,7 @@ export function createOrUpdateMailbox_New(
 }
 
 /** Whether the user gave the role to another folder of the account. */
-export function roleHeldByOverride(accountId: number, role: string, mailboxId: string): boolean {
+function roleHeldByOverride(accountId: number, role: string, mailboxId: string): boolean {
   const holder = db.prepare(`
     SELECT 1 FROM mailboxes WHERE mail_account_id = ? AND special_use = ? AND id <> ? AND special_use_override = 1
   `)

@@ -1,14 +1,14 @@
 // Which folders go because the server no longer lists them. A wrong removal loses a folder's mails and all that hangs
 // off them, so whatever is in doubt stays.
 
-export interface PruneRow {
+interface PruneRow {
   id: string
   path: string
   server_confirmed: number
 }
 
 /** Mailbox id to the moment, on the monotonic clock, at which it was first seen missing. */
-export type HeldBackFolders = Map<string, number>
+type HeldBackFolders = Map<string, number>
 
 export interface PruneInput<Row extends PruneRow = PruneRow> {
   localRows: readonly Row[]
@@ -24,7 +24,7 @@ export interface PruneInput<Row extends PruneRow = PruneRow> {
   now?: number
 }
 
-export interface PrunePlan<Row extends PruneRow = PruneRow> {
+interface PrunePlan<Row extends PruneRow = PruneRow> {
   prune: boolean
   reason?:
     | 'cached-list'

@@ -8,7 +8,7 @@ import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { findBySpecialUse } from './MailboxDAO.ts'
 
-export interface SentMail {
+interface SentMail {
   mail_account_id: number
   /** Without angle brackets, like the ids that it refers to. */
   message_id: string

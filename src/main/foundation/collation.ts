@@ -11,7 +11,7 @@ const COLLATOR_OPTIONS = { numeric: true } as const
 const collators = new LRUCache<string, Intl.Collator>(64)
 
 /** English when the tag is missing, malformed or unknown. Costly: lists take `textCollator`. */
-export function makeTextCollator(locale?: string | null): Intl.Collator {
+function makeTextCollator(locale?: string | null): Intl.Collator {
   try {
     return new Intl.Collator([locale || 'en', 'en'], COLLATOR_OPTIONS)
   } catch {
@@ -46,7 +46,7 @@ export type KeyedRow = [id: number, text: string | null]
  * Empty texts come last and equal texts by ascending id in both directions, so
  * a page boundary between equal texts neither repeats nor loses a row.
  */
-export function sortKeyedRows(rows: KeyedRow[], collator: Intl.Collator, desc: boolean): KeyedRow[] {
+function sortKeyedRows(rows: KeyedRow[], collator: Intl.Collator, desc: boolean): KeyedRow[] {
   for (const row of rows) row[1] = trimmedText(row[1]) || null
   const { compare } = collator
   const direction = desc ? -1 : 1

@@ -36,7 +36,7 @@ export function namesDirectory(name: unknown): boolean {
 }
 
 /** Windows opens the device for "con", "con.txt" and "CON .txt" alike, in every folder. */
-export function isWindowsDeviceName(name: string): boolean {
+function isWindowsDeviceName(name: string): boolean {
   const stem = name.split(/[.:]/, 1)[0] ?? ''
   return WINDOWS_DEVICE_NAMES.test(stem.replace(/ +$/, ''))
 }

@@ -42,7 +42,7 @@ export interface SuggestionText {
   extraText: string
 }
 
-export interface SuggestionKey {
+interface SuggestionKey {
   text: SuggestionText
   sentCount: number
   receivedCount: number
@@ -54,7 +54,7 @@ export interface SuggestionKey {
 /** Which mail weighs most: what the user sent, what they received, or both alike. */
 export type SuggestionPurpose = 'recipient' | 'sender' | 'any'
 
-export interface SuggestionMatch {
+interface SuggestionMatch {
   /** 0: exactly a name or an address; 1: beginnings of words; 2: inside them; 3: in the extra texts. */
   tier: 0 | 1 | 2 | 3
   /** The whole query begins a name or an address. */
@@ -139,7 +139,7 @@ export function suggestionScore(
   return sentWeight * Math.log1p(key.sentCount) + receivedWeight * Math.log1p(key.receivedCount) + bonus
 }
 
-export interface RankingOptions {
+interface RankingOptions {
   /** Every match when missing or negative. */
   limit?: number
   purpose?: SuggestionPurpose

@@ -1,7 +1,7 @@
 import { open, unlink } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 
-export const MAX_NAME_ATTEMPTS = 1000
+const MAX_NAME_ATTEMPTS = 1000
 
 /** "report.pdf", then "report (1).pdf", "report (2).pdf" and so on. */
 export function candidateName(safeName: string, n: number): string {

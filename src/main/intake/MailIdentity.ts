@@ -8,7 +8,7 @@ import {
 // messages with one Message-ID there. What the user attaches to a message hangs off its identity, not off a row.
 
 /** Keeps the `message_id` of a second copy in one folder unique. Nobody reads the number behind it. */
-export const DUP_UID_MARKER = '__dup_uid'
+const DUP_UID_MARKER = '__dup_uid'
 
 /** The id under which a fetched mail is stored: its Message-ID without brackets, or a made-up one. */
 export function storedMessageIdOf(envelope: MessageEnvelope & { messageId?: string | null }): string {
@@ -27,7 +27,7 @@ export function plainMessageId(raw: string): string {
   return stripDupUidSuffix(getSanitizedMessageId(raw).trim())
 }
 
-export function isServerMessageId(plain: string): boolean {
+function isServerMessageId(plain: string): boolean {
   return plain.includes('@')
 }
 

@@ -14,13 +14,13 @@ const PARTS_FETCH_CHUNK = 200
 
 type Structures = ReadonlyMap<number, Pick<FetchMessageObject, 'bodyStructure'>>
 
-export interface PartGroup {
+interface PartGroup {
   uids: number[]
   bodyParts: string[]
 }
 
 /** The sections of the text, of delivery reports and of small key files. Every message has a part 1. */
-export function textPartIdsOf(structure: MessageStructureObject | null | undefined): string[] {
+function textPartIdsOf(structure: MessageStructureObject | null | undefined): string[] {
   const { textPartId, htmlPartId, dsnPartIds, keyPartIds } = extractTextPartIds(structure)
   const text = [textPartId, htmlPartId].flatMap(id => id || [])
   return [...new Set([...(text.length > 0 ? text : ['1']), ...dsnPartIds, ...keyPartIds])].sort()
@@ -38,7 +38,7 @@ export function groupUidsByBodyParts(messages: Structures): Map<string, PartGrou
 }
 
 /** Cuts a uid set into pieces of at most 500 mails. A wide span is searched, as it may be mostly gaps. */
-export async function structureRanges(client: ImapFlow, uidSet: string): Promise<string[]> {
+async function structureRanges(client: ImapFlow, uidSet: string): Promise<string[]> {
   const pieces = (uids: readonly unknown[]) =>
     chunkArray(uids, STRUCTURES_PER_FETCH).map(piece => piece.join())
   const span = /^(\d+):(\d+)$/.exec(uidSet.trim())

@@ -10,7 +10,7 @@ import { storedMessageIdOf } from './MailIdentity.ts'
 
 type Envelope = (MessageEnvelope & { messageId?: string | null }) | null | undefined
 
-export function normalizeMailIdentity(identity: unknown): string {
+function normalizeMailIdentity(identity: unknown): string {
   return String(identity ?? '').replace(/[<>\s]/g, '')
 }
 

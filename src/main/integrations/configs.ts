@@ -28,7 +28,7 @@ type AllSettings = { [Id in TaskServiceId]: VisibleSettings[Id] & Grant } & Pick
 /** With its secrets open. */
 export type StoredSettings<Id extends IntegrationId> = Partial<AllSettings[Id]>
 
-export interface IntegrationConfig<Id extends IntegrationId> {
+interface IntegrationConfig<Id extends IntegrationId> {
   enabled: boolean
   settings: StoredSettings<Id>
   updatedAt: number

@@ -6,7 +6,7 @@ import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 
 /** How a queued action names its uids, their mails and the UIDVALIDITY of each, parallel by index. */
-export interface PayloadShape {
+interface PayloadShape {
   uids: string
   pids: string
   generations: string
@@ -94,11 +94,7 @@ export function selectedGenerationOf(client: Pick<ImapFlow, 'mailbox'>, path: st
 }
 
 /** Parallel to both lists. A row that has left the UID says nothing about it: 0. */
-export function uidGenerationsOfRows(
-  db: Connection,
-  pids: readonly unknown[],
-  uids: readonly unknown[],
-): number[] {
+function uidGenerationsOfRows(db: Connection, pids: readonly unknown[], uids: readonly unknown[]): number[] {
   try {
     const read = db
       .prepare<[number, number]>('SELECT uid_validity FROM mails WHERE pid = ? AND uid = ? AND uid > 0')

@@ -29,7 +29,7 @@ export interface AccountTestRequest {
   outgoing: ParsedServer
 }
 
-export type ServerTestCode =
+type ServerTestCode =
   | 'no-server'
   | 'timeout'
   | `certificate-${'untrusted' | 'hostname' | 'expired'}`

@@ -2,7 +2,7 @@
 import type { ClientId } from './shared/clients.ts'
 
 /** Details private to a reader. They never leave the main process. */
-export type RawData = Record<string, unknown>
+type RawData = Record<string, unknown>
 
 interface Scanned<Raw = RawData> {
   sourceClient: ClientId
@@ -149,7 +149,7 @@ export interface ProfileReader {
   parseProfile(profilePath: string): Promise<ProfileScanResult>
 }
 
-export type MigrationErrorCode = 'CONFIG_FILE_MISSING' | 'INVALID_CONFIG_FORMAT'
+type MigrationErrorCode = 'CONFIG_FILE_MISSING' | 'INVALID_CONFIG_FORMAT'
 
 export class MigrationError extends Error {
   override name = 'MigrationError'

@@ -9,9 +9,9 @@ import type {
 } from './importModel.ts'
 import type { ClientId } from './shared/clients.ts'
 
-export type EnteredServer = Omit<ParsedServer, 'port'> & { port: number | string }
+type EnteredServer = Omit<ParsedServer, 'port'> & { port: number | string }
 
-export interface EnteredServerSettings {
+interface EnteredServerSettings {
   incoming: EnteredServer
   outgoing: EnteredServer
 }
@@ -118,7 +118,7 @@ export interface MailFolderImportResult {
   error?: 'not-created' | 'unreadable'
 }
 
-export interface ImportedItems {
+interface ImportedItems {
   accounts: AccountImportResult[]
   rules: RuleImportResult[]
   signatures: SignatureImportResult[]
@@ -126,7 +126,7 @@ export interface ImportedItems {
   mailFolders: MailFolderImportResult[]
 }
 
-export type MigrationSummary = ReturnType<typeof summaryOf>
+type MigrationSummary = ReturnType<typeof summaryOf>
 
 export interface MigrationSessionResult extends ImportedItems {
   sessionId: string

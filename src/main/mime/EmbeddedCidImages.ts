@@ -32,23 +32,23 @@ export const TOKEN_ESCAPES = [
 ] as const
 
 /** A Content-ID as it is compared: without angle brackets and outer blanks, ASCII letters in lower case. */
-export function bareCid(value: string | null | undefined): string {
+function bareCid(value: string | null | undefined): string {
   const trimBlanks = (text: string) => text.replace(/^ +| +$/g, '')
   const bare = trimBlanks(trimBlanks(value ?? '').replace(/^[<>]+|[<>]+$/g, ''))
   return bare.replace(/[A-Z]/g, letter => letter.toLowerCase())
 }
 
-export function embeddedCidToken(cid: string | null | undefined): string {
+function embeddedCidToken(cid: string | null | undefined): string {
   return TOKEN_ESCAPES.reduce((token, [char, escaped]) => token.replaceAll(char, escaped), bareCid(cid))
 }
 
-export function embeddedCidsMarker(cids: readonly string[]): string {
+function embeddedCidsMarker(cids: readonly string[]): string {
   const tokens = cids.map(embeddedCidToken).filter(token => token !== '')
   return `${EMBEDDED_CIDS_META} ${tokens.join(' ')} ">`
 }
 
 /** The text between the quotes of a body's first marker; null without a complete marker. */
-export function embeddedCidsContent(body: string): string | null {
+function embeddedCidsContent(body: string): string | null {
   const start = body.indexOf(EMBEDDED_CIDS_META)
   if (start < 0) return null
   const contentStart = start + EMBEDDED_CIDS_META.length

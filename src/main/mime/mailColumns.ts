@@ -26,7 +26,7 @@ import { applyTNEFToParsed, type TnefApplyOutcome } from './tnef/tnefExpansion.t
 
 export type EnvelopedMessage = FetchMessageObject & { envelope: MessageEnvelopeObject }
 
-export interface RowPlace {
+interface RowPlace {
   accountId: number
   mailboxId: string
   uid: number

@@ -27,8 +27,8 @@ export interface StoredMailRow {
   account_type: string | null
 }
 
-export type StoredMessage = Pick<FetchMessageObject, 'source' | 'envelope' | 'bodyStructure'>
-export type StoredMessageResult = { ok: true; fetched: StoredMessage | null } | { ok: false; error: string }
+type StoredMessage = Pick<FetchMessageObject, 'source' | 'envelope' | 'bodyStructure'>
+type StoredMessageResult = { ok: true; fetched: StoredMessage | null } | { ok: false; error: string }
 
 const STORED_MAIL_ROW = `
   SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_from, m.date,

@@ -29,7 +29,7 @@ export function certificateAddress(input: unknown): string | null {
   return address.length <= MAX_ADDRESS_LENGTH && PLAIN_ADDRESS.test(address) ? address : null
 }
 
-export function certEmailList(cert: CertificateFacts): string[] {
+function certEmailList(cert: CertificateFacts): string[] {
   return [
     ...(cert.emails ?? parseRowJsonArray(cert.emails_json).map(String)),
     ...(cert.email ? [cert.email] : []),
@@ -44,7 +44,7 @@ export function smimeCertCoversAddress(cert: CertificateFacts | null | undefined
   return smimeCertAddresses(cert).includes(normalizeEmailAddress(address))
 }
 
-export function pgpKeyMatchesAddress(key: Pick<KeyFacts, 'email'>, address: From): boolean {
+function pgpKeyMatchesAddress(key: Pick<KeyFacts, 'email'>, address: From): boolean {
   const own = normalizeEmailAddress(key.email)
   return own !== '' && own === normalizeEmailAddress(address)
 }

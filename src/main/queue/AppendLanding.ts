@@ -10,7 +10,7 @@ import { idOf } from './payloads.ts'
 
 // Finds out whether an APPEND without an answer has stored its mail.
 
-export const APPEND_UNVERIFIED_PREFIX = 'append-unverified:'
+const APPEND_UNVERIFIED_PREFIX = 'append-unverified:'
 export const APPEND_UNVERIFIED_FAILURE = `${APPEND_UNVERIFIED_PREFIX} an earlier APPEND may have landed and the target could not be searched`
 
 const MAX_SEARCH_CANDIDATES = 200
@@ -32,7 +32,7 @@ export interface AppendFloor {
 export type Landing =
   { state: 'landed'; uid: number; uidValidity: number } | { state: 'absent' } | { state: 'unknown' }
 
-export interface LandingProbe {
+interface LandingProbe {
   fingerprint: AppendFingerprint
   floor?: AppendFloor | null
   /** Asked only without a floor, where an older mail can look the same. */

@@ -22,7 +22,7 @@ export function flagsHaveDeletedMark(flags: unknown): boolean {
   return parseRowFlagsArray(flags).some(isDeletedFlag)
 }
 
-export function withoutDeletedMark(flags: unknown): string[] {
+function withoutDeletedMark(flags: unknown): string[] {
   return parseRowFlagsArray(flags).filter(flag => !isDeletedFlag(flag))
 }
 

@@ -10,7 +10,7 @@ import { idOf, listIn } from './payloads.ts'
 // Where the row of a moved mail lands. It keeps its pid, and with it its snooze, history and body. Two server
 // mails with one Message-ID in one folder are two rows; the second carries its uid in `message_id`.
 
-export interface PlacementTarget {
+interface PlacementTarget {
   pid: number
   mailboxId: string
   mailboxPath: string
@@ -23,7 +23,7 @@ export interface PlacementTarget {
 }
 
 /** "twin": the target holds a row that may be this very mail, so the row stays until the server has moved it. */
-export type Placement = { ok: true; renamed: boolean } | { ok: false; reason: 'gone' | 'uid-taken' | 'twin' }
+type Placement = { ok: true; renamed: boolean } | { ok: false; reason: 'gone' | 'uid-taken' | 'twin' }
 
 interface MovedRow {
   accountId: number
@@ -123,7 +123,7 @@ export function pickMovedUid(found: unknown, isTaken: (uid: number) => boolean):
 }
 
 /** The folder's UIDVALIDITY as the sync knows it. */
-export function targetUidValidity(db: Connection, mailboxId: string): number | null {
+function targetUidValidity(db: Connection, mailboxId: string): number | null {
   return prepared<{ generation: number | null }>(
     db,
     `

@@ -9,7 +9,7 @@ import { type AppendFingerprint, type AppendFloor, bareMessageId } from './Appen
 
 const PENDING_APPEND_MAX_AGE_MS = 14 * 86_400_000
 
-export interface PendingAppend {
+interface PendingAppend {
   id: number
   accountId: number
   mailboxPath: string

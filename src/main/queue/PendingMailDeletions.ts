@@ -14,7 +14,7 @@ interface Marker {
   mail_uid: number | null
 }
 
-export interface DeletionGroup {
+interface DeletionGroup {
   mailAccountId: number
   mailboxPath: string
   targets: DeletionTarget[]

@@ -7,7 +7,7 @@ import { usablePids } from './payloads.ts'
 
 const MOVE_WAITS_FOR_WRITES_MS = 20_000
 
-export interface UserFlagWrite {
+interface UserFlagWrite {
   /** Call it before anything is written for these mails. */
   add(pids: Iterable<number>): void
   /** The mails that a move went ahead with; the writer queues its change for them again. */

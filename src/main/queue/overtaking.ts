@@ -21,7 +21,7 @@ import { extractUidReplayTargets } from './uidHandover.ts'
 // What the user does now overtakes the contrary changes that the queue still holds. One that is being sent cannot
 // be stopped: its mails come back as `inFlight`, and the caller queues its own change for them. Nothing here throws.
 
-export interface FlagChange {
+interface FlagChange {
   family: 'seen' | 'flag'
   /** Marked as read, or given a colour. */
   add: boolean
@@ -30,7 +30,7 @@ export interface FlagChange {
   uidsByPath?: ReadonlyMap<string, Iterable<number>>
 }
 
-export interface TagIntent {
+interface TagIntent {
   pid: number
   add: boolean
   /** With these it also reaches the actions for other copies of the message. */

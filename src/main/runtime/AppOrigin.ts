@@ -24,7 +24,7 @@ export function normalizePathname(pathname: string): string {
   return WINDOWS_DRIVE_PATH.test(decoded) ? decoded.toLowerCase() : decoded
 }
 
-export function toBase(url: unknown): DocumentBase | null {
+function toBase(url: unknown): DocumentBase | null {
   if (typeof url !== 'string') return null
   const parsed = URL.parse(url)
   if (!parsed) return null

@@ -11,7 +11,7 @@ const REFRESH_MAX_WAIT_MS = 5_000
 const PROGRESS_THROTTLE_MS = 400
 
 /** Stages that a large synchronisation reports in storms. */
-export const THROTTLED_SYNC_STAGES = [
+const THROTTLED_SYNC_STAGES = [
   'mailbox-metadata-progress',
   'mailbox-body-progress',
   'mailbox-hydration-progress',

@@ -4,7 +4,7 @@ import { app } from '#platform/app.ts'
  * Where the process stands on its way out. It only moves forward; whoever moves
  * it from "running" owns the teardown, so two ways out never run at once.
  */
-export type ExitPhase = 'running' | 'tearing-down' | 'done'
+type ExitPhase = 'running' | 'tearing-down' | 'done'
 
 let exitPhase: ExitPhase = 'running'
 

@@ -6,7 +6,7 @@ import { isLeaving } from './exitState.ts'
 import { getMainWindow } from './MainProcessHelper.ts'
 import { store } from './Store.ts'
 
-export interface WindowState {
+interface WindowState {
   width: number
   height: number
   isMaximized: boolean
@@ -105,7 +105,7 @@ export function revealMainWindow(): void {
   }
 }
 
-export function reopenMainWindow(): void {
+function reopenMainWindow(): void {
   if (isLeaving() || !mainWindowReveal.everCreated || getMainWindow()) return
   createMainWindow()
   mainWindowReveal.focusPending = true

@@ -8,7 +8,7 @@ type Answer<C extends RequestName> = ReturnType<Requests[C]>
  * Answers a page's request; a handler that throws or rejects fails the request.
  * The types say what the app's own pages send, so check what you are about to use.
  */
-export type Handler<C extends RequestName> = (
+type Handler<C extends RequestName> = (
   event: RequestEvent,
   ...args: Parameters<Requests[C]>
 ) => Answer<C> | Promise<Answer<C>>

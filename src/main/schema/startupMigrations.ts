@@ -60,12 +60,12 @@ function probe(name: string, isDue: () => boolean): boolean {
 
 const FLAGS_WINDOW = 5000
 
-export function needsIsSeenMigration(db: Connection): boolean {
+function needsIsSeenMigration(db: Connection): boolean {
   return probe('needsIsSeenMigration', () => !hasColumn(db, 'mails', 'is_seen'))
 }
 
 /** Gives `mails` its read state. The column comes last, since it is what tells that the flags are in their form. */
-export async function runIsSeenMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+async function runIsSeenMigration(db: Connection, onProgress: OnProgress): Promise<void> {
   migrationLog.info?.('Adding is_seen column…')
   await compact(db, onProgress, migrationLog)
 
@@ -87,14 +87,14 @@ export async function runIsSeenMigration(db: Connection, onProgress: OnProgress)
   migrationLog.info?.('is_seen migration complete')
 }
 
-export function needsSenderDomainMigration(db: Connection): boolean {
+function needsSenderDomainMigration(db: Connection): boolean {
   return probe(
     'needsSenderDomainMigration',
     () => !hasColumn(db, 'mails', 'sender_domain') || missingIndexes(db, SENDER_DOMAIN_INDEXES).length > 0,
   )
 }
 
-export async function runSenderDomainMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+async function runSenderDomainMigration(db: Connection, onProgress: OnProgress): Promise<void> {
   migrationLog.info?.('Adding sender_domain column…')
   await compact(db, onProgress, migrationLog)
   onProgress(0, 0, 'updatingSchema')
@@ -108,12 +108,12 @@ export async function runSenderDomainMigration(db: Connection, onProgress: OnPro
   migrationLog.info?.('sender_domain migration complete')
 }
 
-export function needsSmartFolderIndexMigration(db: Connection): boolean {
+function needsSmartFolderIndexMigration(db: Connection): boolean {
   return probe('needsSmartFolderIndexMigration', () => missingIndexes(db, SMART_FOLDER_INDEXES).length > 0)
 }
 
 /** Without the read state the two indexes over it stay due. */
-export async function runSmartFolderIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+async function runSmartFolderIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
   migrationLog.info?.('Building smart folder count indexes…')
   await compact(db, onProgress, migrationLog)
   const indexes = buildableIndexes(db, SMART_FOLDER_INDEXES)
@@ -121,14 +121,14 @@ export async function runSmartFolderIndexMigration(db: Connection, onProgress: O
   migrationLog.info?.(`smart folder index migration complete (${Object.keys(indexes).length} indexes)`)
 }
 
-export function needsMailListIndexMigration(db: Connection): boolean {
+function needsMailListIndexMigration(db: Connection): boolean {
   return probe(
     'needsMailListIndexMigration',
     () => missingIndexes(db, MAIL_LIST_INDEXES).length > 0 || obsoleteMailListIndexes(db).length > 0,
   )
 }
 
-export async function runMailListIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
+async function runMailListIndexMigration(db: Connection, onProgress: OnProgress): Promise<void> {
   migrationLog.info?.('Building mail list indexes…')
   const { built, dropped, ms } = await buildMailListIndexes(db, onProgress)
   const replaced = dropped.length > 0 ? `; dropped ${dropped.join(', ')}` : ''
@@ -136,7 +136,7 @@ export async function runMailListIndexMigration(db: Connection, onProgress: OnPr
 }
 
 /** Builds the missing indexes and drops those that they replace. */
-export async function buildMailListIndexes(
+async function buildMailListIndexes(
   db: Connection,
   onProgress: OnProgress,
 ): Promise<{ built: string[]; dropped: string[]; ms: number }> {
@@ -183,7 +183,7 @@ async function runMailSearchMigration(db: Connection, onProgress: OnProgress): P
   await runPendingMailsFtsRebuild(db, report)
 }
 
-export interface StartupMigration {
+interface StartupMigration {
   isDue(db: Connection): boolean
   run(db: Connection, onProgress: OnProgress): Promise<void>
 }

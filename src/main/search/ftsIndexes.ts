@@ -1,6 +1,6 @@
 /** What the full-text indexes hold. Each is filled from one table, under the integer key of its rows. */
 
-export interface FTSColumnConfig {
+interface FTSColumnConfig {
   name: string
   /** For the ranking, against the other columns. */
   weight: number

@@ -2,7 +2,7 @@ import { hasUnsegmentedScript, spellingVariants, stripFtsSyntax } from './shared
 
 const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
 
-export interface SearchTerms {
+interface SearchTerms {
   /** What stood in double quotes. */
   phrases: string[]
   words: string[]
@@ -17,7 +17,7 @@ export function parseSearchTerms(input: string): SearchTerms {
 }
 
 /** The MATCH expression that finds all of the terms: phrases exactly, words by their beginning. */
-export function ftsQueryOf({ phrases, words }: SearchTerms): string {
+function ftsQueryOf({ phrases, words }: SearchTerms): string {
   const parts = [
     ...phrases.map(phrase => alternatives(phrase, '')),
     ...words.map(word => alternatives(word, '*')),

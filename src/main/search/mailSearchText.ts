@@ -6,7 +6,7 @@ import { isEncryptedNoticeBody } from '#main/openpgp/encryptedNotices.ts'
 // time in proportion to their length: nothing is searched for again that was once not found.
 
 /** Elements whose content is no text. */
-export const INVISIBLE_ELEMENT_NAMES = ['style', 'script', 'head', 'title', 'xml']
+const INVISIBLE_ELEMENT_NAMES = ['style', 'script', 'head', 'title', 'xml']
 
 const PGP_BLOCKS = ['MESSAGE', 'SIGNATURE', 'PUBLIC KEY BLOCK', 'PRIVATE KEY BLOCK']
 const SIGNED_MESSAGE_HEADER = /-----BEGIN PGP SIGNED MESSAGE-----[^\S\n]*\n(?:Hash:[^\n]*\n)?/g
@@ -77,7 +77,7 @@ function withoutTags(html: string): string {
 }
 
 /** Every image that has a text of its own becomes that text. */
-export function replaceImagesByAlt(html: string): string {
+function replaceImagesByAlt(html: string): string {
   const end = html.lastIndexOf('>')
   const image = /<img\b/gi
   const unclosedQuotes = new Set<string>()

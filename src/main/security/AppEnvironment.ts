@@ -23,7 +23,7 @@ const APP_ENV_KEYS = [
   'ZOOM_OAUTH_REDIRECT_URI',
 ] as const
 
-export type AppEnvKey = (typeof APP_ENV_KEYS)[number]
+type AppEnvKey = (typeof APP_ENV_KEYS)[number]
 
 let values = new Map<string, string>()
 

@@ -4,7 +4,7 @@ import type { AppWindow } from '#platform/types.ts'
 export type LockableWindow = Pick<AppWindow, 'isDestroyed' | 'isVisible' | 'isMinimized'>
 
 /** The lock's way to the desktop and the settings. */
-export interface AppLockHost<W extends LockableWindow> {
+interface AppLockHost<W extends LockableWindow> {
   lockableWindows(): W[]
   hideWindow(window: W): void
   showWindow(window: W, minimized: boolean): void

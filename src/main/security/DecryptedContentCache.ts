@@ -10,7 +10,7 @@ const REFUSAL_TTL_MS = 60_000
 const SWEEP_INTERVAL_MS = 60_000
 const MAX_TOTAL_BYTES = 64 * 1024 * 1024
 
-export type RefusalKind = 'needs-passphrase' | 'key-missing'
+type RefusalKind = 'needs-passphrase' | 'key-missing'
 
 /** Least recently used first. */
 const entities = new Map<number, { innerMime: Uint8Array; expiresAt: number }>()

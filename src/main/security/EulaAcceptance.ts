@@ -1,7 +1,7 @@
 /** The agreement that this build ships. Whoever accepted another version is asked again. */
 export const EULA_VERSION = '2026-11-19'
 
-export interface EulaRecord {
+interface EulaRecord {
   version: string
   /** ISO 8601, UTC. */
   acceptedAt: string
@@ -13,7 +13,7 @@ export interface EulaState {
   updated: boolean
 }
 
-export interface EulaGate {
+interface EulaGate {
   state(): EulaState
   /** False when the acceptance could not be stored; it then holds for this run only. */
   accept(): boolean
@@ -26,7 +26,7 @@ export function eulaStateFor(stored: unknown, version = EULA_VERSION): EulaState
   return { needed: record?.version !== version, updated: record !== null && record.version !== version }
 }
 
-export function readEulaRecord(stored: unknown): EulaRecord | null {
+function readEulaRecord(stored: unknown): EulaRecord | null {
   const { version, acceptedAt } = Object(stored) as Partial<EulaRecord>
   const isText = (value: unknown) => typeof value === 'string' && value !== ''
   return isText(version) && isText(acceptedAt) ? { version: version!, acceptedAt: acceptedAt! } : null

@@ -25,11 +25,11 @@ export function runWhenEulaAccepted(task: () => void): void {
 }
 
 /** Where the agreement is published: "eula" in the build's package.json. */
-export function eulaAddress(): string | undefined {
+function eulaAddress(): string | undefined {
   return (JSON.parse(readFileSync(join(app.appPath, 'package.json'), 'utf8')) as { eula?: string }).eula
 }
 
-export function openEula(): boolean {
+function openEula(): boolean {
   return safeOpenExternal(eulaAddress())
 }
 

@@ -19,13 +19,13 @@ const MAX_CHUNK_INDEX = 0xffff_ffff
 const TAG_LENGTH = 16
 
 // The label of each store: a file opens under its own only. They are part of the format.
-export const RAW_HKDF_INFO = 'pendravell/local-mail/v1'
+const RAW_HKDF_INFO = 'pendravell/local-mail/v1'
 export const CACHE_HKDF_INFO = 'pendravell/attachment-cache/v1'
 export const OUTGOING_ATTACHMENT_HKDF_INFO = 'pendravell/outgoing-attachment/v1'
 export const SENT_PENDING_HKDF_INFO = 'pendravell/sent-pending/v1'
 export const PROFILE_IMAGE_HKDF_INFO = 'pendravell/profile-image/v1'
 
-export interface SealedFileHeader {
+interface SealedFileHeader {
   /** The 16 bytes of the UUID that names the file. */
   fileId: Buffer
   noncePrefix: Buffer
@@ -35,14 +35,14 @@ export interface SealedFileHeader {
   bytes: Buffer
 }
 
-export interface SealOptions {
+interface SealOptions {
   /** The store's label. */
   info?: string
   noncePrefix?: Buffer
   chunkSize?: number
 }
 
-export interface OpenOptions {
+interface OpenOptions {
   info?: string
   /** Refuses a file that was moved to the name of another entry. */
   expectedFileId?: Buffer

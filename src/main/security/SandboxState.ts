@@ -16,7 +16,7 @@ export interface SandboxNotice {
 }
 
 /** Null when the sandbox is on. */
-export function unsandboxedReason(
+function unsandboxedReason(
   hasSwitch: boolean,
   platform: NodeJS.Platform,
   env: NodeJS.ProcessEnv,

@@ -1,4 +1,4 @@
-export interface KeyPromptTexts {
+interface KeyPromptTexts {
   title: string
   intro: string
   placeholder: string

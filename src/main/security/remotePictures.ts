@@ -20,7 +20,7 @@ export const remotePictureRequests = {
   'remote-pictures:allow': ({ page }, addresses) => allowRemotePictures(page, addresses),
 } satisfies Handlers
 
-export function allowRemotePictures(page: Page, addresses: readonly string[]): void {
+function allowRemotePictures(page: Page, addresses: readonly string[]): void {
   const ofPage = allowed.get(page) ?? new Map<string, string>()
   allowed.set(page, ofPage)
   for (const address of addresses.slice(0, MAX_ALLOWED)) {

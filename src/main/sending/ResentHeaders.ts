@@ -1,7 +1,7 @@
 import { singleLine } from './outgoingAddresses.ts'
 
 /** Addresses are header texts, ready for the wire. */
-export interface ResentFields {
+interface ResentFields {
   from: string
   to: string[]
   cc: string[]

@@ -49,7 +49,7 @@ export type SendOutcome =
   | { ok: false; error: string; reauth_required?: true }
 
 /** The JSON text of a `T`. */
-export type JsonText<_T> = string
+type JsonText<_T> = string
 
 export interface SendExtras {
   /** The mail whose content this one carries: the one answered, forwarded or sent again. */
@@ -222,7 +222,7 @@ export interface RedirectRequest {
   fromSelection: string
 }
 
-export type RedirectRefusal =
+type RedirectRefusal =
   | 'no_uid'
   | 'invalid_recipient'
   | 'no_recipients'

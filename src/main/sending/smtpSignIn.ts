@@ -46,7 +46,7 @@ export function smtpRefusalText(accountId: number, cause: SignInPauseCause): str
   })
 }
 
-export type FreshCredentials =
+type FreshCredentials =
   | { status: 'ok'; credentials: MailAccountCredentials }
   | { status: 'paused'; block: SignInPause }
   | { status: 'missing' }

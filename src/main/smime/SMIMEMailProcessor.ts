@@ -35,7 +35,7 @@ const NO_PAYLOAD = 'No PKCS#7 payload found in message'
 const KEY_LOCKED =
   'S/MIME private key is passphrase-protected. Passphrase-unlock is not supported yet — re-import the .p12 with the password applied.'
 
-export interface IncomingSmimeOptions {
+interface IncomingSmimeOptions {
   /** The sender that the reader is shown. */
   senderAddress?: string | null
   /** Keeps the signer's certificate out of the store. */

@@ -135,7 +135,7 @@ export interface FileInput {
   filePath?: string
 }
 
-export interface KeyImport extends Omit<FileInput, 'pem'> {
+interface KeyImport extends Omit<FileInput, 'pem'> {
   mail_account_id?: number | null
   password?: string
   label?: string

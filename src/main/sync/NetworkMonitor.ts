@@ -8,12 +8,12 @@ import { accountServices } from '#main/connections/accountServices.ts'
  * accounts' own servers, and resolves public names only when there are none.
  */
 
-export interface ServerTarget {
+interface ServerTarget {
   host: string
   port: number
 }
 
-export interface NetworkMonitorOptions {
+interface NetworkMonitorOptions {
   /** The incoming servers of all accounts. */
   readTargets: () => Promise<ServerTarget[]> | ServerTarget[]
   /** Names that resolve wherever there is a network. */

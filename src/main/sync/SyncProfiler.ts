@@ -4,7 +4,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 /** Measures where the time of a sync goes. Only while debug logging is on; otherwise it does nothing. */
 
 /** Numbers add up over the steps of one name; of other values the latest stays. */
-export type TimingMetadata = Record<string, number | string | boolean>
+type TimingMetadata = Record<string, number | string | boolean>
 
 /** One stack of nested steps. Work that runs side by side takes a scope each. */
 export interface ProfilerScope {
@@ -20,7 +20,7 @@ export interface ProfilerScope {
   isEnabled(): boolean
 }
 
-export interface Timing {
+interface Timing {
   name: string
   duration: number
   percentage: number

@@ -69,7 +69,7 @@ export interface SyncFrame {
 }
 
 /** One folder, or the folder of a role in every account. */
-export type OpenedFolder = { mailboxId: string } | { role: string }
+type OpenedFolder = { mailboxId: string } | { role: string }
 
 export interface ThreadRebuildStatus {
   isRunning: boolean

@@ -17,7 +17,7 @@ export interface SyncRequestOptions {
   settleMs?: number
 }
 
-export interface AccountSyncSoonDeps {
+interface AccountSyncSoonDeps {
   /** Without ids, for every account. */
   syncAccounts(accountIds: number[] | null, options: SyncOptions, evenOffline: boolean): Promise<CycleOutcome>
   syncBusy(): boolean

@@ -25,7 +25,7 @@ import { LABEL_TAG_COLOR } from './tagNameRules.ts'
 
 /** What the syncs call with the flags and labels that a server reports. */
 
-export interface FlagReportContext extends Partial<Omit<RemovalContext, 'oldFlags'>> {
+interface FlagReportContext extends Partial<Omit<RemovalContext, 'oldFlags'>> {
   /** The flags as the server spelled them: a new tag takes its name from there. */
   rawFlags?: unknown
 }
@@ -72,7 +72,7 @@ export function applyFlagsAndSyncTagsForPid(
 }
 
 /** Such a mail's flags are the queue's until its replay has run. */
-export function pidHasPendingFlagAction(pid: number): boolean {
+function pidHasPendingFlagAction(pid: number): boolean {
   return pendingFlagPids(db).has(pid)
 }
 

@@ -104,7 +104,7 @@ export function keywordsForExistingTag(
   return { primary, aliases: isAlias ? [legacy] : [] }
 }
 
-export type DecodedKeyword =
+type DecodedKeyword =
   | { kind: 'thunderbird-default'; index: number; color: string }
   /** It carries no readable name; the hint tells two such keywords apart. */
   | { kind: 'opaque'; hint: string }
@@ -127,7 +127,7 @@ export function decodeTagKeyword(serverKeyword: string | null | undefined): Deco
 }
 
 /** 1 to 5 for a built-in tag of Thunderbird or Evolution, else 0. */
-export function thunderbirdDefaultIndex(keyword: string | null | undefined): number {
+function thunderbirdDefaultIndex(keyword: string | null | undefined): number {
   const label = /^\$label(.+)$/.exec((keyword ?? '').toLowerCase())?.[1] ?? ''
   return /^[1-5]$/.test(label) ? Number(label) : EVOLUTION_LABELS.indexOf(label) + 1
 }

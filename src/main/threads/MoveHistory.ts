@@ -17,7 +17,7 @@ const LEGACY_BEFORE_MS = 5_000
 const LEGACY_AFTER_MS = 60_000
 
 /** Who caused one move or copy call, and why. */
-export interface MoveHistory {
+interface MoveHistory {
   actor: (typeof ACTORS)[number]
   actionId: string
   reason?: (typeof REASONS)[number]
@@ -26,7 +26,7 @@ export interface MoveHistory {
 }
 
 /** What a caller passes; false writes no history. */
-export type MoveHistoryOption = Partial<MoveHistory> | false | null | undefined
+type MoveHistoryOption = Partial<MoveHistory> | false | null | undefined
 
 export function newHistoryActionId(): string {
   return randomUUID()
@@ -115,7 +115,7 @@ export function isUndoMove(history: Pick<MoveHistory, 'reason'> | null | undefin
   return history?.reason === 'undo'
 }
 
-export interface QueuedMoveRef {
+interface QueuedMoveRef {
   createdAt: number
   targetPath: string
   pids: readonly number[]

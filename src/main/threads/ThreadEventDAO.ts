@@ -4,7 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { type DeferredEntry, deferMailEvents, takeDeferredMailEvents } from './DeferredThreadEvents.ts'
 
-export type ThreadEventType =
+type ThreadEventType =
   | 'tag_added'
   | 'tag_removed'
   | 'tag_renamed'
@@ -25,9 +25,9 @@ export type ThreadEventType =
   | 'calendar_rsvp'
 
 /** "imap_sync" is a change found on the server, "automation" a rule. */
-export type ThreadEventActor = 'user' | 'system' | 'imap_sync' | 'automation'
+type ThreadEventActor = 'user' | 'system' | 'imap_sync' | 'automation'
 
-export interface ThreadEventInput {
+interface ThreadEventInput {
   thread_id?: string | null
   /** None for an event of the whole conversation. */
   mail_pid?: number | null

@@ -6,13 +6,13 @@ import { normalizeNoteInput } from './noteText.ts'
 /** A note belongs to the message, like a pin. The callers tell the windows and write the history. */
 
 /** The times are ISO 8601 texts. */
-export interface StoredNote {
+interface StoredNote {
   note: string | null
   created_at: string | null
   updated_at: string | null
 }
 
-export interface NoteWrite extends StoredNote {
+interface NoteWrite extends StoredNote {
   /** False for a mail without a usable Message-ID; nothing was written then. */
   ok: boolean
   /** Every folder copy of the message. */

@@ -1,13 +1,13 @@
 /** What counts as snoozed, everywhere in the app; `mails` is expected under the alias `m`. */
 
 /** An overdue snooze whose move is still queued stays open: its mail still waits, and its hint must show. */
-export function snoozeOpenSql(alias?: string): string {
+function snoozeOpenSql(alias?: string): string {
   const s = alias ? `${alias}.` : ''
   return `(${s}status = 'pending' AND (${s}wake_at > unixepoch() * 1000 OR ${s}move_state = 'queued'))`
 }
 
 /** By name: the role of a folder does not survive every sync. */
-export const SNOOZED_FOLDER_IDS_SQL = `SELECT id FROM mailboxes WHERE LOWER(name) = 'snoozed'`
+const SNOOZED_FOLDER_IDS_SQL = `SELECT id FROM mailboxes WHERE LOWER(name) = 'snoozed'`
 
 const IN_SNOOZED_FOLDER = `(m.mailbox_id IS NOT NULL AND m.mailbox_id IN (${SNOOZED_FOLDER_IDS_SQL}))`
 
@@ -22,7 +22,7 @@ export const IS_SNOOZED_SQL = `(
     WHERE sn.identity IS NOT NULL AND ${snoozeOpenSql('sn')})
   OR m.mailbox_id IN (${SNOOZED_FOLDER_IDS_SQL}))`
 
-export const HAS_PENDING_SNOOZE_ROW_SQL = hasSnoozeSql(`sn.status = 'pending'`)
+const HAS_PENDING_SNOOZE_ROW_SQL = hasSnoozeSql(`sn.status = 'pending'`)
 
 /** In a Snoozed folder without a wake-up time on this device: nothing brings it back by itself. */
 export const ORPHANED_SNOOZED_MAIL_SQL = `(${IN_SNOOZED_FOLDER} AND NOT ${HAS_PENDING_SNOOZE_ROW_SQL})`

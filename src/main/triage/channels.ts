@@ -94,7 +94,7 @@ export interface FollowUpState {
   hasActiveFollowUpForPid: 0 | 1
 }
 
-export interface PinState {
+interface PinState {
   isPinned: boolean
   pinned_at: number | null
 }
@@ -121,7 +121,7 @@ export interface Reaction {
   message_id: string
 }
 
-export type SenderWithin = { kind: 'mailbox'; mailboxId: string } | { kind: 'virtual'; specialUse: string }
+type SenderWithin = { kind: 'mailbox'; mailboxId: string } | { kind: 'virtual'; specialUse: string }
 
 /** What a list shows. "Select all" sends this: the page holds only the rows it has loaded. */
 export type BulkScope =

@@ -3,7 +3,7 @@
  * these, so that a group means the same mails everywhere.
  */
 
-export type GroupingMode = 'thread' | 'sender' | 'hybrid'
+type GroupingMode = 'thread' | 'sender' | 'hybrid'
 
 /** Every group key needs this join. */
 export const GROUP_KEY_THREADS_JOIN = 'LEFT JOIN threads thr ON thr.thread_id = m.thread_id'

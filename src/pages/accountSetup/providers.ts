@@ -4,7 +4,7 @@ import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailPr
 export type SignInProvider = 'google' | 'microsoft'
 
 /** A provider whose servers are known by the address. */
-export interface MailProvider {
+interface MailProvider {
   /** As it is stored with the account. */
   id: string
   name: string

@@ -6,7 +6,7 @@ import type { SignInProvider } from './providers.ts'
 /** A token counts as expired a little before it is. */
 const EXPIRY_MARGIN_MS = 30_000
 
-export type SignInOutcome = { ok: true; credentials: SubmittedCredentials } | { ok: false; problem: string }
+type SignInOutcome = { ok: true; credentials: SubmittedCredentials } | { ok: false; problem: string }
 
 /**
  * Lets the user sign in in the browser. The credentials hold the tokens only. An aborted

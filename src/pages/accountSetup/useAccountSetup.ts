@@ -22,9 +22,9 @@ import {
 } from './serverForm.ts'
 import { signInAt } from './signIn.ts'
 
-export type SignInWay = 'password' | SignInProvider
+type SignInWay = 'password' | SignInProvider
 /** What the setup is doing, for the user to read. */
-export type Work = 'finding' | 'signingIn' | 'incoming' | 'outgoing' | 'saving'
+type Work = 'finding' | 'signingIn' | 'incoming' | 'outgoing' | 'saving'
 
 export interface CertificateProblem {
   side: Side

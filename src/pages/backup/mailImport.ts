@@ -17,7 +17,7 @@ const COUNTS = [
   'takeoutUnknownCount',
 ] as const
 
-export type MailCounts = Pick<MailImportResult, (typeof COUNTS)[number]>
+type MailCounts = Pick<MailImportResult, (typeof COUNTS)[number]>
 
 /** Many programs give their mbox files no extension. */
 export async function sourceOfFile(file: File): Promise<ImportSource> {

@@ -18,7 +18,7 @@ export interface Confirmation {
   placeholder: string
 }
 
-export type Choice = 'confirm' | 'secondary' | 'cancel'
+type Choice = 'confirm' | 'secondary' | 'cancel'
 
 const defaults = (): Confirmation => ({
   mode: 'confirm',

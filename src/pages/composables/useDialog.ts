@@ -1,6 +1,6 @@
 import { type Component, shallowRef } from 'vue'
 
-export interface OpenDialog {
+interface OpenDialog {
   view: Component
   props: object
   close(result?: unknown): void

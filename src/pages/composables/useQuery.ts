@@ -1,7 +1,7 @@
 import { onScopeDispose, type Ref, readonly, ref, type ShallowRef, shallowRef, watch } from 'vue'
 import type { EventName } from '#bridge/channels.ts'
 
-export interface Query<T> {
+interface Query<T> {
   /** The latest answer; it stays while a newer one is on its way, and after a failure. */
   data: ShallowRef<T>
   /** What the latest load threw; null after one that succeeded. */

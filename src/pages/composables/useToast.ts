@@ -1,6 +1,6 @@
 import { reactive } from 'vue'
 
-export interface ToastAction {
+interface ToastAction {
   label: string
   callback: () => void
   /** The toast stays after the click. */
@@ -18,7 +18,7 @@ export interface NewToast {
   action?: ToastAction
 }
 
-export interface Toast extends NewToast {
+interface Toast extends NewToast {
   id: number
   timeoutMs: number
 }

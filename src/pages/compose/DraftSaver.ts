@@ -18,7 +18,7 @@ export interface SaveState {
   isOnDevice: boolean
 }
 
-export interface DraftHost {
+interface DraftHost {
   /** Null while there is no sender. */
   payload(): DraftSavePayload | null
   savesByItself(): boolean

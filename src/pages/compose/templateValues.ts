@@ -16,7 +16,7 @@ export const KNOWN_VARIABLES = [
   'time',
 ] as const
 
-export interface TemplateContext {
+interface TemplateContext {
   recipient: AddressEntry | undefined
   sender: AddressEntry
   subject: string

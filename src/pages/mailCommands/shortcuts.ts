@@ -26,7 +26,7 @@ export const FIXED_KEYS = [
 const RESERVED = /^Mod\+[CVXYMU0=+-]$|(^|\+)(Arrow\w+|Home|End|Page\w+|Enter|Escape|F6|F12)$/
 
 /** The key that runs a command: the user's choice, or else its own. */
-export function keyOf(command: MailCommand): string | undefined {
+function keyOf(command: MailCommand): string | undefined {
   const changed = useSetting(desktopSettings.shortcuts).value.find(({ id }) => id === command.id)
   return (changed ?? command).key || undefined
 }

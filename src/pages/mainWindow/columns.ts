@@ -2,7 +2,7 @@ import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { useAppSettings } from '#pages/composables/useAppSettings.ts'
 
 /** Where the reading pane stands. */
-export type PanePosition = 'right' | 'bottom' | 'hidden'
+type PanePosition = 'right' | 'bottom' | 'hidden'
 export type Column = 'sidebar' | 'list'
 
 export const HEADER_HEIGHT = 55

@@ -6,7 +6,7 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { waitingCount } from './outbox/waitingWork.ts'
 
 /** A view that takes the place of list and reading pane. */
-export interface SheetView {
+interface SheetView {
   id: string
   label: MessageKey
   icon: IconNode

@@ -20,7 +20,7 @@ const WARNING_STARTS: Record<string, string> = {
   'emclient-rules-unreadable': 'eM Client rules that could not be read: ',
 }
 
-export interface Outcome {
+interface Outcome {
   name: string
   isDone: boolean
   lines: string[]

@@ -15,7 +15,7 @@ import { t } from '#pages/i18n.ts'
 /** In place of an account's id: the server is typed in. */
 export const OTHER_SERVER = 0
 
-export interface SideForm {
+interface SideForm {
   accountId: number
   server: ServerFields
   /** The main process has the password from the last run, so the field may stay empty. */

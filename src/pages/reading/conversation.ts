@@ -6,7 +6,7 @@ import type { TimelineItem } from '#main/threads/channels.ts'
 /** Fills the pane, also when several of them are unread or copies of one message. */
 export const LATEST_MAILS = 12
 
-export type Entry = { key: string; time: number } & (
+type Entry = { key: string; time: number } & (
   | { mail: Mail; event?: undefined }
   | { event: ThreadEvent; mail?: undefined }
 )

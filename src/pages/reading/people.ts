@@ -3,7 +3,7 @@ import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
 
-export interface Person {
+interface Person {
   name: string
   address: string
   /** One of the user's accounts. */

@@ -1,7 +1,7 @@
 import { setting } from '#main/foundation/settings.ts'
 
 /** A mail counts as read after the delay, at a click into it, at whichever comes first, or only when the user says so. */
-export type MarkAsReadMode = 'delay' | 'click' | 'both' | 'manual'
+type MarkAsReadMode = 'delay' | 'click' | 'both' | 'manual'
 
 export const readingSettings = {
   markAsReadMode: setting<MarkAsReadMode>('mail.markAsReadMode', 'both'),

@@ -4,7 +4,7 @@ import type { Named, TaskServiceId, VisibleSettings } from '#main/integrations/c
 import type { Choice } from '#pages/conditions/valueChoices.ts'
 
 /** `value` tells the choices apart; `stored` is what the action keeps. */
-export interface IntegrationTarget extends Choice {
+interface IntegrationTarget extends Choice {
   stored: RuleAction['value']
 }
 

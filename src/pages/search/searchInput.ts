@@ -13,7 +13,7 @@ const FIELDS = Object.keys(EXCLUDABLE_FIELDS) as ExclusionField[]
 /** A run without blanks, in which a pair of quotes may hold some. */
 const TOKEN = /(?:"[^"]*"|\S)+/g
 
-export interface ParsedInput {
+interface ParsedInput {
   criteria: SearchCriteria
   /** An operator whose value cannot be read, or that has a value already; the search runs without it. */
   problem?: { kind: 'date' | 'size' | 'repeated'; token: string }

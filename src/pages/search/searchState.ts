@@ -15,7 +15,7 @@ import { formatSearchInput, parseSearchInput } from './searchInput.ts'
 const HISTORY_LENGTH = 20
 const READ_STATES = ['isRead', 'isUnread'] as const
 
-export type ResultTab = 'mail' | 'contact' | 'attachment'
+type ResultTab = 'mail' | 'contact' | 'attachment'
 
 interface StartedSearch {
   view: MailView

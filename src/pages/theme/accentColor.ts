@@ -1,7 +1,7 @@
 export const ACCENT_SHADES = [50, 100, 200, 300, 400, 500, 600, 700, 800, 900, 950] as const
 
 export type AccentShade = (typeof ACCENT_SHADES)[number]
-export type AccentPalette = Record<AccentShade, string>
+type AccentPalette = Record<AccentShade, string>
 
 export const DEFAULT_ACCENT = '#5b4cdb'
 
@@ -30,7 +30,7 @@ export function generateColorPalette(baseColor: string): AccentPalette {
 }
 
 /** Hue in degrees, saturation and lightness in percent. */
-export function hexToHSL(hex: string): { h: number; s: number; l: number } {
+function hexToHSL(hex: string): { h: number; s: number; l: number } {
   const [r, g, b] = channelsOf(hex)
   const max = Math.max(r, g, b)
   const min = Math.min(r, g, b)
@@ -44,7 +44,7 @@ export function hexToHSL(hex: string): { h: number; s: number; l: number } {
   return { h: h * 60, s: s * 100, l: l * 100 }
 }
 
-export function hslToHex(h: number, s: number, l: number): string {
+function hslToHex(h: number, s: number, l: number): string {
   const lightness = l / 100
   const c = (1 - Math.abs(2 * lightness - 1)) * (s / 100)
   const x = c * (1 - Math.abs(((h / 60) % 2) - 1))

@@ -11,8 +11,8 @@ export interface Appearance {
   fontSizePx?: string
 }
 
-export const ROOT_FONT_SIZE = '--qx-root-font-size'
-export const ACCENT_VARIABLES: string[] = [...ACCENT_SHADES, 'base'].map(shade => `--color-accent-${shade}`)
+const ROOT_FONT_SIZE = '--qx-root-font-size'
+const ACCENT_VARIABLES: string[] = [...ACCENT_SHADES, 'base'].map(shade => `--color-accent-${shade}`)
 
 const darkPreference = '(prefers-color-scheme: dark)'
 

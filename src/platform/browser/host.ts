@@ -5,12 +5,12 @@ import { loadPageScripts, type PageScripts } from './pageScripts.ts'
 import { PageTarget } from './pageTarget.ts'
 import type { BrowserEvents, PausedRequest, TargetInfo } from './protocol.ts'
 
-export type HostEvents = {
+type HostEvents = {
   /** A page asks for something and waits until the request is continued, fulfilled or failed. */
   request: [connection: BrowserConnection, request: PausedRequest, target: PageTarget | null]
 }
 
-export interface Opening {
+interface Opening {
   url: string
   /** Takes over the window that the browser opened at its start, if nobody has yet. */
   takesFirstWindow: boolean

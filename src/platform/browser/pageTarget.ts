@@ -18,7 +18,7 @@ export interface CallingFrame {
   hasParent: boolean
 }
 
-export type TargetEvents = {
+type TargetEvents = {
   report: [report: ShellReport, frame: CallingFrame]
   /** A text of the bridge in the given script world. */
   post: [text: string, frame: CallingFrame, context: Context]

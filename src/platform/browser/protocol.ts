@@ -30,7 +30,7 @@ export interface FrameInfo {
   urlFragment?: string
 }
 
-export interface ContextInfo {
+interface ContextInfo {
   id: number
   /** Unlike the id it never comes back after the page has changed its process. */
   uniqueId: string

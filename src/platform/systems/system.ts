@@ -2,7 +2,7 @@ import type { FileFilter } from '../types.ts'
 import { macOS } from './macOS.ts'
 import { windowsSystem } from './windowsSystem.ts'
 
-export interface FileChoice {
+interface FileChoice {
   kind: 'open' | 'save' | 'folder'
   title: string
   /** Where the dialog begins and what it proposes; either may be empty. */

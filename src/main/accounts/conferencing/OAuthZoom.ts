@@ -35,7 +35,7 @@ interface PendingSignIn extends ClientCredentials {
 /** The one sign-in that waits; a new one ends it. */
 let pendingZoomOAuth: PendingSignIn | null = null
 
-export type ZoomSignInResult =
+type ZoomSignInResult =
   | { ok: true; tokens: OAuthTokens }
   | { ok: false; errorCode: 'credentials_missing' }
   | { ok: false; errorCode?: undefined; error: string }

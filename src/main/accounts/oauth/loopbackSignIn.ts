@@ -25,8 +25,7 @@ export interface LoopbackProvider {
 }
 
 /** Rejects when no listener can be opened; whatever else goes wrong is an answer. */
-export type SignInOutcome =
-  { ok: true; tokens: OAuthTokens } | { ok: false; error: unknown; browserFailed?: true }
+type SignInOutcome = { ok: true; tokens: OAuthTokens } | { ok: false; error: unknown; browserFailed?: true }
 
 const SIGN_IN_TIMEOUT_MS = 180_000
 

@@ -54,7 +54,7 @@ export interface Landed {
 /** "landed-unlocated": the server took the mail without naming a uid, and the look did not find it. */
 export type Landing = Landed | { kind: 'landed-unlocated' }
 
-export type AppendResult =
+type AppendResult =
   | Landing
   /** It may have landed, and there was no way to look. The note stays for the next try. */
   | { kind: 'unresolved'; error?: unknown }

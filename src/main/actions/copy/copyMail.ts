@@ -26,13 +26,13 @@ import { insertCopyOfRow, rowNamed } from './copyRows.ts'
 
 // A copy is fetched and appended, even within one account: only an APPEND can be checked after its answer was lost.
 
-export interface CopyOptions {
+interface CopyOptions {
   history?: HistoryOption
   /** A target that was deleted on the server is not created again. */
   keepGoneTarget?: boolean
 }
 
-export interface CopyResult {
+interface CopyResult {
   /** The copy is on the server and has its row. */
   success: boolean
   newMailPid?: number
@@ -45,7 +45,7 @@ export interface CopyResult {
   serverCopyExists?: boolean
 }
 
-export interface CopyBatchResult {
+interface CopyBatchResult {
   copied: number
   serverOnly: number
   uncertain: number

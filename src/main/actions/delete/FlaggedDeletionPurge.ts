@@ -16,7 +16,7 @@ import { FOLDER_LOCK_LIMIT, inFolder } from '../serverFolders.ts'
 // A server without UIDPLUS keeps what this app deleted, marked \Deleted, while another program's marks share the folder.
 // The user may look at what is marked there and then have all of it removed.
 
-export interface FlaggedSurvey {
+interface FlaggedSurvey {
   ok: true
   uidValidity: number
   /** How many of the marked mails this app deleted. */
@@ -25,7 +25,7 @@ export interface FlaggedSurvey {
   foreign: number[]
 }
 
-export type PurgeAnswer = { ok: true; removed: number } | { ok: false; reason: 'changed' | 'failed' }
+type PurgeAnswer = { ok: true; removed: number } | { ok: false; reason: 'changed' | 'failed' }
 
 export function mailboxHasFlaggedDeletions(accountId: number, path: string): boolean {
   return countFlaggedDeletionsInMailbox(db, accountId, path) > 0

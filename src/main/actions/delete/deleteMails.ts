@@ -34,9 +34,9 @@ import {
 } from '../serverFolders.ts'
 
 /** With every outcome but "deleted" the rows are kept. "deleted" also when the server's half is queued. */
-export type MailDeleteOutcome = 'deleted' | 'failed' | 'not-permitted' | 'renumbered' | 'busy'
+type MailDeleteOutcome = 'deleted' | 'failed' | 'not-permitted' | 'renumbered' | 'busy'
 
-export interface DeleteOptions {
+interface DeleteOptions {
   /** For a caller that read the uids long before. */
   uidValidities?: readonly (number | null)[]
   /** No "mail-deleted": the caller reports by itself. */

@@ -12,7 +12,7 @@ import { asUserFlagWrite } from './flagWrites.ts'
 import { changeRowFlags } from './rowFlags.ts'
 
 /** "later": a row is on its way to another folder, and the next try finds it there. */
-export type MarkResult = boolean | 'later'
+type MarkResult = boolean | 'later'
 
 /** Sets \Answered on every copy that the account has of the mail, on the server and in its rows. */
 export function markMessageAnsweredByMessageId(

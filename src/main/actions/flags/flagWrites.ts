@@ -11,7 +11,7 @@ import { byFolder, pidsBehindQueuedMoves, pidsOf, uidsOf, uidValiditiesField } f
 
 export type UserFlagWrite = ReturnType<typeof openUserFlagWrite>
 
-export interface FlagChangeKind {
+interface FlagChangeKind {
   family: 'seen' | 'flag'
   add: boolean
 }
@@ -57,7 +57,7 @@ export function heldPids(
   return running.union(pidsBehindQueuedMoves(pidsOf(mails), label))
 }
 
-export type FlagActionType =
+type FlagActionType =
   'set_seen_bulk' | 'set_unseen_bulk' | 'mark_all_read' | 'set_flag_color_bulk' | 'remove_flag_color_bulk'
 
 /** One action for each folder. */

@@ -27,7 +27,7 @@ import { changeRowFlags } from './rowFlags.ts'
 // The read state goes into the rows first and to the server afterwards. A folder that takes none of it has the rows
 // taken back.
 
-export interface ReadStateItem {
+interface ReadStateItem {
   uid: number | null
   mailAccountId: number
   mailboxPath: string

@@ -25,7 +25,7 @@ import { junkKeywordChange, noteJunkChange, takeJunkChangeToUndo } from './JunkV
 // A move into or out of the spam folder tells other programs the user's verdict by keywords. Many servers refuse
 // keywords, so a failure here is logged and never fails the move.
 
-export interface VerdictOptions {
+interface VerdictOptions {
   /** Parallel to the uids. */
   pids?: readonly (number | null | undefined)[]
   /** Takes back what the undone move changed, instead of giving the opposite verdict. */

@@ -3,7 +3,7 @@
 /** "mark" into the spam folder, "clear" out of it. */
 export type JunkFlagMode = 'mark' | 'clear'
 
-export interface KeywordChange {
+interface KeywordChange {
   added: string[]
   removed: string[]
 }

@@ -55,7 +55,7 @@ import { fetchSequenceNumbers } from './sequenceNumbers.ts'
 // The server half of every move within one account, and the rows that follow it. Nothing that the server has done is
 // ever undone: where a row cannot follow, a sync puts it right.
 
-export interface BatchMoveResult {
+interface BatchMoveResult {
   /** On the server and in their rows. */
   moved: MovedMail[]
   /** Still in their folder. Without an error the server said OK and kept the mail. */

@@ -7,7 +7,7 @@ import type { Folder, MailPlace } from '../mailPlaces.ts'
 // Every move and copy leaves an entry for each mail in its conversation, under one action id, by which Undo finds it.
 
 export type HistoryOption = Parameters<typeof resolveMoveHistory>[0]
-export type ResolvedHistory = ReturnType<typeof resolveMoveHistory>
+type ResolvedHistory = ReturnType<typeof resolveMoveHistory>
 
 export interface MoveHistoryNotes {
   /** Null when the call writes none. */

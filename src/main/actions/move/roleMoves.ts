@@ -32,7 +32,7 @@ export interface BatchMoveReport {
   keptInPlacePids?: number[]
 }
 
-export interface RoleMoveOptions extends MoveOptions {
+interface RoleMoveOptions extends MoveOptions {
   markAsReadFirst?: boolean
   report?: BatchMoveReport
   uidValidities?: readonly (number | null)[]

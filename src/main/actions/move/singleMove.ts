@@ -15,7 +15,7 @@ import { timed } from './moveTiming.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
 
-export interface SingleMoveOptions {
+interface SingleMoveOptions {
   /** The snooze that this move carries into the Snoozed folder. */
   snoozeId?: number
   /** The snooze that this move back fulfils. */

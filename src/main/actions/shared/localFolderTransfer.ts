@@ -29,7 +29,7 @@ export function addLocalTransferSkip(
 }
 
 /** Tells how many mails a move or copy into Local Folders kept back, and why. */
-export function localLeftOutSentences(
+function localLeftOutSentences(
   total: number,
   skipped: readonly LocalTransferSkip[],
   t: Translator,

@@ -48,7 +48,7 @@ const STOP_MS = 3_000
 /** Until then a draft may still name the temporary files of a compose window. */
 let composeSavesConfirmed = false
 
-export type ExitReason = 'on before-quit' | 'before restart' | 'before install'
+type ExitReason = 'on before-quit' | 'before restart' | 'before install'
 
 /** Holds the first quit until the teardown is over; the process then exits by itself. */
 export function handleBeforeQuit(event: Preventable): void {

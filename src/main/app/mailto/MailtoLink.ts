@@ -2,7 +2,7 @@ import { runWhenUnlocked } from '#main/security/AppLockMain.ts'
 
 const SCHEME = 'mailto:'
 
-export interface MailtoParts {
+interface MailtoParts {
   to: string[]
   cc: string[]
   bcc: string[]

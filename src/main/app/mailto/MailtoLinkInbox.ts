@@ -2,14 +2,14 @@ import { isMailtoLink } from './MailtoLink.ts'
 
 const MAX_PARKED_LINKS = 10
 
-export interface MailtoInboxHost {
+interface MailtoInboxHost {
   /** Opens a compose window for the link. */
   open(url: string): void
   /** True once the app is on its way out. */
   isLeaving(): boolean
 }
 
-export interface MailtoInbox {
+interface MailtoInbox {
   receive(url: unknown): 'opened' | 'parked' | 'dropped'
   /** The start is through: parked links open, later ones open at once. */
   release(): void

@@ -1,7 +1,7 @@
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import type { InstallRefusal } from './installer.ts'
 
-export type Readiness = 'ready' | 'refused' | 'timeout' | 'nothing-downloaded'
+type Readiness = 'ready' | 'refused' | 'timeout' | 'nothing-downloaded'
 
 interface ReadinessHooks {
   onReady(): void

@@ -15,7 +15,7 @@ export interface DownloadedInstaller {
   sha512: string
 }
 
-export interface DownloadProgress {
+interface DownloadProgress {
   percent: number
   transferred: number
   total: number

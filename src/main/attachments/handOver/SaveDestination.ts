@@ -12,7 +12,7 @@ const RESOLVED_KEPT = 20
 /** Oldest first. */
 const resolvedDirs = new Set<string>()
 
-export type SaveDestination = { status: 'ok'; dir: string } | NotDone
+type SaveDestination = { status: 'ok'; dir: string } | NotDone
 
 export async function resolveSaveDestination(
   mode: unknown,

@@ -21,7 +21,7 @@ import {
 } from '../reading/readRows.ts'
 import { isInsideDir, removeDirIfEmpty } from '../stores/storeFiles.ts'
 
-export interface BulkSaveOutcome {
+interface BulkSaveOutcome {
   savedCount: number
   /** As written, in the order of writing. */
   savedNames: string[]

@@ -9,11 +9,11 @@ const MIN_CHUNK_BYTES = 64 * 1024
 /** No transfer encoding makes a part more than this many times larger. */
 const MAX_ENCODING_GROWTH = 4
 
-export type PartDownload =
+type PartDownload =
   { kind: 'bytes'; buf: Buffer; charset: string | null } | { kind: 'too-large' } | { kind: 'missing' }
 
 /** A limited download asks for little more than its limit at a time. */
-export function downloadChunkBytes(maxBytes = Number.POSITIVE_INFINITY): number {
+function downloadChunkBytes(maxBytes = Number.POSITIVE_INFINITY): number {
   return Math.min(ATTACHMENT_DOWNLOAD_CHUNK_BYTES, Math.max(MIN_CHUNK_BYTES, maxBytes))
 }
 

@@ -28,9 +28,9 @@ export interface AttachmentBytes {
   source: 'encrypted' | 'local' | 'cache' | 'draft' | 'server'
 }
 
-export type AttachmentRead = AttachmentBytes | { kind: 'too-large' | 'unavailable'; row: AttachmentReadRow }
+type AttachmentRead = AttachmentBytes | { kind: 'too-large' | 'unavailable'; row: AttachmentReadRow }
 
-export interface ReadLimits {
+interface ReadLimits {
   /** A larger file answers "too-large"; none is ever handed out cut off. */
   maxBytes?: number | undefined
   /** The same, but only for a file that must come from the server. */

@@ -6,7 +6,7 @@ import { fallbackAttachmentName } from '../stores/OutgoingStores.ts'
 // met again as a part of the server's copy; these functions keep it to that one row. Database errors reach the
 // caller: a failed read must never look like a draft without files.
 
-export interface DraftAttachmentRow {
+interface DraftAttachmentRow {
   id: number
   filename: string
   filepath: string

@@ -41,7 +41,7 @@ export type RiskKind =
   | 'mime_mismatch'
   | 'web_content'
 
-export type RiskVerdict =
+type RiskVerdict =
   | { risky: false; ext: string }
   | { risky: true; kind: RiskKind; ext: string; maskedAs?: string; mime?: string }
 

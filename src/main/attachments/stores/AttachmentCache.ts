@@ -24,7 +24,7 @@ const DEFAULT_MAX_CACHE_SIZE = 500 * 1024 * 1024
 const EVICTION_TARGET = 0.8
 const EVICTION_DELAY_MS = 10_000
 
-export interface CachedCopy {
+interface CachedCopy {
   id: number
   file: string
   size: number | null

@@ -33,8 +33,7 @@ export const ONLY_COPY_SQL = `(${TNEF_FILE_SQL} OR EXISTS (
 export const FORGET_COPY_SQL =
   'UPDATE attachments SET cached_path = NULL, cached_at = NULL, cache_size = NULL WHERE id = @id'
 
-export type CacheRead =
-  { kind: 'bytes'; buf: Buffer } | { kind: 'missing' } | { kind: 'unreadable'; reason: string }
+type CacheRead = { kind: 'bytes'; buf: Buffer } | { kind: 'missing' } | { kind: 'unreadable'; reason: string }
 
 function isSealedCacheFile(file: string): boolean {
   return uuidNameExtension(file) === 'zvcache'

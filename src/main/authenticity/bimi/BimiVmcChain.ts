@@ -37,7 +37,7 @@ const MAX_BUNDLE_CERTIFICATES = 8
 export const MAX_LOGO_BYTES = 32_768
 export const SVG_DATA_URI_PREFIX = 'data:image/svg+xml;base64,'
 
-export type MarkCertificateVerdict = { verified: true; logoSvg: Buffer } | { verified: false; reason: string }
+type MarkCertificateVerdict = { verified: true; logoSvg: Buffer } | { verified: false; reason: string }
 
 /** Whether a PEM bundle is a valid mark certificate of the domain, and then the logo inside it. Never throws. */
 export function verifyMarkCertificate(

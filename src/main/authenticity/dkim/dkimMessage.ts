@@ -1,7 +1,7 @@
 // A message as DKIM (RFC 6376) sees it. Its bytes are held one to a character, so that the hashes get them back
 // unchanged whatever the character set; for the same reason only space and tab count as white space here.
 
-export interface HeaderField {
+interface HeaderField {
   /** In lower case. */
   name: string
   /** The whole field with its folding, without the last line break. */

@@ -35,7 +35,7 @@ export interface RuleRun {
   tagsChanged?: boolean
 }
 
-export interface ExecutionResult {
+interface ExecutionResult {
   /** The types of the actions that failed. */
   failed: string[]
   /** The index of the action that met a locked database; it and all later ones are still to do. */

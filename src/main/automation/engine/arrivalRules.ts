@@ -8,7 +8,7 @@ import { AUTOMATION_MOVE_ACTIONS } from '../shared/catalogue.ts'
 import { holdRulesForBody } from './heldMails.ts'
 import { actOn, judgeMail } from './ruleRun.ts'
 
-export interface ArrivingMail {
+interface ArrivingMail {
   mailPid: number
   /** The header block; asked for only when a rule reads it. */
   readHeaders(): string | undefined

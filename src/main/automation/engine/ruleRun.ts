@@ -5,7 +5,7 @@ import type { AutomationRule } from '../shared/ruleTypes.ts'
 import { getAutomationRulesSnapshot, getExecutableRules } from '../store/ruleCache.ts'
 import { runOrDeferActions } from './deferredQueue.ts'
 
-export interface Judgement {
+interface Judgement {
   context: RuleEvaluationContext
   /** Of the rules that matched or stayed undecided, in order. */
   results: RuleResult[]

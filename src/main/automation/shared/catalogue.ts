@@ -2,7 +2,7 @@ import type { MessageKey } from '#main/i18n/mainI18n.ts'
 
 // The vocabulary of rules and smart folders. Every list stands in the order of its menu.
 
-export type ValueComponent =
+type ValueComponent =
   | 'text'
   | 'textarea'
   | 'headers'
@@ -30,7 +30,7 @@ export const DURATION_UNIT_MS = {
   weeks: 604_800_000,
 } as const
 
-export interface ComponentProps {
+interface ComponentProps {
   placeholder?: string
   placeholderKey?: MessageKey
   /** Shown after the translated placeholder. */
@@ -51,7 +51,7 @@ export interface OperatorDefinition extends ValueDefinition {
   label: MessageKey
 }
 
-export interface ConditionDefinition {
+interface ConditionDefinition {
   field: ConditionField
   label: MessageKey
   description: MessageKey
@@ -59,7 +59,7 @@ export interface ConditionDefinition {
   defaultOperator: Operator
 }
 
-export interface ActionDefinition extends ValueDefinition {
+interface ActionDefinition extends ValueDefinition {
   type: ActionType
   label: MessageKey
   description: MessageKey
@@ -83,7 +83,7 @@ const OPERATOR_LABELS = {
   after: 'after',
   within_last: 'withinLast',
 } as const
-export type Operator = keyof typeof OPERATOR_LABELS
+type Operator = keyof typeof OPERATOR_LABELS
 
 type OperatorLabel =
   | (typeof OPERATOR_LABELS)[Operator]
@@ -290,7 +290,7 @@ const VALUE_OF_ACTION = {
   send_to_jira: integration('jira', 'automationDefinitions.placeholders.selectJiraProject'),
   send_to_notion: integration('notion', 'automationDefinitions.placeholders.selectNotionDatabase'),
 } satisfies Record<string, ValueDefinition>
-export type ActionType = keyof typeof VALUE_OF_ACTION
+type ActionType = keyof typeof VALUE_OF_ACTION
 
 export const ACTION_DEFINITIONS: readonly ActionDefinition[] = (
   Object.keys(VALUE_OF_ACTION) as ActionType[]

@@ -32,7 +32,7 @@ export function senderDomainOf(address: string): string {
   return at > 0 ? cleaned.slice(at + 1).trim() : ''
 }
 
-export function isFreemailDomain(domain: string): boolean {
+function isFreemailDomain(domain: string): boolean {
   const cleaned = domain.trim().toLowerCase().replace(/^@/, '')
   return FREEMAIL_DOMAINS.has(cleaned) || FREEMAIL_LABELS.has(cleaned.split('.')[0]!)
 }

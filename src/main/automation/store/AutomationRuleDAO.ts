@@ -35,9 +35,7 @@ export function sanitizeAutomationRule(given: unknown): AutomationRule {
 }
 
 /** "from" also compares display names, where any sender can put somebody else's address. */
-export function normalizeSenderCondition<Condition extends Partial<RuleCondition>>(
-  condition: Condition,
-): Condition {
+function normalizeSenderCondition<Condition extends Partial<RuleCondition>>(condition: Condition): Condition {
   const namesAddress =
     condition?.field === 'from' && typeof condition.value === 'string' && condition.value.includes('@')
   return namesAddress ? { ...condition, field: 'from_address' } : condition

@@ -3,12 +3,12 @@ import { targetsFolder } from '../shared/catalogue.ts'
 import { type AutomationRule, valueAsList, valueAsText } from '../shared/ruleTypes.ts'
 
 /** Not the empty text, a bare account id (the older form of a local target) or one of the app's own views. */
-export function isCheckableMailboxRef(ref: string): boolean {
+function isCheckableMailboxRef(ref: string): boolean {
   return !/^\d*$|^0+-/.test(ref)
 }
 
 /** The folders in its conditions, whatever the operator, and then its targets; each once. */
-export function mailboxRefsOfRule({ conditions, actions }: AutomationRule): string[] {
+function mailboxRefsOfRule({ conditions, actions }: AutomationRule): string[] {
   const naming = [
     ...conditions.filter(condition => condition?.field === 'mailbox'),
     ...actions.filter(action => action && targetsFolder(action)),

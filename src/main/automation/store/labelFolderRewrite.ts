@@ -11,7 +11,7 @@ import {
 // What becomes of a rule or smart folder that names a Gmail label folder, once that label is a tag. Nothing is
 // ever rewritten in part.
 
-export interface RetiredFolder {
+interface RetiredFolder {
   accountId: number
   label: string
   /** Null when the label has no tag that the app may use. */
@@ -21,7 +21,7 @@ export interface RetiredFolder {
 /** By mailbox id. */
 export type RetiredFolders = ReadonlyMap<string, RetiredFolder>
 
-export type RewriteVerdict<Value> =
+type RewriteVerdict<Value> =
   { kind: 'unchanged' } | { kind: 'attention'; labels: string[] } | { kind: 'rewritten'; value: Value }
 
 function retiredIn(value: unknown, retired: RetiredFolders): RetiredFolder[] {

@@ -46,7 +46,7 @@ export interface BackupPlan {
   stores: (Section & { stores: string[] }) | null
 }
 
-export type PlanRefusal = 'no-database' | 'newer-format' | 'invalid' | 'truncated'
+type PlanRefusal = 'no-database' | 'newer-format' | 'invalid' | 'truncated'
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 

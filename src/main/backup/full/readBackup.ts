@@ -20,7 +20,7 @@ export interface BackupSource extends Omit<BackupPlan, 'db'> {
   meta: { version?: unknown; exportedAt?: unknown }
 }
 
-export type BackupRefusal = 'invalidFile' | 'damaged' | 'noDatabase' | 'newerFormat'
+type BackupRefusal = 'invalidFile' | 'damaged' | 'noDatabase' | 'newerFormat'
 
 const REFUSALS = {
   'no-database': 'noDatabase',

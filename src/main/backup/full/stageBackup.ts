@@ -14,7 +14,7 @@ import { copyFileRange, createFile, extractLocalFiles, extractStoreFiles } from 
 import { stagedStoreFromBackup, unsealed } from './restoredStore.ts'
 import { noteManifest, removeManifest, type Swap, swapOf, sweepOrphanedStaging } from './restoreManifest.ts'
 
-export type StagingRefusal =
+type StagingRefusal =
   'damaged' | 'localFilesFailed' | 'storeFilesFailed' | 'stagingFailed' | 'keyRequired' | 'composeOpen'
 
 export interface StagingQuestions {

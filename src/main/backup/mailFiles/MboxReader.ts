@@ -8,7 +8,7 @@ const CR = 0x0d
 const HEAD_STARTS = Buffer.from('F>')
 const HEADER_FIELD = /^[!-9;-~]+:/
 
-export interface MboxOptions {
+interface MboxOptions {
   /**
    * "narrow": a From line separates when it is dated, or looks like a separator after a blank line.
    * "thunderbird": also any From line between a blank line and a header field. "auto": the first line decides.

@@ -27,7 +27,7 @@ export interface ExportedMail {
 }
 
 /** Gets null for a message that cannot be read. What it throws ends the export. */
-export type TakeMail = (mail: ExportedMail | null, inFolder: number) => Promise<void>
+type TakeMail = (mail: ExportedMail | null, inFolder: number) => Promise<void>
 
 export class NoConnectionError extends Error {}
 

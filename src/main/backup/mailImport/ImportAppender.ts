@@ -73,7 +73,7 @@ interface Run {
 }
 
 /** Appends the mails of one import, one at a time, over a connection of its own. */
-export class ImportAppender {
+class ImportAppender {
   readonly #run: Run
 
   constructor(run: Run) {

@@ -17,15 +17,15 @@ const CRYPTO_TYPES = new Set([
 ])
 
 /** Section number to the bytes that the server sent for it, still transfer-encoded. */
-export type PartMap = ReadonlyMap<string, Buffer>
+type PartMap = ReadonlyMap<string, Buffer>
 
-export interface SelectivelyFetched {
+interface SelectivelyFetched {
   bodyStructure?: Structure
   bodyParts?: PartMap | null | undefined
   headers?: Buffer | null | undefined
 }
 
-export interface AssemblyOptions {
+interface AssemblyOptions {
   uid?: number
   /** The last chance to get a body: the plain text then stands in for a missing HTML part. */
   isBackgroundHydration?: boolean
@@ -33,7 +33,7 @@ export interface AssemblyOptions {
 }
 
 /** What the parse of the whole source would have given, as far as the fetched parts tell. */
-export interface SelectiveParse {
+interface SelectiveParse {
   html: string | null
   text: string | null
   attachments: never[]
@@ -43,7 +43,7 @@ export interface SelectiveParse {
   pgpInlineSigned?: { partial: boolean; attachments: false; signedText: string }
 }
 
-export interface AssembledBody {
+interface AssembledBody {
   /** The body to store. */
   html: string | null
   /** Null when the assembly failed. */

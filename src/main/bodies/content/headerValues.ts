@@ -10,7 +10,7 @@ type HeaderList = readonly HeaderLine[] | null | undefined
 /** Header values by lower-case name. */
 export type HeaderRecord = Record<string, string | undefined>
 
-export type MailPriority = 'high' | 'normal' | 'low'
+type MailPriority = 'high' | 'normal' | 'low'
 
 /** Reads up to the first empty line, so a whole message may be passed. */
 export function parseHeadersBuffer(bytes: Buffer | null | undefined): HeaderLine[] {

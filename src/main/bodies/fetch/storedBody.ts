@@ -34,7 +34,7 @@ export interface BodyRow extends ServerPlace {
   account_type: string | null
 }
 
-export interface FetchedBody {
+interface FetchedBody {
   pid: number
   body: string
   /** Null keeps the stored one. */

@@ -22,7 +22,7 @@ import { type BodyRow, writeMissingBodies } from './storedBody.ts'
 const TAG = '[fetchMailBodiesBatch]'
 
 /** A mail whose text parts gave no body. `lacksText`: it has none, as an encrypted mail or a bare file. */
-export interface Unassembled {
+interface Unassembled {
   pid: number
   lacksText: boolean
 }

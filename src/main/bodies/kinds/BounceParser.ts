@@ -36,7 +36,7 @@ export interface ReportFacts {
   attachments: readonly ReportPart[]
 }
 
-export interface BounceVerdict {
+interface BounceVerdict {
   isBounce: boolean
   /** Told by its report type or failed-recipients header, not guessed from sender and subject. */
   structuralBounce: boolean

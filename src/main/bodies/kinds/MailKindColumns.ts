@@ -10,7 +10,7 @@ import { parseBounceMessage, type ReportFacts, type ReportPart } from './BounceP
 import { getBounceSettings } from './BounceSettings.ts'
 
 /** What the detection reads of a parsed message. */
-export interface KindSource {
+interface KindSource {
   headers?: readonly HeaderLine[] | null | undefined
   text?: string | null | undefined
   html?: string | null | undefined
@@ -21,7 +21,7 @@ export interface KindSource {
 
 type Senders = ReportFacts['from'] | null | undefined
 
-export interface KindColumns {
+interface KindColumns {
   is_bounce: number
   bounce_type: string | null
   dsn_status: string | null
@@ -33,7 +33,7 @@ export interface KindColumns {
   original_message_id?: string | null
 }
 
-export interface DeliveryReport {
+interface DeliveryReport {
   columns: KindColumns
   /** The one address to which the message asks for a read receipt. */
   receiptRequestedBy: string | null

@@ -7,7 +7,7 @@ import { resolveNewsletterRecipientIdentity } from './NewsletterIdentity.ts'
 type AddressList =
   readonly { address?: string | null | undefined; name?: string | null | undefined }[] | null | undefined
 
-export interface NewsletterMailFacts {
+interface NewsletterMailFacts {
   from?: AddressList
   to?: AddressList
   cc?: AddressList

@@ -11,7 +11,7 @@ const ACCEPTED_ALGORITHMS = ['rsa-sha256', 'ed25519-sha256']
 const MAX_SUBJECT = 200
 const MAX_BODY = 1_000
 
-export interface UnsubscribeHeaders {
+interface UnsubscribeHeaders {
   fromDomain: string
   oneClickRequested: boolean
   httpsUrl: string | null
@@ -20,7 +20,7 @@ export interface UnsubscribeHeaders {
   mailto: string | null
 }
 
-export interface UnsubscribeMail {
+interface UnsubscribeMail {
   to: string
   subject: string
   body: string

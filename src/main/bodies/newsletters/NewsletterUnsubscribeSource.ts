@@ -15,12 +15,12 @@ const MAX_CANDIDATES = 3
 const DEADLINE_MS = 30_000
 
 /** The targets of one header block that the sender's domain signed. */
-export interface VerifiedUnsubscribe {
+interface VerifiedUnsubscribe {
   oneClickUrl: string | null
   mailto: string | null
 }
 
-export interface UnsubscribeSource {
+interface UnsubscribeSource {
   verified: VerifiedUnsubscribe | null
   /** Why nothing was verified. */
   reason: 'offline' | 'no_candidate' | 'timeout' | 'unverified' | null

@@ -1,4 +1,4 @@
-export interface FlowOptions {
+interface FlowOptions {
   /** The text is format=flowed (RFC 3676) and its soft line breaks are not joined yet. */
   flowed: boolean
   delSp?: boolean

@@ -117,7 +117,7 @@ function calendarsOf(multistatus: XmlElement, resolve: (href: string) => URL): C
   })
 }
 
-export interface StoredEntry {
+interface StoredEntry {
   /** Null when it is too large to read. */
   ics: string | null
   etag: string

@@ -20,7 +20,7 @@ export const ORIGIN_SENDER_PROPERTY = 'X-PENDRAVELL-SENDER'
 
 const MAX_ADDRESS_LENGTH = 320
 
-export interface EventFacts {
+interface EventFacts {
   organizer: string | null
   sentBy: string | null
   originSender: string | null
@@ -38,7 +38,7 @@ export interface JudgedChange {
   addOnly: boolean
 }
 
-export function plainAddress(value: string | null | undefined): string | null {
+function plainAddress(value: string | null | undefined): string | null {
   const address = (value ?? '').trim().toLowerCase()
   const isPlain = /^[^\s\p{Cc}<>"(),;:\\@]+@[^\s\p{Cc}<>"(),;:\\@]+$/u.test(address)
   return isPlain && address.length <= MAX_ADDRESS_LENGTH ? address : null

@@ -18,7 +18,7 @@ import { ORIGIN_SENDER_PROPERTY } from './CalDAVEventAuthority.ts'
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
 
-export interface PreparedInvitation {
+interface PreparedInvitation {
   uid: string
   uidSynthesised: boolean
   method: string

@@ -8,7 +8,7 @@ import { addressEntries, type InvitationMail } from './invitationMail.ts'
 
 /** An answer goes out under the address that was invited. Only the mail's own account and its aliases take part. */
 
-export interface OwnAddress {
+interface OwnAddress {
   attendeeEmail: string
   fromName: string
 }

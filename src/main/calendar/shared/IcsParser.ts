@@ -7,7 +7,7 @@ export interface IcsPerson {
   raw: string
 }
 
-export interface IcsAttendee extends IcsPerson {
+interface IcsAttendee extends IcsPerson {
   role?: string
   partstat?: string
   rsvp: boolean

@@ -33,7 +33,7 @@ function splitLine(line: string): { head: string[]; value: string } | null {
   return null
 }
 
-export function parseContentLine(raw: string): IcsProperty | null {
+function parseContentLine(raw: string): IcsProperty | null {
   const parts = splitLine(raw)
   if (!parts) return null
   const [name = '', ...params] = parts.head

@@ -8,7 +8,7 @@ const AUTH_HISTORY_TTL_MS = 600_000
 const AUTH_HISTORY_MAX_DOMAINS = 500
 
 /** How the mail from a domain has fared in SPF, DKIM and DMARC: three checks for each mail. */
-export interface AuthSummary {
+interface AuthSummary {
   domain: string
   totalChecked: number
   spfPass: number

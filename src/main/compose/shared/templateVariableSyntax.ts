@@ -1,5 +1,5 @@
 /** One `{{key}}` in the HTML of a template. */
-export interface TemplateVariable {
+interface TemplateVariable {
   key: string
   /** The matched text with its braces, from `start` to just before `end`. */
   placeholder: string

@@ -21,7 +21,7 @@ import { newDraftMessageId } from '../drafts/draftRows.ts'
 import { draftRevision, draftUploadTarget } from './DraftUploadDebt.ts'
 
 /** Everything about a draft that its server would see. */
-export interface DraftContent {
+interface DraftContent {
   /** The account that the draft goes to; after a change of sender not yet that of its row. */
   accountId: number
   messageId: string

@@ -15,7 +15,7 @@ import { probeBridgeCertificate } from './BridgeCertProbe.ts'
 /** The message of the error with which a bridge account on a foreign host is refused. */
 export const PROTON_BRIDGE_HOST_NOT_LOOPBACK = 'PROTON_BRIDGE_HOST_NOT_LOOPBACK'
 
-export type PinOutcome = 'not-applicable' | 'already-pinned' | 'pinned' | 'pinned-in-memory' | 'probe-failed'
+type PinOutcome = 'not-applicable' | 'already-pinned' | 'pinned' | 'pinned-in-memory' | 'probe-failed'
 
 export interface BridgeCertificateStatus {
   /** The pinned fingerprint and when it was pinned. */

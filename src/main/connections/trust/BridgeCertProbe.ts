@@ -4,7 +4,7 @@ import { connect as connectTls, type TLSSocket } from 'node:tls'
 import { isLoopbackHost } from '#main/foundation/LoopbackHost.ts'
 import type { BridgeCertificate } from '../accountServices.ts'
 
-export interface ProbeTarget {
+interface ProbeTarget {
   host: string
   port: number
   /** TLS from the first byte. */

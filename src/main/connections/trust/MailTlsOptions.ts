@@ -4,11 +4,11 @@ import type { MailAccountCredentials } from '#main/foundation/records/MailAccoun
 import { mailTrustAnchors, mailTrustAnchorsSettled } from './MailTrustAnchors.ts'
 
 /** The `code` of the error when a pinned local bridge shows another certificate. */
-export const BRIDGE_CERT_CHANGED = 'BRIDGE_CERT_CHANGED'
+const BRIDGE_CERT_CHANGED = 'BRIDGE_CERT_CHANGED'
 
-export type MailTlsOptions = Pick<ConnectionOptions, 'minVersion' | 'ca' | 'checkServerIdentity'>
+type MailTlsOptions = Pick<ConnectionOptions, 'minVersion' | 'ca' | 'checkServerIdentity'>
 
-export interface MailTlsTarget {
+interface MailTlsTarget {
   provider?: string | null
   /** The host that the connection goes to. */
   host?: string | null

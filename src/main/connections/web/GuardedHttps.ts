@@ -32,7 +32,7 @@ export interface GuardedRequest {
 }
 
 /** The body is still unread: use `readBodyWithLimit` or `discardBody`. */
-export interface GuardedResponse {
+interface GuardedResponse {
   response: IncomingMessage
   finalUrl: string
 }
@@ -123,7 +123,7 @@ function refusePrivateLiteral(url: URL): void {
 }
 
 /** The host name, an IPv6 address without its brackets. */
-export function bareHost(url: URL): string {
+function bareHost(url: URL): string {
   return url.hostname.replace(/^\[(.*)\]$/, '$1')
 }
 

@@ -38,7 +38,7 @@ function parseRedirect(location: string, base: URL): URL {
   }
 }
 
-export function parseHttpsUrl(input: string, base?: string): URL {
+function parseHttpsUrl(input: string, base?: string): URL {
   const url = URL.parse(input, base)
   if (!url) throw new Error(URL_INVALID)
   if (url.protocol !== 'https:') throw new Error(URL_NOT_HTTPS)

@@ -59,7 +59,7 @@ export function isPublicAddress(address: unknown): boolean {
  * The IPv4 address that a NAT64 (64:ff9b::/96) or 6to4 (2002::/16) address leads to.
  * On an IPv6-only network every ordinary host comes back in the first form.
  */
-export function embeddedIpv4(address: string): string | null {
+function embeddedIpv4(address: string): string | null {
   const bytes = ipv6Bytes(address)
   if (!bytes) return null
   const isNat64 =

@@ -31,7 +31,7 @@ interface Keys {
  * `failed` counts copies that could not be written, `unreadable` files that were
  * lost before.
  */
-export interface FileStoreRewrites {
+interface FileStoreRewrites {
   rewriteStoreToPlain(
     dir: string,
     key: string,

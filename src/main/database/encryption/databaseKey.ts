@@ -46,7 +46,7 @@ export function isFirstRunPending(): boolean {
 }
 
 /** The state of the keyring decides only over a new file: an existing one opens in no other mode than its own. */
-export function shouldEncryptDatabase(): boolean {
+function shouldEncryptDatabase(): boolean {
   if (storedDatabaseKey()) return true
   const active = settings().get(ACTIVE)
   if (typeof active === 'boolean') return active
@@ -229,7 +229,7 @@ export function probeDatabaseFile(path: string, key: string | null): Error | nul
   }
 }
 
-export interface DatabaseKeyState {
+interface DatabaseKeyState {
   storedKey: unknown
   activeFlag: unknown
   cachedKey: string | null

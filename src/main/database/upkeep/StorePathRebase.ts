@@ -78,7 +78,7 @@ const MAX_PARTS = 3
  * The same file below this profile's store, or null when the path needs no change
  * or names no file there. Understands the paths of every system.
  */
-export function rebasedStorePath(path: string, folder: string, root: string): string | null {
+function rebasedStorePath(path: string, folder: string, root: string): string | null {
   if (!path || isInside(root, path)) return null
   const parts = path.split(/[\\/]+/).filter(Boolean)
   const below = parts.slice(parts.lastIndexOf(folder) + 1)

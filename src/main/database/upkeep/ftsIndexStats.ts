@@ -5,7 +5,7 @@ import type { Connection } from '../connection.ts'
 
 const AVERAGES_ROW = 1
 const STRUCTURE_ROW = 10
-export const FTS5_DEFAULT_PAGE_SIZE = 4050
+const FTS5_DEFAULT_PAGE_SIZE = 4050
 /** Behind the cookie of a structure record in the second version, whose segments have three more fields. */
 const SECOND_VERSION = 'ff000001'
 
@@ -33,7 +33,7 @@ export function readFtsIndexStats(db: Connection, ftsTableName: string): FtsInde
   }
 }
 
-export function decodeFtsStructure(block: Buffer): { levels: number; segments: number; leafPages: number } {
+function decodeFtsStructure(block: Buffer): { levels: number; segments: number; leafPages: number } {
   const isSecondVersion = block.toString('hex', 4, 8) === SECOND_VERSION
   const next = varintsFrom(block, isSecondVersion ? 8 : 4)
   const [levels, segments] = [next(), next()]
@@ -52,7 +52,7 @@ export function decodeFtsStructure(block: Buffer): { levels: number; segments: n
 }
 
 /** The number of rows, then the tokens of each column. */
-export function decodeFtsAverages(block: Buffer): { rows: number; tokens: number } {
+function decodeFtsAverages(block: Buffer): { rows: number; tokens: number } {
   const values: number[] = []
   for (let position = 0; position < block.length; ) {
     const [value, end] = readVarint(block, position)
@@ -73,7 +73,7 @@ function varintsFrom(block: Buffer, start: number): () => number {
 }
 
 /** An integer as SQLite writes it, and the position behind it: seven bits in a byte, the ninth counts whole. */
-export function readVarint(block: Buffer, start: number): [value: number, end: number] {
+function readVarint(block: Buffer, start: number): [value: number, end: number] {
   let value = 0
   for (let position = start; ; position++) {
     const byte = block[position]

@@ -15,7 +15,7 @@ const STARTED_AT = 'dbMaintenance.lastIntegrityCheckAt'
 const STARTED_BY = 'dbMaintenance.lastIntegrityCheckVersion'
 const PASSED = 'dbMaintenance.lastIntegrityCheckOk'
 
-export interface LastIntegrityCheck {
+interface LastIntegrityCheck {
   startedAt: unknown
   /** The version of the app that started it. */
   startedBy: unknown

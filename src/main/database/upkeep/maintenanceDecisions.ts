@@ -20,7 +20,7 @@ export interface PageStats {
   pageSize: number
 }
 
-export interface VacuumInput extends PageStats {
+interface VacuumInput extends PageStats {
   freeDiskBytes: number
   /** Epoch milliseconds; 0 when there was none. */
   lastAttemptAtMs: number
@@ -29,7 +29,7 @@ export interface VacuumInput extends PageStats {
   force: boolean
 }
 
-export interface VacuumDecision {
+interface VacuumDecision {
   run: boolean
   reason: 'invalid-stats' | 'below-absolute' | 'below-ratio' | 'cooldown' | 'insufficient-disk' | 'run'
   liveBytes: number
@@ -65,7 +65,7 @@ export function evaluateVacuumMaintenance(input: VacuumInput): VacuumDecision {
   return { run: why === 'run', reason: why, liveBytes, freelistBytes, requiredDiskBytes }
 }
 
-export interface FtsOptimizeInput {
+interface FtsOptimizeInput {
   leafPages: number
   pageSize: number
   segments: number
@@ -75,7 +75,7 @@ export interface FtsOptimizeInput {
   nowMs: number
 }
 
-export interface FtsOptimizeDecision {
+interface FtsOptimizeDecision {
   run: boolean
   reason: 'invalid-stats' | 'below-absolute' | 'healthy' | 'cooldown' | 'insufficient-disk' | 'run'
   indexBytes: number

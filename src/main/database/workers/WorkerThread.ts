@@ -13,7 +13,7 @@ interface PendingTask {
   description?: string
 }
 
-export interface TaskOptions {
+interface TaskOptions {
   timeoutMs: number
   /** What the caller reads when the answer took too long. */
   timeoutMessage: string

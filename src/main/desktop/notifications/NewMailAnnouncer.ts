@@ -13,7 +13,7 @@ import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
 import { desktopSettings } from '../settings.ts'
 import { type Notice, queueNotice } from './noticeBursts.ts'
 
-export interface AnnounceRequest {
+interface AnnounceRequest {
   accountId: number
   mailboxPath: string
   mailboxSpecialUse?: string | null

@@ -1,5 +1,5 @@
 /** The two marks that a line of the changelog may have; everything else is literal. */
-export interface TextRun {
+interface TextRun {
   text: string
   isCode: boolean
   isBold: boolean

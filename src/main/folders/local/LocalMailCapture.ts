@@ -21,7 +21,7 @@ import { discardUnreferencedRaw, storeRawMessage } from './LocalMailStore.ts'
 // Nothing is ever fetched again for a mail in Local Folders, so it takes its whole message along. Each download is
 // checked to be the mail that its row stands for: the caller deletes the server's copy on the strength of it.
 
-export interface CaptureRow {
+interface CaptureRow {
   pid: number
   uid: number
   /** 0 when unknown. */
@@ -30,7 +30,7 @@ export interface CaptureRow {
   size: number | null
 }
 
-export interface CaptureResult {
+interface CaptureResult {
   captured: Map<number, StoredMessage>
   failed: Map<number, 'download' | 'disk'>
 }

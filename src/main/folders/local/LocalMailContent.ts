@@ -19,7 +19,7 @@ import { readRawForPid } from './LocalMailStore.ts'
 // A mail of Local Folders has no server. Its attachment rows still name the parts that a sync once saw, but the bytes
 // come from its stored message.
 
-export type LocalContent =
+type LocalContent =
   /** The caller goes on with its own sources. */
   | { kind: 'not-local' }
   /** Final: no server may be asked. */

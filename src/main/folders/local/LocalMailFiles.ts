@@ -24,7 +24,7 @@ export interface StoredMessage {
 
 export type RawMessage = Uint8Array | Iterable<Uint8Array> | AsyncIterable<Uint8Array>
 
-export interface StoreEntry {
+interface StoreEntry {
   rel: string
   absPath: string
   mtimeMs: number
@@ -102,7 +102,7 @@ async function flushFolder(path: string): Promise<void> {
 }
 
 /** Damage, a wrong key and the file of another entry show as an error of the stream. */
-export function openRawStream(dir: string, key: string | null, rel: string): Readable {
+function openRawStream(dir: string, key: string | null, rel: string): Readable {
   const { uuid, encrypted } = parseRel(rel)
   if (!encrypted) return createReadStream(resolveRawPath(dir, rel))
   if (!key) throw new Error('Encrypted local mail file but the database has no key')

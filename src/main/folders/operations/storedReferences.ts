@@ -7,7 +7,7 @@ import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShapi
 /** A condition or an action; `value` holds one mailbox id or a list of them where it names folders. */
 type Clause = Record<string, unknown>
 
-export interface StoredRule {
+interface StoredRule {
   id: string | number
   name: string
   enabled: number
@@ -15,7 +15,7 @@ export interface StoredRule {
   actions: Clause[]
 }
 
-export interface StoredSmartFolder {
+interface StoredSmartFolder {
   id: string | number
   name: string
   /** Holds other things besides the conditions. */

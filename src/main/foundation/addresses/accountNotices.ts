@@ -28,7 +28,7 @@ export function provideAccountNotices(provided: Services): void {
 }
 
 /** The payload of the `show-toast` event. */
-export interface Toast {
+interface Toast {
   type: 'error'
   title: string
   message: string

@@ -22,7 +22,7 @@ export interface SenderAlias {
   default_signature_id?: number | null
 }
 
-export interface SenderChoice {
+interface SenderChoice {
   kind: 'account' | 'alias'
   id: number
 }
@@ -114,7 +114,7 @@ export function resolveFromSelection(
 }
 
 /** The mail that is answered: the account that holds it and its bare addresses. */
-export interface AnsweredMail {
+interface AnsweredMail {
   mailAccountId?: number | null
   from?: readonly string[] | null
   to?: readonly string[] | null

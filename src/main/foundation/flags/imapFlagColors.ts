@@ -3,7 +3,7 @@ import { buildSequenceString, chunkArray } from '../mails/sequenceSets.ts'
 import { flagBitKeywordsOf, MAIL_FLAG_BIT_KEYWORDS, normalizeFlagColor } from './flagColors.ts'
 
 /** UIDs in one colour STORE. */
-export const FLAG_UID_CHUNK_SIZE = 1000
+const FLAG_UID_CHUNK_SIZE = 1000
 
 /** An IMAP client whose folder the caller selected and locked. */
 export type FlagStoringClient = Pick<
@@ -14,7 +14,7 @@ export type FlagStoringClient = Pick<
 export type FlagColorOperation = 'add' | 'remove'
 
 /** The server refused: trying again ends the same way. */
-export class FlagStoreRejectedError extends Error {
+class FlagStoreRejectedError extends Error {
   override readonly name = 'FlagStoreRejectedError'
   readonly permanent = true
 
@@ -24,7 +24,7 @@ export class FlagStoreRejectedError extends Error {
 }
 
 /** The connection went away: its code makes callers queue the change and retry. */
-export class FlagStoreConnectionLostError extends Error {
+class FlagStoreConnectionLostError extends Error {
   override readonly name = 'FlagStoreConnectionLostError'
   readonly code = 'NOCONNECTION'
 

@@ -3,7 +3,7 @@ import { getNumberFormat } from './localeFormats.ts'
 /** Whose file manager the sizes should look like. */
 export type ByteUnitSystem = 'mac' | 'windows' | 'kde' | 'gnome'
 
-export const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte', 'petabyte'] as const
+const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte', 'petabyte'] as const
 const LARGEST_UNIT = UNITS.length - 1
 const KILOBYTE = 1
 
@@ -23,24 +23,24 @@ export function byteUnitBase(system: ByteUnitSystem): 1000 | 1024 {
 }
 
 /** The index of the largest unit that the size reaches. */
-export function unitOf(size: number, base: number): number {
+function unitOf(size: number, base: number): number {
   let unit = 0
   while (unit < LARGEST_UNIT && size >= base ** (unit + 1)) unit++
   return unit
 }
 
-export function roundTo(value: number, digits: number): number {
+function roundTo(value: number, digits: number): number {
   return Math.round(value * 10 ** digits) / 10 ** digits
 }
 
-export interface ByteSizeParts {
+interface ByteSizeParts {
   unit: number
   value: number
   minDigits: number
   maxDigits: number
 }
 
-export function oneDecimalParts(size: number, base: number): ByteSizeParts {
+function oneDecimalParts(size: number, base: number): ByteSizeParts {
   const unit = unitOf(size, base)
   const digits = unit === 0 ? 0 : 1
   return { unit, value: size / base ** unit, minDigits: digits, maxDigits: digits }

@@ -1,4 +1,4 @@
-export interface DayBounds {
+interface DayBounds {
   /** First millisecond of the day. */
   start: number
   /** Last millisecond of the day. */

@@ -19,7 +19,7 @@ export function formatLocaleDateTime(
   return Number.isNaN(date.getTime()) ? '' : getDateTimeFormat(locale, options).format(date)
 }
 
-export function getDateTimeFormat(
+function getDateTimeFormat(
   locale: string | null | undefined,
   options?: Intl.DateTimeFormatOptions,
 ): Intl.DateTimeFormat {

@@ -21,7 +21,7 @@ const MAX_TOP_LEVEL_STRING = 4000
 const MAX_SCANNED_STRING = 4 * MAX_TOP_LEVEL_STRING
 const PACKAGED_STACK_LINES = 5
 
-export interface RedactionOptions {
+interface RedactionOptions {
   /** Keeps only the first lines of an error's stack. */
   truncateStacks?: boolean
 }
@@ -64,7 +64,7 @@ const URL_PASSWORD = /(:\/\/[^\s/:]*:)[^\s/]+@/g
 const RAW_KEY = /\b[\dA-F]{64}\b/gi
 
 /** A text without the secrets that can be told by their form or by the name in front of them. */
-export function redactLogString(text: string): string {
+function redactLogString(text: string): string {
   let result = text.replace(PRIVATE_KEY, REDACTED).replace(AUTH_SCHEME, `$1 ${REDACTED}`)
   for (const token of KNOWN_TOKENS) result = result.replace(token, REDACTED)
   return redactNamedValues(result)

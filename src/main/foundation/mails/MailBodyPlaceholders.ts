@@ -8,11 +8,7 @@ export const METADATA_BODY_PLACEHOLDER = '__ZV_METADATA__'
 /** The message is too large to be fetched by the synchronisation. */
 export const TOO_LARGE_PLACEHOLDER = '__ZV_TOO_LARGE__'
 export const PARSE_FAILED_PLACEHOLDER = '__ZV_PARSE_FAILED__'
-export const PLACEHOLDERS = [
-  METADATA_BODY_PLACEHOLDER,
-  TOO_LARGE_PLACEHOLDER,
-  PARSE_FAILED_PLACEHOLDER,
-] as const
+const PLACEHOLDERS = [METADATA_BODY_PLACEHOLDER, TOO_LARGE_PLACEHOLDER, PARSE_FAILED_PLACEHOLDER] as const
 export const BODY_PLACEHOLDERS_SQL = [...PLACEHOLDERS]
   .sort()
   .map(marker => `'${marker}'`)
@@ -24,7 +20,7 @@ export const UNAVAILABLE_MAIL_BODY = ' '
 /** The source size above which a message counts as too large. */
 export const TOO_LARGE_BODY_BYTES = 50 * 1024 * 1024
 
-export const BODY_STATES = ['present', 'pending', 'too-large', 'parse-failed', 'unavailable'] as const
+const BODY_STATES = ['present', 'pending', 'too-large', 'parse-failed', 'unavailable'] as const
 export type BodyState = (typeof BODY_STATES)[number]
 
 /** What `String.prototype.trim` takes away, for the same decision in SQL. */

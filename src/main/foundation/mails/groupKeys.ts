@@ -22,7 +22,7 @@ export function groupKeyOf(mail: ListRow, mode: string, senderGroupEmails?: Read
   return mode === 'sender' ? singleKeyOf(mail) : threadGroupKeyOf(mail)
 }
 
-export function threadGroupKeyOf(mail: ListRow): string {
+function threadGroupKeyOf(mail: ListRow): string {
   return mail.thread_id || mail.message_id || singleKeyOf(mail)
 }
 
@@ -31,7 +31,7 @@ function singleKeyOf(mail: ListRow): string {
 }
 
 /** The first address of a From field in lower case; older rows hold free text, which is taken whole. */
-export function extractSenderEmail(mailFrom: unknown): string {
+function extractSenderEmail(mailFrom: unknown): string {
   const senders = typeof mailFrom === 'string' ? parsedJson(mailFrom) : mailFrom
   if (senders === undefined && typeof mailFrom === 'string') return mailFrom.toLowerCase()
   return Array.isArray(senders) ? String(senders[0]?.address ?? '').toLowerCase() : ''

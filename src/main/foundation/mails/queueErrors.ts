@@ -1,5 +1,5 @@
 /** How the `last_error` of a queued action begins when it never ran and never will. */
-export const NON_RETRYABLE_ERROR_PREFIXES = ['dependency:', 'migration:', 'uidvalidity:']
+const NON_RETRYABLE_ERROR_PREFIXES = ['dependency:', 'migration:', 'uidvalidity:']
 
 /** Such an action can only be discarded, and it holds nothing up. */
 export function isNonRetryableError(lastError: string | null | undefined): boolean {

@@ -5,7 +5,7 @@ import { parseRowJsonArray } from '../rowShaping.ts'
 import { Mail } from './Mail.ts'
 import type { MailAccount } from './MailAccount.ts'
 
-export type FlagCollection = Set<string> | string[]
+type FlagCollection = Set<string> | string[]
 
 const accounts = new WeakMap<object, MailAccount>()
 

@@ -12,7 +12,7 @@ const WINDOW_SIZE = { newest: 500, slice: 2_000 }
 const UIDS_BELOW =
   'SELECT uid FROM mails WHERE mailbox_id = ? AND uid > 0 AND uid < ? ORDER BY uid DESC LIMIT ?'
 
-export interface FlagWindowPlan {
+interface FlagWindowPlan {
   /** The newest, then the slice. */
   uids: number[]
   newest: number

@@ -27,7 +27,7 @@ import type { MailRow } from '../rows/MailWriteSql.ts'
 // Brings the flags that other programs changed into the rows of the selected folder, without overwriting what
 // the user changed here and the queue has yet to send. The caller holds the mailbox lock and no transaction.
 
-export const FLAGS_REFRESH_BATCH_SIZE = 500
+const FLAGS_REFRESH_BATCH_SIZE = 500
 const PENDING_PIDS_CACHE_MS = 30_000
 const FLAG_ITEMS: FetchQueryObject = { uid: true, flags: true, labels: true }
 
@@ -35,9 +35,9 @@ const ROWS_OF_BLOCK = `
   SELECT m.pid, m.uid, m.flags, m.flag_color FROM json_each(?) AS wanted CROSS JOIN mails AS m
   WHERE m.mailbox_id = ? AND m.uid = wanted.value`
 
-export type FetchedFlags = Map<number, { flags?: Set<string>; labels?: Set<string> }>
+type FetchedFlags = Map<number, { flags?: Set<string>; labels?: Set<string> }>
 
-export interface FlagSyncParams {
+interface FlagSyncParams {
   client: ImapFlow
   mailboxId: string
   isGmail?: boolean
@@ -73,7 +73,7 @@ export function makePendingFlagPidsGetter(accountId: number): () => Set<number> 
  * Returns how many rows got new flags or a new colour. Throws when the database stays busy; the caller then
  * keeps its MODSEQ.
  */
-export function applyFetchedFlags(params: FlagSyncParams, fetched: FetchedFlags): number {
+function applyFetchedFlags(params: FlagSyncParams, fetched: FetchedFlags): number {
   const { client, mailboxId, isGmail = false } = params
   const path = parseMailboxId(mailboxId)?.path ?? ''
   const carriesColors = folderCarriesFlagColors(client, isGmail, path)
@@ -102,7 +102,7 @@ export function applyFetchedFlags(params: FlagSyncParams, fetched: FetchedFlags)
 }
 
 /** Lets a keyword that another program removed take its tag away; null where its absence proves nothing. */
-export function keywordRemovalFor(
+function keywordRemovalFor(
   client: ImapFlow,
   isGmail: boolean,
   path: string,

@@ -1,4 +1,4 @@
-export interface FailureOutcome {
+interface FailureOutcome {
   retry: number[]
   givenUp: number[]
   /** Fetched one at a time from now on. */

@@ -28,7 +28,7 @@ export const BACKGROUND_HYDRATION_BATCH_SIZE = 40
 /** All that the hydration writes comes from these and the content. */
 const CONTENT_ITEMS: FetchQueryObject = { uid: true, envelope: true, flags: true, internalDate: true }
 
-export interface HydrationBatchParams {
+interface HydrationBatchParams {
   /** With the folder selected and locked. */
   client: ImapFlow
   batch: readonly number[]
@@ -40,7 +40,7 @@ export interface HydrationBatchParams {
   isGmail?: boolean
 }
 
-export interface HydrationBatchResult {
+interface HydrationBatchResult {
   /** The server did not answer them, on a connection that stands. */
   unfetchableUids: number[]
   /** The server answered, and no row took them. */

@@ -58,7 +58,7 @@ export interface PassAccount {
   largeUids: Map<FolderEntry, Set<number>>
 }
 
-export type FolderOutcome = 'completed' | 'client-lost' | 'fatal'
+type FolderOutcome = 'completed' | 'client-lost' | 'fatal'
 
 export class FolderRun {
   readonly #pass: HydrationPass

@@ -27,7 +27,7 @@ const SECOND_CONNECTION_MIN_PENDING = 500
 const CONNECTION_LIMIT_TEXT =
   /too many.*connections|maximum number of connections|connection limit|simultaneous connections|too many concurrent/is
 
-export function isConnectionLimitError(error: unknown): boolean {
+function isConnectionLimitError(error: unknown): boolean {
   const { message, responseText, serverResponseCode } = fieldsOf(error)
   return CONNECTION_LIMIT_TEXT.test([message, responseText, serverResponseCode].map(textOf).join(' '))
 }

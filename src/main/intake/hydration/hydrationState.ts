@@ -12,7 +12,7 @@ export interface FolderEntry {
   pendingUids: Set<number>
 }
 
-export interface HydrationCounts {
+interface HydrationCounts {
   appliedSelective: number
   appliedSource: number
   unfetchable: number

@@ -28,7 +28,7 @@ export async function getNextHydrationBatchFromDB(
   return rows.map(row => row.uid)
 }
 
-export interface WaitingMails {
+interface WaitingMails {
   uids: number[]
   /** Those of them that are larger than the size asked for. */
   large: number[]

@@ -28,7 +28,7 @@ export interface MailBatchWriterOptions extends BatchTarget, Partial<typeof DEFA
   onBatchWritten?: (counts: { written: number; inserted: number; updated: number }) => void
 }
 
-export type BatchWriterStats = MailBatchWriter['stats']
+type BatchWriterStats = MailBatchWriter['stats']
 
 /** One for each folder pass; the caller closes it on every path. */
 export function createMailBatchWriter(options: MailBatchWriterOptions): MailBatchWriter {

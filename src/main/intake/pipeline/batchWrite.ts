@@ -58,7 +58,7 @@ export interface WrittenMail {
   result: WriteResult
 }
 
-export interface BatchOutcome {
+interface BatchOutcome {
   written: WrittenMail[]
   singlesFallback: number
   ignored: number

@@ -21,7 +21,7 @@ const IS_ASSIGNED = `
   SELECT 1 FROM mail_tag_metadata WHERE tag_id = @tagId AND mail_account_id = @accountId AND identity = @identity`
 
 /** Null for one of Gmail's own labels, which never becomes a tag. */
-export function normalizeLabelName(label: unknown): string | null {
+function normalizeLabelName(label: unknown): string | null {
   const name = typeof label === 'string' ? label.trim() : ''
   return name === '' || name.startsWith('\\') || SYSTEM_LABELS.has(name.toLowerCase()) ? null : name
 }

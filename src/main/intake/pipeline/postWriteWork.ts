@@ -51,13 +51,13 @@ const UNCLAIMED_ROW =
 const MARK_PGP_SIGNED = `UPDATE mails SET pgp_status = 'signed', pgp_signature_state = 'pending' WHERE ${UNCLAIMED_ROW}`
 const MARK_SMIME_SIGNED = `UPDATE mails SET smime_status = 'signed' WHERE ${UNCLAIMED_ROW}`
 
-export interface PostWriteContext extends FolderContext {
+interface PostWriteContext extends FolderContext {
   maybeYield?: Yielder
   /** The caller collects the mails from blocked senders and moves them together. */
   deferBlockedMove?: boolean
 }
 
-export interface BlockedMail {
+interface BlockedMail {
   pid: number
   uid: number
   messageId: string

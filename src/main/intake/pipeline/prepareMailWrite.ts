@@ -225,7 +225,7 @@ function bodyColumns(body: Body, source: Buffer | undefined): { mail_body: strin
 }
 
 /** Cached for a short while: a first sync asks once for every newsletter. */
-export function aliasesForAccount(accountId: number): ReturnType<typeof listByAccount> {
+function aliasesForAccount(accountId: number): ReturnType<typeof listByAccount> {
   const cached = aliasCache.get(accountId)
   if (cached && wallAgeMs(cached.readAt) < ALIAS_CACHE_MS) return cached.aliases
   const aliases = guarded(

@@ -129,7 +129,7 @@ function updateRow(item: PreparedMailItem, row: ExistingRow): WriteResult {
   }
 }
 
-export function stampDraftContentPending(row: Pick<ExistingRow, 'pid' | 'draftContentPending'>): void {
+function stampDraftContentPending(row: Pick<ExistingRow, 'pid' | 'draftContentPending'>): void {
   if (draftOwesServer(row.pid) || isProtectedDraftContent(row.pid)) row.draftContentPending = true
 }
 

@@ -21,7 +21,7 @@ import { isBatchSyncingFolder } from '#main/sync/SyncState.ts'
 // a search, once for each folder and UIDVALIDITY.
 
 /** Belongs to the database's state, so a full backup carries it. */
-export const SMIME_BACKFILL_KEY = 'smimeBackfill'
+const SMIME_BACKFILL_KEY = 'smimeBackfill'
 
 const FETCH_CHUNK = 200
 const FOLLOW_UP_DELAY_MS = 2_000

@@ -21,7 +21,7 @@ import {
 
 const DELETE_CHUNK = 500
 
-export interface InsertResult {
+interface InsertResult {
   changes: number
   /** Of an ignored insert the pid of the row that holds its place, or 0. */
   lastInsertRowid: number
@@ -42,13 +42,13 @@ export interface MailUpdate {
 const NOT_WRITTEN: BatchInsertRowResult = { pid: 0, inserted: false, wasIgnored: false }
 
 /** The row itself when it needs nothing, else a copy with the search text of its body. */
-export function withMailSearchText(row: MailRow): MailRow {
+function withMailSearchText(row: MailRow): MailRow {
   if (!('mail_body' in row) || 'body_search_text' in row) return row
   return { ...row, body_search_text: mailBodySearchText(row.mail_body) }
 }
 
 /** The first address of an address column, given as JSON text or as a list, in lower case. */
-export function firstAddressOf(addresses: unknown): string | null {
+function firstAddressOf(addresses: unknown): string | null {
   const address = parseRowJsonArray<{ address?: unknown } | null>(addresses)[0]?.address
   return typeof address === 'string' && address !== '' ? address.toLowerCase() : null
 }

@@ -10,16 +10,16 @@ export const MAIL_WRITABLE_COLUMNS: ReadonlySet<string> = new Set(STORED_MAIL_CO
 
 type Columns = readonly string[]
 
-export function assertWritableMailColumns(columns: Columns): void {
+function assertWritableMailColumns(columns: Columns): void {
   const refused = columns.find(column => !MAIL_WRITABLE_COLUMNS.has(column))
   if (refused !== undefined) throw new Error(`Invalid column name: ${refused}`)
 }
 
-export function assertMailConditionColumns(columns: Columns): void {
+function assertMailConditionColumns(columns: Columns): void {
   assertWritableMailColumns(columns.filter(column => column !== 'pid'))
 }
 
-export function assertBodyTextPaired(columns: Columns): void {
+function assertBodyTextPaired(columns: Columns): void {
   if (columns.includes('mail_body') && !columns.includes('body_search_text')) {
     throw new Error('mail_body is written without body_search_text')
   }

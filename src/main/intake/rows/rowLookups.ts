@@ -10,7 +10,7 @@ import type { MailRow } from './MailWriteSql.ts'
 // In each query the JSON list is the outer loop (CROSS JOIN), so that an entry costs one index probe; with an
 // IN list the planner reads the whole folder.
 
-export interface FetchedMailKey {
+interface FetchedMailKey {
   /** As it is stored. */
   messageId: string
   uid: number
@@ -38,7 +38,7 @@ export interface ExistingRow {
   draftContentPending?: boolean
 }
 
-export interface CrossFolderCopy {
+interface CrossFolderCopy {
   pid: number
   mail_body: string | null
   mail_preview: string | null
@@ -104,7 +104,7 @@ export function findRowsOfFetchedMails(
   return rows
 }
 
-export function findExistingMailsBatch(
+function findExistingMailsBatch(
   accountId: number,
   mailboxId: string,
   messageIds: readonly string[],
@@ -118,7 +118,7 @@ export function findExistingMailsBatch(
 }
 
 /** By uid, the rows under a made-up id. */
-export function findFallbackRowsOnUids(
+function findFallbackRowsOnUids(
   accountId: number,
   mailboxId: string,
   keys: readonly FetchedMailKey[],
@@ -127,7 +127,7 @@ export function findFallbackRowsOnUids(
 }
 
 /** By uid, the second copies. A row that a queued move put here still has the uid of its source folder. */
-export function findDupRowsOnUids(
+function findDupRowsOnUids(
   accountId: number,
   mailboxId: string,
   keys: readonly FetchedMailKey[],

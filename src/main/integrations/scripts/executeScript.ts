@@ -29,7 +29,7 @@ export type ScriptEnd =
   | { outcome: 'signal'; signal: string }
   | { outcome: 'exit'; exitCode: number }
 
-export type ScriptResult = ScriptEnd & { stdout?: string; stderr?: string }
+type ScriptResult = ScriptEnd & { stdout?: string; stderr?: string }
 
 const runningScripts = new Map<Promise<ScriptResult>, (reason: Stop) => void>()
 

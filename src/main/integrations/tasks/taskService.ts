@@ -9,7 +9,7 @@ export interface TaskService extends IntegrationProvider {
   testConnection(): Promise<ConnectionTest>
 }
 
-export type ConnectionTest = TestResult & { userName?: string }
+type ConnectionTest = TestResult & { userName?: string }
 
 export async function testWithToken(
   serviceName: string,

@@ -25,7 +25,7 @@ export function isAllSpecialUse(specialUse: string | null | undefined): boolean 
   return normalizeImapflowValue(specialUse?.trim()) === 'all'
 }
 
-export function pickAllMailPath(list: readonly ListedFolder[]): string | null {
+function pickAllMailPath(list: readonly ListedFolder[]): string | null {
   const found =
     list.find(({ specialUse }) => isAllSpecialUse(specialUse)) ??
     list.find(({ name, path }) => looksLikeAllMail(name) || looksLikeAllMail(path))
@@ -39,7 +39,7 @@ export function rememberAllMailPathFromList(accountId: number, list: readonly Li
   else paths.delete(accountId)
 }
 
-export function cachedAllMailPath(accountId: number): string | null {
+function cachedAllMailPath(accountId: number): string | null {
   return paths.get(accountId) ?? null
 }
 

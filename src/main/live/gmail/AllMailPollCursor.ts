@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 
 /** Every change in All Mail with a higher MODSEQ is still to be applied. */
-export interface AllMailPollCursor {
+interface AllMailPollCursor {
   uidValidity: number
   modseq: bigint
 }

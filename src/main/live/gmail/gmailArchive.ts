@@ -1,5 +1,5 @@
 /** Archiving on Gmail takes the Inbox label off, so only a mail of the INBOX has anything to lose. */
-export function isGmailArchivable(uid: unknown, path: string | null | undefined): boolean {
+function isGmailArchivable(uid: unknown, path: string | null | undefined): boolean {
   return Number(uid) > 0 && path?.trim().toUpperCase() === 'INBOX'
 }
 

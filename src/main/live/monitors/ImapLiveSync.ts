@@ -39,7 +39,7 @@ interface AccountMonitors {
   ended: AbortController
 }
 
-export interface RecoveryResult {
+interface RecoveryResult {
   kept: number[]
   restarted: number[]
   skipped: number[]

@@ -13,7 +13,7 @@ import { acquireMailboxLock, folderKey, heldByThisFlow } from '../LiveMailboxLoc
 import { selectedGenerationOf, uidValidityOf } from '../UidGenerationGuard.ts'
 import { liveInboxClient } from './ImapLiveSync.ts'
 
-export interface LiveFlagResult {
+interface LiveFlagResult {
   success: boolean
   /** False: nothing was sent, and the caller takes a connection of its own. */
   usedLiveSync: boolean

@@ -11,7 +11,7 @@ import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 const BODIES_VERSION_KEY = 'orphanedDupRowBodiesVersion'
 const BODIES_VERSION = 1
 
-export interface TextlessCopy {
+interface TextlessCopy {
   mail_account_id: number
   mailbox_id: string
   uid: number

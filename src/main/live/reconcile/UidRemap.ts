@@ -19,7 +19,7 @@ const WRITE_CHUNK_SIZE = 2_000
  * - "incomplete": a row without a UID may still have its mail on the server, so none may be deleted.
  * - "run-stopped", "remap-rows-kept": rows still sit on old UIDs, so the folder must not be fetched.
  */
-export type RemapOutcome = 'complete' | 'incomplete' | 'run-stopped' | 'remap-rows-kept'
+type RemapOutcome = 'complete' | 'incomplete' | 'run-stopped' | 'remap-rows-kept'
 
 /**
  * Gives the rows of a renumbered folder the new UIDs of their messages, so that each keeps its pid

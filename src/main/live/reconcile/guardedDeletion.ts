@@ -32,7 +32,7 @@ export interface DeletionOrder extends Place {
 }
 
 /** Pids; one that exists nowhere any more is in no list. */
-export interface DeletionResult {
+interface DeletionResult {
   deleted: number[]
   /** No longer at the place that the target names. */
   keptElsewhere: number[]

@@ -8,7 +8,7 @@ import type { DeletionTarget } from './ReconcileDeleteGuard.ts'
 /** Searches by Message-ID in one call. */
 const MAX_RECONCILE_SEARCHES = 20
 
-export interface MissingMessagesQuery {
+interface MissingMessagesQuery {
   /** With the folder selected. */
   client: ImapFlow
   mailboxId: string

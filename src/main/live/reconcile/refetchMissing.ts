@@ -11,7 +11,7 @@ const MAX_MISSING_UID_FALLBACK_PER_SYNC = 50
 /** Mails that the server refuses to hand out; asked for again only after a restart. */
 const unfetchableMissingUids = new Set<string>()
 
-export interface RefetchFolder {
+interface RefetchFolder {
   /** With the folder selected. */
   client: ImapFlow
   mailboxId: string

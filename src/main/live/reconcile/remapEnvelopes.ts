@@ -25,7 +25,7 @@ export interface EnvelopeQuery {
   shouldStop: () => boolean
 }
 
-export interface FolderIdentities {
+interface FolderIdentities {
   uidsByIdentity: Map<string, number[]>
   /** The server described or refused every UID. */
   fetchComplete: boolean

@@ -1,7 +1,7 @@
 import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
 import type { FolderRow } from './FolderRowSnapshot.ts'
 
-export interface RemapPlan {
+interface RemapPlan {
   /** The new UID of each pid. */
   assigned: Map<number, number>
   /** Rows for which the folder has no UID. */

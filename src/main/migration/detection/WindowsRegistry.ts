@@ -18,7 +18,7 @@ export interface RegistryKey {
   subkeys: string[]
 }
 
-export const isAvailable = () => process.platform === 'win32'
+const isAvailable = () => process.platform === 'win32'
 
 function query(args: string[], maxBuffer: number): string {
   return execFileSync('reg', ['query', ...args], {
@@ -68,7 +68,7 @@ export function readKeyRecursive(path: string): Map<string, RegistryKey> {
   return keys
 }
 
-export function parseRegQueryOutput(path: string, output: string): RegistryKey {
+function parseRegQueryOutput(path: string, output: string): RegistryKey {
   const lines = linesOf(output).filter(line => line !== path)
   return {
     path,

@@ -1,4 +1,4 @@
-export type Platform = 'darwin' | 'win32' | 'linux'
+type Platform = 'darwin' | 'win32' | 'linux'
 
 export const CLIENT_DISPLAY_NAMES = {
   thunderbird: 'Mozilla Thunderbird',

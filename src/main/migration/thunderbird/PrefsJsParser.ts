@@ -12,7 +12,7 @@ const ESCAPES: Record<string, string> = { n: '\n', r: '\r' }
 export const readPrefs = (profilePath: string) => parsePrefs(readBoundedText(join(profilePath, 'prefs.js')))
 
 /** Lines that are no whole pref are passed over. */
-export function parsePrefs(content: string): Prefs {
+function parsePrefs(content: string): Prefs {
   const prefs: Prefs = new Map()
   for (const line of content.split('\n')) {
     const [, key, value = ''] = PREF_LINE.exec(line.trim()) ?? []

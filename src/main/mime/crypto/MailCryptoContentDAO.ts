@@ -53,7 +53,7 @@ const DELETE_OTHER_FILES = `
   WHERE mail_pid = @pid AND ifnull(draft_local, 0) = 0 AND (@isContainer OR part_id LIKE '${ENCRYPTED_PART_PREFIX}%')
     AND ifnull(part_id, '') NOT IN (SELECT value FROM json_each(@kept))`
 
-export interface DecryptOptions {
+interface DecryptOptions {
   /** "unlock" writes nothing when the mail stays closed; "follow-up" writes why it does. */
   mode: 'unlock' | 'follow-up'
   /** Saves the fetch. */
@@ -63,7 +63,7 @@ export interface DecryptOptions {
   announce?: boolean
 }
 
-export type DecryptResult =
+type DecryptResult =
   | { ok: true; status: 'decrypted' | 'signed' }
   | { ok: false; status: DecryptionFailure; error: string | null }
 

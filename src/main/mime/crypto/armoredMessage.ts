@@ -1,4 +1,4 @@
-export interface ArmoredMessageBlock {
+interface ArmoredMessageBlock {
   armored: string
   before: string
   after: string

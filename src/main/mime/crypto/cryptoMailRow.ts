@@ -20,7 +20,7 @@ export interface CryptoMailRow extends StoredMailRow {
   crypto_content_status: CryptoContentStatus | null
 }
 
-export type CheckedSource =
+type CheckedSource =
   { ok: true; source: Buffer } | { ok: false; reason: 'unavailable' | 'no-source'; error: string }
 
 /** Rows of `mails AS m`; a condition follows. */

@@ -15,7 +15,7 @@ const PKCS7_SIGNATURE = ['application/pkcs7-signature', 'application/x-pkcs7-sig
 
 type Structure = Pick<MessageStructureObject, 'type' | 'parameters'> | null | undefined
 type Message = { bodyStructure?: Structure; source?: FetchMessageObject['source'] | null }
-export type SmimeSignedKind = 'detached' | 'opaque'
+type SmimeSignedKind = 'detached' | 'opaque'
 
 function typeOfStructure(structure: Structure): MimeParams {
   return { value: parseMimeParams(structure?.type).value, params: structure?.parameters ?? {} }

@@ -3,7 +3,7 @@ const BEGIN_SIGNATURE = '-----BEGIN PGP SIGNATURE-----'
 const END_SIGNATURE = '-----END PGP SIGNATURE-----'
 const ARMOR_HEADER = /^[A-Za-z][A-Za-z0-9-]*: /
 
-export interface UnwrappedInlineText {
+interface UnwrappedInlineText {
   /** The whole text without the armor of the signed block. */
   text: string
   /** Text stands outside the block, which the signature does not cover. */

@@ -28,7 +28,7 @@ import { shownBodyOf } from '../mailColumns.ts'
 import { type ParsedMessage, parseWithSimpleParser } from '../parser/parsedMessage.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 
-export interface PgpPayload {
+interface PgpPayload {
   html: string | null
   text: string
   /** Null for the bare text of an inline message. */

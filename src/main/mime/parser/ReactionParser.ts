@@ -79,7 +79,7 @@ function gmailEmoji(json: string): string | null {
   }
 }
 
-export function extractFirstEmoji(text: string): string | null {
+function extractFirstEmoji(text: string): string | null {
   segmenter ??= new Intl.Segmenter('en', { granularity: 'grapheme' })
   for (const { segment } of segmenter.segment(text.trim().slice(0, MAX_SEARCHED_CHARS))) {
     if (segment.length <= MAX_EMOJI_LENGTH && EMOJI_REGEX.test(segment)) return segment

@@ -120,7 +120,7 @@ export async function parseEmailWithPostalMime(source: Uint8Array | string): Pro
 }
 
 /** Built from the raw lines, since the parser's own table merges and renames headers. Keys are in lower case. */
-export function headersFromMailparser(mail: { headerLines?: HeaderLines; subject?: string }): HeaderLine[] {
+function headersFromMailparser(mail: { headerLines?: HeaderLines; subject?: string }): HeaderLine[] {
   return (mail.headerLines || [])
     .filter(({ key }) => key !== '')
     .map(({ key, line }) => ({ key, value: (key === 'subject' && mail.subject) || rawValueOf(line) }))

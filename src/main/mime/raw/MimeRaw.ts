@@ -6,7 +6,7 @@ const CR = 0x0d
 const LF = 0x0a
 const EQUALS = 0x3d
 
-export interface HeaderBlock {
+interface HeaderBlock {
   /** As the source spells it. */
   name: string
   lowerName: string

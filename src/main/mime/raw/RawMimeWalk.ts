@@ -24,7 +24,7 @@ const SIZED_ENCODINGS = [null, 'base64', '7bit', '8bit', 'binary']
 const SIZE_TOLERANCE_BYTES = 256
 const SIZE_TOLERANCE_SHARE = 0.1
 
-export type MessageBytes = Uint8Array | Readable
+type MessageBytes = Uint8Array | Readable
 
 export interface MimePart {
   /** '' for a multipart root. */
@@ -56,7 +56,7 @@ export interface AttachmentRowFacts {
   size?: number | null
 }
 
-export interface ExtractedPart {
+interface ExtractedPart {
   buf: Buffer
   charset: string | null
   contentTypeHeader: string | null
@@ -212,7 +212,7 @@ export function firstLeafOfType(parts: readonly MimePart[], type: string): strin
 }
 
 /** False only on a contradiction: a row's name went through decoding and cleaning of its own. */
-export function partFitsRow(part: MimePart, row: AttachmentRowFacts): boolean {
+function partFitsRow(part: MimePart, row: AttachmentRowFacts): boolean {
   const differ = (a: string | null, b: string | null) => Boolean(a && b) && a !== b
   const specific = (type: string) => (GENERIC_TYPES.includes(type) ? null : type)
   if (part.multipart || differ(part.cid, withoutBrackets(row.cid))) return false

@@ -22,7 +22,7 @@ export function cutAtUnclosedComment(html: string): string {
   return unclosed < 0 ? html : html.slice(0, unclosed)
 }
 
-export interface NamedBlockSpec {
+interface NamedBlockSpec {
   /** A global pattern that finds the starts; its first capture is the block's name. */
   opener: RegExp
   /** What the end of a block of that name is looked for by. */
@@ -34,7 +34,7 @@ export interface NamedBlockSpec {
 }
 
 /** Replaces every block from a start to the first end of the same name. */
-export function replaceNamedBlocks(text: string, spec: NamedBlockSpec, replacement: string): string {
+function replaceNamedBlocks(text: string, spec: NamedBlockSpec, replacement: string): string {
   const opener = new RegExp(spec.opener)
   const endless = new Set<string>()
   let result = ''

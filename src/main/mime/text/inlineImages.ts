@@ -14,7 +14,7 @@ const EXTENSIONS = new Map([
   ['svg+xml', 'svg'],
 ])
 
-export interface DataUriImage {
+interface DataUriImage {
   tag: string
   /** Of the tag in the HTML. */
   index: number
@@ -23,7 +23,7 @@ export interface DataUriImage {
 }
 
 /** As the message composer takes it. */
-export interface InlineImageAttachment {
+interface InlineImageAttachment {
   filename: string
   cid: string
   content: string
@@ -34,7 +34,7 @@ export interface InlineImageAttachment {
 
 type Html = string | null | undefined
 
-export function findDataUriImages(html: Html): DataUriImage[] {
+function findDataUriImages(html: Html): DataUriImage[] {
   if (!html?.includes('data:image')) return []
   return [...startTags(html, IMG_TAG_START)].flatMap(({ tag, index }) => {
     const source = sourceOf(tag)

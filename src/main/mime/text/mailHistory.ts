@@ -13,7 +13,7 @@ import {
 } from './quoteDetection.ts'
 
 /** The sign by which the start of quoted history was found. */
-export type HistoryKind = 'divider' | 'intro' | 'headers' | 'quote' | 'separator'
+type HistoryKind = 'divider' | 'intro' | 'headers' | 'quote' | 'separator'
 
 const QUOTED_LINES_IN_A_ROW = 3
 /** How many lines above the history a forward divider may stand. */
@@ -54,7 +54,7 @@ function findHistory(lines: readonly string[]): { start: number; kind: HistoryKi
 }
 
 /** Whether what looks like history from the line `start` on is a forwarded message, and so the mail's content. */
-export function historyIsForward(
+function historyIsForward(
   lines: readonly string[],
   start: number,
   kind: HistoryKind,

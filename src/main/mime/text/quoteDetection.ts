@@ -40,7 +40,7 @@ export function collapseWhitespace(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
 }
 
-export function hasDateLikeFragment(ascii: string): boolean {
+function hasDateLikeFragment(ascii: string): boolean {
   if (NUMERIC_DATE_OR_TIME.test(ascii)) return true
   const month = MONTH_NAMES_RE.exec(ascii)
   if (!month) return false
@@ -66,7 +66,7 @@ export function looksLikeHistoryIntroCJK(line: string): boolean {
 }
 
 /** How surely the line introduces a quoted reply: "A" names an address too, and "C" is never enough alone. */
-export function detectHistoryIntro(line: string, ascii: string): 'A' | 'B' | 'CJK' | 'C' | null {
+function detectHistoryIntro(line: string, ascii: string): 'A' | 'B' | 'CJK' | 'C' | null {
   if (looksLikeHistoryIntroTierB(line, ascii)) return /<[^<>]+@[^<>]+>/.test(line) ? 'A' : 'B'
   if (looksLikeHistoryIntroCJK(line)) return 'CJK'
   if (endsWithColon(ascii) && RESPONSE_VERB_RE.test(ascii) && hasDateLikeFragment(ascii)) return 'B'

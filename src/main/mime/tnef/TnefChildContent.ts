@@ -12,7 +12,7 @@ import { isTNEFAttachment, isTNEFChildPartId } from './tnefParts.ts'
 // A file out of a winmail.dat has no part of its own on the server, so the attachment cache holds its only copy.
 // When that is lost, the file is taken out of the server's message again.
 
-export interface DerivedFile {
+interface DerivedFile {
   filename: string
   content: Buffer | null
 }

@@ -9,12 +9,12 @@ import { parseTNEF, type TnefFile, type TnefResult } from './tnefStream.ts'
 /** A body with fewer visible characters counts as such a stub. */
 const STUB_BODY_MAX_CHARS = 32
 
-export interface TnefExpansion {
+interface TnefExpansion {
   result: TnefResult
   container: ParsedAttachment
 }
 
-export interface TnefApplyOptions {
+interface TnefApplyOptions {
   /** The body that the caller holds: the message's HTML, or its text as HTML. */
   html?: string | null
   text?: string | null

@@ -2,7 +2,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import type { AutocryptPeer, PreferEncrypt } from '../channels.ts'
 
 /** What a header says of an address, at the effective date of its mail. */
-export interface Announcement {
+interface Announcement {
   accountId: number
   email: string
   date: number

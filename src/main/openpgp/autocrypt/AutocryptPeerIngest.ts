@@ -16,7 +16,7 @@ import { upsertDirect, upsertGossip } from './AutocryptPeerDAO.ts'
 import { autocryptMailHold, autocryptMessageHold } from './holds.ts'
 
 /** A stored mail that may teach keys. */
-export interface TeachingMail {
+interface TeachingMail {
   pid: number
   accountId: number
   /** In lower case. */

@@ -20,13 +20,13 @@ import { extractPublicKeyCandidates } from './publicKeyBlocks.ts'
 const MAX_KEY_ATTACHMENT_BYTES = 5 * 1024 * 1024
 
 /** The mail that brought a key. Its sender stands in for a key that names nobody. */
-export interface KeyOrigin {
+interface KeyOrigin {
   mailPid?: number
   fallbackEmail?: string | null
   fallbackName?: string
 }
 
-export interface StoredKey {
+interface StoredKey {
   record: keys.KeyRow
   inserted: boolean
 }

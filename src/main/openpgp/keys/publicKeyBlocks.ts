@@ -7,7 +7,7 @@ const MAX_KEYS_PER_PART = 50
 const TAG_SECRET_KEY = 5
 const TAG_PUBLIC_KEY = 6
 
-export interface KeyCandidates {
+interface KeyCandidates {
   publicArmored: string[]
   /** Private keys are counted and never taken. */
   privateCount: number

@@ -2,7 +2,7 @@
 
 export const nowSeconds = () => Math.floor(Date.now() / 1000)
 
-export type KeyTrust = 'trusted' | 'pending' | 'autocrypt' | 'rejected'
+type KeyTrust = 'trusted' | 'pending' | 'autocrypt' | 'rejected'
 
 /** A key from before trust levels counts as trusted. */
 export function trustOf(key: { trust_status: string | null }): KeyTrust {

@@ -14,21 +14,21 @@ import {
 // mail. So the signed bytes are handed out only when nothing else could be shown: the structure leaves no choice,
 // and the splitter under the display's parser cuts the message in the same places.
 
-export const PGP_SIGNATURE_PART_TYPES = ['application/pgp-signature']
+const PGP_SIGNATURE_PART_TYPES = ['application/pgp-signature']
 export const SMIME_SIGNATURE_PART_TYPES = ['application/pkcs7-signature', 'application/x-pkcs7-signature']
 
 const CONTENT_TYPE_MAX_LENGTH = 4096
 const [TAB, LF, CR, SPACE] = [0x09, 0x0a, 0x0d, 0x20]
 const CUT_OFF_SEQUENCES = ['', 'open', 'open open', 'open close']
 
-export interface SplitFailure {
+interface SplitFailure {
   ok: false
   /** "unsigned-content": the message carries, or could show, more than was signed. */
   problem: 'malformed' | 'unsigned-content'
   detail: string
 }
 
-export interface DetachedSigned {
+interface DetachedSigned {
   ok: true
   signedBytes: Buffer
   /** Where the two parts begin in the message. */

@@ -16,7 +16,7 @@ import { announceRowChanges, noRowChanges, type RowChanges } from './rowChanges.
 export const PREDECESSOR_DISCARDED = 'dependency: predecessor discarded'
 export const PREDECESSOR_RESOLVED = 'dependency: predecessor resolved externally'
 
-export interface Ending {
+interface Ending {
   /** The `last_error` of the actions behind it. */
   reason: string
   /** With it the action stays in the queue as failed, for the user to see; without it, it is deleted. */

@@ -14,7 +14,7 @@ import type { MovedMail } from '../replay/replayResult.ts'
 // What a replayed move means for the local rows. A uid is written only into a row that lies in its folder.
 
 /** A mail whose row had stayed in the source, and moves in the app only now. */
-export interface Arrival {
+interface Arrival {
   pid: number
   threadId: string | null
   from: MailboxAddress

@@ -17,13 +17,13 @@ const FAILURE_MARK = 'mail_body_layout_failed'
 const SPARE_BYTES = 256 * 1024 * 1024
 const POSTPONE_CHECK_MS = 10 * 60_000
 
-export interface LayoutPlan {
+interface LayoutPlan {
   /** The columns to move, in the order in which they are to stand. */
   move: string[]
   heavyBehind: string[]
 }
 
-export function planMailBodyLayout(db: Connection): LayoutPlan {
+function planMailBodyLayout(db: Connection): LayoutPlan {
   const columns = db.prepare("SELECT name FROM pragma_table_info('mails')").pluck().all() as string[]
   const searchText = columns.indexOf('body_search_text')
   const body = columns.indexOf('mail_body')
@@ -40,7 +40,7 @@ export function planMailBodyLayout(db: Connection): LayoutPlan {
   }
 }
 
-export interface LayoutMove {
+interface LayoutMove {
   moved: string[]
   heavyBehind: string[]
   durationMs: number
@@ -50,7 +50,7 @@ export interface LayoutMove {
  * Moves the long columns to the end of `mails` in one transaction, which blocks for as long as it takes to write
  * every mail anew. Throws when anything is not as before in the end; then nothing has changed.
  */
-export function moveMailBodyToEnd(db: Connection, log: MigrationLog = {}): LayoutMove {
+function moveMailBodyToEnd(db: Connection, log: MigrationLog = {}): LayoutMove {
   const startedAt = performance.now()
   const { move, heavyBehind } = planMailBodyLayout(db)
   if (move.length === 0) return { moved: [], heavyBehind: [], durationMs: 0 }
@@ -113,7 +113,7 @@ interface SchemaObject {
  * The triggers of `mails` and whatever names one of the columns, in the order in which they can be created again:
  * views, indexes, triggers. The indexes behind the table's keys have no SQL and need none.
  */
-export function dependentObjects(db: Connection, columns: readonly string[]): SchemaObject[] {
+function dependentObjects(db: Connection, columns: readonly string[]): SchemaObject[] {
   const objects = db
     .prepare(`
       SELECT type, name, sql, type = 'trigger' AND tbl_name = 'mails' AS isTrigger FROM sqlite_master

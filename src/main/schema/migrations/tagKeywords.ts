@@ -80,7 +80,7 @@ function keywordWriter(db: Connection) {
 }
 
 /** Gives every tag without a primary keyword its keywords. No two tags get the same, and none gets a hidden one. */
-export function backfillTagKeywords(db: Connection, log: MigrationLog = {}): number {
+function backfillTagKeywords(db: Connection, log: MigrationLog = {}): number {
   const tags = db
     .prepare(`
       SELECT id, name FROM tags WHERE id NOT IN (

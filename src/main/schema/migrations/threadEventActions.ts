@@ -41,7 +41,7 @@ export function migrateThreadEventActions(
  * Gives the moves and copies from before action ids their actions back: rows of one kind and target
  * that follow each other closely. Returns the number of rows grouped, 0 on any failure.
  */
-export function groupLegacyMoveEvents(db: Connection, log: MigrationLog = {}): number {
+function groupLegacyMoveEvents(db: Connection, log: MigrationLog = {}): number {
   let events: MoveEvent[]
   try {
     events = db

@@ -89,7 +89,7 @@ function removePairs(
 }
 
 /** Moves what hangs off one message identity of an account onto another. */
-export function moveIdentityMetadata(db: Connection, accountId: number, from: string, to: string): void {
+function moveIdentityMetadata(db: Connection, accountId: number, from: string, to: string): void {
   const ofSource = 'WHERE mail_account_id = @accountId AND identity = @from'
   for (const sql of [
     `INSERT OR IGNORE INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind, label_seen)

@@ -4,7 +4,7 @@ import { RESET_BY_FINGERPRINT } from '#main/openpgp/PgpRecheckSql.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { changesOf } from '#main/schema/schemaProbes.ts'
 
-export interface KeyChange {
+interface KeyChange {
   fingerprint: string
   key_id: string | null
   armored_key: string | null

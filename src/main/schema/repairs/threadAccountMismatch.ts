@@ -8,7 +8,7 @@ const OUTSIDE_ITS_ACCOUNT = `thread_id IS NOT NULL AND NOT EXISTS (
   WHERE threads.thread_id = mails.thread_id AND threads.mail_account_id = mails.mail_account_id
 )`
 
-export interface RepairedThreads {
+interface RepairedThreads {
   released: number
   nodes: number
   threads: number

@@ -128,7 +128,7 @@ function refreshSearchText(contactId: string): string {
  * Keeps `contacts.email_search_text` equal to the contact's addresses. Returns how many contacts it had to
  * correct. Never throws.
  */
-export function setupContactEmailSearchText(db: Connection, log: MigrationLog = {}): number {
+function setupContactEmailSearchText(db: Connection, log: MigrationLog = {}): number {
   return countRepaired(log, 'contacts.email_search_text setup failed', () => {
     addColumnsIfMissing(db, 'contacts', [{ name: 'email_search_text', def: 'TEXT' }], log)
     ensureTriggers(db, {

@@ -57,7 +57,7 @@ const attachmentsOfThread = (threadId: string) => `
   )`
 
 /** A select-list item; it needs the mail as `m` and its joined thread as `t`. */
-export const THREAD_ATTACHMENTS_COUNT_SQL = `
+const THREAD_ATTACHMENTS_COUNT_SQL = `
   CASE WHEN t.thread_id IS NULL THEN ifnull(m.amount_attachments, 0)
     ELSE (${attachmentsOfThread('t.thread_id')}) END AS thread_attachments_count`
 

@@ -4,7 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { announceThreadCounts, settleThreads } from '#main/threads/ThreadSettle.ts'
 
-export interface OrphanCounts {
+interface OrphanCounts {
   mails: number
   threads: number
   mailboxStates: number

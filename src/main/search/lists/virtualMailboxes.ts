@@ -9,7 +9,7 @@ import { IS_SNOOZED_SQL } from '#main/triage/SnoozeSql.ts'
  * take their conditions from here, so that all of them name the same mails.
  */
 
-export interface VirtualMailboxWhere {
+interface VirtualMailboxWhere {
   /** To be joined with AND. They name only the mail `m` and its account `ma`. */
   whereParts: string[]
   params: Record<string, unknown>

@@ -24,7 +24,7 @@ export interface Ranking {
   interactionWeight: number
 }
 
-export interface EntitySearch {
+interface EntitySearch {
   /** Takes `@limit` and `@offset` as well. Its rows have `fts_score` and, from the index, `snippet`. */
   pageSql: string
   countSql: string

@@ -42,7 +42,7 @@ export function spellingVariants(term: string): string[] {
  * The index keeps a dotless "ı" as written but folds every capital to "i", so a term
  * asks for both at each place. Empty for a term without either.
  */
-export function turkishIVariants(term: string): string[] {
+function turkishIVariants(term: string): string[] {
   const characters = [...term.replaceAll('i\u0307', 'i')]
   const places = [...characters.keys()].filter(at => characters[at] === 'i' || characters[at] === 'ı')
   const write = (letterAt: (place: number, order: number) => string) => {

@@ -4,7 +4,7 @@ const UNITS = [
   { name: 'gb', bytes: 1024 ** 3, aliases: ['g', 'gb', 'gib', 'go', 'гб'] },
 ]
 
-export type SizeQuery =
+type SizeQuery =
   { ok: true; bytes: number; canonical: string } | { ok: false; reason: 'invalid' | 'missing_unit' }
 
 /** A size as the user types it, such as "1,5 MB". A bare number is refused: nobody means bytes. */

@@ -28,7 +28,7 @@ const POST_FILTER = null
 /** A condition on the mail `m` that is true or false and never NULL, since "none of them" negates it. */
 type Translator = (condition: RuleCondition, bind: Bind) => string | typeof POST_FILTER
 
-export interface Translation {
+interface Translation {
   /** With a post-filter it admits more mails than the folder holds. */
   where: string
   /** What the evaluator must still judge, under the folder's match mode. Empty when `where` is exact. */

@@ -25,14 +25,14 @@ const ORDERS: Record<ListOrder, string> = {
 }
 
 /** Narrows the mails whatever the match mode is. */
-export interface CriteriaScope {
+interface CriteriaScope {
   mailAccountId?: number | null
   mailboxId?: string
   pids?: readonly number[]
   filterTab?: ListTab
 }
 
-export interface MailRef {
+interface MailRef {
   pid: number
   uid: number
   uid_validity?: number

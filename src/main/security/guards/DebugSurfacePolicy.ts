@@ -18,7 +18,7 @@ const REMOTE_DEBUGGING_SWITCHES = [
 
 const REMOTE_DEBUGGING_ARG = /^(?:--|-|\/)(remote-debugging-[a-z0-9-]+)(?:=|$)/i
 
-export interface DebugSurfacePlan {
+interface DebugSurfacePlan {
   envToDelete: string[]
   switchesToRemove: string[]
   switchesToAppend: [name: string, value: string][]

@@ -11,7 +11,7 @@ const SALT_HEX_LENGTH = 64
 /** Bare text was written before values were sealed; an envelope where there is no secure storage. */
 type Form = 'hex' | 'envelope' | 'sealed'
 
-export interface MasterPasswordRecord {
+interface MasterPasswordRecord {
   hash: string
   salt: string
   /** Stored in another form than this machine writes now. */

@@ -13,7 +13,7 @@ import {
 import { openMasterPasswordRecord } from './MasterPasswordRecord.ts'
 
 /** `error`: the entry could not be tested, which says nothing about it. */
-export type EntryTest = { valid: boolean; error?: undefined } | { valid: false; error: string }
+type EntryTest = { valid: boolean; error?: undefined } | { valid: false; error: string }
 
 /** Replaces the record in one write: half a record would lock the user out. */
 export async function persistMasterPassword(password: string): Promise<void> {

@@ -20,7 +20,7 @@ import { type CryptoParties, refuseFor } from './cryptoParties.ts'
 
 // The keys of a send. Every refusal is a typed error, and their order is what the user is told first.
 
-export interface PgpSendKeys {
+interface PgpSendKeys {
   /** Unlocked. */
   signingKey?: PrivateKey
   /** By address, the sender's among them. */

@@ -20,7 +20,7 @@ export interface OutboxRow extends OutboxItem {
   compose_body: string | null
 }
 
-export interface QueuedMail extends SendRequest {
+interface QueuedMail extends SendRequest {
   messageId?: string
   /** Epoch milliseconds before which the mail does not leave. */
   delayUntil?: number

@@ -4,7 +4,7 @@ import type { ReceiptMode } from '../channels.ts'
 import { singleLine } from '../outgoingAddresses.ts'
 import { plainReceiptAddress } from './MdnRequestPolicy.ts'
 
-export interface MdnResponse {
+interface MdnResponse {
   /** Of the mail that asked for the receipt. */
   originalMessageId: string
   originalSubject: string

@@ -30,7 +30,7 @@ export interface SentCopyJob extends PendingSentCopy, Record<`${MarkPhase}_${'do
   probe_first: number
 }
 
-export interface NewSentCopy
+interface NewSentCopy
   extends Partial<
     Pick<
       SentCopyJob,

@@ -10,7 +10,7 @@ import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/
 import type { SentCopyJob } from './SentCopyDAO.ts'
 
 /** The last three mean that nothing was learned. */
-export type ProbeResult = 'present' | 'absent' | 'mailbox busy' | 'connection lost' | 'search not answered'
+type ProbeResult = 'present' | 'absent' | 'mailbox busy' | 'connection lost' | 'search not answered'
 
 const LOCK_TIMEOUT_MS = 20_000
 /** From this attempt on, a server that answers no search gets the copy all the same. */

@@ -22,7 +22,7 @@ const MAX_SERVER_COPY_SYNC_ATTEMPTS_REDIRECT = 4
 export type QuotaRefusals = Map<number, string | null>
 
 /** `again`: nothing else is done in this attempt. `park`: only a change in the world can help. */
-export interface UploadOutcome {
+interface UploadOutcome {
   again?: string
   park?: string
 }

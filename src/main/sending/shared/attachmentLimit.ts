@@ -2,7 +2,7 @@ import { type ByteUnitSystem, byteUnitBase } from '#main/foundation/format/ByteS
 
 const DEFAULT_LIMIT_MB = 25
 
-export function normalizeMaxAttachmentSizeMB(value: unknown): number {
+function normalizeMaxAttachmentSizeMB(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : DEFAULT_LIMIT_MB
 }
 

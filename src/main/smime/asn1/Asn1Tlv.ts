@@ -1,7 +1,7 @@
 // Reads BER, of which DER is the strict form. Signatures cover the bytes as they came, so nothing is ever encoded
 // again: a node is a view of its place in the caller's bytes.
 
-export const ASN1_TAG = {
+const ASN1_TAG = {
   BOOLEAN: 1,
   INTEGER: 2,
   BIT_STRING: 3,

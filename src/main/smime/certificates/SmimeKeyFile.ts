@@ -8,7 +8,7 @@ const PRIVATE_KEY_BLOCK =
   /-----BEGIN ((?:RSA |EC |ENCRYPTED )?PRIVATE KEY)-----(?:[^-]|-(?!-))+-----END \1-----/
 const ENCRYPTED_KEY = /BEGIN ENCRYPTED PRIVATE KEY|Proc-Type:\s*4,ENCRYPTED/
 
-export interface ImportedKeyMaterial {
+interface ImportedKeyMaterial {
   cert: CertificateFacts
   /** Not encrypted: the caller seals it. */
   privateKeyPem: string

@@ -10,7 +10,7 @@ export interface ChainAnchor {
   authority: TrustedCA
 }
 
-export interface ChainResult {
+interface ChainResult {
   valid: boolean
   reason?: ChainReason
   /** From the leaf up, as far as the path was found. */

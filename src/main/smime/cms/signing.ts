@@ -4,7 +4,7 @@ import { readCerts, rsaCertificate } from '../certificates/SmimeX509.ts'
 import { OID } from './algorithms.ts'
 import { issuerAndSerial } from './identifiers.ts'
 
-export interface SigningInput {
+interface SigningInput {
   /** The entity exactly as it will be sent. */
   mimeBody: Buffer
   signingCertPem: string

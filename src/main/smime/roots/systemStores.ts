@@ -13,7 +13,7 @@ const WINDOWS_SCRIPT = [
   "| ForEach-Object { '-----BEGIN CERTIFICATE-----'; [Convert]::ToBase64String($_.RawData, 'InsertLineBreaks'); '-----END CERTIFICATE-----' }",
 ].join(' ')
 
-export interface SystemStore {
+interface SystemStore {
   source: SystemIdentity['source']
   name: string
   program: string

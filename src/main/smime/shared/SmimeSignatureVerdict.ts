@@ -6,7 +6,7 @@ import type { Revocation, TrustStatus } from '../channels.ts'
 
 const COMPROMISES = ['keyCompromise', 'cACompromise', 'aACompromise']
 
-export type SmimeSignerFacts =
+type SmimeSignerFacts =
   | { found: false }
   | {
       found: true

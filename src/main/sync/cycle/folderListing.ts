@@ -23,7 +23,7 @@ import { removeLocalMailboxes } from '../localMailboxRemoval.ts'
 import { getPendingMassRemoval, setPendingMassRemoval } from '../PendingMassRemoval.ts'
 import type { Attempt } from './Attempt.ts'
 
-export interface FolderListing {
+interface FolderListing {
   all: ListResponse[]
   /** Those whose mails are kept, in the order in which they are synced. */
   synced: ListResponse[]

@@ -16,7 +16,7 @@ export interface MailboxState {
   highest_modseq: string | null
 }
 
-export interface CursorWrite {
+interface CursorWrite {
   mailboxId: string
   accountId: number
   path: string
@@ -26,7 +26,7 @@ export interface CursorWrite {
   highestModseq?: string | null
 }
 
-export type CursorOutcome = 'written' | 'stale' | 'connection-gone' | 'settings-changed'
+type CursorOutcome = 'written' | 'stale' | 'connection-gone' | 'settings-changed'
 
 /** A folder that outlived its account would never be removed. */
 const INSERT = `
@@ -110,14 +110,14 @@ export function toModseqString(value: unknown): string | null {
   return /^\d+$/.test(text) ? text : null
 }
 
-export interface MailboxStatus {
+interface MailboxStatus {
   messages?: number
   uidNext?: number
   uidValidity?: bigint | number
   highestModseq?: bigint
 }
 
-export type StatusVerdict =
+type StatusVerdict =
   | { skip: true; reason: 'empty-stable' | 'unchanged' }
   | {
       skip: false

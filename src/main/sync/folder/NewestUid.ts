@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 
-export interface NewestUid {
+interface NewestUid {
   newestUid: number
   /** With "error" the 0 says nothing about the folder. */
   source: 'uidnext' | 'fetch' | 'empty' | 'error'

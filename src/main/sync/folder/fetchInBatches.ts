@@ -15,7 +15,7 @@ const USABILITY_PROBE_MESSAGES = 50
 
 export type FetchHandler = (message: FetchMessageObject) => unknown
 
-export interface ChunkedFetchOptions {
+interface ChunkedFetchOptions {
   /** A longer time-out for each chunk, and a pause between two. */
   isGmail?: boolean
   /** Handlers that run at once. */

@@ -8,7 +8,7 @@ import { MAX_EMAIL_SIZE_INITIAL_SYNC, type PrepareOptions } from '#main/intake/p
 import { groupUidsByBodyParts } from '#main/intake/TextPartsFetch.ts'
 import type { FetchHandler } from './fetchInBatches.ts'
 
-export type ContentHandler = (message: FetchMessageObject, options: PrepareOptions) => Promise<void>
+type ContentHandler = (message: FetchMessageObject, options: PrepareOptions) => Promise<void>
 
 /**
  * Fetches the content of mails whose metadata is known, as cheaply as it can be stored faithfully:

@@ -8,8 +8,7 @@ import { cleanUids } from './fetchInBatches.ts'
 /** The answer is one line, and a longer one would hold up the main thread while it is parsed. */
 const UIDS_PER_SEARCH = 5_000
 
-export type UidEnumeration =
-  { uids: number[] } | { uids: null; reason: 'search-incomplete' | 'empty-enumeration' }
+type UidEnumeration = { uids: number[] } | { uids: null; reason: 'search-incomplete' | 'empty-enumeration' }
 
 /** The UIDs above `lastUid`, ascending; none when the search fails. */
 export async function collectNewUidsOnly(client: ImapFlow, lastUid: number): Promise<number[]> {

@@ -2,14 +2,14 @@ import { guarded } from '#main/foundation/failures.ts'
 import { createSingleRun } from '../singleRun.ts'
 
 /** In the order in which they run. */
-export interface CatchUpSteps {
+interface CatchUpSteps {
   replayPendingWork: () => unknown
   recoverLiveSync: () => unknown
   syncAll: () => unknown
   refreshWindows: () => unknown
 }
 
-export interface CatchUpRequest {
+interface CatchUpRequest {
   /** The caller has checked the live connections already. */
   liveSyncDone?: boolean
 }

@@ -6,7 +6,7 @@ export interface WakeEvent {
   sleptMs: number
 }
 
-export interface WakeRecoveryDeps {
+interface WakeRecoveryDeps {
   isLeaving: () => boolean
   log: (message: string, data?: unknown) => void
   retirePool: () => unknown

@@ -31,7 +31,7 @@ import {
 import { resolveTagTargetsForPids, type TagChanges, type TagTarget } from './tagTargets.ts'
 import { enqueueTagAction, type WireTag, wireTagFor } from './wireTags.ts'
 
-export interface ApplyTagOptions extends ServerWriteOptions {
+interface ApplyTagOptions extends ServerWriteOptions {
   suppressEvents?: boolean
   suppressToast?: boolean
   suppressBroadcast?: boolean

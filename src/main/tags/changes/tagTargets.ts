@@ -56,7 +56,7 @@ export function resolveTagTargetsForThread(anyPid: number): TagTarget[] {
 }
 
 /** Here a mail without a conversation stands for itself. */
-export function resolveTagTargetsForThreadsOf(pids: Iterable<number>): TagTarget[] {
+function resolveTagTargetsForThreadsOf(pids: Iterable<number>): TagTarget[] {
   return readTargets(`${PIDS_IN_THREADS} UNION ${NAMED_PIDS}`, pids)
 }
 

@@ -20,7 +20,7 @@ import { gmailLabelPathsOf, type ListEntry } from './GmailLabelListDiff.ts'
 
 const MAILS_PER_TURN = 200
 
-export interface RetirementSteps {
+interface RetirementSteps {
   /** Gives the mail the label's tag, as the sync does with the labels of a fetched mail. */
   labelMail(pid: number, label: string): unknown
   /** Removes the local folders as the sync does with vanished ones, and answers how many went. */

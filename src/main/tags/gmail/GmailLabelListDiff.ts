@@ -14,7 +14,7 @@ export interface ListEntry {
   flags?: Iterable<string>
 }
 
-export interface LabelListDiff {
+interface LabelListDiff {
   /** Parents before their nested labels. */
   vanished: string[]
   appeared: string[]
@@ -31,9 +31,9 @@ export interface VanishedLabel {
 }
 
 /** "moved": a renamed parent took it along. */
-export type LabelVerdict = { kind: 'renamed'; to: string } | { kind: 'moved' | 'deleted' | 'unclear' }
+type LabelVerdict = { kind: 'renamed'; to: string } | { kind: 'moved' | 'deleted' | 'unclear' }
 
-export interface LabelMatchInput {
+interface LabelMatchInput {
   facts: readonly VanishedLabel[]
   vanished: readonly string[]
   appeared: readonly string[]

@@ -1,4 +1,4 @@
-export interface LabelReconcileInput {
+interface LabelReconcileInput {
   /** The tags that the mail's labels stand for. */
   desiredIds: ReadonlySet<number>
   currentIds: ReadonlySet<number>
@@ -10,7 +10,7 @@ export interface LabelReconcileInput {
   labelSeen(tagId: number): boolean
 }
 
-export interface LabelReconcilePlan {
+interface LabelReconcilePlan {
   add: number[]
   /** To be dropped here; the server has neither label nor keyword. */
   remove: number[]

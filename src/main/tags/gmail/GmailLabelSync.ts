@@ -25,7 +25,7 @@ import {
  * in which they were asked for: one at a time, and never ahead of an earlier one that waits in the offline queue.
  */
 
-export interface LabelRenameReport {
+interface LabelRenameReport {
   /** Both count accounts. */
   queued: number
   failed: number

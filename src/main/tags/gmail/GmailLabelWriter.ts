@@ -21,7 +21,7 @@ export interface LabelWriteTarget {
 
 /** In the order in which they speak for a mail with several tags. */
 const LABEL_WRITE_STATES = ['offline', 'failed', 'not-run', 'labelled', 'skipped'] as const
-export type LabelWriteState = (typeof LABEL_WRITE_STATES)[number]
+type LabelWriteState = (typeof LABEL_WRITE_STATES)[number]
 
 interface Folder {
   db: Connection

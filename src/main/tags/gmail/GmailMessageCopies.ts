@@ -2,7 +2,7 @@ import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 
 /** Gmail lists a message in every folder whose label it carries: those rows are one message, not copies. */
 
-export interface GmailCopyRow {
+interface GmailCopyRow {
   mail_account_id?: number | null
   /** Gmail's own id of the message. */
   server_id?: unknown

@@ -6,7 +6,7 @@ import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequence
 /** Gmail's X-GM-LABELS on the selected folder, whose lock the caller holds. */
 
 /** A read that failed is never "no labels". */
-export type LabelRead = { labels: string[] } | { labels?: undefined; error: unknown }
+type LabelRead = { labels: string[] } | { labels?: undefined; error: unknown }
 
 /** A UID that the server did not return has no read. */
 export async function fetchGmailLabelsForUids(

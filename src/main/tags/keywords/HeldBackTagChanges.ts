@@ -15,11 +15,11 @@ interface CopyPlace {
   mailboxId: string
 }
 
-export interface HeldBackCopy extends CopyPlace {
+interface HeldBackCopy extends CopyPlace {
   pid: number
 }
 
-export interface HeldBackChange extends CopyPlace {
+interface HeldBackChange extends CopyPlace {
   /** Keywords that the copy lost on the server meanwhile. */
   lost: readonly string[]
   /** Its flags must be fetched again. */
@@ -27,7 +27,7 @@ export interface HeldBackChange extends CopyPlace {
   notBefore: number
 }
 
-export interface HeldBackNote extends HeldBackCopy, HeldBackChange {
+interface HeldBackNote extends HeldBackCopy, HeldBackChange {
   firstAt: number
   attempts: number
 }

@@ -17,7 +17,7 @@ export function serverKeywordSet(flags: unknown): Set<string> {
   return new Set(keywordsIn(flags).map(normalizeLabel))
 }
 
-export interface DropContext {
+interface DropContext {
   /** Both in lower case. */
   oldKeywords: ReadonlySet<string>
   newKeywords: ReadonlySet<string>

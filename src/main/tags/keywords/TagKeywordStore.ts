@@ -158,7 +158,7 @@ export function registerTagLabel(db: Connection, tagId: number, label: string, o
 }
 
 /** The path of `label` after `from` became `to`, which takes the nested labels along; null when it is not concerned. */
-export function renamedPath(label: string, from: string, to: string): string | null {
+function renamedPath(label: string, from: string, to: string): string | null {
   const isConcerned = `${label}/`.toLowerCase().startsWith(`${from}/`.toLowerCase())
   return isConcerned ? to + label.slice(from.length) : null
 }

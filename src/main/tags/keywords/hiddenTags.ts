@@ -19,7 +19,7 @@ import { hasTable, invalidateTagKeywords, type Mapping, type MappingKind, mappin
  * They are remembered as one group, so that no sync adopts them and the tag can come back as it was.
  */
 
-export interface RestoredTag {
+interface RestoredTag {
   tagId: number
   keywords: string[]
   labels: string[]

@@ -24,7 +24,7 @@ import { invalidateTagKeywords } from './tagSnapshot.ts'
 
 /** Keywords and labels found on a server become tags here. */
 
-export interface AdoptedTag {
+interface AdoptedTag {
   tagId: number
   created: boolean
 }
@@ -111,7 +111,7 @@ export function insertTag(db: Connection, { name, color }: TagDefinition): numbe
 }
 
 /** Until Gmail has lost the label of a deleted tag, the label must not bring the tag back. */
-export function isLabelDeletionQueued(db: Connection, label: string): boolean {
+function isLabelDeletionQueued(db: Connection, label: string): boolean {
   const wanted = normalizeLabel(label)
   try {
     const rows = db.prepare<[], { payload: unknown }>(QUEUED_LABEL_DELETIONS).all()

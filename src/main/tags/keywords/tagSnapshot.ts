@@ -15,7 +15,7 @@ export interface Mapping {
   origin: TagOrigin
 }
 
-export interface TagSnapshot {
+interface TagSnapshot {
   names: Map<number, string>
   idsByName: Map<string, number>
   /** By `mappingKey`. */

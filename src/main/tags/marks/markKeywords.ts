@@ -12,7 +12,7 @@ import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
  * relies on its own columns, so these are best effort and never throw.
  */
 
-export type MarkOutcome =
+type MarkOutcome =
   | 'stored'
   /** A move has the mail: try again later. */
   | 'pending-move'

@@ -1,6 +1,6 @@
 export type TagState = 'on' | 'mixed' | 'off'
 
-export interface TaggedMail {
+interface TaggedMail {
   pid: number
   tags?: readonly { id: number | string }[] | null
 }

@@ -7,7 +7,7 @@ import { Container, type Row, type Tick } from './containers.ts'
 /** A mail that very many unrelated replies name must not compare them all with each other. */
 const HEADS_ASKED = 64
 
-export interface Messages {
+interface Messages {
   /** In the order of their first rows. */
   containers: Container[]
   /** Each row with its container, in the order given. */

@@ -17,7 +17,7 @@ import { REF_COLUMNS_SQL, type ScopeMailRef, type ScopeMailRow, toScopeMailRef }
 /** Beyond this many, the list learns of the move only from the reload at the end. */
 const MAX_ROWS_REMOVED_AHEAD = 5_000
 
-export type BlockedSenderSelector =
+type BlockedSenderSelector =
   | { kind: 'addresses'; addresses: readonly string[] }
   | { kind: 'pattern'; pattern: string; matchType: string }
 
@@ -45,7 +45,7 @@ export async function countBlockedSenderMails(selector: BlockedSenderSelector): 
 }
 
 /** Null when there was nothing to move. */
-export async function runBlockedSenderMove(
+async function runBlockedSenderMove(
   selector: BlockedSenderSelector,
 ): Promise<BlockedSenderMoveFinished | null> {
   const action = readSetting(actionSettings.blockedSendersFolder) === 'trash' ? 'trash' : 'junk'

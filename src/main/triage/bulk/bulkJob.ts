@@ -32,7 +32,7 @@ const BUSY_POLL_MS = 500
 const BUSY_GIVE_UP_MS = 10 * 60_000
 
 /** The chunk work of a caller whose action is not built in. */
-export interface BulkCustomWork {
+interface BulkCustomWork {
   chunkSize: number
   run: ChunkWork
   /** Check each account's sign-in first; `probeAccountIds` are targets, checked before the mails' own accounts. */
@@ -47,7 +47,7 @@ export interface BulkCustomWork {
   localLeftOut?(): { count: number }
 }
 
-export type BulkJob = {
+type BulkJob = {
   jobId: string
   origin?: BulkOrigin
   /** Called once the job has its turn, so that it works on the mails as they are then. */

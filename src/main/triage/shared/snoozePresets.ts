@@ -50,7 +50,7 @@ export function offeredSnoozePresets(now = Date.now()): { preset: SnoozePreset; 
   }).filter(({ at }, i, all) => all.findIndex(other => other.at === at) === i)
 }
 
-export function computeEveningTimestamp(now: Date | number = Date.now()): number | null {
+function computeEveningTimestamp(now: Date | number = Date.now()): number | null {
   const date = new Date(now)
   return EVENING_HOURS.map(hour => timeOn(date, 0, hour)).find(time => time > date.getTime()) ?? null
 }

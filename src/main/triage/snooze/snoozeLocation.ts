@@ -13,13 +13,13 @@ import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 export const RECONCILIATION_INTERRUPTED = 'reconciliation:interrupted-snooze'
 export const RECONCILIATION_UNRESOLVED = 'reconciliation:unresolved'
 
-export interface ReconciliationPayload {
+interface ReconciliationPayload {
   original_mailbox_path?: unknown
   target_mailbox_path?: unknown
   message_ids?: unknown
 }
 
-export type SnoozeLocation =
+type SnoozeLocation =
   /** The mail is in the Snoozed folder. */
   | { kind: 'confirmed'; targetUid: number; targetUidValidity?: number }
   /** It never left its folder. */

@@ -16,7 +16,7 @@ const SHORTLIST = 64
 const CONTACTS_PER_SLICE = 2_000
 const BETWEEN_WORDS = /[\s\p{P}\p{S}]+/gu
 
-export interface DirectoryContact {
+interface DirectoryContact {
   name: string | null
   company: string | null
   contact_group: string | null

@@ -10,7 +10,7 @@ export interface DraftAddress extends TypedEmail {
   isStored: boolean
 }
 
-export type ContactDraft = ReturnType<typeof draftOf>
+type ContactDraft = ReturnType<typeof draftOf>
 
 /** What the card edits. The primary address is the first. */
 export function draftOf(contact: Contact | undefined, proposal?: { email: string; name: string }) {

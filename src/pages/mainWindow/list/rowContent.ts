@@ -26,7 +26,7 @@ import { t } from '#pages/i18n.ts'
 import { displayedMails } from './conversations.ts'
 import type { MailGroup } from './grouping.ts'
 
-export interface RowMark {
+interface RowMark {
   icon: IconNode
   label: string
   color?: string

@@ -49,7 +49,7 @@ export interface SidebarEntry {
   showMenu?(): Promise<void>
 }
 
-export interface SidebarSection {
+interface SidebarSection {
   id: string
   head?: { account: AccountRecord; name: string; unread: number; problem?: string; isExpanded?: boolean }
   entries: SidebarEntry[]

@@ -15,7 +15,7 @@ import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
 import { shortTime } from '../times.ts'
 
-export interface EventLine {
+interface EventLine {
   icon: IconNode
   text: string
   isDismissible: boolean

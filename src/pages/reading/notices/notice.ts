@@ -3,7 +3,7 @@ import type { Ref } from 'vue'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { MessageBody } from '../useMessageBody.ts'
 
-export interface OpenMessage {
+interface OpenMessage {
   mail: Readonly<Ref<Mail>>
   body: MessageBody
 }

@@ -12,7 +12,7 @@ export interface LibraryText {
 }
 
 /** One of the user's lists of ready-made texts. */
-export interface Library {
+interface Library {
   list(): Promise<LibraryText[]>
   upsert(text: LibraryText): Promise<unknown>
   remove(id: number): Promise<unknown>

@@ -4,7 +4,7 @@ import type { TaskServiceId } from '../../channels.ts'
 import { basicAuthorization } from '../../httpRequest.ts'
 import { askService, serviceUrl } from '../serviceRequests.ts'
 
-export type OAuthServiceId = Exclude<TaskServiceId, 'trello'>
+type OAuthServiceId = Exclude<TaskServiceId, 'trello'>
 
 export interface OAuthClient {
   serviceName: string

@@ -72,7 +72,7 @@ function readAttributes(source: string): Record<string, string> {
 }
 
 /** An unknown entity stays as written. */
-export function decodeXmlText(text: string): string {
+function decodeXmlText(text: string): string {
   return text.replace(/&(#?\w+);/g, (written, name: string) => {
     const character = name.startsWith('#') ? referencedCharacter(name) : lookUp(XML_ENTITIES, name)
     return character === undefined || character === '\0' ? written : character

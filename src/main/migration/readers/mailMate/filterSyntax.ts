@@ -1,7 +1,6 @@
 // The grammar of MailMate's filters, such as: from.address ~ 'a' and (subject = "b" or #date > 2 weeks ago)
 
-export type FilterValue =
-  { kind: 'text' | 'reference'; text: string } | { kind: 'ago'; count: number; unit: string }
+type FilterValue = { kind: 'text' | 'reference'; text: string } | { kind: 'ago'; count: number; unit: string }
 
 export interface Comparison {
   kind: 'leaf'

@@ -4,7 +4,7 @@ import { lookUp, percentDecoded } from '../../values.ts'
 import { parseSieve, type SieveCall, Unreadable } from './sieveSyntax.ts'
 import { flatten } from './sieveTests.ts'
 
-export type SieveResult =
+type SieveResult =
   | ({ ok: true } & Required<Pick<ParsedRule, 'conditions' | 'actions' | 'matchMode' | 'stopProcessing'>>)
   | { ok: false; reason: string }
 
