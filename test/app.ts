@@ -109,7 +109,7 @@ export async function startApp(options: AppOptions = {}) {
   }
   let current = run(args)
 
-  /** Answers how the process ended: its exit code, or the signal that ended it. */
+  /** Returns how the process ended: its exit code, or the signal that ended it. */
   async function ended({ child, output }: ServerProcess = current): Promise<number | NodeJS.Signals> {
     const signal = AbortSignal.timeout(END_MS)
     if (child.exitCode === null && child.signalCode === null) {
@@ -141,7 +141,7 @@ export async function startApp(options: AppOptions = {}) {
         if (title?.includes(part!)) return one
       }
       const { exitCode, signalCode } = current.child
-      // An app that ended well may be starting itself anew.
+      // An app that ended well may be restarting itself.
       if (Date.now() > deadline || exitCode || signalCode !== null) {
         const open = windows().map(({ url }) => url)
         throw new Error(
@@ -174,10 +174,10 @@ export async function startApp(options: AppOptions = {}) {
       current = run(more)
     },
 
-    /** Starts it a second time beside the running one, and answers how that ended. */
+    /** Starts it a second time beside the running one, and returns how that ended. */
     startSecond: (more: string[] = []) => ended(run(more)),
 
-    /** Sends the signal to the app alone, and answers how it ended. */
+    /** Sends the signal to the app alone, and returns how it ended. */
     async kill(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | NodeJS.Signals> {
       current.child.kill(signal)
       return ended()
@@ -191,7 +191,7 @@ export async function startApp(options: AppOptions = {}) {
     /** Ends everything at once, without asking, and removes the profile. */
     async close(): Promise<void> {
       taps.close()
-      // The app may have started itself anew.
+      // The app may have restarted itself.
       for (const { launch } of browsers) if (launch) kill(launch.app)
       await Promise.all(started.map(one => one.stop()))
       await display.stop()

@@ -45,7 +45,7 @@ export function invitationMail(subject: string, ics: string, headers: Record<str
   })
 }
 
-/** Makes Alice a calendar named Work on the server; answers how to read an entry, which is empty when there is none. */
+/** Makes Alice a calendar named Work on the server; returns how to read an entry, which is empty when there is none. */
 export async function makeCalendar(serverUrl: string): Promise<(uid: string) => Promise<string>> {
   const headers = { Authorization: `Basic ${btoa('alice:calendar-secret')}` }
   const body = `<c:mkcalendar xmlns:d="DAV:" xmlns:c="urn:ietf:params:xml:ns:caldav"><d:set><d:prop><d:displayname>Work</d:displayname></d:prop></d:set></c:mkcalendar>`

@@ -123,7 +123,7 @@ export async function stopMailWork(): Promise<void> {
   await Promise.all([cleanupAllImapConnections(), shutdownPool(), shutdownThreadBuilder()])
 }
 
-/** Saves an account with its credentials, as the set-up does; answers its id. */
+/** Saves an account with its credentials, as the set-up does; returns its id. */
 export function saveImapAccount({
   port,
   user,
@@ -178,7 +178,7 @@ async function createAccount(login: NonNullable<AccountOptions['own']>, proxy: L
     proxy,
     mailboxId,
     other,
-    /** Puts a mail on the server; answers its UID. */
+    /** Puts a mail on the server; returns its UID. */
     async append(path: string, message: string | Buffer, flags: string[] = []): Promise<number> {
       const appended = await (await other()).append(path, message, flags)
       return appended ? Number(appended.uid) : 0
@@ -244,7 +244,7 @@ export function testMail({
   return `${lines.join('\r\n')}\r\n\r\n${body}\r\n`
 }
 
-/** Answers the first truthy result; throws when there is none in time. */
+/** Returns the first truthy result; throws when there is none in time. */
 export async function until<T>(look: () => T | Promise<T>, limitMs = 30_000): Promise<NonNullable<T>> {
   const deadline = performance.now() + limitMs
   for (;;) {

@@ -7,7 +7,7 @@ import { createTag } from '#main/tags/catalogue/tagEditing.ts'
 import { TAGGED_MAILS_SQL } from '#main/tags/tagAssignments.ts'
 import { until } from './syncedAccount.ts'
 
-/** Answers its id. */
+/** Returns its id. */
 export function newTag(name: string): number {
   const created = createTag(name, '#AABBCC')
   assert.ok(created.success)

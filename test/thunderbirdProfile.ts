@@ -64,7 +64,7 @@ Subject: Thrown away
 Gone
 `
 
-/** Alice's account with an alias, a signature, a tag, three filters and a local folder. Answers the profile's path. */
+/** Alice's account with an alias, a signature, a tag, three filters and a local folder. Returns the profile's path. */
 export function writeThunderbirdProfile(home: string, morePrefs: Record<string, unknown> = {}): string {
   const prefs = Object.entries({ ...PREFS, ...morePrefs }).map(
     ([key, value]) => `user_pref("${key}", ${JSON.stringify(value)});`,

@@ -35,7 +35,7 @@ export default defineConfig(({ mode }) => ({
   },
 }))
 
-/** Nothing is drawn before the boot script has run. The build writes its tag anew, without this attribute. */
+/** Nothing is drawn before the boot script has run. The build writes its tag again, without this attribute. */
 function bootBeforeFirstFrame(): Plugin {
   return {
     name: 'boot-before-first-frame',

@@ -31,8 +31,8 @@ export class Typed {
 }
 
 /**
- * One of the two message buses of a Linux desktop. It connects when it is first used and
- * anew after the connection was lost; a signal then has to be asked for again.
+ * One of the two message buses of a Linux desktop. It connects when it is first used, and
+ * reconnects after the connection was lost; the caller must then subscribe to its signals again.
  */
 class DesktopBus {
   readonly #kind: 'session' | 'system'
@@ -42,7 +42,7 @@ class DesktopBus {
     this.#kind = kind
   }
 
-  /** Answers what the service returned; fails with its error, or when there is no bus. */
+  /** Returns what the service returned; fails with its error, or when there is no bus. */
   async call(call: BusCall): Promise<unknown[]> {
     const connection = await this.#connect()
     return connection.call(call)

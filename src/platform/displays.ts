@@ -17,7 +17,7 @@ interface ScreenInfo {
 
 let known: Display[] = []
 
-/** Asks the browser anew; start-up does it before the app is ready, and windows when they get the focus. */
+/** Asks the browser again; start-up does it before the app is ready, and windows when they get the focus. */
 export async function readDisplays(target: PageTarget): Promise<void> {
   const { screenInfos } = await target.call<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
   const primaryFirst = screenInfos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))

@@ -115,7 +115,7 @@ export const notifications: Notifications = {
   create: options => (scriptedSystem() ? new PlainNotification(options) : new DesktopNotification(options)),
 }
 
-/** Answers what the notification service can do. */
+/** Returns what the notification service can do. */
 async function startListening(): Promise<string[]> {
   const [offered] = await sessionBus.call({ ...SERVICE, member: 'GetCapabilities' })
   const on = (member: string, take: (notification: DesktopNotification, detail: unknown) => void) =>

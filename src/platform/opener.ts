@@ -26,7 +26,7 @@ export const opener: Opener = {
   },
 }
 
-/** Answers the empty text, or what went wrong. */
+/** Returns the empty text, or what went wrong. */
 function open(target: string): Promise<string> {
   const system = scriptedSystem()
   if (system) {

@@ -61,7 +61,7 @@ test('sleep, shutdown and the lock screen are told as they come', async t => {
   assert.deepEqual(events, ['suspend', 'resume', 'lock-screen', 'unlock-screen', 'shutdown'])
 })
 
-test('the idle time starts anew with every input', async t => {
+test('the idle time starts again with every input', async t => {
   const display = await startVirtualDisplay()
   t.after(() => display.stop())
   await delay(2_100)

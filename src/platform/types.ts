@@ -12,7 +12,7 @@ export interface Rectangle {
 
 export type Unsubscribe = () => void
 
-/** A typed set of events. `on` answers the function that takes the listener off again. */
+/** A typed set of events. `on` returns the function that takes the listener off again. */
 export interface Events<E extends Record<string, unknown[]>> {
   on<K extends keyof E & string>(event: K, listener: (...args: E[K]) => void): Unsubscribe
   once<K extends keyof E & string>(event: K, listener: (...args: E[K]) => void): Unsubscribe
@@ -271,7 +271,7 @@ export interface Page extends Events<PageEvents> {
     landscape?: boolean
     printBackground?: boolean
   }): Promise<Buffer>
-  /** Opens the system's print dialog; answers whether something was printed, as far as it can be known. */
+  /** Opens the system's print dialog; returns whether something was printed, as far as it can be known. */
   print(): Promise<boolean>
   capture(): Promise<Buffer>
 }
@@ -302,7 +302,7 @@ export interface Channels {
   removeHandler(channel: string): void
   /** Receives fire-and-forget messages. */
   on(channel: string, listener: RequestHandler): Unsubscribe
-  /** Every call passes this test first. A refused request fails on the page with the text it answers. */
+  /** Every call passes this test first. A refused request fails on the page with the text it returns. */
   setGuard(guard: (event: RequestEvent, channel: string, kind: 'request' | 'message') => string | null): void
   /** For the app's last moments: further calls wait unanswered, so that no page reports them as failed. */
   close(): void
@@ -516,7 +516,7 @@ export interface Clipboard {
 export interface Opener {
   /** Hands an address to the system's default program for it. */
   openExternal(url: string): Promise<void>
-  /** Answers the empty text, or what went wrong. */
+  /** Returns the empty text, or what went wrong. */
   openPath(path: string): Promise<string>
   /** The preview panel of macOS; rejects on other systems. */
   quickLook(path: string): Promise<void>

@@ -47,7 +47,7 @@ interface MailOptions {
 
 /**
  * For tests of the offline queue alone: two real servers, with and without extensions, and the real database, but no
- * sync that would mend what the queue gets wrong. Returns the maker of accounts, each with a mailbox of its own.
+ * sync that would repair what the queue gets wrong. Returns the maker of accounts, each with a mailbox of its own.
  */
 export function useQueueAccounts(): (options?: { plain?: boolean }) => Promise<QueueAccount> {
   const accounts = provideTestAccounts()

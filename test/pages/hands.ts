@@ -87,7 +87,7 @@ export function createHands(call: PageCall, errors: readonly string[]) {
           isDisabled: Boolean(isDisabled),
         }
       } catch {
-        // Drawn anew or not laid out yet.
+        // Drawn again or not laid out yet.
         return undefined
       }
     }, `No ${role} named "${name}" in the page`)

@@ -37,7 +37,7 @@ export interface Dovecot {
   logins(user?: string): number
   /** For XOAUTH2 and OAUTHBEARER; a negative life gives an expired one. */
   accessToken(user: string, secondsToLive?: number): string
-  /** Runs the server's own administration tool and answers what it prints. */
+  /** Runs the server's own administration tool and returns what it prints. */
   doveadm(...args: string[]): Promise<string>
   stop(): Promise<void>
 }

@@ -23,7 +23,7 @@ interface StandIn extends LabelServer {
 interface Gmail {
   /** For `addAccount({ own })`. */
   login: { port: number; user: string; password: string; provider: 'gmail' }
-  /** Lists one message in All Mail and in `path`; answers how to change its labels as the web site would. */
+  /** Lists one message in All Mail and in `path`; returns how to change its labels as the web site would. */
   deliver(raw: string, labels?: string[], path?: string): { setLabels(labels: string[]): void }
   stop(): Promise<void>
 }

@@ -148,7 +148,7 @@ async function disturb(
 }
 
 /**
- * Hands each line to `decide` and passes on what it answers. Literals follow
+ * Hands each line to `decide` and passes on what it returns. Literals follow
  * their line unseen, or are swallowed with it.
  */
 function relay(from: Socket, to: Socket, decide: (line: string) => Promise<string | null>) {

@@ -41,7 +41,7 @@ export async function startSignInServer(): Promise<SignInServer> {
   const refreshTokens = new Map<string, Grant>()
   const accessTokens = new Map<string, Grant>()
 
-  /** Answers where the browser goes next. */
+  /** Returns where the browser goes next. */
   function authorize(fields: URLSearchParams): string {
     const back = new URL(fields.get('redirect_uri')!)
     back.searchParams.set('state', fields.get('state')!)
@@ -87,7 +87,7 @@ export async function startSignInServer(): Promise<SignInServer> {
     return { access_token, refresh_token, expires_in: 3600, scope: form.scope }
   }
 
-  /** Answers the status. */
+  /** Returns the status. */
   function revoke(token: string): number {
     const grant = refreshTokens.get(token) ?? accessTokens.get(token)
     if (!grant || self.refusal) return 400

@@ -191,8 +191,8 @@ const SAVE_ROW = `
   RETURNING *`
 
 /**
- * Saves an account's servers and secrets, all or nothing, and has its connections begin anew with
- * them. An empty password keeps the stored one. Answers the saved record with its secrets. Throws
+ * Saves an account's servers and secrets, all or nothing, and has its connections begin again with
+ * them. An empty password keeps the stored one. Returns the saved record with its secrets. Throws
  * for an account that does not exist or is being removed, for a local bridge on a foreign host, and
  * when nothing could be written.
  */
@@ -257,7 +257,7 @@ function sideColumns(credentials: Credentials, side: Side): Record<string, unkno
 /**
  * To be called in the same turn as any save, so that no connection is built in between: forgets that
  * a server refused the old credentials, and has open connections replaced when the IMAP settings
- * changed. Answers what is stored now and whether they did.
+ * changed. Returns what is stored now and whether they did.
  */
 function noteSavedCredentials(accountId: number): {
   stored?: MailAccountCredentials
@@ -300,7 +300,7 @@ export function storeRefreshedOAuthTokens(
 }
 
 /**
- * Removes an account's secrets once its rows are gone and answers them. Secrets that do not open
+ * Removes an account's secrets once its rows are gone and returns them. Secrets that do not open
  * here stay as they are: the other accounts' lie among them.
  */
 export function forgetStoredCredentials(accountId: number): StoredEntry | undefined {

@@ -318,7 +318,7 @@ export interface AccountRequests {
 
 export interface AccountEvents {
   'delete-account-progress': (progress: DeleteAccountProgress) => void
-  /** The set of synchronised accounts changed: whatever shows sync progress starts afresh. */
+  /** The set of synchronised accounts changed: whatever shows sync progress starts from scratch. */
   'imap-sync-reset': () => void
   'conferencing:changed': () => void
 }

@@ -60,7 +60,7 @@ async function killedAtEveryWrite(database: TestDatabase, work: () => unknown): 
   return remains
 }
 
-/** Starts on what is left, and answers the accounts with their secrets. */
+/** Starts on what is left, and returns the accounts with their secrets. */
 function startOn({ folder, settings }: Remains): string[] {
   const profile = createTestProfile({ folder, settings: createMemorySettings(settings) })
   initDB()

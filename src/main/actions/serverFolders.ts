@@ -43,7 +43,7 @@ export async function inFolder<T>(
   }
 }
 
-/** When the error says that the folder was renumbered, has its rows matched anew and returns true. */
+/** When the error says that the folder was renumbered, has its rows matched again and returns true. */
 export function remapIfRenumbered(
   error: unknown,
   { accountId, path }: Folder,

@@ -33,21 +33,20 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     run: askForNewMasterPassword,
     ifItFails: '[startup] asking for a new master password failed:',
   },
+  { afterMs: 3_000, run: runFirstSync, ifItFails: 'Initial email sync failed:' },
   {
     afterMs: 10_000,
     run: cleanupOrphanedRecordsAsync,
     ifItFails: '[startup] Failed to clean up orphaned records:',
   },
   { afterMs: 12_000, run: adoptTagsFromStoredFlags, ifItFails: '[startup] adopting stored tags failed:' },
-  { afterMs: 15_000, run: backfillKeyValidation, ifItFails: 'PGP key validation backfill failed:' },
-  { afterMs: 30_000, run: runCryptoFollowUp, ifItFails: '[CryptoContent] follow-up pass failed:' },
-  { afterMs: 120_000, run: runSmimeBackfill, ifItFails: 'S/MIME backfill failed:' },
-  { afterMs: 3_000, run: runFirstSync, ifItFails: 'Initial email sync failed:' },
   {
     afterMs: 14_000,
     run: scanUidGenerationsInBackground,
     ifItFails: '[uid-remap] scan for rows of an older UIDVALIDITY failed:',
   },
+  { afterMs: 15_000, run: backfillKeyValidation, ifItFails: 'PGP key validation backfill failed:' },
+  { afterMs: 15_000, run: backfillCertValidation, ifItFails: 'S/MIME cert validation backfill failed:' },
   {
     afterMs: 16_000,
     run: healOrphanedDupRowsInBackground,
@@ -58,9 +57,10 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     run: runStartupThreadMaintenanceWithSplash,
     ifItFails: '[Main] Startup thread maintenance failed:',
   },
-  { afterMs: 15_000, run: backfillCertValidation, ifItFails: 'S/MIME cert validation backfill failed:' },
   { afterMs: 20_000, run: recheckStaleSmimeVerdicts, ifItFails: 'S/MIME verdict recheck failed:' },
+  { afterMs: 30_000, run: runCryptoFollowUp, ifItFails: '[CryptoContent] follow-up pass failed:' },
   { afterMs: 60_000, run: runDraftRetryPass, ifItFails: '[startup] uploading the owed drafts failed:' },
+  { afterMs: 120_000, run: runSmimeBackfill, ifItFails: 'S/MIME backfill failed:' },
 ]
 
 export function armStepsAfterFirstLoad(): void {

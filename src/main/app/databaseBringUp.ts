@@ -107,10 +107,13 @@ async function sealStoredFiles(): Promise<void> {
   const splash = hasWork ? await updateSplash('startupSplash.phase.encryptingFiles') : null
   const onProgress = (done: number, total: number) =>
     splash?.update(done, total, t('startupSplash.phase.encryptingFiles'))
-  await sealAttachmentCacheAtStart(onProgress)
-  await sealOutgoingStoresAtStart(onProgress)
-  await settleProfileImagesAtStart()
-  splash?.close()
+  try {
+    await sealAttachmentCacheAtStart(onProgress)
+    await sealOutgoingStoresAtStart(onProgress)
+    await settleProfileImagesAtStart()
+  } finally {
+    splash?.close()
+  }
 }
 
 async function runMigrations(): Promise<void> {

@@ -73,6 +73,6 @@ function handle(kind: string, error: unknown): void {
 export function installProcessErrorHandlers(): void {
   process.on('uncaughtException', error => handle('Uncaught exception', error))
   process.on('unhandledRejection', reason => handle('Unhandled rejection', reason))
-  // When nobody reads the output any more, a line about that would fail the same way, for ever.
+  // When nobody reads the output any more, a line about that would fail the same way, forever.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 }

@@ -22,7 +22,7 @@ export function createPrivateDir(base: string, prefix: string): string {
   return fs.mkdtempSync(path.join(base, prefix))
 }
 
-/** Each file gets a directory of its own, so it keeps its name and never replaces another. Answers its path. */
+/** Each file gets a directory of its own, so it keeps its name and never replaces another. Returns its path. */
 export async function writeFileInFreshDir(
   parent: string,
   name: string,

@@ -39,7 +39,7 @@ export const mailSourceRequests = {
     ),
 } satisfies Handlers
 
-/** The bytes as the server or Local Folders hold them, fetched anew. */
+/** The bytes as the server or Local Folders hold them, fetched again. */
 async function sourceOf({ pid, uid, mail_account_id, mailbox_path }: MailLocator): Promise<RawSourceResult> {
   if (pid) {
     const fetched = await fetchRawSourceForPid(Number(pid))

@@ -74,7 +74,7 @@ async function open(port: number, readOnly = false): Promise<ImapFlow> {
   return client
 }
 
-/** Fills the INBOX and answers a client that has it open, with the new UIDs. */
+/** Fills the INBOX and returns a client that has it open, with the new UIDs. */
 async function openWithMails(
   { server, proxy }: (typeof servers)[number],
   count: number,

@@ -72,7 +72,7 @@ type Answer<T> = T | false | null | undefined
 
 const BY_UID = { uid: true }
 
-/** Runs a command and answers its result; an empty answer throws with what is known of the reason. */
+/** Runs a command and returns its result; an empty answer throws with what is known of the reason. */
 export async function runImapCommandChecked<T>(
   client: ImapFlow,
   operation: string,
@@ -216,7 +216,7 @@ export async function moveViaCopy(
 
 /**
  * Takes another program's deletion mark off mails that are about to be moved: the mark would travel
- * along, and the copy would vanish at the target's next EXPUNGE. Answers the UIDs that lost it.
+ * along, and the copy would vanish at the target's next EXPUNGE. Returns the UIDs that lost it.
  */
 export async function clearForeignDeletedMarks(
   client: ImapFlow,
@@ -329,7 +329,7 @@ async function flagRangeDeleted(client: ImapFlow, range: UidRange, detail: strin
   return true
 }
 
-/** Only after the STORE went through: a record states a fact. Answers the UIDVALIDITY, 0 without a record. */
+/** Only after the STORE went through: a record states a fact. Returns the UIDVALIDITY, 0 without a record. */
 function recordFlagged(client: ImapFlow, uids: number[], detail: string, source: DeleteSource): number {
   const uidValidity = selectedValidityIfPath(client, source.path)
   if (uidValidity === 0 || uids.length === 0) {

@@ -148,7 +148,7 @@ test('a connect ends when its client is closed', async () => {
   await assert.rejects(connecting, { code: 'NoConnection', message: 'Connection closed while connecting' })
 })
 
-test('after the line was cut under its users, the next lease connects anew', async () => {
+test('after the line was cut under its users, the next lease connects again', async () => {
   const id = newAccount()
   const client = await lease(id)
   const closed = once(client, 'close')

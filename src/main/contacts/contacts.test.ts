@@ -63,7 +63,7 @@ test('a contact keeps one primary address, and an address one contact', async ()
   assert.deepEqual(avatarColorsOf('a'), { background_color_hex: '7bd742', font_color_hex: '000000' })
 })
 
-test('a deleted contact that is created again starts afresh under its id', async () => {
+test('a deleted contact that is created again starts from scratch under its id', async () => {
   const { id } = createContact({
     email: 'ada@a.org',
     name: 'Ada',

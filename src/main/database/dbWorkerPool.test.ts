@@ -148,7 +148,7 @@ test('the lanes end with their tasks done and start again with the next one', as
   assert.ok(await dbAsync.get(`SELECT 1 FROM notes WHERE text = 'last'`))
 })
 
-test('a start that cannot open the database fails with the reason, and the next one starts afresh', async () => {
+test('a start that cannot open the database fails with the reason, and the next one starts from scratch', async () => {
   await shutdownDBWorker()
   const keyState = snapshotDatabaseKeyState()
   restoreDatabaseKeyState({ ...keyState, cachedKey: 'f'.repeat(64) })

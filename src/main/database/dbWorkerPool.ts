@@ -151,7 +151,7 @@ export const dbAsync = {
   },
 
   /**
-   * All statements in one transaction: all or nothing. Answers their results in
+   * All statements in one transaction: all or nothing. Returns their results in
    * order. One write among them sends the whole batch to the write lane.
    */
   batch<Results extends unknown[] = unknown[]>(

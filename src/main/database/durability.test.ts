@@ -69,7 +69,7 @@ function assertNothingLost(folder: string, report: string): void {
   }
 }
 
-/** Kills one writer after the other on the same profile; answers how many rows were reported. */
+/** Kills one writer after the other on the same profile; returns how many rows were reported. */
 async function killAgainAndAgain(folder: string, runs: number): Promise<number> {
   const report = `${folder}.report`
   mkdirSync(folder)

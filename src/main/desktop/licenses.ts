@@ -9,7 +9,7 @@ export const licenseRequests = {
   'third-party-licenses:get-all': () => guarded('third-party-licenses:get-all error:', readLicenses, null),
 } satisfies Handlers
 
-/** The build writes the list. It is read anew each time, since it is large and rarely looked at. */
+/** The build writes the list. It is read again each time, since it is large and rarely looked at. */
 async function readLicenses(): Promise<LicensedPackage[]> {
   return JSON.parse(await readFile(join(app.appPath, 'dist', 'third-party-licenses.json'), 'utf8')).packages
 }

@@ -137,7 +137,7 @@ export function createOrUpdateMailbox(
 
 /**
  * Saves a folder of a listing, with its place and UIDVALIDITY. The mails of a renumbered folder are deleted, unless
- * the caller matches them anew (`deferInvalidMailCleanup`). True when the row took the listing's counts, which the
+ * the caller matches them again (`deferInvalidMailCleanup`). True when the row took the listing's counts, which the
  * caller recounts once it has written the folder's mails.
  */
 export function createOrUpdateMailbox_New(

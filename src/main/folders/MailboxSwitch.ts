@@ -67,7 +67,7 @@ function readPaths(accountId: number): string[] {
 
 function markFolders(state: MailboxSwitchState, accountId: number, paths: string[]): void {
   console.warn(
-    `[mailbox-switch] account ${accountId} now names another mailbox: ${paths.length} folder(s) are matched with it anew`,
+    `[mailbox-switch] account ${accountId} now names another mailbox: ${paths.length} folder(s) are matched with it again`,
   )
   state.pending[accountId] = [...new Set([...parseRowJsonArray<string>(state.pending[accountId]), ...paths])]
   state.switchedAt[accountId] = Date.now()

@@ -19,7 +19,7 @@ before(() => {
 })
 after(() => database.close())
 
-/** Inserts a row and answers it as the app's readers get it. */
+/** Inserts a row and returns it as the app's readers get it. */
 function stored(table: string, values: Record<string, unknown>): object {
   const names = Object.keys(values)
   const insert = `INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map(name => `:${name}`).join(', ')})`

@@ -14,7 +14,7 @@ export type Row = Record<string, unknown>
 const PLAIN_TEXT_COLUMN =
   /(?:^|_)(?:subject|body|preview|snippet|text|html|notes?|name|filename|path|label|title|description|summary|company|group|keyword|value|tag|reason|error|uid)$/
 
-/** Shapes a raw row in place and answers it. */
+/** Shapes a raw row in place and returns it. */
 function parseDbJsonColumns<R extends object>(row: R): R {
   const columns = row as Row
   for (const column of Object.keys(columns)) {

@@ -11,7 +11,7 @@ export function candidateName(safeName: string, n: number): string {
 }
 
 /**
- * Writes a new file and answers the path it got; an existing file is never
+ * Writes a new file and returns the path it got; an existing file is never
  * replaced, not even one that appears meanwhile. `safeName` is one cleaned path
  * segment that names no directory (`namesDirectory`). After a failure nothing is
  * left on disk. Not flushed: the file may be lost with the power.

@@ -77,7 +77,7 @@ export function getLocale(): LocaleCode {
 
 const localeListeners = new Set<() => void>()
 
-/** Answers the function that ends the listening. */
+/** Returns the function that ends the listening. */
 export function onLocaleChange(listener: () => void): () => void {
   localeListeners.add(listener)
   return () => void localeListeners.delete(listener)

@@ -30,7 +30,7 @@ export function openSecret(value: string): string | null {
   }
 }
 
-/** For a restored database. Answers the sorted names of the integrations that have to be connected again. */
+/** For a restored database. Returns the sorted names of the integrations that have to be connected again. */
 export function clearIntegrationSecrets(db: Connection): string[] {
   const cleared = new Set<string>()
   const rows = db

@@ -18,7 +18,7 @@ export function folderKey(accountId: number, path: string): string {
   return `${accountId}:${path}`
 }
 
-/** Answers the release, which the caller must call on every way out. */
+/** Returns the release, which the caller must call on every way out. */
 export async function acquireMailboxLock(key: string): Promise<() => void> {
   const previous = tails.get(key)
   const released = Promise.withResolvers<void>()

@@ -48,7 +48,7 @@ export interface MimeRequests {
 }
 
 export interface MimeEvents {
-  /** Body, verdicts or files of these mails were written anew. */
+  /** Body, verdicts or files of these mails were written again. */
   'mail-crypto-content-updated': (change: { pids: number[] }) => void
   'crypto:attachment-needs-passphrase': (mail: { mailPid: number }) => void
   'mail-attachments-changed': (change: { pids: number[] }) => void

@@ -70,7 +70,7 @@ function isPgpMimeContainer(
   )
 }
 
-/** Throws for broken armor or packets. A message can be decrypted only once, so each try reads it anew. */
+/** Throws for broken armor or packets. A message can be decrypted only once, so each try reads it again. */
 export async function readLocatedMessage({
   content,
 }: LocatedPgpMessage): Promise<Message<Uint8Array | string>> {

@@ -52,7 +52,7 @@ export function extractUidReplayTargets({ mail_account_id: accountId, payload }:
 }
 
 /**
- * The `last_error` for a bulk action that must not be sent, or null. Uids without pids are not mended from
+ * The `last_error` for a bulk action that must not be sent, or null. Uids without pids are not repaired from
  * local rows: losing a read mark weighs less than touching somebody else's mail.
  */
 export function bulkPayloadFault({ action_type, payload }: QueuedAction): string | null {

@@ -5,7 +5,7 @@ import type { RequestEvent, RequestHandler, Unsubscribe } from '#platform/types.
 type Answer<C extends RequestName> = ReturnType<Requests[C]>
 
 /**
- * Answers a page's request; a handler that throws or rejects fails the request.
+ * Returns a page's request; a handler that throws or rejects fails the request.
  * The types say what the app's own pages send, so check what you are about to use.
  */
 type Handler<C extends RequestName> = (

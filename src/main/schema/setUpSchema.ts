@@ -214,7 +214,7 @@ function setUpSearchIndexes(db: Connection): void {
 
 /**
  * Runs a repair until it has run through once. The mark is a setting, not a row: restoring a backup from before
- * the repair takes it back. A repair that answers false runs again at the next start.
+ * the repair takes it back. A repair that returns false runs again at the next start.
  */
 function once(marker: string, repair: () => unknown): void {
   guarded(`[DB Migration] The repair behind ${marker} failed:`, () => {

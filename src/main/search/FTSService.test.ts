@@ -71,7 +71,7 @@ test('an index that misses rows is found out and filled', async () => {
   assert.equal(needsRebuild(db, mailsFTSConfig), false)
 })
 
-test('an index of another definition is made anew', () => {
+test('an index of another definition is made again', () => {
   const config = { ...contactsFTSConfig, columns: contactsFTSConfig.columns.slice(0, 2) }
   assert.equal(createIndex(db, config), true)
   assert.equal(createIndex(db, config), false)

@@ -38,7 +38,7 @@ export function initializeAllIndexes(
   return deferred
 }
 
-/** True when the index was created, or created anew because its definition has changed; it is empty then. */
+/** True when the index was created, or created again because its definition has changed; it is empty then. */
 export function createIndex(db: Connection, config: FTSConfig): boolean {
   const { ftsTableName, rowIdColumn, columns, tokenizer = FTS_TOKENIZER } = config
   const sql = `CREATE VIRTUAL TABLE ${ftsTableName} USING fts5(${columns.map(column => column.name).join(', ')},
@@ -101,7 +101,7 @@ export function dropFtsTableCompletely(db: Connection, config: FTSConfig): void 
   if (view !== config.sourceTable) db.exec(`DROP VIEW IF EXISTS ${view}`)
 }
 
-/** Fills the index anew in one go. */
+/** Fills the index again in one go. */
 export function rebuildIndex(db: Connection, config: FTSConfig): void {
   db.transaction(() => {
     clearIndex(db, config)
@@ -111,7 +111,7 @@ export function rebuildIndex(db: Connection, config: FTSConfig): void {
 }
 
 /**
- * Fills the index anew while the event loop turns between windows of rows. Rows that are inserted meanwhile lie
+ * Fills the index again while the event loop turns between windows of rows. Rows that are inserted meanwhile lie
  * above the last window: the triggers index them.
  */
 export async function rebuildIndexInBatches(

@@ -33,7 +33,7 @@ export function environmentFile(): string {
 }
 
 /**
- * Takes the known names out of the file and answers the names of all others. The
+ * Takes the known names out of the file and returns the names of all others. The
  * values stay in this module: the process environment would hand them to every
  * program that the app starts.
  */

@@ -124,7 +124,7 @@ export function notificationTextWhileLocked(
   return isAppLocked() ? { title: neutral.title, body: neutral.body ?? '' } : content
 }
 
-/** Read afresh each time, so that a change counts from the next check on. */
+/** Read again each time, so that a change counts from the next check on. */
 export function autoLockSettings(): { enabled: boolean; timeoutMinutes: number } {
   try {
     return {

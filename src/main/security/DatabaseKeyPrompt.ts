@@ -16,7 +16,7 @@ const SUBMIT = 'dbkey-prompt:submit'
 const CANCEL = 'dbkey-prompt:cancel'
 
 /**
- * Asks for the recovery key in a small window of its own. Answers the text exactly as
+ * Asks for the recovery key in a small window of its own. Returns the text exactly as
  * it was typed, or null when the user cancels or closes the window. One at a time.
  */
 export function promptForDatabaseKey({ intro }: { intro?: string } = {}): Promise<string | null> {

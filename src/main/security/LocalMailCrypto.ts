@@ -252,7 +252,7 @@ function sealChunk(
   return [...parts, cipher.getAuthTag()]
 }
 
-/** Answers nothing of a chunk before all of it is verified. */
+/** Returns nothing of a chunk before all of it is verified. */
 function openChunk(
   key: Buffer,
   header: SealedFileHeader,

@@ -8,7 +8,7 @@ import { isAppLocked, refuseWhileLocked } from './AppLockMain.ts'
 
 /**
  * What any window may ask for, but only the main window shows. The request waits here until that
- * window's page takes it: when it hears the event, or when it has mounted after being created anew.
+ * window's page takes it: when it hears the event, or when it has mounted after being created again.
  */
 
 const REQUEST_TTL_MS = 30_000

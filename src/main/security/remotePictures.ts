@@ -30,7 +30,7 @@ function allowRemotePictures(page: Page, addresses: readonly string[]): void {
   for (const oldest of ofPage.keys().take(Math.max(0, ofPage.size - MAX_ALLOWED))) ofPage.delete(oldest)
 }
 
-/** For a page without scripts. The rule answers the address to fetch, or nothing for a picture that it refuses. */
+/** For a page without scripts. The rule returns the address to fetch, or nothing for a picture that it refuses. */
 export function allowRemotePicturesBy(page: Page, rule: (url: string) => string | undefined): void {
   rules.set(page, rule)
 }

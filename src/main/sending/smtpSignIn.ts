@@ -73,7 +73,7 @@ export async function ensureFreshSmtpCredentials(
 }
 
 /**
- * Hands finished bytes to the server on a connection of their own, and answers the recipients
+ * Hands finished bytes to the server on a connection of their own, and returns the recipients
  * that it refused while it took the others. Once this resolves, the mail is out.
  *
  * `upgrade` is the second connection of one send: it demands STARTTLS and uses up no further

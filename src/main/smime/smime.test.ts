@@ -66,7 +66,7 @@ await requests['smime:import-pkcs12'](NOBODY, {
   mail_account_id: 1,
 })
 
-/** Reads a message once; the function that it returns judges the stored findings anew. */
+/** Reads a message once; the function that it returns judges the stored findings again. */
 async function receive(message: string, senderAddress = BOB) {
   const result = await processIncomingSMIME(Buffer.from(message), 1, { senderAddress })
   const signature = 'signatureValid' in result ? result : undefined

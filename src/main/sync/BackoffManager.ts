@@ -58,7 +58,7 @@ function remaining(state: BackoffState | undefined): number {
 }
 
 export const BackoffManager = {
-  /** Answers the wait in milliseconds. */
+  /** Returns the wait in milliseconds. */
   recordFailure(accountId: number, message?: string): number {
     const { wait, failures } = fail(accountBackoffStates, accountId, message, false)
     const reason = message ? ` (${message.slice(0, 50)})` : ''

@@ -28,7 +28,7 @@ export function markFolderOpenSyncReady(): void {
   ready = true
 }
 
-/** Takes an `OpenedFolder` as a page sent it; answers how many folders are synced for it. */
+/** Takes an `OpenedFolder` as a page sent it; returns how many folders are synced for it. */
 export function requestFolderOpenSync(opened: unknown): number {
   if (!ready || isShuttingDown() || !networkMonitor.isOnline) return 0
   const due = guarded(

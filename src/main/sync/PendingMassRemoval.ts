@@ -1,6 +1,6 @@
 /**
  * Folders that vanished from a server's list in such numbers that only a later list may remove
- * them, each with the moment it was first missed. Other server settings start the wait anew.
+ * them, each with the moment it was first missed. Other server settings restart the wait.
  */
 
 const heldBack = new Map<number, { revision: number; since: Map<string, number> }>()

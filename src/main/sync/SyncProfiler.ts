@@ -9,7 +9,7 @@ type TimingMetadata = Record<string, number | string | boolean>
 /** One stack of nested steps. Work that runs side by side takes a scope each. */
 export interface ProfilerScope {
   start(name: string, metadata?: TimingMetadata): void
-  /** Also ends the steps opened inside it; answers its duration. */
+  /** Also ends the steps opened inside it; returns its duration. */
   end(name?: string): number
   /** Counts a step that has just ended. */
   record(name: string, durationMs: number, metadata?: TimingMetadata): void

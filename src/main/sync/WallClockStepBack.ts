@@ -13,7 +13,7 @@ const STEP_BACK_THRESHOLD_MS = 60_000
 
 const listeners = new Set<(stepMs: number) => void>()
 
-/** Each call answers the size of a step back since the last one, or null. */
+/** Each call returns the size of a step back since the last one, or null. */
 export function createStepBackDetector(
   readWallClock: () => number,
   readMonotonic: () => number,

@@ -9,7 +9,7 @@ import { isShuttingDown } from './SyncState.ts'
 
 /**
  * Takes folders out of the database with their mails, except those that a move still needs. `why`
- * completes the log line. Answers how many went; a quit leaves the rest to the next sync.
+ * completes the log line. Returns how many went; a quit leaves the rest to the next sync.
  */
 export async function removeLocalMailboxes(
   accountId: number,

@@ -59,7 +59,7 @@ test('each caller hears of its own accounts', async t => {
   )
 })
 
-test('a request waits for its barrier and for a running sync, but not for ever', async t => {
+test('a request waits for its barrier and for a running sync, but not forever', async t => {
   t.mock.method(console, 'warn', () => {})
   const { queue, cycles, state, pass } = setUp(t)
   const barrier = Promise.withResolvers()

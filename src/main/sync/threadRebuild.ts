@@ -10,7 +10,7 @@ import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import type { ThreadRebuildStart, ThreadRebuildStatus } from './channels.ts'
 import { isEmailSyncActive, isShuttingDown, markAccountHasNewMails } from './SyncState.ts'
 
-/** When the threads of every account are built anew, and not only of those that got mail. */
+/** When the threads of every account are built again, and not only of those that got mail. */
 
 /** Raise it when the threading changes: every account is built once with its next sync. */
 const REFRESH = { key: 'threadBuildRefreshVersion', version: 8 }
@@ -43,7 +43,7 @@ function markDone({ key, version }: typeof REFRESH): void {
   settings().set(key, version)
 }
 
-/** Call it before the first sync, and what it answers after that sync. */
+/** Call it before the first sync, and what it returns after that sync. */
 export function markAccountsForThreadBuildRefresh(): (() => Promise<void>) | null {
   if (isDone(REFRESH)) return null
   const label = `[ThreadBuilder] Thread build refresh v${REFRESH.version}`

@@ -100,7 +100,7 @@ interface StoredFlags {
   flag_color: string | null
 }
 
-/** Answers the row as it was. */
+/** Returns the row as it was. */
 function writeFlags(pid: number, reported: unknown, context: FlagReportContext): StoredFlags | undefined {
   const row = db
     .prepare<[number], StoredFlags>('SELECT mailbox_id, flags, flag_color FROM mails WHERE pid = ?')

@@ -83,7 +83,7 @@ export function isUnreachable({ reason }: ConnectionFailure): boolean {
   return reason !== undefined && ['host-not-found', 'connection-refused', 'timeout'].includes(reason)
 }
 
-/** A failed test in words, beside the field that most likely mends it. */
+/** A failed test in words, beside the field that most likely fixes it. */
 export function errorsOf(failure: ConnectionFailure, { security, port }: ServerFields): ServerErrors {
   switch (failure.code) {
     case 'starttls-unavailable':

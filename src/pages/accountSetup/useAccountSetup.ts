@@ -181,7 +181,7 @@ export function useAccountSetup(finished: (address: string) => void) {
     return both !== null && save(both.credentials, signal)
   }
 
-  /** Answers the pair whose server let the user in, and the credentials with this side added. */
+  /** Returns the pair whose server let the user in, and the credentials with this side added. */
   async function firstThatWorks(
     side: Side,
     pairs: readonly ServerPair[],

@@ -37,7 +37,7 @@ export function useInvitation(mail: Mail) {
       const { value: invitation } = event
       if (!invitation || !mail.thread_id) return undefined
       const history = await window.threadhistoryAPI.getThreadEvents(mail.thread_id)
-      // An update of the invitation comes in a mail of its own, and asks anew.
+      // An update of the invitation comes in a mail of its own, and asks again.
       const last = history.findLast(
         ({ event_type, mail_pid }) => event_type === 'calendar_rsvp' && mail_pid === mail.pid,
       )

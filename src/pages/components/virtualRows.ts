@@ -52,7 +52,7 @@ export function useVirtualRows(
 
 /**
  * A `key` for each drawn row, by which a row that comes into sight takes over the elements of one that
- * has left. Making them anew in every frame leaves so much garbage that collecting it stops the page.
+ * has left. Making them again in every frame leaves so much garbage that collecting it stops the page.
  * The row of the keyboard hands on nothing: a screen reader speaks only when it gets to another element.
  */
 export function useRowSlots(

@@ -56,7 +56,7 @@ async function getSettingsValue(key: string): Promise<unknown> {
   return cache.get(key)
 }
 
-/** Answers nothing for a setting that no load has brought yet. */
+/** Returns nothing for a setting that no load has brought yet. */
 function getSettingsValueSync(key: string): unknown {
   return cache.get(key)
 }

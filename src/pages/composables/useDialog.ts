@@ -10,8 +10,8 @@ interface OpenDialog {
 export const openDialog = shallowRef<OpenDialog | null>(null)
 
 /**
- * Shows a component that is built on `Dialog`, one at a time, and answers what it emits with
- * `close`. A dialog that gives way to another one answers nothing.
+ * Shows a component that is built on `Dialog`, one at a time, and returns what it emits with
+ * `close`. A dialog that gives way to another one returns nothing.
  */
 export function showDialog<Result = void>(view: Component, props: object = {}): Promise<Result | undefined> {
   openDialog.value?.close()

@@ -46,7 +46,7 @@ test('a change during the first save goes into the same draft', async () => {
   assert.deepEqual([await closing, saver.isChanged, requests], [true, false, ['create a', 'update 7 ab']])
 })
 
-test('a draft that was removed elsewhere is saved anew, and a failed save stays owed', async () => {
+test('a draft that was removed elsewhere is saved again, and a failed save stays owed', async () => {
   const { saver, window, requests, type, answer } = openSaver()
   saver.pid = 7
   type('a')

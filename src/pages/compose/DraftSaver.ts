@@ -71,7 +71,7 @@ export class DraftSaver {
     if (payload) this.#host.handOver({ payload, draftPid: this.pid, onlyIfLost: !this.isChanged })
   }
 
-  /** Answers whether the draft holds the window's content. Never rejects. */
+  /** Returns whether the draft holds the window's content. Never rejects. */
   save({ forceAppend = false } = {}): Promise<boolean> {
     clearTimeout(this.#saveTimer)
     this.#saveTimer = undefined
@@ -89,7 +89,7 @@ export class DraftSaver {
     })
   }
 
-  /** Nothing is saved after it. Answers the draft, which a save that was under way may have made. */
+  /** Nothing is saved after it. Returns the draft, which a save that was under way may have made. */
   async stop(): Promise<number | null> {
     this.#isStopped = true
     await this.#lastWork

@@ -17,7 +17,7 @@ export function followContacts(): void {
     staleOn: ['contact-group-by-sender-changed', 'contact:list-refresh'],
   })
   watch(data, (emails = []) => {
-    // Another set has the whole list grouped anew.
+    // Another set has the whole list grouped again.
     const grouped = new Set(emails)
     if (grouped.symmetricDifference(contactEmailsWithGroupBySender.value).size > 0)
       contactEmailsWithGroupBySender.value = grouped

@@ -12,7 +12,7 @@ interface Word {
   start: number
 }
 
-/** Answers a function that underlines the misspelled words once the user pauses. Quoted text is not the user's to mend. */
+/** Returns a function that underlines the misspelled words once the user pauses. Quoted text is not the user's to correct. */
 export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => void {
   let timer = 0
   let round = 0

@@ -10,7 +10,7 @@ export function useIntegration<Id extends IntegrationId>(id: Id) {
     () => window.integrationsAPI.get(id) as Promise<IntegrationView<Id> | null>,
   )
 
-  /** Answers the entries that were left out as incomplete; null when nothing was saved. */
+  /** Returns the entries that were left out as incomplete; null when nothing was saved. */
   async function save(
     settings: object,
     enabled = view.value?.enabled ?? false,

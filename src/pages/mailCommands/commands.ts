@@ -441,7 +441,7 @@ export const commandById = (id: string): MailCommand => MAIL_COMMANDS.find(comma
 export const isOffered = (command: MailCommand, target: CommandTarget): boolean =>
   command.isOffered?.(target) ?? true
 
-/** Runs the command if it applies, and answers whether it does. */
+/** Runs the command if it applies, and returns whether it does. */
 export function runCommand(command: MailCommand, target: CommandTarget): boolean {
   const applies = isOffered(command, target) && command.isEnabled(target)
   if (applies) void attempt(() => command.run(target))

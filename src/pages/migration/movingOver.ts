@@ -51,7 +51,7 @@ export function forgetWizard(): void {
   Object.assign(wizard, atTheStart())
 }
 
-/** What the work answers goes into the wizard, unless that was closed meanwhile. */
+/** What the work returns goes into the wizard, unless that was closed meanwhile. */
 async function busyWith(work: () => Promise<Partial<typeof wizard>>): Promise<boolean> {
   const begunAt = timesForgotten
   Object.assign(wizard, { isBusy: true, problem: '' })

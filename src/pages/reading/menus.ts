@@ -16,7 +16,7 @@ import type { MailLink } from './frame/MailFrame.vue'
 import { openMailLink } from './links.ts'
 import { printMail } from './printing.ts'
 
-// The main process shows these menus and answers what is left for the page to do.
+// The main process shows these menus and returns what is left for the page to do.
 
 export async function showAddressMenu(
   address: string,

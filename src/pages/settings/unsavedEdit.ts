@@ -21,7 +21,7 @@ export function guardEdit(edit: Edit): void {
 
 export const hasUnsavedEdit = (): boolean => openEdit?.isChanged() ?? false
 
-/** Answers whether nothing is left unsaved. */
+/** Returns whether nothing is left unsaved. */
 export async function saveEdit(): Promise<boolean> {
   if (hasUnsavedEdit() && !(await openEdit?.save())) return false
   openEdit = null

@@ -23,7 +23,7 @@ export function makeForgetful(profile: string, defaults: Members = {}): void {
   writeFileSync(file, JSON.stringify(merge({ ...defaults, ...read(file) }, NO_MEMORY)), { mode: 0o600 })
 }
 
-/** The browser starts anew with a file that it cannot read, too. */
+/** The browser starts again with a file that it cannot read, too. */
 function read(file: string): Members {
   try {
     return Object(JSON.parse(readFileSync(file, 'utf8')))

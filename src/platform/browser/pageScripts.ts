@@ -15,7 +15,7 @@ export type PageScripts = Record<keyof typeof ENTRIES, string>
 /** Where the bundle of the app keeps them. */
 const BUILT_SCRIPTS = 'page-scripts'
 
-/** From the sources every run builds them anew; the bundle brings them along and has them at once. */
+/** From the sources every run builds them again; the bundle brings them along and has them at once. */
 export function loadPageScripts(): PageScripts | Promise<PageScripts> {
   if (!isBundled) return bundlePageScripts()
   const folder = join(findAppFolder(), 'dist', BUILT_SCRIPTS)

@@ -17,7 +17,7 @@ export function decode(text: string): unknown {
   return text.includes(MARK_IN_JSON) ? unmark(value) : value
 }
 
-/** Answers the very same value when JSON can carry it, so large plain answers are never copied. */
+/** Returns the very same value when JSON can carry it, so large plain values are never copied. */
 function mark(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) return markList(value)

@@ -40,7 +40,7 @@ let closeCurrent: (() => void) | null = null
 
 export const closeMenu = (): void => closeCurrent?.()
 
-/** Shows a menu with its upper left corner at a point, and answers what was chosen. */
+/** Shows a menu with its upper left corner at a point, and returns what was chosen. */
 export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Promise<number | null> {
   closeMenu()
   const { root, remove } = createLayer(CSS)

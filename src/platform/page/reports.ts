@@ -62,7 +62,7 @@ export interface MessageBoxAnswer {
 
 /** What the main process can call in the shell's script world. */
 export interface ShellFunctions {
-  /** Answers the id of the chosen entry, or null. */
+  /** Returns the id of the chosen entry, or null. */
   showMenu(entries: MenuEntry[], place: MenuPlace): Promise<number | null>
   closeMenu(): void
   showMessageBox(box: MessageBox): Promise<MessageBoxAnswer>

@@ -25,7 +25,7 @@ function afterPage<K extends keyof WindowEventMap>(
   window.addEventListener(
     type,
     () => {
-      // Added anew for every event, it stands behind the listeners that the page added meanwhile.
+      // Added again for every event, it stands behind the listeners that the page added meanwhile.
       window.addEventListener(type, event => !event.defaultPrevented && listener(event), { once: true })
     },
     true,

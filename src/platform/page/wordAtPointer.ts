@@ -11,7 +11,7 @@ const REPLACE_EVENT = 'shell-replace-word'
 
 let clicked: Word | null = null
 
-/** Answers the word that was clicked, or the empty text; `replaceClickedWord` then means this one. */
+/** Returns the word that was clicked, or the empty text; `replaceClickedWord` then means this one. */
 export function noteClickedWord(event: MouseEvent): string {
   const target = event.composedPath()[0]
   clicked = null

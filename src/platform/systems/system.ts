@@ -24,7 +24,7 @@ export interface ScriptedSystem {
   open(pathOrUrl: string): Promise<unknown>
   /** The box outlives this process. */
   showError(title: string, content: string): void
-  /** Answers whether the user clicked it, where the system tells. */
+  /** Returns whether the user clicked it, where the system tells. */
   notify(notification: { title: string; body: string }): Promise<boolean>
   /** Reports every few seconds for as long as the app runs. */
   watchSession(report: (state: SessionState) => void): void

@@ -52,7 +52,7 @@ function windowGroup(
       needsAccountSetup(callback)
     },
 
-    /** The app is about to end: `save` answers whether everything is saved. */
+    /** The app is about to end: `save` returns whether everything is saved. */
     onSaveForQuit(save: () => unknown) {
       return saveForQuit(async ({ requestId }) => {
         let saved = false

@@ -55,7 +55,7 @@ const SIGN_INS: Record<string, () => Promise<Answer>> = {
   Zoom: () => ask('conferencing:connect', { provider: 'zoom' }),
 }
 
-/** The user's browser: signs in at the provider, and answers where that sends it back to. */
+/** The user's browser: signs in at the provider, and returns where that sends it back to. */
 async function signInWithBrowser(url: string): Promise<URL> {
   const { headers } = await fetch(url, { redirect: 'manual' })
   return new URL(headers.get('location')!)

@@ -150,7 +150,7 @@ async function appendOnce(
   }
   try {
     const answer = await inFolder(client, target.path, [], async () => {
-      // Selected anew: under an old UIDNEXT, a twin that arrived since then would pass for this copy.
+      // Selected again: under an old UIDNEXT, a twin that arrived since then would pass for this copy.
       await client.mailboxOpen(target.path)
       const floor = appendFloorOf(client, target.path)
       sent = { floor, noteId: note(floor) }
@@ -188,7 +188,7 @@ async function lookForAppendedCopy(
     const client = target.client()
     try {
       const probe = await inFolder(client, target.path, [], async () => {
-        // Selected anew, so that the view holds what another connection has appended.
+        // Selected again, so that the view holds what another connection has appended.
         await client.mailboxOpen(target.path)
         return probeAppendLanding(client, target.path, { fingerprint, floor })
       })

@@ -72,7 +72,7 @@ function withFlagged<T>(
   work: (client: ImapFlow, flagged: { uidValidity: number; uids: number[]; foreign: number[] }) => Promise<T>,
 ): Promise<T | undefined> {
   const search = async (client: ImapFlow) => {
-    // Selected anew: the marks that others have set since the connection's last command are not in its view yet.
+    // Selected again: the marks that others have set since the connection's last command are not in its view yet.
     await client.mailboxOpen(path)
     const uidValidity = selectedValidityIfPath(client, path)
     const askedAt = Date.now()

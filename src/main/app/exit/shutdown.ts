@@ -72,7 +72,7 @@ export function handleBeforeQuit(event: Preventable): void {
     })
 }
 
-/** Answers false when the app is on its way out already, so two callers never start two instances. */
+/** Returns false when the app is on its way out already, so two callers never start two instances. */
 export async function restartApp(): Promise<boolean> {
   if (!beginTeardown()) return false
   try {

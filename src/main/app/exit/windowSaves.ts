@@ -18,7 +18,7 @@ export const takeSaveAnswer: MessageListener<'compose:save-for-quit:done'> = (ev
   if (request?.pageId === event.page.id) request.answered()
 }
 
-/** Asks the windows to save and answers how many did within the limit. */
+/** Asks the windows to save and returns how many did within the limit. */
 export async function flushComposeWindowsForExit(
   windows: readonly AppWindow[],
   timeoutMs = COMPOSE_SAVE_MS,

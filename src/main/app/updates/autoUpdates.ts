@@ -91,7 +91,10 @@ class AutoUpdates {
   }
 
   start(): void {
-    const check = () => void this.#look({ userInitiated: false }).catch(() => {})
+    const check = () =>
+      void this.#look({ userInitiated: false }).catch(error =>
+        console.warn('[updates] The look for a newer version failed:', error),
+      )
     getMainWindow()?.page.once('did-finish-load', check)
     this.#firstCheck = setTimeout(check, FIRST_CHECK_MS)
     this.#checks = setInterval(check, CHECK_EVERY_MS)

@@ -29,7 +29,7 @@ export interface UpdateMessage {
 const IDLE: UpdateSnapshot = { phase: 'idle', info: null, progress: null, error: null, installProblem: null }
 
 /**
- * The state of the update that the app knows of. Every operation answers the message
+ * The state of the update that the app knows of. Every operation returns the message
  * for the main window, or null when it does not apply and there is nothing to tell.
  */
 export class UpdateState {

@@ -31,7 +31,7 @@ interface BulkSaveOutcome {
   missingIds: number[]
 }
 
-/** Writes a file from mail under a free name and marks it as downloaded. Answers its path. */
+/** Writes a file from mail under a free name and marks it as downloaded. Returns its path. */
 export async function writeMarkedFile(dir: string, name: string, bytes: Uint8Array): Promise<string> {
   await fsp.mkdir(dir, { recursive: true })
   const file = await writeFileWithoutOverwriting(dir, name, bytes)
@@ -49,7 +49,7 @@ export function savedOne(filePath: string, dir: string): SaveResult {
   }
 }
 
-/** A name that aims outside the folder is refused, not mended: the log is to show the attempt. */
+/** A name that aims outside the folder is refused, not repaired: the log is to show the attempt. */
 function hasSafeName({ id, filename }: AttachmentReadRow, dir: string): boolean {
   const isSafe =
     !namesDirectory(filename) && isInsideDir(dir, path.join(dir, attachmentDiskName(filename, id)))
@@ -67,7 +67,7 @@ async function writeSavedAttachment({ row, buf, source }: AttachmentBytes, dir: 
   return file
 }
 
-/** Answers the written path; null when the attachment is gone, refused or cannot be read now. */
+/** Returns the written path; null when the attachment is gone, refused or cannot be read now. */
 export async function saveAttachmentToPath(id: number, dir: string): Promise<string | null> {
   const row = attachmentReadRow(id)
   if (!row || !hasSafeName(row, dir)) return null

@@ -41,7 +41,7 @@ function inlineImageCidsWithoutRow(mailPid: number, html: string | null | undefi
   return new Set(findCidImageRefs(html).filter(key => !known.has(key)))
 }
 
-/** Adds rows for the pictures of a structure that have none, of those whose key is in `onlyCids`. Answers how many. */
+/** Adds rows for the pictures of a structure that have none, of those whose key is in `onlyCids`. Returns how many. */
 export function addMissingInlineImageRows(
   mailPid: number,
   structure: Structure,

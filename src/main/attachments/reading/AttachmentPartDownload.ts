@@ -19,7 +19,7 @@ function downloadChunkBytes(maxBytes = Number.POSITIVE_INFINITY): number {
 
 /**
  * One part as its sender attached it: the transfer encoding undone, the characters untouched. The caller holds
- * the lock of the folder. Never answers a part that was cut short: throws when the connection goes.
+ * the lock of the folder. Never returns a part that was cut short: throws when the connection goes.
  *
  * The client's own `download` is no use here, as it converts the charset and line breaks of inline text.
  */

@@ -31,7 +31,7 @@ export interface AttachmentBytes {
 type AttachmentRead = AttachmentBytes | { kind: 'too-large' | 'unavailable'; row: AttachmentReadRow }
 
 interface ReadLimits {
-  /** A larger file answers "too-large"; none is ever handed out cut off. */
+  /** A larger file returns "too-large"; none is ever handed out cut off. */
   maxBytes?: number | undefined
   /** The same, but only for a file that must come from the server. */
   maxDownloadBytes?: number

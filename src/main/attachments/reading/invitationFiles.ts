@@ -83,7 +83,7 @@ export function readMailInvitationSender(mailPid: number): string | null {
   )
 }
 
-/** Hands an invitation to the system's calendar program; answers the file's path. */
+/** Hands an invitation to the system's calendar program; returns the file's path. */
 export async function openIcsText(text: unknown, title: unknown): Promise<string | null> {
   if (typeof text !== 'string' || !text) return null
   const name = plainFileName(

@@ -20,7 +20,7 @@ export function selectPrefetchRows<Row extends { size: number }>(rows: readonly 
     })
 }
 
-/** Caches files that the user is likely to open soon; answers how many. */
+/** Caches files that the user is likely to open soon; returns how many. */
 export async function prefetchAttachmentsToCache(ids: readonly number[]): Promise<number> {
   const wanted = attachmentReadRows(ids).filter(
     ({ id, part_id }) => !isSyntheticPartId(part_id) && !hasCachedCopy(id) && !isLocalAttachment(id),

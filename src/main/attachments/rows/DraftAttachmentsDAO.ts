@@ -48,7 +48,7 @@ export function adoptServerPartForDraftLocalRow(
   return own !== undefined
 }
 
-/** Folds away the server rows that repeat a draft's own rows; answers how many. */
+/** Folds away the server rows that repeat a draft's own rows; returns how many. */
 export function mergeServerRowsIntoDraftLocalRows(mailPid: number): number {
   const serverRows = 'FROM attachments WHERE mail_pid = @mailPid AND draft_local = 0'
   const ownParts = 'SELECT part_id FROM attachments WHERE mail_pid = @mailPid AND draft_local = 1'

@@ -90,7 +90,7 @@ export async function countAttachments(conditions: AttachmentConditions): Promis
   return row!.n
 }
 
-/** Makes a parameter of a value and answers its name. */
+/** Makes a parameter of a value and returns its name. */
 type Bind = (value: string | number) => string
 
 function conditionsOf({ q, createdAfter, filters }: AttachmentConditions) {

@@ -55,7 +55,7 @@ function withoutKnown(rows: DecidedRow[], known: RowName[]): DecidedRow[] {
   })
 }
 
-/** Adds the rows that a mail still lacks, so a second pass changes nothing. Answers the number of its files. */
+/** Adds the rows that a mail still lacks, so a second pass changes nothing. Returns the number of its files. */
 export function saveAttachments(
   message: Message,
   mailPid: number,

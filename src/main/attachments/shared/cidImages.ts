@@ -37,7 +37,7 @@ export function findCidImageRefs(html: string | null | undefined): string[] {
   return replaceCidImages(html, () => null, 'keep').unresolved
 }
 
-/** Puts the data URL that `lookup` answers for each reference; any other answer counts as none. */
+/** Puts the data URL that `lookup` returns for each reference; any other answer counts as none. */
 export function replaceCidImages(
   html: string | null | undefined,
   lookup: (reference: string, bare: string) => string | null | undefined,

@@ -146,7 +146,7 @@ export function getCacheStats(): CacheStats {
   return { totalSize: 0, itemCount: 0, ...totals, maxSize: DEFAULT_MAX_CACHE_SIZE }
 }
 
-/** Above the limit the least recently read copies go, but never an only copy. Answers how many. */
+/** Above the limit the least recently read copies go, but never an only copy. Returns how many. */
 export function evictIfNeeded(limit = DEFAULT_MAX_CACHE_SIZE): number {
   return guarded(
     '[AttachmentCache] evictIfNeeded failed:',

@@ -100,7 +100,7 @@ export function removeCacheFile(dir: string, file: string): void {
 }
 
 /**
- * Brings the cache into the form of `writeKey`: only copies are written anew, the others dropped.
+ * Brings the cache into the form of `writeKey`: only copies are written again, the others dropped.
  * The caller removes the `replaced` files once its own step has succeeded.
  */
 export async function rewriteCacheEntries(

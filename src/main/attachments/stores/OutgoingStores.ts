@@ -40,7 +40,7 @@ export function fallbackAttachmentName(file: string): string {
   return isSealedStoreFile(file) ? 'attachment' : path.basename(file)
 }
 
-/** Copies a file, from a store or from anywhere, into a folder of a store; answers the new path. */
+/** Copies a file, from a store or from anywhere, into a folder of a store; returns the new path. */
 export function storeFileInSlot(
   slot: string,
   source: string,
@@ -50,7 +50,7 @@ export function storeFileInSlot(
   return storeBytes(slot, readStoredFile(source), 'zvseal', plainName, exclusive)
 }
 
-/** `plainName` counts only beside a plain database. Answers the new path. */
+/** `plainName` counts only beside a plain database. Returns the new path. */
 export function storeBytes(
   folder: string,
   bytes: Uint8Array,

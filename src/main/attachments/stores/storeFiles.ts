@@ -50,7 +50,7 @@ export function writeAtomically(file: string, bytes: Uint8Array, exclusive: bool
   }
 }
 
-/** Writes `<uuid>.<extension>` and answers its path. The name is sealed in, so swapped files do not open. */
+/** Writes `<uuid>.<extension>` and returns its path. The name is sealed in, so swapped files do not open. */
 export function writeSealed(
   folder: string,
   extension: string,
@@ -96,7 +96,7 @@ export function entriesOf(folder: string): fs.Dirent[] {
   }
 }
 
-/** A file, or a folder with all in it; answers whether it is gone. */
+/** A file, or a folder with all in it; returns whether it is gone. */
 export function removeQuietly(entry: string): boolean {
   try {
     fs.rmSync(entry, { recursive: true, force: true })

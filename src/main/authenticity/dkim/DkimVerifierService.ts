@@ -56,7 +56,7 @@ export async function verifyDkim(pid: number): Promise<DkimVerificationResult> {
   }
 }
 
-/** Every mail is verified afresh when it is next asked for. */
+/** Every mail is verified again when it is next asked for. */
 export async function invalidateDkimResults(): Promise<void> {
   clearDkimDnsCache()
   await dbAsync.run(`

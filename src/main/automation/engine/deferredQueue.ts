@@ -16,7 +16,7 @@ import { executeAutomationActions, type RuleRun } from './actionExecutor.ts'
 import { reportActionGivenUp } from './actionNotices.ts'
 
 // A batch sync holds mailbox locks on the account's pooled client while it waits for the rules. An action that
-// wanted the same client would wait for ever, so it waits here instead, in memory, until the sync has ended.
+// wanted the same client would wait forever, so it waits here instead, in memory, until the sync has ended.
 
 const DEFERRED_RETRY_DELAY_MS = 30_000
 const RETRY_TIMER_MARGIN_MS = 50

@@ -186,7 +186,7 @@ for (const [name, spoil, refusal] of SPOILED) {
 const WRITES = ['writeFileSync', 'writeSync'] as const
 const CHANGES = [...WRITES, 'renameSync', 'rmSync', 'unlinkSync'] as const
 
-/** Starts with these file operations failing from the given one on; answers whether it came to that. */
+/** Starts with these file operations failing from the given one on; returns whether it came to that. */
 function startFailing(operations: readonly (typeof CHANGES)[number][], from: number): boolean {
   let count = 0
   const mocks = operations.map(name => {

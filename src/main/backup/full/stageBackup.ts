@@ -18,14 +18,14 @@ type StagingRefusal =
   'damaged' | 'localFilesFailed' | 'storeFilesFailed' | 'stagingFailed' | 'keyRequired' | 'composeOpen'
 
 export interface StagingQuestions {
-  /** Asks the user until `tryKey` answers something; null when they give up. */
+  /** Asks the user until `tryKey` returns something; null when they give up. */
   askForKey(tryKey: (key: string) => DatabaseFileKey | null): Promise<DatabaseFileKey | null>
   isComposing(): boolean
 }
 
 /**
  * Unpacks a backup beside the live data, which it never touches, for the next start to swap in.
- * It takes the place of an earlier staged one. Unless it answers "staged", nothing of it is left.
+ * It takes the place of an earlier staged one. Unless it returns "staged", nothing of it is left.
  */
 export async function stageBackup(
   file: FileHandle,

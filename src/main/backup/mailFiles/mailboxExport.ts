@@ -197,7 +197,7 @@ function emlFileName({ date, subject, uid }: ExportedMail): string {
     .replace(/\ufffd$/, '')}.eml`
 }
 
-/** A mail that cannot be read, or for which `write` answers false, is counted and passed over. */
+/** A mail that cannot be read, or for which `write` returns false, is counted and passed over. */
 async function writeEach(
   folder: FolderPlace,
   localOrder: 'ASC' | 'DESC',

@@ -82,7 +82,7 @@ async function settleBody(
   return true
 }
 
-/** Fetches the missing bodies of a list's rows. Answers the records of the mails that exist, in any order. */
+/** Fetches the missing bodies of a list's rows. Returns the records of the mails that exist, in any order. */
 export async function fetchMailBodiesBatch(
   pids: readonly number[],
   priorityPid?: number | null,

@@ -91,7 +91,7 @@ async function connect(accountId: number): Promise<Entry | null> {
   return entry
 }
 
-/** Runs `work` on the dedicated connection, else on the pooled one; answers `whenNone` without either. */
+/** Runs `work` on the dedicated connection, else on the pooled one; returns `whenNone` without either. */
 export async function withBodyFetchClient<T>(
   accountId: number,
   work: (lease: BodyFetchLease) => Promise<T>,

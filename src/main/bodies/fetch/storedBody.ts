@@ -62,7 +62,7 @@ async function writeBodies(sql: string, bodies: readonly FetchedBody[]): Promise
 }
 
 /**
- * Parses a complete message and stores its body in place of whatever the row holds. Answers the HTML
+ * Parses a complete message and stores its body in place of whatever the row holds. Returns the HTML
  * that was parsed; null when nothing was written. `patientParse` is for large messages.
  */
 export async function writeBodyFromSource(

@@ -29,7 +29,7 @@ interface Unassembled {
 
 /**
  * Stores the bodies of server mails from their text parts alone; attachments stay on the server. Accounts run
- * side by side, and the folder of `priorityPid` goes first. Never rejects; answers the mails that need their source.
+ * side by side, and the folder of `priorityPid` goes first. Never rejects; returns the mails that need their source.
  */
 export async function fetchBodiesFromTextParts(
   rows: readonly BodyRow[],

@@ -45,7 +45,7 @@ export function newsletterEntryOf(
 }
 
 /**
- * Marks the row and counts the mail, once however often it is fetched; answers whether it counted.
+ * Marks the row and counts the mail, once however often it is fetched; returns whether it counted.
  * A row that was just `inserted` carries its mark already.
  */
 export function recordNewsletterMail(

@@ -3,7 +3,7 @@ import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
 import type { Confidence } from './NewsletterParser.ts'
 
-// One row for each sender and account. Nothing here throws: a failure is logged and answers a neutral value.
+// One row for each sender and account. Nothing here throws: a failure is logged and returns a neutral value.
 
 /** One mail as it is counted into its newsletter. */
 export interface NewsletterEntry {
@@ -34,7 +34,7 @@ export interface UnsubscribeCandidate {
 const weightSql = (confidence: string) =>
   `CASE ${confidence} WHEN 'high' THEN 3 WHEN 'medium' THEN 2 WHEN 'low' THEN 1 ELSE 0 END`
 
-// A row whose counters were zeroed starts its span of dates anew.
+// A row whose counters were zeroed also gets a new span of dates.
 const UPSERT_SQL = `
   INSERT INTO newsletters (list_id, sender_email, sender_name, unsubscribe_url, unsubscribe_mailto,
     has_one_click_unsubscribe, mail_account_id, first_seen_date, last_seen_date, email_count, read_count,
@@ -155,7 +155,7 @@ export function newsletterKey(sender: string, accountId: number): string {
   return `${accountId}|${sender.trim().toLowerCase()}`
 }
 
-/** Deletes the subscribed rows whose key is not in `seen`; answers how many. */
+/** Deletes the subscribed rows whose key is not in `seen`; returns how many. */
 export function pruneUnseenNewsletters(seen: ReadonlySet<string>): number {
   const ids = listNewsletters({ includeUnsubscribed: false })
     .filter(row => !seen.has(newsletterKey(row.sender_email, row.mail_account_id)))

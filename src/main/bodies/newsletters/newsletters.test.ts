@@ -223,7 +223,7 @@ test('when the one-click target is refused, the verified address gets one mail',
   assert.match(String(smtp.received[0]?.raw), /^Auto-Submitted: auto-generated/m)
 })
 
-test('a regeneration counts anew, and prunes only after it read everything', async () => {
+test('a regeneration counts again, and prunes only after it read everything', async () => {
   const { account, newsletter } = await subscribe(issue(), issue())
   const addRow = (sender: string, isUnsubscribed: number) =>
     db

@@ -31,7 +31,7 @@ import {
 } from './NewsletterDAO.ts'
 import { type NewsletterVerdict, parseNewsletterHeaders } from './NewsletterParser.ts'
 
-// Finds the newsletters among all mail again, from the headers on the servers. Rows are counted anew and never
+// Goes through all mail once more for newsletters, by the headers on the servers. Rows are counted again and never
 // deleted to start over; those that were not met go only after a run that read everything.
 
 const TAG = '[Newsletter Regeneration]'

@@ -105,7 +105,7 @@ export function cleanupDraftAttachments(pid: number): void {
   removeFolderWhenReleased(draftFolder(pid), `[DraftAttachments] Failed to clean up ${pid}:`)
 }
 
-/** A window may still show the files of a draft whose row a sync removed. Answers how many folders went. */
+/** A window may still show the files of a draft whose row a sync removed. Returns how many folders went. */
 export function cleanupOrphanedDraftAttachments(): number {
   const isInUse = (pid: number) => draftWindowFor(pid) !== null || draftRowExists(pid)
   const removed = guarded(
@@ -117,7 +117,7 @@ export function cleanupOrphanedDraftAttachments(): number {
   return removed
 }
 
-/** At start: drafts of earlier versions name their files where they lay. Answers how many were copied. */
+/** At start: drafts of earlier versions name their files where they lay. Returns how many were copied. */
 export function migrateDraftAttachmentsToStore(): number {
   const own = db
     .prepare<[], FileRow>(FILES_OF_DRAFTS)

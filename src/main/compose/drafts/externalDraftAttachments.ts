@@ -18,7 +18,7 @@ const ADOPT = `
 
 /**
  * Makes the files of a draft from elsewhere its own, all or none: a single own row makes the
- * whole draft count as this app's. Answers the names of those that cannot be had.
+ * whole draft count as this app's. Returns the names of those that cannot be had.
  */
 export async function adoptExternalDraftAttachments(pid: number, body: string): Promise<string[]> {
   const rows = selectExternalDraftAttachments(draftPartRows(pid), body)

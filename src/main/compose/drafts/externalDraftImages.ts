@@ -27,7 +27,7 @@ const EXTENSION_TYPES: Record<string, string> = {
 
 /**
  * Writes the pictures that a draft from elsewhere names by Content-ID into its text, where this
- * app's drafts keep theirs; all or none. Answers the names of those that cannot be had, and
+ * app's drafts keep theirs; all or none. Returns the names of those that cannot be had, and
  * throws when the draft changed meanwhile.
  */
 export async function inlineExternalDraftImages(pid: number, body: string): Promise<string[]> {

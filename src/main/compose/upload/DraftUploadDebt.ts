@@ -73,7 +73,7 @@ export function forgetAllDraftDebt(): void {
   for (const ledger of [revisions, owed, lost, targets]) ledger.clear()
 }
 
-/** Takes back what an earlier run left owed; answers how many drafts that are. */
+/** Takes back what an earlier run left owed; returns how many drafts that are. */
 export function restoreOwedDrafts(pids: readonly unknown[], savedTargets: Record<string, unknown>): number {
   const before = owed.size
   for (const pid of pids.map(positiveInt)) {

@@ -63,7 +63,7 @@ function saveOwedDraftUploads(): void {
   })
 }
 
-/** At start, before anything syncs. Answers how many drafts the last run left owed. */
+/** At start, before anything syncs. Returns how many drafts the last run left owed. */
 export function loadOwedDraftUploads(): number {
   const { pids, targets } = savedDebt()
   const count = restoreOwedDrafts(pids, targets)

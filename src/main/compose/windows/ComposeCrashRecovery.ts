@@ -8,7 +8,7 @@ import { draftHeldBy, draftWindowFor } from './DraftWindowRegistry.ts'
 import { openComposeWindowFor } from './openComposeWindow.ts'
 import { saveHeldDraftOf } from './SessionEndDrafts.ts'
 
-/** A draft that crashes its page by itself would otherwise open and crash for ever. */
+/** A draft that crashes its page by itself would otherwise open and crash forever. */
 const RECRASH_GUARD_MS = 120_000
 
 const reopenedAt = new Map<number, number>()

@@ -38,7 +38,7 @@ export async function prepareDraftForEditing(pid: number): Promise<boolean> {
   }
 }
 
-/** Answers what is missing, as a text for the user. */
+/** Returns what is missing, as a text for the user. */
 async function loadEverything(pid: number): Promise<string | null> {
   const listed = (names: string[]) => ({ names: names.map(name => sanitizeDisplayFilename(name)).join(', ') })
   const body = await loadDraftBody(pid)

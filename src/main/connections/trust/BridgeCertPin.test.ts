@@ -40,7 +40,7 @@ function saveBridgeAccount(settings: Parameters<typeof accounts.save>[1]): numbe
   return accountId
 }
 
-/** Connects anew and answers why that failed. */
+/** Connects again and returns why that failed. */
 async function leaseFailure(id: number): Promise<string | undefined> {
   const result = await leaseImapClientResult(id)
   await cleanupImapConnectionForAccount(id)

@@ -70,7 +70,7 @@ function assertConverted(): void {
   conn.close()
 }
 
-/** Converts in a process that lives that long; answers how long the conversion took, if it got through. */
+/** Converts in a process that lives that long; returns how long the conversion took, if it got through. */
 async function convertAndKill(lifetimeMs: number): Promise<number | undefined> {
   const options: InterruptedConversionOptions = { folder: profile.folder, settings: SETTINGS, lifetimeMs }
   const conversion = fork(CONVERSION, [JSON.stringify(options)], { silent: true, timeout: 60_000 })

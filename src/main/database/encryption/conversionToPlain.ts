@@ -112,7 +112,7 @@ export async function migrateEncryptedDatabaseToPlaintext(): Promise<boolean> {
   }
 }
 
-/** Answers what removes the sealed files that are no longer needed. */
+/** Returns what removes the sealed files that are no longer needed. */
 async function replaceWithPlainFile(path: string, key: string): Promise<() => void> {
   const conn = openConnection(path, key, { fileMustExist: true })
   let removeReplaced: () => void

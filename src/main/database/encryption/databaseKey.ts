@@ -215,7 +215,7 @@ export function opensWithSqlCipherKey(path: string, key: string): boolean {
   return error === null
 }
 
-/** Reads from a database file that nothing has open; answers what went wrong, or null. */
+/** Reads from a database file that nothing has open; returns what went wrong, or null. */
 export function probeDatabaseFile(path: string, key: string | null): Error | null {
   let conn: Connection | undefined
   try {
@@ -239,7 +239,7 @@ export function snapshotDatabaseKeyState(): DatabaseKeyState {
   return { storedKey: settings().get(KEY), activeFlag: settings().get(ACTIVE), cachedKey: heldKey }
 }
 
-/** A snapshot whose `cachedKey` is null makes the next open read the stored key afresh. */
+/** A snapshot whose `cachedKey` is null makes the next open read the stored key again. */
 export function restoreDatabaseKeyState(snapshot: DatabaseKeyState): void {
   for (const [key, value] of [
     [KEY, snapshot.storedKey],

@@ -19,7 +19,7 @@ import { decryptFromBase64, isSecureStorageAvailable } from './SecureStorage.ts'
 /**
  * Whether the database file is encrypted and no stored key opens it, so that
  * `initDB` would fail. Asked while nothing has the file open. Any other trouble,
- * such as a held file, answers false.
+ * such as a held file, returns false.
  */
 export function isOrphanedEncryptedDatabase(): boolean {
   try {

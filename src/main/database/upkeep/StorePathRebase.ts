@@ -19,7 +19,7 @@ const PATH_COLUMNS = [
  * Rows hold absolute paths into the file stores. After a restore on another
  * computer, or when the profile was moved, each is pointed at the same file below
  * this profile's store, if it is there; other rows stay as they are. Runs before
- * anything seals or sweeps the stores. Answers the number of rows changed; throws,
+ * anything seals or sweeps the stores. Returns the number of rows changed; throws,
  * with none changed, when they cannot be written.
  */
 export function rebaseStorePaths(conn: Connection, userData: string): number {

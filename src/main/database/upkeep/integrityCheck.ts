@@ -118,7 +118,7 @@ export class BackgroundIntegrityCheck {
     console.error(`[DB] Integrity check process ended without a result (exit code ${exitCode})`)
   }
 
-  /** Stops it for good without waiting; answers whether its process may still hold the file for a moment. */
+  /** Stops it for good without waiting; returns whether its process may still hold the file for a moment. */
   kill(reason: string): boolean {
     this.#stopped = true
     clearTimeout(this.#timer)

@@ -20,7 +20,7 @@ export function probeDatabaseLock(): Error | null {
 
 /**
  * Before `initDB`, which would wait for minutes on a file that another process
- * holds, as one of the previous version may right after an update. Answers the
+ * holds, as one of the previous version may right after an update. Returns the
  * error when the last probe still finds the lock.
  */
 export async function probeDatabaseLockWithRetry(attempts = 5, baseDelayMs = 300): Promise<Error | null> {

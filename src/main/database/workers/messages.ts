@@ -25,7 +25,7 @@ export function* messagesFor(request: Request): Generator<Message, void> {
   yield start === 0 ? request : withList(request, list.slice(start))
 }
 
-/** Puts requests together again; answers null for a part. */
+/** Puts requests together again; returns null for a part. */
 export function createMessageReader(): (message: Message) => Request | null {
   let early: { id: number; entries: unknown[] } | null = null
   return message => {

@@ -18,7 +18,7 @@ let rendererGoneHandler: ((window: AppWindow) => Promise<void>) | null = null
 let destroyedForExit = false
 
 /**
- * Opens a new window on every call, and answers it before it has loaded. The lock, and whether
+ * Opens a new window on every call, and returns it before it has loaded. The lock, and whether
  * a draft may be opened, are the caller's to check.
  *
  * `onReady` runs once the page has been given the payload, and never when the load fails: until

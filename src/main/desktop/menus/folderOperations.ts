@@ -81,7 +81,7 @@ export async function resyncMailboxFromMenu(folder: FolderMenuRequest): Promise<
   broadcast('refresh-all-mail-data-from-db')
 }
 
-/** True when the sync of the account, which fetches the folder anew, has run through. */
+/** True when the sync of the account, which fetches the folder again, has run through. */
 async function forceFullResyncMailbox({
   mail_account_id: accountId,
   mailboxId,

@@ -41,7 +41,7 @@ export function showNotification(
   return notification
 }
 
-/** A service may keep notifications for ever; the oldest are withdrawn, so that they don't pile up here. */
+/** A service may keep notifications forever; the oldest are withdrawn, so that they don't pile up here. */
 function holdNotification(notification: SystemNotification, label: Label, opens: ClickTarget): void {
   held.add(notification)
   for (const oldest of held.values().take(Math.max(0, held.size - MAX_HELD))) {

@@ -50,7 +50,7 @@ const showsBadge = (count: number) =>
   eventually(() => [...heard().matchAll(/int64 (\d+)/g)].at(-1)?.[1] === String(count), `the badge ${count}`)
 const threadWindows = () => desk.app.windows().filter(({ url }) => url.includes('thread-window'))
 
-/** Answers the one notification that the mails give. */
+/** Returns the one notification that the mails give. */
 async function deliver(...subjects: string[]): Promise<string> {
   dunst('close-all')
   const earlier = notified().length

@@ -62,7 +62,7 @@ function completed(item: SelectionItem): SelectionItem {
   return { ...item, mailboxPath, uid: item.uid || mail.uid, messageId: item.messageId || mail.message_id }
 }
 
-/** Answers once the move has started; the page hears later of the rows that stayed. */
+/** Returns once the move has started; the page hears later of the rows that stayed. */
 async function moveSelectionToMailbox(
   selection: SelectionItem[],
   accountId: number,

@@ -18,7 +18,7 @@ export const selectionSnoozeRequests = {
   },
 } satisfies Handlers
 
-/** The time is worked out anew: the menu may have been open for a while. */
+/** The time is worked out again: the menu may have been open for a while. */
 export async function snoozeSelectionWithPreset(
   preset: SnoozePreset,
   selection: SelectionItem[],

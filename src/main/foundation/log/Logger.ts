@@ -29,7 +29,7 @@ export function startLog(options: { logsPath: string; isPackaged: boolean }): vo
   updateLogLevel()
 }
 
-/** The user's switch; without one, on in development builds. Read afresh on every call. */
+/** The user's switch; without one, on in development builds. Read again on every call. */
 export function isDebugLoggingEnabled(): boolean {
   try {
     const enabled = settings().get('appSettings.logging.enableDebugLogs')

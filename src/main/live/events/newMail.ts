@@ -15,7 +15,7 @@ import { insertNewRange } from './rangeInsert.ts'
 
 /** The quiet time after the last report of new mail. */
 const EXISTS_DEBOUNCE_MS = 500
-/** While the batch sync is in the folder the fetch waits, but not for ever. */
+/** While the batch sync is in the folder the fetch waits, but not forever. */
 const SYNC_ACTIVE_RETRY_MS = 5_000
 const MAX_SYNC_DEFERRALS = 24
 /** Between the tries of one range. */

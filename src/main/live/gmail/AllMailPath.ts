@@ -65,7 +65,7 @@ export function knownAllMailPath(db: Connection, accountId: number): string | nu
   return cachedAllMailPath(accountId) ?? storedAllMailPath(db, accountId)
 }
 
-/** `listMailboxes` is left out, answers nothing or fails where the server is out of reach. */
+/** `listMailboxes` is left out, returns nothing or fails where the server is out of reach. */
 export async function resolveAllMailPath(
   accountId: number,
   {

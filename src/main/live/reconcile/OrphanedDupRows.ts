@@ -27,7 +27,7 @@ const TEXTLESS = `pid IN (SELECT value FROM json_each(@pids)) AND mail_body = @u
 
 /**
  * Gives a second copy of a message its plain Message-ID back once the first copy has left the folder.
- * Once for a database it also answers those among them that a resync left without text: they wait
+ * Once for a database it also returns those among them that a resync left without text: they wait
  * for their body again, and the caller has it fetched.
  */
 export async function healOrphanedDupRows(): Promise<{ renamed: number; textless: TextlessCopy[] }> {

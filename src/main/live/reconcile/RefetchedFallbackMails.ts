@@ -1,7 +1,7 @@
 import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
 
 /**
- * Mails without a Message-ID whose rows were deleted so that they are fetched anew. When they come
+ * Mails without a Message-ID whose rows were deleted so that they are fetched again. When they come
  * back they are no new mail: no rule runs on them and nobody is notified.
  */
 

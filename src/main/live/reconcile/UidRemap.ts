@@ -94,8 +94,8 @@ async function assignUids(
 }
 
 /**
- * Deletes rows under made-up ids so that their mails are fetched anew: a later fetch would put such a
- * row on whichever mail of that id it meets first. Unless it answers true, the folder must not be fetched.
+ * Deletes rows under made-up ids so that their mails are fetched again: a later fetch would put such a
+ * row on whichever mail of that id it meets first. Unless it returns true, the folder must not be fetched.
  */
 async function dropRowsForRefetch({
   rows,
@@ -119,7 +119,7 @@ async function dropRowsForRefetch({
       console.warn(`[uid-remap] ${kept} row(s) without a Message-ID in ${name} could not be removed`)
     else
       console.info(
-        `[uid-remap] ${rows.length} row(s) without a Message-ID in ${name} removed; their mails are fetched anew`,
+        `[uid-remap] ${rows.length} row(s) without a Message-ID in ${name} removed; their mails are fetched again`,
       )
     return kept === 0
   } catch (error) {

@@ -5,7 +5,7 @@ import { clearMailboxSwitchFolder } from '#main/folders/MailboxSwitch.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { settings } from '#main/foundation/settings.ts'
 
-/** The folders whose rows must be matched with the server's UIDs anew; the marks outlive a restart. */
+/** The folders whose rows must be matched with the server's UIDs again; the marks outlive a restart. */
 
 const PENDING_KEY = 'uidRemapPendingMailboxes'
 const SCAN_VERSION_KEY = 'uidGenerationScanVersion'

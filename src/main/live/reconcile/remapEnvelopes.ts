@@ -88,7 +88,7 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
 
 /**
  * Some servers never describe one mail, and leave out the rest of its batch with it. Asked for alone,
- * such a UID gets an answer about that one mail. Answers the refused UIDs; gives up with the connection.
+ * such a UID gets an answer about that one mail. Returns the refused UIDs; gives up with the connection.
  */
 async function askLeftOutUids(
   { client, shouldStop }: EnvelopeQuery,

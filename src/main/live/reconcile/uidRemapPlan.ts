@@ -6,7 +6,7 @@ interface RemapPlan {
   assigned: Map<number, number>
   /** Rows for which the folder has no UID. */
   unplaced: number[]
-  /** Rows under a made-up id that cannot be tied to one mail; their mails are fetched anew. */
+  /** Rows under a made-up id that cannot be tied to one mail; their mails are fetched again. */
   dropped: number[]
 }
 

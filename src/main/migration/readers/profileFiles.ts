@@ -12,7 +12,7 @@ export function isPlainName(name: string): boolean {
   return name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)
 }
 
-/** Throws for a file over the limit and for anything but a regular file: a pipe would block for ever. */
+/** Throws for a file over the limit and for anything but a regular file: a pipe would block forever. */
 export function readBoundedFile(path: string, maxBytes: number): Buffer {
   const stats = statSync(path)
   if (!stats.isFile()) throw new Error('not a regular file')

@@ -154,7 +154,7 @@ async function decryptAndWrite(
     return { ok: true, status: 'decrypted' }
   }
 
-  // Read anew: the user may have unlocked the mail while this try, without the passphrase, was running.
+  // Read again: the user may have unlocked the mail while this try, without the passphrase, was running.
   const current = loadCryptoMailRow(pid) ?? row
   if (!encryption) {
     const isSigned = columns.pgp_status === 'signed' || columns.smime_status === 'signed'

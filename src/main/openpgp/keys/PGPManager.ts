@@ -106,7 +106,7 @@ export async function analyzeArmoredKey(
     primaryUserId,
     primaryEmail: extractPrimaryEmail(primaryUserId ? [primaryUserId] : userIDs),
     isPassphraseProtected: isLocked,
-    // Armored anew: the text may hold more than this key, such as its private block behind the public one.
+    // Armored again: the text may hold more than this key, such as its private block behind the public one.
     publicKeyArmored: key.toPublic().armor(),
     privateKeyArmored: key.isPrivate() ? text : undefined,
     validation: await validateKey(key),

@@ -8,7 +8,7 @@ import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 
 /** What a transaction of the queue did to mail rows; the windows hear of it after the commit. */
 export interface RowChanges {
-  /** `uidReleased`: the row has no uid now, and waits for its folder to be mapped anew. */
+  /** `uidReleased`: the row has no uid now, and waits for its folder to be mapped again. */
   moved: { pid: number; from: MailboxAddress; to: MailboxAddress; uid?: number; uidReleased?: boolean }[]
   deleted: { pid: number; from: MailboxAddress }[]
   /** Left in Local Folders as copies without a uid. */

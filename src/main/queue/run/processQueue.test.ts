@@ -210,7 +210,7 @@ test('newer changes narrow and withdraw queued ones; the rest follows a mail tha
   assert.deepEqual(await account.flagsOnServer('Trash'), { c: ['\\Seen'] })
 })
 
-test('a move waits for the flag writes of its mails, but not for ever', async () => {
+test('a move waits for the flag writes of its mails, but not forever', async () => {
   const write = openUserFlagWrite()
   write.add([5, 6])
   const impatient = await beginOnlineMove([5], 1)

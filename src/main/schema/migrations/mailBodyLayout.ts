@@ -48,7 +48,7 @@ interface LayoutMove {
 
 /**
  * Moves the long columns to the end of `mails` in one transaction, which blocks for as long as it takes to write
- * every mail anew. Throws when anything is not as before in the end; then nothing has changed.
+ * every mail again. Throws when anything is not as before in the end; then nothing has changed.
  */
 function moveMailBodyToEnd(db: Connection, log: MigrationLog = {}): LayoutMove {
   const startedAt = performance.now()

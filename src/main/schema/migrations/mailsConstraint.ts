@@ -8,7 +8,7 @@ import { createMails, FLAGS_AS_STORED_NOW, HAS_SERVER_FLAGS } from '#main/schema
 import { requestMailsFtsRebuild } from '#main/search/mailsIndexRebuild.ts'
 
 // Older databases let a Message-ID stand once in an account, so a message could not lie in two folders. SQLite
-// cannot change such a key: the table is moved aside as `mails_old`, created anew and filled in batches. As long as
+// cannot change such a key: the table is moved aside as `mails_old`, created again and filled in batches. As long as
 // `mails_old` exists the work is unfinished, and every start goes on with it.
 
 const BATCH_SIZE = 5000

@@ -62,7 +62,7 @@ function runOnce(
 
 type Origin = 'legacy' | 'app' | 'gmail-label' | 'rename'
 
-/** Stores a keyword or label for a tag, unless it stands for another one; answers the number of rows written. */
+/** Stores a keyword or label for a tag, unless it stands for another one; returns the number of rows written. */
 function keywordWriter(db: Connection) {
   const insert = db.prepare(`
     INSERT INTO tag_keywords (kind, value, tag_id, is_primary, origin)

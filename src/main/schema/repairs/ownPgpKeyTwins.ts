@@ -20,7 +20,7 @@ const OWN_PEERS = `
 
 /**
  * Makes the public part of every own key match its private part. Returns the keys that changed, whose
- * signature verdicts are set back to be judged anew; null when the repair failed.
+ * signature verdicts are set back to be judged again; null when the repair failed.
  */
 export function repairOwnPgpKeyTwins(db: Connection, log: MigrationLog = {}): KeyChange[] | null {
   const params = { id: null, now: Math.floor(Date.now() / 1000) }

@@ -167,7 +167,7 @@ export function createBlockedPatterns(db: Connection): void {
 
 /**
  * Removes what an earlier version left when it tried to index the addresses directly; `dropContactsIndex` then
- * removes the search index, which start-up builds anew.
+ * removes the search index, which start-up builds again.
  */
 export function dropOrphanedContactIndexTriggers(db: Connection, dropContactsIndex: () => void): void {
   const orphans = db

@@ -39,7 +39,7 @@ export function setupIntegrationTables(
       ON conferencing_integrations (provider, account_id) WHERE account_id IS NOT NULL;
   `)
   const noteOldValues = () => {
-    // In a plain file they linger in free pages until the file is written anew.
+    // In a plain file they linger in free pages until the file is written again.
     if (!encrypted) settings().set('dbMaintenance.integrationSecretsScrubPending', true)
   }
   sealIntegrationSecrets(db, noteOldValues, log)

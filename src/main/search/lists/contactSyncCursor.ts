@@ -44,7 +44,7 @@ export async function markMailsAsContactSyncedAsync(pids: readonly number[]): Pr
   ])
 }
 
-/** Marks the pids above `fromPid` up to `toPid` and answers how many changed. Keep the range short: other writes wait. */
+/** Marks the pids above `fromPid` up to `toPid` and returns how many changed. Keep the range short: other writes wait. */
 export async function markUnsyncedContactMailsInPidRangeAsync(
   fromPid: number,
   toPid: number,

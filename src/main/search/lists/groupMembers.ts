@@ -60,7 +60,7 @@ export async function findGroupMemberRows(request: CheckedRequest): Promise<Grou
   return { rows, truncated: pids.length > request.limit }
 }
 
-/** Answers one pid more than the limit, so that an overflow shows. */
+/** Returns one pid more than the limit, so that an overflow shows. */
 async function memberPids(request: CheckedRequest): Promise<number[]> {
   const { view, mode, keys, senderEmails, excludePids, limit } = request
   const inView = await conditionsOf(view)

@@ -61,7 +61,7 @@ const THREAD_ATTACHMENTS_COUNT_SQL = `
   CASE WHEN t.thread_id IS NULL THEN ifnull(m.amount_attachments, 0)
     ELSE (${attachmentsOfThread('t.thread_id')}) END AS thread_attachments_count`
 
-/** Takes the thread id and answers the column `c`. */
+/** Takes the thread id and returns the column `c`. */
 export const THREAD_ATTACHMENTS_COUNT_BY_ID_SQL = attachmentsOfThread('?')
 
 /** The statement for list rows up to its WHERE. A folder's own list holds only mails whose folder row exists. */

@@ -29,7 +29,7 @@ import type { SearchCriteria } from './channels.ts'
  * account, which an index holds; whatever else they ask is a set of pids that other indexes deliver.
  */
 
-/** Takes a value of the user and answers the name under which the statement gets it. */
+/** Takes a value of the user and returns the name under which the statement gets it. */
 export type Bind = (value: unknown) => string
 
 export function newParams(): { params: Record<string, unknown>; bind: Bind } {

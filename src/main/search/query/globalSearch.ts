@@ -20,7 +20,7 @@ const CONTACT_RANKING: Ranking = {
   interactionWeight: 0.15,
 }
 
-/** One page and the count of each kind. A kind whose search fails is logged and answers nothing. */
+/** One page and the count of each kind. A kind whose search fails is logged and returns nothing. */
 export async function searchGlobal(criteria: GlobalSearchCriteria): Promise<GlobalSearchResult> {
   const isWanted = (kind: FTSConfig['entityType']) =>
     criteria.query?.trim() && criteria.entities.includes(kind)

@@ -11,7 +11,7 @@ import { judgeMails, REFERENCE_COLUMNS } from './postFilter.ts'
 import { getSmartFolder } from './SmartFolderStore.ts'
 
 /**
- * The mails that criteria match, found anew each time: every copy in every folder, Trash and Junk too.
+ * The mails that criteria match, found again each time: every copy in every folder, Trash and Junk too.
  * What SQL answers alone reads on the lane of the lists; a scan can take seconds and never does.
  */
 

@@ -74,7 +74,7 @@ function randomCondition(): RuleCondition {
   return { field, operator, value: pick(VALUES[field]!), options: { unit: pick(['kb', 'weeks', 'days']) } }
 }
 
-/** Stores a random mail and answers what is true of it, without asking the database. */
+/** Stores a random mail and returns what is true of it, without asking the database. */
 function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolean } {
   const people = () =>
     pick([

@@ -16,7 +16,7 @@ export async function preflightCrypto(mail: MailParties, options: SendCryptoOpti
 
 /**
  * The signed or encrypted form of a compiled message; one to be signed must be compiled with `signingMailOptions`.
- * Throws a typed error; never answers the plain bytes.
+ * Throws a typed error; never returns the plain bytes.
  */
 export function applyCryptoToRawMessage(
   mail: MailParties,

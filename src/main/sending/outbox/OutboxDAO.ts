@@ -51,7 +51,7 @@ const owedRemovals = new Set<number>()
 /** Items whose files a compose window still uses, although their row is gone. */
 const reopenedItems = new Set<number>()
 
-/** Answers the item's id. Throws with a text for the user, and then leaves nothing behind. */
+/** Returns the item's id. Throws with a text for the user, and then leaves nothing behind. */
 export function addToOutbox(mail: QueuedMail): number {
   const { attachments = [] } = mail
   const tooLarge = attachmentLimitRefusal(mail.mail_body, attachments)
@@ -193,7 +193,7 @@ function moveStatus(sql: string, id: number): boolean {
   return changed
 }
 
-/** Answers how many folders went. */
+/** Returns how many folders went. */
 export function cleanupOrphanedOutboxAttachments(): number {
   const isInUse = (id: number) => reopenedItems.has(id) || getOutboxItemForEdit(id) !== undefined
   const removed = guarded(

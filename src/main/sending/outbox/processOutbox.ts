@@ -41,7 +41,7 @@ const PUT_BACK_UNCHARGED = `
 
 let running: Promise<number> | null = null
 
-/** One attempt for each mail that is due; answers how many went out. While a run is going, it answers 0. */
+/** One attempt for each mail that is due; returns how many went out. While a run is going, it returns 0. */
 export async function processOutbox(): Promise<number> {
   if (running) return 0
   retryDeliveredRemovals()

@@ -72,7 +72,7 @@ const LIST = `
     server_reason, append_retry_at
   FROM pending_sent_copies WHERE status IN ('pending', 'failed') AND created_at < ? ORDER BY created_at, id`
 
-/** Answers the job's id, or null when there is nothing to do. A throw must not fail the send: the mail is out. */
+/** Returns the job's id, or null when there is nothing to do. A throw must not fail the send: the mail is out. */
 export function enqueueSentCopy(copy: NewSentCopy): number | null {
   const hasCopy = Boolean(copy.raw || copy.rawPending)
   const redirectedPid = positiveInt(copy.redirected_pid)

@@ -8,13 +8,13 @@ import { markRedirectedKeywordOnServer } from '#main/tags/marks/markKeywords.ts'
 import { runPostSendAction } from './postSendAction.ts'
 import { type MarkPhase, type SentCopyJob, updateJob } from './SentCopyDAO.ts'
 
-/** Failed tries after which a phase is given up, so that it cannot hold its job for ever. */
+/** Failed tries after which a phase is given up, so that it cannot hold its job forever. */
 const MAX_PHASE_ATTEMPTS = 5
 
 /** True: done. 'later': the mail is being moved, which costs no try. */
 type PhaseResult = boolean | 'later' | 'renumbered'
 
-/** Marks the mail that was answered, forwarded or redirected. Answers why a phase is still owed, or null. */
+/** Marks the mail that was answered, forwarded or redirected. Returns why a phase is still owed, or null. */
 export async function runFlagPhases(job: SentCopyJob): Promise<string | null> {
   const {
     in_reply_to: answered,

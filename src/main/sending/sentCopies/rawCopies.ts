@@ -6,7 +6,7 @@ import { guarded } from '#main/foundation/failures.ts'
 
 /** A Sent copy waits in a file: in the database, megabytes would pass through the cipher with every touch of its job. */
 
-/** Answers the file's name. Sealed while the database is encrypted; throws rather than write it in plain. */
+/** Returns the file's name. Sealed while the database is encrypted; throws rather than write it in plain. */
 export function persistRawMail(raw: Buffer | string): string {
   const bytes = typeof raw === 'string' ? Buffer.from(raw) : raw
   return path.basename(storeBytes(sentPendingRoot(), bytes, 'zvsent', `${randomUUID()}.eml`))

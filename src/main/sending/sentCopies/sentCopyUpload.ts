@@ -83,7 +83,7 @@ function handleAppendFailure(job: SentCopyJob, quotaRefusals: QuotaRefusals, err
   console.warn(`[SentCopy] Job ${job.id}: the server refused the copy (${refusal}): ${reason}`)
   if (refusal === 'over-quota') quotaRefusals.set(job.mail_account_id, reason)
   if (refusal === 'missing-folder')
-    void guarded('[SentCopy] Listing the folders anew failed:', () =>
+    void guarded('[SentCopy] Listing the folders again failed:', () =>
       syncWhenFree([job.mail_account_id], { forceFreshList: true }),
     )
   return noteAppendRefusal(job, refusal, reason)

@@ -49,7 +49,7 @@ export function removeFolderWhenReleased(folder: string, logText: string): void 
   else remove()
 }
 
-/** Sweeps a store whose folders are named by ids; answers how many went. */
+/** Sweeps a store whose folders are named by ids; returns how many went. */
 export function removeOrphanedFolders(root: string, isInUse: (id: number) => boolean): number {
   if (!fs.existsSync(root)) return 0
   let removed = 0

@@ -1,7 +1,7 @@
 import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import type { Revocation, TrustStatus } from '../channels.ts'
 
-// A mail stores only what its check found. The verdict is judged anew each time, so a certificate that is confirmed,
+// A mail stores only what its check found. The verdict is judged again each time, so a certificate that is confirmed,
 // rejected or revoked later reaches the stored mail too.
 
 const COMPROMISES = ['keyCompromise', 'cACompromise', 'aACompromise']

@@ -46,7 +46,7 @@ type AccountRun = Omit<AttemptOrder, 'token'>
 
 /**
  * One account within a cycle: its back-off, up to three attempts and a deadline. True when it synced.
- * Rejects with a failure that trying again will not mend, such as a refused password.
+ * Rejects with a failure that trying again will not fix, such as a refused password.
  */
 export async function syncSingleAccountGuarded(
   mailAccount: MailAccount,

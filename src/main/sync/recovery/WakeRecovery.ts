@@ -12,7 +12,7 @@ interface WakeRecoveryDeps {
   retirePool: () => unknown
   waitForNetwork: (graceMs: number) => Promise<boolean>
   announceNetworkStatus: (isOnline: boolean) => void
-  /** Answers the accounts whose live connection had to be rebuilt. */
+  /** Returns the accounts whose live connection had to be rebuilt. */
   recoverLiveSync: () => Promise<{ restarted: unknown[] }>
   catchUp: () => Promise<void>
 }

@@ -214,7 +214,7 @@ function splitByRoad(writes: TagWrite[]): { queued?: TagWrite[]; stored?: TagWri
   )
 }
 
-/** Answers the mails for which a contrary row is on its way to the server already. */
+/** Returns the mails for which a contrary row is on its way to the server already. */
 function withdrawOvertakenRows({ tag, named, siblings }: Change): ReadonlySet<number> {
   const intents = [...named, ...siblings].map(({ pid, add, message }) => {
     return { pid, add, accountId: message?.accountId, identity: message?.identity }

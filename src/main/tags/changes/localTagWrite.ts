@@ -13,7 +13,7 @@ export interface LocalTagChange {
 
 /**
  * Writes the assignments and mirrors the keyword into the flags of every folder copy, inside the caller's
- * transaction. Answers the mails that really changed, and for each whether it gained the tag.
+ * transaction. Returns the mails that really changed, and for each whether it gained the tag.
  */
 export function writeTagAssignments(tag: WireTag, changes: readonly LocalTagChange[]): Map<number, boolean> {
   const insert = db.prepare(INSERT_ASSIGNMENT)

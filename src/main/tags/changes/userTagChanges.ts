@@ -7,7 +7,7 @@ import {
   tagChangesWithConversations,
 } from './tagTargets.ts'
 
-/** The changes that a user waits for. Each answers whether the change was saved on this device. */
+/** The changes that a user waits for. Each returns whether the change was saved on this device. */
 
 export async function setTagOnMail(
   pid: number,

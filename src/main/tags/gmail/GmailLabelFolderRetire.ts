@@ -23,7 +23,7 @@ const MAILS_PER_TURN = 200
 interface RetirementSteps {
   /** Gives the mail the label's tag, as the sync does with the labels of a fetched mail. */
   labelMail(pid: number, label: string): unknown
-  /** Removes the local folders as the sync does with vanished ones, and answers how many went. */
+  /** Removes the local folders as the sync does with vanished ones, and returns how many went. */
   removeMailboxes(
     accountId: number,
     folders: { id: string; path: string }[],

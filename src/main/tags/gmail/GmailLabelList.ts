@@ -145,7 +145,7 @@ function applyRename(accountId: number, from: string, to: string): void {
     void applyTagToMailItems(tagId, true, resolveTagTargetsForPids(pids), QUIETLY)
 }
 
-/** Answers the mails that gained `into` by it. */
+/** Returns the mails that gained `into` by it. */
 function foldInto(from: number, into: number): number[] {
   return inTagTransaction(db, () => {
     const regained = db.prepare<object, number>(PIDS_WITH_ONE_TAG_ONLY).pluck().all({ from, into })

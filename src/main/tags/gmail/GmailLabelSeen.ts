@@ -6,7 +6,7 @@ import { registerTagLabel } from '../keywords/TagKeywordStore.ts'
 const OF_IDENTITIES = `
   tag_id = @tagId AND mail_account_id = @accountId AND identity IN (SELECT value FROM json_each(@identities))`
 
-/** Changes existing assignments only; answers how many. */
+/** Changes existing assignments only; returns how many. */
 export function markLabelSeen(
   db: Connection,
   accountId: number,

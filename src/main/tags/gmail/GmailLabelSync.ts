@@ -47,7 +47,7 @@ export function renameTagLabels(tagId: number, newName: string): Promise<LabelRe
   return serially(() => renameInTurn(tagId, newName.trim()))
 }
 
-/** Call it once the tag is gone. Answers the labels that remain on some account. */
+/** Call it once the tag is gone. Returns the labels that remain on some account. */
 export function deleteTagLabels(labels: readonly string[]): Promise<string[]> {
   return serially(() => deleteInTurn([...new Set(labels.map(label => label.trim()))].filter(Boolean)))
 }

@@ -31,7 +31,7 @@ interface Folder {
   labelUnseenOnly?: boolean
 }
 
-/** Answers a state for each UID and tag id. Never throws. */
+/** Returns a state for each UID and tag id. Never throws. */
 export async function writeTagLabels(
   db: Connection,
   client: ImapFlow,
@@ -67,7 +67,7 @@ export function mailLabelState(states: ReadonlyMap<number, LabelWriteState> | un
   return LABEL_WRITE_STATES.find(state => present.has(state)) ?? 'skipped'
 }
 
-/** After mails came into a Gmail account with their tags. Answers how many labels were set. */
+/** After mails came into a Gmail account with their tags. Returns how many labels were set. */
 export async function labelCarriedTags(
   db: Connection,
   client: ImapFlow,

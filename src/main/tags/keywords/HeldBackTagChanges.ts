@@ -61,7 +61,7 @@ export function claimDueForMailbox(mailboxId: string, now = Date.now(), limit = 
   return claim(note => note.mailboxId === mailboxId, now, limit).map(copyOf)
 }
 
-/** Spends the wish for a fresh look: Gmail's reconciles never settle a note, they ask anew. */
+/** Spends the wish for a fresh look: Gmail's reconciles never settle a note, they ask again. */
 export function claimDueForAccount(accountId: number, now = Date.now(), limit = Infinity): HeldBackCopy[] {
   const claimed = claim(note => note.accountId === accountId, now, limit)
   for (const note of claimed) note.refetch = false
@@ -87,7 +87,7 @@ export function snapshotHeldBack(now = Date.now()): HeldBackNote[] {
   return [...notes.values()].filter(note => !isSpent(note, now))
 }
 
-/** Answers how many of the saved notes were taken; a note made since the start wins. */
+/** Returns how many of the saved notes were taken; a note made since the start wins. */
 export function restoreHeldBack(saved: unknown, now = Date.now()): number {
   let restored = 0
   for (const entry of Array.isArray(saved) ? saved.filter(isSavedNote) : []) {

@@ -18,7 +18,7 @@ export function keepHiddenAssignments(db: Connection, tagId: number, group: stri
   return hasTable(db, 'hidden_tag_assignments') ? db.prepare(KEEP).run({ group, tagId }).changes : 0
 }
 
-/** Answers how many came back; the group keeps none afterwards. */
+/** Returns how many came back; the group keeps none afterwards. */
 export function restoreHiddenAssignments(db: Connection, group: string, tagId: number): number {
   if (!hasTable(db, 'hidden_tag_assignments')) return 0
   const restored = db.prepare(RESTORE).run({ group, tagId }).changes

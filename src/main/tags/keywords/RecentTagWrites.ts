@@ -15,7 +15,7 @@ interface Mark {
 
 const marks = new Map<string, Mark>()
 
-/** Answers the function that ends these writes; the marks outlive it by `RECENT_TAG_WRITE_MS`. */
+/** Returns the function that ends these writes; the marks outlive it by `RECENT_TAG_WRITE_MS`. */
 export function beginTagWrites(targets: readonly Assignment[], clock: () => number = Date.now): () => void {
   const taken = targets
     .filter(({ accountId, identity, tagId }) => accountId > 0 && identity && tagId > 0)

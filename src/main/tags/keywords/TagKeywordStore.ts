@@ -99,7 +99,7 @@ export function insertMapping(db: Connection, { kind, value, tagId, isPrimary, o
   }
 }
 
-/** Gives a tag that was just made its primary keyword, and answers it. */
+/** Gives a tag that was just made its primary keyword, and returns it. */
 export function registerNewTag(
   db: Connection,
   tagId: number,
@@ -171,7 +171,7 @@ export function labelsMovedBy(db: Connection, from: string, to: string): { label
   })
 }
 
-/** Answers the old forms that stay as aliases: an account that has not seen the rename yet still carries them. */
+/** Returns the old forms that stay as aliases: an account that has not seen the rename yet still carries them. */
 export function renameLabelsInStore(
   db: Connection,
   from: string,
@@ -190,7 +190,7 @@ export function renameLabelsInStore(
   return aliases
 }
 
-/** Primary labels stay. Answers how many went. */
+/** Primary labels stay. Returns how many went. */
 export function dropLabelAliases(db: Connection, values: readonly string[]): number {
   let dropped = 0
   for (const value of new Set(values.map(value => value.trim()))) {

@@ -45,7 +45,7 @@ const HIDDEN_ROWS = `
   SELECT kind, value AS keyword, hidden_at, hidden_group, tag_name, tag_color, is_primary
   FROM ignored_tag_keywords ORDER BY is_primary DESC, value`
 
-/** Answers the group. The caller then deletes the tag. */
+/** Returns the group. The caller then deletes the tag. */
 export function hideTagServerKeywords(db: Connection, tagId: number, now = Date.now()): string {
   const group = `${tagId}:${now}`
   const hide = (kind: MappingKind, values: string[], primary: string | null | undefined) => {

@@ -53,7 +53,7 @@ export interface BuiltThread {
   thread_messages: ThreadNode[]
 }
 
-/** What the build mended in its copy of the rows, to be stored. */
+/** What the build repaired in its copy of the rows, to be stored. */
 interface Repairs {
   cleanedReferences: { pid: number; cleaned_refs: string[] | null }[]
   generatedMessageIds: { pid: number; generated_message_id: string }[]

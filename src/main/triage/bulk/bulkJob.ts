@@ -74,7 +74,7 @@ export function cancelBulkScopeAction(jobId: string): { ok: boolean } {
   return { ok }
 }
 
-/** Answers when the job has ended; never rejects. */
+/** Returns when the job has ended; never rejects. */
 export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
   const { jobId } = job
   if (!jobId) return { jobId, error: 'invalid' }

@@ -39,7 +39,7 @@ const RELOCATE = `
 
 let lastCleanup = 0
 
-/** Resolves the open reminders whose answer has arrived, and answers their number. Never throws. */
+/** Resolves the open reminders whose answer has arrived, and returns their number. Never throws. */
 export function checkForReplies(): number {
   if (!readSetting(triageSettings.followUpEnabled)) return 0
   const check = () => {
@@ -63,7 +63,7 @@ export function runFollowUpReplyCheck(): void {
   checkForReplies()
 }
 
-/** Answers how many reminders fired. One whose answer is there already does not. */
+/** Returns how many reminders fired. One whose answer is there already does not. */
 export function processDueFollowUps(): number {
   const changed = db
     .prepare<[number], FollowUp>(DUE)
@@ -93,7 +93,7 @@ export function cleanupResolvedFollowUps(now = Date.now()): number {
   return deleted
 }
 
-/** Points the reminder at a living copy of its mail and at that copy's conversation, and answers the copy. */
+/** Points the reminder at a living copy of its mail and at that copy's conversation, and returns the copy. */
 function relocate(reminder: FollowUp): TrackedMail | undefined {
   const identity = reminder.identity ?? identityOf(reminder.tracked_message_id)
   const mail = findTrackedMail(reminder.mail_pid, reminder.mail_account_id, identity)

@@ -49,7 +49,7 @@ const DUE_SNOOZES = `
 /** Runs of the job overlap when the server is slow, and the user may ask meanwhile; a mail must move only once. */
 const waking = new Set<number>()
 
-/** Answers how many snoozes were resolved. */
+/** Returns how many snoozes were resolved. */
 export async function processDueSnoozes(): Promise<number> {
   checkDueInterruptedSnoozes()
   const due = db.prepare<[number], Pick<Snooze, 'id' | 'unsnooze_attempts'>>(DUE_SNOOZES).all(Date.now())

@@ -7,7 +7,7 @@ import { lookUpAbilities, protection } from './protection.ts'
 
 /**
  * The mail with signing and encryption that are known to work, after asking the user whatever that
- * takes. Null when the user goes back to the mail; throws what no answer can mend.
+ * takes. Null when the user goes back to the mail; throws what no answer can fix.
  */
 export async function settleCrypto(
   mail: SubmittedMail,

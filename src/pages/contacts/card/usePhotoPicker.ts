@@ -3,7 +3,7 @@ import { onUnmounted } from 'vue'
 const PHOTO_SIZE = 256
 
 /**
- * Returns a function that lets the user choose a picture and stores it small; that answers its path, or null when
+ * Returns a function that lets the user choose a picture and stores it small; that returns its path, or null when
  * none was chosen, and throws for a file that is no picture. What no saved contact names goes with the component.
  */
 export function usePhotoPicker(): () => Promise<string | null> {

@@ -149,7 +149,7 @@ export class ListPager<R extends Row> {
     if (this.rows.length > lengthBefore) this.#wantsMore = false
   }
 
-  /** Goes back until a page holds a known row, since rows before the offset may be gone. Answers the page that it took. */
+  /** Goes back until a page holds a known row, since rows before the offset may be gone. Returns the page that it took. */
   async #readFrom(offset: number): Promise<{ offset: number; page: R[] }> {
     const page = await this.#undisturbed(() => this.#source.fetch(offset, PAGE))
     const isJoined = this.#holdsAnyOf(page)

@@ -75,7 +75,7 @@ test('a conversation takes in one copy of each message that lies only elsewhere'
   )
 })
 
-test('after any changes the groups are those of a list that is grouped anew, and the untouched ones stay the same objects', () => {
+test('after any changes the groups are those of a list that is grouped again, and the untouched ones stay the same objects', () => {
   let state = 1
   const random = (below: number) => {
     state = (state * 48271) % 2147483647

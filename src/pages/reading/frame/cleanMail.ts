@@ -1,6 +1,6 @@
 import DOMPurify from 'dompurify'
 
-/** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow for ever. */
+/** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow forever. */
 const PIXELS_PER_VH = 6
 /** An address is matched only to be passed over: a picture in base64 may hold anything. */
 const VIEWPORT_HEIGHT = /url\([^()]*\)|(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi

@@ -58,7 +58,7 @@ function open(path: string): ForeignDatabase {
   return new Database(bytes, { readonly: true })
 }
 
-/** A view in the place of a table could run for ever. Temporary ones are found first and live in memory. */
+/** A view in the place of a table could run forever. Temporary ones are found first and live in memory. */
 function hideViews(db: ForeignDatabase): void {
   db.pragma('temp_store = MEMORY')
   const views = db.prepare<[], string>("SELECT name FROM sqlite_master WHERE lower(type) = 'view'").pluck()

@@ -34,7 +34,7 @@ export function readMailMateSignatures(file: unknown, accounts: ParsedAccount[])
 
 /**
  * Knows "*", "?" and "{this, that}". It follows every position of the address that the glob can have reached,
- * because a regular expression with many stars could backtrack for ever.
+ * because a regular expression with many stars could backtrack forever.
  */
 export function mailMateGlobMatches(glob: string, address: string): boolean {
   if (glob.length > MAX_GLOB_LENGTH) return false
