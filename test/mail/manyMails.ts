@@ -1,5 +1,4 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
 import { createTriggers, dropTriggers, rebuildIndex } from '#main/search/FTSService.ts'
 import { mailsFTSConfig } from '#main/search/ftsIndexes.ts'
 
@@ -60,7 +59,6 @@ function folderOf(number: number): string {
 
 /** Fills the open database with the mails 1 to `count`, as an account that was used for years. */
 export function storeManyMails(count: number): void {
-  runMailBodyLayoutMove(db, Number.POSITIVE_INFINITY)
   const indexes = db
     .prepare(`SELECT name, sql FROM sqlite_master WHERE type = 'index' AND tbl_name = 'mails' AND sql <> ''`)
     .all() as { name: string; sql: string }[]

@@ -70,7 +70,6 @@ const COLUMNS_BEFORE_GENERATED: readonly ColumnSpec[] = [
   { name: 'mail_replyto', def: 'TEXT' },
   { name: 'flags', def: 'TEXT' }, // JSON array of lower-case keywords without backslashes
   { name: 'message_id', def: 'TEXT' }, // a second copy in one folder carries `__dup_uid` and its uid
-  { name: 'mail_body', def: 'TEXT' },
   { name: 'mail_preview', def: 'TEXT' },
   { name: 'mail_references', def: 'TEXT' },
   { name: 'in_reply_to', def: 'TEXT' },
@@ -136,11 +135,13 @@ const COLUMNS_AFTER_GENERATED: readonly ColumnSpec[] = [
   { name: 'dkim_client_checked_at', def: 'INTEGER' },
   { name: 'draft_protection', def: 'TEXT' },
   { name: 'draft_crypto_choice', def: 'TEXT' },
-  { name: 'body_search_text', def: 'TEXT' }, // what the full-text index reads; NULL until filled
   CRYPTO_CONTENT_STATUS, // 'pending' while the content still waits to be opened
   { name: 'is_newsletter', def: 'INTEGER DEFAULT 0' },
   { name: 'mdn_requested', def: 'TEXT' }, // the address that asked for a read receipt
   { name: 'mdn_response_sent', def: 'INTEGER DEFAULT 0' },
+  // SQLite reaches what stands behind a long value only through all its pages.
+  { name: 'body_search_text', def: 'TEXT' }, // what the full-text index reads; NULL until filled
+  { name: 'mail_body', def: 'TEXT' },
 ]
 
 /** Every column that holds a value of its own, but the key. */
