@@ -53,4 +53,6 @@ test('somebody new comes from the first start to a working account', async () =>
   await main.until("document.body.innerText.includes('alice@example.test is set up')", 20_000)
   await main.sees('treeitem', 'Alice')
   assert.ok(imap.logins('alice@example.test') > 0)
+  // The encrypted database took the place of the one that the start had filled.
+  assert.ok((await main.evaluate<object[]>('smimeAPI.trustedCAs.list()')).length > 100)
 })

@@ -6,8 +6,8 @@ interface DatabaseUser {
   release?(): Promise<void>
   /** Forgets what names rows of the database that was just closed. */
   forget?(): void
-  /** Tables that it creates outside the schema, by name; a new file needs them again. */
-  tables?: Record<string, () => void>
+  /** Tables that it creates or fills outside the schema, by name; a new file needs that again. */
+  tables?: Record<string, () => unknown>
 }
 
 const users: DatabaseUser[] = []
@@ -24,10 +24,10 @@ export function forgetDatabase(): void {
   for (const user of users) user.forget?.()
 }
 
-export function recreateTables(): void {
+export async function recreateTables(): Promise<void> {
   for (const [name, create] of users.flatMap(user => Object.entries(user.tables ?? {}))) {
     try {
-      create()
+      await create()
     } catch (error) {
       console.warn(`[DB] Could not recreate ${name} after mode switch: ${errorMessage(error)}`)
     }

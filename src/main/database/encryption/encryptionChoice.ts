@@ -78,7 +78,7 @@ async function replaceFile(encrypt: boolean): Promise<void> {
   for (const companion of companionFiles(path)) await removePatiently(companion)
   wipeFileStores('mode switch')
   initDB()
-  recreateTables()
+  await recreateTables()
 }
 
 function mustKeepFile(): boolean {
