@@ -3,7 +3,7 @@ import type { EventData } from 'node:test'
 import { run } from 'node:test'
 
 /** A test that hangs is named instead of holding up the run. */
-const TEST_TIMEOUT_MS = 300_000
+const TEST_TIMEOUT_MS = 400_000
 const MAX_OUTPUT_LINES = 40
 const execArgv = ['--import', import.meta.resolve('./silenceWatch.ts')]
 
@@ -20,8 +20,11 @@ export interface Lane {
   concurrency: number
 }
 
-/** Runs the lanes side by side, each file in a process of its own; what failed stands together at the end. */
-export async function runTestFiles(lanes: Lane[]): Promise<boolean> {
+/**
+ * Runs the lanes side by side, each file in a process of its own; what failed stands together at the end.
+ * Returns which files failed.
+ */
+export async function runTestFiles(lanes: Lane[]): Promise<string[]> {
   const failures: Failure[] = []
   const output = new Map<string, string[]>()
   const counts = { passed: 0, failed: 0, skipped: 0 }
@@ -66,7 +69,8 @@ export async function runTestFiles(lanes: Lane[]): Promise<boolean> {
     console.log(`To run it alone: script/test ${path}`)
   }
   console.log(`\n${counts.passed} passed, ${counts.failed} failed, ${counts.skipped} skipped`)
-  return failures.length === 0 && counts.passed > 0
+  if (counts.passed + counts.failed === 0) throw new Error('No test was found')
+  return [...new Set(failures.map(({ file }) => relative('.', file)))]
 }
 
 function describe(

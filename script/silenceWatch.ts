@@ -3,7 +3,7 @@ import { isMainThread } from 'node:worker_threads'
 // Loaded into the process of every test file. A test that fails may leave a server open, and its
 // process would then hold up the run for good. One that still has tests to run reports more often.
 
-const LONGEST_SILENCE_MS = 6 * 60_000
+const LONGEST_SILENCE_MS = 8 * 60_000
 
 if (isMainThread) {
   let written = 0

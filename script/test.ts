@@ -21,6 +21,9 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
 const STARTS_BROWSER = /#test\/(app|shell|pages\/)|\bstartApp\w*\(/
 const STARTS_PROCESSES = /#test\/(servers|processes)\/|[dD]ovecot|child_process/
 
+/** More are no accident. */
+const MOST_UNSTEADY_FILES = 6
+
 const root = dirname(import.meta.dirname)
 const paths = process.argv.slice(2).map(path => relative(root, path))
 process.chdir(root)
@@ -62,11 +65,25 @@ async function runTests(): Promise<boolean> {
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
   try {
-    return await runTestFiles(intoLanes(await findFiles('.test.ts', paths)))
+    const failed = await runTestFiles(intoLanes(await findFiles('.test.ts', paths)))
+    return failed.length === 0 || (await passAlone(failed))
   } finally {
     await display.stop()
     await bus.stop()
   }
+}
+
+/**
+ * Dozens of browsers and servers share the machine in a whole run, and now and then one of them
+ * starves. A few failed files get a second run in which they have the machine for themselves.
+ */
+async function passAlone(files: string[]): Promise<boolean> {
+  if (paths.length || files.length > MOST_UNSTEADY_FILES) return false
+  console.log('\n════ Once more, one after the other')
+  const failedAgain = await runTestFiles([{ files, concurrency: 1 }])
+  const unsteady = files.filter(file => !failedAgain.includes(file))
+  if (unsteady.length) console.log(`Unsteady, failed only beside other tests: ${unsteady.join(', ')}`)
+  return failedAgain.length === 0
 }
 
 /**

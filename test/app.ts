@@ -10,7 +10,7 @@ import { findBrowser } from '#platform/browser/findBrowser.ts'
 import type { TargetInfo } from '#platform/browser/protocol.ts'
 import { buildOnce } from './app/buildOnce.ts'
 import { type Launch, TAP_BROWSER, TAP_SOCKET } from './app/tapProtocol.ts'
-import { createHands, type Hands } from './pages/hands.ts'
+import { createHands, type Hands, PATIENCE_MS } from './pages/hands.ts'
 import { startVirtualDisplay } from './servers/display.ts'
 import { privateFolder, type ServerProcess, startProcess } from './servers/process.ts'
 import { startSecretService } from './servers/secretService.ts'
@@ -39,8 +39,6 @@ export interface AppWindow extends Hands {
   close(): Promise<void>
 }
 
-const START_MS = 20_000
-const END_MS = 30_000
 const ANSWER_MS = 120_000
 
 export type TestApp = Awaited<ReturnType<typeof startApp>>
@@ -111,7 +109,7 @@ export async function startApp(options: AppOptions = {}) {
 
   /** Returns how the process ended: its exit code, or the signal that ended it. */
   async function ended({ child, output }: ServerProcess = current): Promise<number | NodeJS.Signals> {
-    const signal = AbortSignal.timeout(END_MS)
+    const signal = AbortSignal.timeout(PATIENCE_MS)
     if (child.exitCode === null && child.signalCode === null) {
       await once(child, 'exit', { signal }).catch(() => {
         throw new Error(`The app does not end:\n${output()}\n${log()}`)
@@ -132,7 +130,7 @@ export async function startApp(options: AppOptions = {}) {
    * without one for the main window.
    */
   async function window(part?: string): Promise<AppWindow> {
-    const deadline = Date.now() + START_MS
+    const deadline = Date.now() + PATIENCE_MS
     for (;;) {
       for (const one of windows()) {
         const isMain = /\/index\.html(\?[^#]*)?(#\/?)?$/.test(one.url)

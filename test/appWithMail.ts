@@ -1,13 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { mailProviderEnv } from './app/mailProvider.ts'
-import { type AppOptions, startApp } from './app.ts'
+import { type AppOptions, type AppWindow, startApp } from './app.ts'
 import { createAuthority } from './servers/certificates.ts'
 import { startDovecot } from './servers/dovecot.ts'
 import { startSmtpServer } from './servers/smtp.ts'
 
 export const ALICE = 'alice@example.test'
-
-const ARRIVAL_MS = 40_000
 
 export interface AppWithMailOptions extends AppOptions {
   /** What lies in Alice's inbox before the app first looks. */
@@ -16,6 +14,19 @@ export interface AppWithMailOptions extends AppOptions {
   address?: string
   /** Of her mailbox, such as "10G". */
   quota?: string
+}
+
+/**
+ * Chooses a mail in the list, as soon as it is there. Its row is found and clicked in one step,
+ * since arriving mail moves the rows.
+ */
+export function openMail(window: AppWindow, subject: string): Promise<void> {
+  return window.until(`(row => {
+    row?.closest('.mail-list').focus()
+    row?.click()
+    return row
+  })([...document.querySelectorAll('.mail-list .row')].find(row =>
+    row.innerText.includes(${JSON.stringify(subject)})))`)
 }
 
 /** The built app with Alice's account set up as a user would, on an IMAP and an SMTP server of its own. */
@@ -45,16 +56,18 @@ export async function startAppWithMail({
   /** Waits until the main window shows the text, or no longer does. */
   async function shows(text: string, isShown = true): Promise<void> {
     const main = await app.window()
-    await main.until(`document.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`, ARRIVAL_MS)
+    await main.until(`document.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`)
   }
   await shows(`${address} is set up`)
+  const main = await app.window()
 
   return {
     app,
     imap,
     smtp,
-    main: await app.window(),
+    main,
     shows,
+    openMail: (subject: string) => openMail(main, subject),
     /** Real keys and mouse buttons on the app's display, such as `xdotool('key', 'ctrl+n')`. */
     xdotool: (...args: string[]) =>
       execFileSync('xdotool', args, { env: { ...process.env, ...app.env }, encoding: 'utf8' }),

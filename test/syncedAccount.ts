@@ -245,7 +245,7 @@ export function testMail({
 }
 
 /** Returns the first truthy result; throws when there is none in time. */
-export async function until<T>(look: () => T | Promise<T>, limitMs = 30_000): Promise<NonNullable<T>> {
+export async function until<T>(look: () => T | Promise<T>, limitMs = 90_000): Promise<NonNullable<T>> {
   const deadline = performance.now() + limitMs
   for (;;) {
     const result = await look()

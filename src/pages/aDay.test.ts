@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { after, test } from 'node:test'
 import { mailProviderEnv } from '#test/app/mailProvider.ts'
 import { type AppWindow, startApp } from '#test/app.ts'
+import { openMail } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
 import { startCable } from '#test/servers/cable.ts'
@@ -14,7 +15,6 @@ import { testMail } from '#test/syncedAccount.ts'
 const WORK = 'mara@example.test'
 const HOME = 'mara.home@example.test'
 const MASTER_PASSWORD = 'correct horse battery'
-const PATIENCE_MS = 60_000
 
 const users = { [WORK]: 'secret', [HOME]: 'secret' }
 const authority = createAuthority()
@@ -42,10 +42,10 @@ async function windowOf(part?: string): Promise<AppWindow> {
 }
 
 const shows = (window: AppWindow, text: string, isShown = true) =>
-  window.until(`document.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`, PATIENCE_MS)
+  window.until(`document.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`)
 
 const closed = (part: string) =>
-  eventually(() => !app.windows().some(({ url }) => url.includes(part)), `${part} closes`, PATIENCE_MS)
+  eventually(() => !app.windows().some(({ url }) => url.includes(part)), `${part} closes`)
 
 const onServer = async (user: string, folder: string) =>
   (await imap.doveadm('fetch', '-u', user, 'hdr.subject', 'mailbox', folder)).match(/(?<=subject: ).*/g) ?? []
@@ -61,10 +61,7 @@ async function setUp(main: AppWindow, address: string): Promise<void> {
 }
 
 async function read(main: AppWindow, subject: string, text: string): Promise<void> {
-  await shows(main, subject)
-  const nameOfRow = async () => (await main.names('option')).find(name => name.includes(subject))
-  await eventually(nameOfRow, `"${subject}" is listed`)
-  await main.click('option', (await nameOfRow())!)
+  await openMail(main, subject)
   await eventually(async () => (await main.frameTexts()).join().includes(text), `"${subject}" opens`)
 }
 
@@ -87,7 +84,7 @@ async function reply(main: AppWindow, text: string, file?: string): Promise<void
   await closed('compose-mail')
 }
 
-test('a day with two accounts', { timeout: 300_000 }, async () => {
+test('a day with two accounts', async () => {
   await imap.deliver(WORK, testMail({ subject: 'Stairs', body: 'How wide are the treads?' }))
   await imap.deliver(WORK, testMail({ subject: 'Invoice', body: 'For the oak handrail' }))
   await imap.deliver(HOME, testMail({ subject: 'Choir', body: 'Are you coming tonight?' }))
@@ -103,7 +100,7 @@ test('a day with two accounts', { timeout: 300_000 }, async () => {
   // Reading and answering.
   await read(main, 'Stairs', 'How wide')
   await reply(main, 'See the file', 'treads.txt')
-  await eventually(() => smtp.received.length === 1, 'the reply is sent', PATIENCE_MS)
+  await eventually(() => smtp.received.length === 1, 'the reply is sent')
   const { headers, parts } = readWithPython(smtp.received[0]!.raw)
   assert.deepEqual([smtp.received[0]!.from, headers.subject], [WORK, 'Re: Stairs'])
   assert.equal(parts.find(({ filename }) => filename === 'treads.txt')?.text, '912 mm')
@@ -135,7 +132,6 @@ test('a day with two accounts', { timeout: 300_000 }, async () => {
   await eventually(
     async () => (await onServer(WORK, 'Archive')).length + (await onServer(HOME, 'Sent')).length === 2,
     'what waited reaches the server',
-    PATIENCE_MS,
   )
 
   // Locking, and the next morning.

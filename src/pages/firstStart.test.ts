@@ -24,8 +24,7 @@ test('somebody new comes from the first start to a working account', async () =>
   await main.click('button', 'Finish')
 
   const setup = await app.window('#/setup-mailaccount')
-  const shown = (text: string) =>
-    setup.until(`document.body.innerText.includes(${JSON.stringify(text)})`, 20_000)
+  const shown = (text: string) => setup.until(`document.body.innerText.includes(${JSON.stringify(text)})`)
 
   await setup.fill('Your name', 'Alice')
   await setup.fill('Email address', 'alice@example')
@@ -50,7 +49,7 @@ test('somebody new comes from the first start to a working account', async () =>
   await setup.fill('Port', '993')
   await setup.press('Enter')
 
-  await main.until("document.body.innerText.includes('alice@example.test is set up')", 20_000)
+  await main.until("document.body.innerText.includes('alice@example.test is set up')")
   await main.sees('treeitem', 'Alice')
   assert.ok(imap.logins('alice@example.test') > 0)
   // The encrypted database took the place of the one that the start had filled.

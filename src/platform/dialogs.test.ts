@@ -26,14 +26,14 @@ async function answerSystemDialog(title: string, key: string): Promise<void> {
       return ''
     }
   }
-  await eventually(find, `the dialog "${title}"`, 15_000)
+  await eventually(find, `the dialog "${title}"`)
   await delay(500)
   const isClosed = async () => {
     execFileSync('xdotool', ['key', key])
     await delay(500)
     return !find()
   }
-  await eventually(isClosed, `the end of the dialog "${title}"`, 15_000)
+  await eventually(isClosed, `the end of the dialog "${title}"`)
 }
 
 test('a question stands over its window until it is answered', async () => {

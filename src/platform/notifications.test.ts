@@ -111,7 +111,7 @@ test('buttons and a reply come back from a service that offers them', async t =>
     mail.show()
     setInterval(() => {}, 1000)`,
   ])
-  await eventually(() => shown.length === 1, `the notification\n${app.output()}`, 15_000)
+  await eventually(() => shown.length === 1, `the notification\n${app.output()}`)
   const [, , , title, body, actions] = shown[0]!
   assert.deepEqual(
     [title, body, actions],

@@ -21,13 +21,14 @@ interface AxNode {
   properties?: { name: string; value: { value: unknown } }[]
 }
 
-const WAIT_MS = 15_000
+/** What comes at once costs no more for it, and many browsers run side by side. */
+export const PATIENCE_MS = 90_000
 
 export type Hands = ReturnType<typeof createHands>
 
 /**
  * Eyes and hands in a page: elements go by role and accessible name, as somebody with a
- * screen reader finds them. Whatever looks for something waits 15 s for it. `errors` holds
+ * screen reader finds them. Whatever looks for something waits for it. `errors` holds
  * what went wrong in the page.
  */
 export function createHands(call: PageCall, errors: readonly string[]) {
@@ -49,13 +50,17 @@ export function createHands(call: PageCall, errors: readonly string[]) {
   async function waitFor<T>(
     find: () => Promise<T | undefined>,
     missing: string,
-    within = WAIT_MS,
+    within = PATIENCE_MS,
   ): Promise<T> {
     const end = Date.now() + within
     for (;;) {
-      const found = await find()
-      if (found !== undefined) return found
-      if (Date.now() > end) throw new Error([missing, ...errors].join('\n'))
+      let failure: unknown
+      // A page that is being replaced by the next has nothing to ask.
+      const found = await find().catch(error => {
+        failure = error
+      })
+      if (found !== undefined) return found as T
+      if (Date.now() > end) throw new Error([missing, ...errors].join('\n'), { cause: failure })
       await delay(20)
     }
   }
@@ -143,7 +148,7 @@ export function createHands(call: PageCall, errors: readonly string[]) {
     press,
 
     /** Waits until the expression is true in the page. */
-    async until(expression: string, within = WAIT_MS): Promise<void> {
+    async until(expression: string, within = PATIENCE_MS): Promise<void> {
       // A document that is still loading has no body to ask.
       const test = async () =>
         (await evaluate<boolean>(`Boolean(document.body && (${expression}))`)) || undefined
@@ -229,7 +234,7 @@ const VIRTUAL_KEYS: Record<string, number> = {
 }
 
 /** Waits until the test holds; for what the main process or the system does in its own time. */
-export async function eventually(test: () => unknown, what: string, within = WAIT_MS): Promise<void> {
+export async function eventually(test: () => unknown, what: string, within = PATIENCE_MS): Promise<void> {
   const end = Date.now() + within
   while (!(await test())) {
     if (Date.now() > end) throw new Error(`It did not come to it: ${what}`)

@@ -50,13 +50,12 @@ after(async () => {
   rmSync(folder, { recursive: true })
 })
 
-test('accounts are set up, changed and removed in the app', { timeout: 80_000 }, async ({ signal }) => {
+test('accounts are set up, changed and removed in the app', async ({ signal }) => {
   const main = await app.window()
   const until = async (isTrue: () => boolean) => {
     while (!isTrue()) await delay(20, null, { signal })
   }
-  const shown = (text: string) =>
-    main.until(`document.body.innerText.includes(${JSON.stringify(text)})`, 20_000)
+  const shown = (text: string) => main.until(`document.body.innerText.includes(${JSON.stringify(text)})`)
   const openSetup = async () => {
     await until(() => !app.windows().some(({ url }) => url.includes('setup')))
     await main.evaluate('window.windowAPI.openMailAccountSetupWindow()')

@@ -24,7 +24,7 @@ const smtp = await startSmtpServer({ certificate, users })
 const app = await startApp({ settings: {}, env: mailProviderEnv(authority, imap, smtp) })
 after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 
-test('no file of the user holds a secret that can be read', { timeout: 80_000 }, async () => {
+test('no file of the user holds a secret that can be read', async () => {
   const main = await app.window()
   for (let step = 1; step < 7; step++) await main.click('button', 'Continue')
   await main.sees('button', 'Save as PDF')
@@ -36,7 +36,7 @@ test('no file of the user holds a secret that can be read', { timeout: 80_000 },
   await setup.fill('Email address', user)
   await setup.fill('Password', accountPassword)
   await setup.press('Enter')
-  await main.until(`document.body.innerText.includes('${user} is set up')`, 20_000)
+  await main.until(`document.body.innerText.includes('${user} is set up')`)
 
   await main.evaluate(`windowAPI.openSettingsWindow('security')`)
   const settings = await app.window('#/settings')

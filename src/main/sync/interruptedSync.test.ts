@@ -51,9 +51,7 @@ function startProcess() {
   return { child, messages, exited: once(child, 'exit') }
 }
 
-test('a first sync that is cut off and killed again and again ends with every mail once', {
-  timeout: 180_000,
-}, async t => {
+test('a first sync that is cut off and killed again and again ends with every mail once', async t => {
   const expected = await fillServer()
   for (let round = 0; round < INTERRUPTIONS; round++) {
     // Counted in the server's answers, so that the moment is within the sync on any machine.

@@ -19,12 +19,10 @@ after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 
 async function shown(text: string, isShown = true): Promise<void> {
   const main = await app.window()
-  await main.until(`document.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`, 30_000)
+  await main.until(`document.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`)
 }
 
-test('mail arrives in the running app: after the set-up, live, and after a restart', {
-  timeout: 120_000,
-}, async () => {
+test('mail arrives in the running app: after the set-up, live, and after a restart', async () => {
   await imap.deliver(alice, testMail({ subject: 'There before' }))
   const setup = await app.window('#/setup-mailaccount')
   await setup.fill('Your name', 'Alice')

@@ -21,7 +21,7 @@ const mail = (subject: string) =>
   `From: bob@example.org\r\nTo: ${ALICE}\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@example.org>\r\n\r\nHello\r\n`
 
 const shows = (window: AppWindow, text: string) =>
-  window.until(`document.body?.innerText.includes(${JSON.stringify(text)})`, 40_000)
+  window.until(`document.body?.innerText.includes(${JSON.stringify(text)})`)
 
 async function openDataPage(app: TestApp): Promise<AppWindow> {
   const main = await app.window()
@@ -30,7 +30,7 @@ async function openDataPage(app: TestApp): Promise<AppWindow> {
   return app.window('#/settings')
 }
 
-const { app, main, close } = await startAppWithMail({ mails: [mail('Stairs')], env })
+const { app, main, openMail, close } = await startAppWithMail({ mails: [mail('Stairs')], env })
 after(async () => {
   await close()
   rmSync(folder, { recursive: true })
@@ -42,7 +42,7 @@ async function openFromFileMenu(item: string): Promise<void> {
   await main.click('menuitem', item)
 }
 
-test('mail is imported from an Apple Mail folder and exported again', { timeout: 120_000 }, async () => {
+test('mail is imported from an Apple Mail folder and exported again', async () => {
   await shows(main, 'Stairs')
   writeFileSync(join(folder, '1.emlx'), `${mail('Handrail').length}\n${mail('Handrail')}`)
   choose('.')
@@ -71,16 +71,14 @@ test('mail is imported from an Apple Mail folder and exported again', { timeout:
 })
 
 test('the source of a mail is fetched and shown', async () => {
-  await shows(main, 'Stairs')
-  const rows = await main.names('option')
-  await main.click('option', rows.find(name => name.includes('Stairs'))!)
+  await openMail('Stairs')
   await main.sees('heading', 'Stairs')
   await main.press('Control+Alt+u')
   await shows(main, 'Message-ID: <Stairs@example.org>')
   await main.press('Escape')
 })
 
-test('a backup is restored under another keyring, with a restart', { timeout: 120_000 }, async t => {
+test('a backup is restored under another keyring, with a restart', async t => {
   const settings = await openDataPage(app)
   const backup = choose('backup.json')
   await settings.click('button', 'Back up')

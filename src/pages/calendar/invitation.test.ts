@@ -54,7 +54,7 @@ async function signIn(request: string): Promise<void> {
   assert.partialDeepStrictEqual(await answer, { ok: true })
 }
 
-const { app, main, imap, smtp, shows, close } = await startAppWithMail({
+const { app, main, imap, smtp, shows, openMail, close } = await startAppWithMail({
   // A built app takes no stand-in for the sign-in servers.
   built: false,
   env: {
@@ -92,8 +92,7 @@ test('a mail is sent to a task service, with its text and as a PDF', async () =>
   await main.evaluate(`integrationsAPI.asanaWorkspaces().then(() =>
     integrationsAPI.save('asana', true, { defaultWorkspaceId: 'w', includeBody: true, attachPdf: true }))`)
 
-  await shows('Come along')
-  await main.click('option', (await main.names('option')).find(name => name.includes('Come along'))!)
+  await openMail('Come along')
   await main.click('button', 'More')
   await main.click('menuitem', 'Send to a task service…')
   await main.until(`document.querySelector('dialog textarea')?.value.includes('Please come.')`)
@@ -114,7 +113,7 @@ test('a rule sends an arriving mail there', async () => {
   }
   await main.evaluate(`channelAPI.invoke('automation-rules:create', ${JSON.stringify(rule)})`)
   await imap.deliver(ALICE, testMail({ subject: 'Chore', body: 'Water the plants' }))
-  await eventually(() => service.to('POST /api/1.0/tasks')[1], 'the task', 30_000)
+  await eventually(() => service.to('POST /api/1.0/tasks')[1], 'the task')
   assert.match(service.to('POST /api/1.0/tasks')[1]!.body, /"Chore".*Water the plants.*"projects":\["p"\]/)
 })
 
@@ -141,7 +140,7 @@ test('an invitation shows the local time, and its answer reaches the calendar al
   assert.equal(await entry('weekly'), '')
   isStuck = false
   await app.start()
-  await eventually(async () => (await entry('weekly')).includes('PARTSTAT=ACCEPTED'), 'the entry', 30_000)
+  await eventually(async () => (await entry('weekly')).includes('PARTSTAT=ACCEPTED'), 'the entry')
   await app.window()
   await app.kill()
   const secrets = { password: Buffer.from('calendar-secret'), token: Buffer.from('asana-secret-token') }

@@ -12,7 +12,7 @@ const icloud = await startWebService({
   'REPORT /1/carddavhome/card/': () =>
     `<address-data>${card('Greta', 'greta@example.org')}${card('Broken', 'nowhere')}</address-data>`,
 })
-const { app, main, imap, shows, close } = await startAppWithMail({
+const { app, main, imap, shows, openMail, close } = await startAppWithMail({
   mails: [testMail({ subject: 'Lease' })],
   // Only a development build takes a stand-in server.
   built: false,
@@ -27,13 +27,11 @@ const inJunk = (subject: string) =>
         await imap.doveadm('search', '-u', ALICE, 'mailbox', 'Junk', 'subject', subject).catch(() => '')
       ).trim(),
     `${subject} in Junk`,
-    40_000,
   )
 
 test('a sender has become a contact, whose card opens from the mail and shows in the table', async () => {
-  await shows('Lease')
-  await main.click('option', (await main.names('option')).find(name => name.includes('Lease'))!)
-  await eventually(() => main.evaluate(`contactAPI.count({ q: 'bob' })`), 'the contact', 40_000)
+  await openMail('Lease')
+  await eventually(() => main.evaluate(`contactAPI.count({ q: 'bob' })`), 'the contact')
   await main.click('button', 'Show contact Bob')
   await main.sees('dialog', 'Bob')
   await main.fill('Company', 'Mill', 'combobox')

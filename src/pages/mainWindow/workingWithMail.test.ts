@@ -8,7 +8,6 @@ import { startDovecot } from '#test/servers/dovecot.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
 import { testMail } from '#test/syncedAccount.ts'
 
-const WAIT_MS = 30_000
 const alice = 'alice@example.test'
 const authority = createAuthority()
 const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
@@ -30,12 +29,10 @@ async function deliver(mail: string): Promise<void> {
 async function serverHolds(count: number, folder: string, ...search: string[]): Promise<void> {
   const found = () => imap.doveadm('search', '-u', alice, 'mailbox', folder, ...search).catch(() => '')
   const holds = async () => (await found()).split('\n').filter(Boolean).length === count
-  await eventually(holds, `${count} mails in ${folder}`, WAIT_MS)
+  await eventually(holds, `${count} mails in ${folder}`)
 }
 
-test('mail is archived, brought back, flagged and filed into a new folder, on the server too', {
-  timeout: 180_000,
-}, async () => {
+test('mail is archived, brought back, flagged and filed into a new folder, on the server too', async () => {
   await deliver(testMail({ subject: 'Lease' }))
   await deliver(testMail({ subject: 'Stairs', headers: { 'Message-ID': '<stairs@example.org>' } }))
   await deliver(testMail({ subject: 'Re: Stairs', headers: { 'In-Reply-To': '<stairs@example.org>' } }))
@@ -47,7 +44,7 @@ test('mail is archived, brought back, flagged and filed into a new folder, on th
 
   const main = await app.window()
   const subjects = `[...document.querySelectorAll('.mail-list .subject')].map(one => one.innerText).join()`
-  const lists = (expected: string) => main.until(`${subjects} === '${expected}'`, WAIT_MS)
+  const lists = (expected: string) => main.until(`${subjects} === '${expected}'`)
   await lists('Re: Stairs,Lease')
   await main.evaluate(`store.set('appSettings.mail.markAsReadMode', 'manual')`)
 
@@ -84,7 +81,7 @@ test('mail is archived, brought back, flagged and filed into a new folder, on th
   await main.press('F2')
   await main.fill('Name', '契約')
   await main.press('Enter')
-  await main.until('document.querySelector("h1").innerText === "契約"', WAIT_MS)
+  await main.until('document.querySelector("h1").innerText === "契約"')
   await lists('Lease')
   await serverHolds(1, '契約')
   assert.deepEqual(await main.accessibilityFaults(), [])

@@ -12,7 +12,6 @@ import { testMail, until } from '#test/syncedAccount.ts'
 import { writeThunderbirdProfile } from '#test/thunderbirdProfile.ts'
 
 const [ALICE, NEW] = ['alice@example.test', 'new@example.test']
-const PATIENCE_MS = 60_000
 
 const authority = createAuthority()
 const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
@@ -30,7 +29,7 @@ writeThunderbirdProfile(app.env.HOME!)
 await imap.deliver(ALICE, testMail({ subject: 'Waiting on the server' }))
 
 const shows = (window: AppWindow, text: string) =>
-  window.until(`document.body?.innerText.includes(${JSON.stringify(text)})`, PATIENCE_MS)
+  window.until(`document.body?.innerText.includes(${JSON.stringify(text)})`)
 
 async function looksRight(window: AppWindow, text: string): Promise<void> {
   await shows(window, text)
@@ -210,7 +209,7 @@ test('after the app was killed during a server migration, the next run copies on
   }
   const start = async () => {
     const main = await app.window()
-    await main.until('window.imapMigrationAPI', PATIENCE_MS)
+    await main.until('window.imapMigrationAPI')
     await main.evaluate(`imapMigrationAPI.start(${JSON.stringify(config)})`)
     return main
   }

@@ -28,7 +28,7 @@ const PDF = `%PDF-1.4
 3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]>> endobj
 trailer <</Root 1 0 R>>`
 
-const { app, main, imap, shows, close } = await startAppWithMail({
+const { app, main, imap, openMail, close } = await startAppWithMail({
   settings: { appSettings: { hasCompletedFirstRun: true, mail: { markAsReadDelaySeconds: 0 } } },
   mails: [
     testMail({ subject: 'Plan', body: 'The first idea', headers: { 'Message-ID': '<plan@example.org>' } }),
@@ -55,14 +55,10 @@ after(close)
 
 const FRAME = `[...document.querySelectorAll('.mail-frame iframe')].at(-1)`
 const frameShows = (text: string, isShown = true) =>
-  main.until(
-    `${FRAME}?.contentDocument.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`,
-    30_000,
-  )
+  main.until(`${FRAME}?.contentDocument.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`)
 
 async function open(subject: string, text: string): Promise<void> {
-  await shows(subject)
-  await main.click('option', (await main.names('option')).find(name => name.includes(subject))!)
+  await openMail(subject)
   await frameShows(text)
 }
 
@@ -86,7 +82,7 @@ test('a reply joins the conversation in its own window too, and is read only onc
   await main.evaluate(`windowAPI.openThreadWindow({ mailPid: ${pid} })`)
   const thread = await app.window('#/thread-window')
   const threadShows = (text: string) =>
-    eventually(async () => (await thread.frameTexts()).join().includes(text), `"${text}" is shown`, 40_000)
+    eventually(async () => (await thread.frameTexts()).join().includes(text), `"${text}" is shown`)
   await threadShows('The first idea')
   await thread.evaluate('window.focusChecks = 0; document.hasFocus = () => focusChecks++ < 0')
 
@@ -122,7 +118,7 @@ test('the preview draws the pages of a PDF', async () => {
   await main.until(
     `document.querySelector('button[title="stairs.pdf"]')?.click() ?? document.querySelector('dialog[open]') !== null`,
   )
-  await main.until(`document.querySelector('.attachment-preview canvas') !== null`, 30_000)
+  await main.until(`document.querySelector('.attachment-preview canvas') !== null`)
 })
 
 test('nothing that was read lies readable in the profile', async () => {

@@ -4,7 +4,7 @@ import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { testMail } from '#test/syncedAccount.ts'
 
-const { app, imap, main, shows, close } = await startAppWithMail({
+const { app, imap, main, shows, openMail, close } = await startAppWithMail({
   mails: ['Invoice 1', 'Invoice 2', 'Hello'].map(subject => testMail({ subject })),
 })
 after(close)
@@ -14,11 +14,10 @@ async function trashHolds(count: number): Promise<void> {
   await eventually(
     async () => (await found()).split('\n').filter(Boolean).length === count,
     `${count} mails in the trash`,
-    30_000,
   )
 }
 
-test('a rule is run on the selected mail from the More menu', { timeout: 60_000 }, async () => {
+test('a rule is run on the selected mail from the More menu', async () => {
   await shows('Hello')
   const rule = {
     name: 'Greeting',
@@ -26,7 +25,7 @@ test('a rule is run on the selected mail from the More menu', { timeout: 60_000 
     actions: [{ type: 'notify', value: 'Hello back' }],
   }
   await main.evaluate(`automationRulesAPI.create(${JSON.stringify(rule)})`)
-  await main.click('option', (await main.names('option')).find(name => name.includes('Hello'))!)
+  await openMail('Hello')
   await main.click('button', 'More')
   await main.click('menuitem', 'Run a rule…')
   await main.click('button', 'Run rule')
@@ -34,9 +33,7 @@ test('a rule is run on the selected mail from the More menu', { timeout: 60_000 
   await shows('The rule matched 1 of 1.')
 })
 
-test('a rule is written in the editor, run over a folder, and then works on new mail', {
-  timeout: 120_000,
-}, async () => {
+test('a rule is written in the editor, run over a folder, and then works on new mail', async () => {
   await main.evaluate(`windowAPI.openSettingsWindow('rules')`)
   const settings = await app.window('#/settings')
   const reads = (text: string) => settings.until(`document.body.innerText.includes(${JSON.stringify(text)})`)

@@ -4,7 +4,9 @@ import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { testMail } from '#test/syncedAccount.ts'
 
-const { main, imap, shows, close } = await startAppWithMail({ mails: [testMail({ subject: 'Lease' })] })
+const { main, imap, shows, openMail, close } = await startAppWithMail({
+  mails: [testMail({ subject: 'Lease' })],
+})
 after(close)
 
 const NOTE = 'Ask <kim@example.org> about deposit & keys'
@@ -12,18 +14,13 @@ const NOTE = 'Ask <kim@example.org> about deposit & keys'
 const onServer = (what: string, ...search: string[]) =>
   eventually(async () => (await imap.doveadm('search', '-u', ALICE, ...search).catch(() => '')).trim(), what)
 
-async function openLease(): Promise<void> {
-  await shows('Lease')
-  await main.click('option', (await main.names('option')).find(name => name.includes('Lease'))!)
-}
-
 async function chooseFromMore(item: string): Promise<void> {
   await main.click('button', 'More')
   await main.click('menuitem', item)
 }
 
 test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', async () => {
-  await openLease()
+  await openMail('Lease')
   await main.click('button', 'Tags')
   await main.fill('Find or create a tag', 'Workshop')
   await main.press('Enter')
@@ -54,7 +51,7 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
   const listed = async () => (await main.names('treeitem')).some(name => name.startsWith('Snoozed'))
   await eventually(listed, 'the new folder')
   await main.click('treeitem', (await counted())!)
-  await openLease()
+  await openMail('Lease')
   await shows(NOTE)
   await main.evaluate(
     `document.querySelector('.mail-list .row').dispatchEvent(new MouseEvent('contextmenu'))`,

@@ -4,7 +4,6 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { plainMail, showing, startDesktopApp } from '#test/desktopApp.ts'
 import { eventually } from '#test/pages/hands.ts'
 
-const SLOW_MS = 60_000
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 const RICH_MAIL = `From: Carol <carol@example.org>
@@ -99,7 +98,7 @@ test('what the menus of a mail copy, the menu of a text field pastes; a folder i
     await delay(500)
     return main.evaluate(`${field}.value.includes('https://example.org/plan')`)
   }
-  await eventually(paste, 'the link pasted', SLOW_MS)
+  await eventually(paste, 'the link pasted')
 
   desk.xdotool('key', 'ctrl+a', 'type', 'Projects\n')
   await rightClick(folder('Projects'))
@@ -135,18 +134,14 @@ test('Ctrl+P opens the print dialog, whose window goes with it', async () => {
   xdotool('key', 'ctrl+p')
   await eventually(() => isOpen('document.pendravell'), 'the print window')
   // No key before the document has loaded and has the focus.
-  await eventually(
-    () => xdotool('getactivewindow', 'getwindowname').trim() === 'Plans',
-    'the document',
-    SLOW_MS,
-  )
+  await eventually(() => xdotool('getactivewindow', 'getwindowname').trim() === 'Plans', 'the document')
   // Nothing tells when the browser's dialog is up and takes keys.
   const cancel = async () => {
     xdotool('key', 'Escape')
     await delay(500)
     return !isOpen('document.pendravell')
   }
-  await eventually(cancel, 'the print window closed', SLOW_MS)
+  await eventually(cancel, 'the print window closed')
   assert.doesNotMatch(app.log(), /print-mail error/)
 })
 

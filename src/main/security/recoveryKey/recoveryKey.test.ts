@@ -47,7 +47,7 @@ test('the saved key opens the mail on a computer that has never seen it', async 
   await settings.misses('button', 'Set password')
   await settings.click('button', 'Show key')
   await settings.click('button', 'Save as PDF')
-  await settings.until(`document.body.innerText.includes('Saved')`, 30_000)
+  await settings.until(`document.body.innerText.includes('Saved')`)
 
   assert.equal(statSync(pdf).mode & 0o777, 0o600)
   const key = await scan()

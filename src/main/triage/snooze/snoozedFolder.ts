@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { createOrUpdateMailbox } from '#main/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
 
@@ -48,6 +49,7 @@ export async function ensureSnoozedMailbox(accountId: number): Promise<string | 
   guarded('snoozed mailbox upsert failed (non-fatal):', () =>
     createOrUpdateMailbox(folder, accountId, { serverConfirmed }),
   )
+  broadcast('refresh-all-mail-data-from-db')
   return path
 }
 

@@ -30,8 +30,7 @@ async function write(from: Person, to: Person, subject: string): Promise<string>
   await eventually(() => from.smtp.received.length > 0, 'the mail leaves')
   const { raw } = from.smtp.received[0]!
   await to.imap.deliver(to.address, raw)
-  await to.shows(subject)
-  await to.main.click('option', (await to.main.names('option')).find(name => name.includes(subject))!)
+  await to.openMail(subject)
   await eventually(async () => (await to.main.frameTexts()).join().includes('Noon'), 'the text is shown')
   return String(raw)
 }

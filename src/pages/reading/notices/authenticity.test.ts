@@ -11,7 +11,7 @@ const LURE = '<a href="https://bank.example@evil.example/login">www.bank.example
 const pki = createPki()
 after(pki.remove)
 
-const { app, main, shows, close } = await startAppWithMail({
+const { app, main, shows, openMail, close } = await startAppWithMail({
   displaySize: '1500x1000',
   mails: [
     PASSED + mailFrom('news@shop.example', textPart('Hello'), 'Genuine'),
@@ -20,19 +20,14 @@ const { app, main, shows, close } = await startAppWithMail({
 })
 after(close)
 
-async function open(subject: string): Promise<void> {
-  await shows(subject)
-  await main.click('option', (await main.names('option')).find(name => name.includes(subject))!)
-}
-
 test('the trust line tells what the server found', async () => {
-  await open('Genuine')
+  await openMail('Genuine')
   await main.click('button', 'Sender confirmed')
   await shows('DMARC at your mail server: passed (shop.example)')
 })
 
 test('a lying link raises the banner, shows its real host and asks before it opens', async () => {
-  await open('Locked')
+  await openMail('Locked')
   await shows('This email looks like phishing.')
   const link = `document.querySelector('iframe').contentDocument.querySelector('a')`
   await main.evaluate(`${link}.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }))`)

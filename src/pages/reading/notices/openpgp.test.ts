@@ -13,7 +13,7 @@ gpg.createKey(ALICE, { passphrase: PASSPHRASE })
 gpg.createKey(BOB)
 const bobsKey = filePart('bob.asc', Buffer.from(gpg.publicKey(BOB)), 'application/pgp-keys')
 
-const { app, main, shows, close } = await startAppWithMail({
+const { app, main, shows, openMail, close } = await startAppWithMail({
   displaySize: '1500x1000',
   mails: [
     mailFrom(BOB, gpg.signed(mixed(textPart('Here it is'), bobsKey), BOB), 'My key'),
@@ -31,13 +31,8 @@ const { app, main, shows, close } = await startAppWithMail({
 })
 after(close)
 
-async function open(subject: string): Promise<void> {
-  await shows(subject)
-  await main.click('option', (await main.names('option')).find(name => name.includes(subject))!)
-}
-
 test('a signature turns green only once the user has confirmed its key, and a forged one warns', async () => {
-  await open('My key')
+  await openMail('My key')
   await main.sees('button', 'Signer not confirmed')
   await shows('This email brought an OpenPGP key')
   await main.click('button', 'Import key')
@@ -46,12 +41,12 @@ test('a signature turns green only once the user has confirmed its key, and a fo
   await shows('Compare its fingerprint')
   await main.press('Enter')
   await main.sees('button', 'Signed')
-  await open('Forged')
+  await openMail('Forged')
   await shows('The content is not what was signed.')
 })
 
 test('a key imported in the settings opens a mail with its passphrase', async () => {
-  await open('Sealed')
+  await openMail('Sealed')
   await shows('None of your keys opens this email.')
   await main.evaluate(`channelAPI.invoke('open-settings-window', 'openpgp')`)
   const settings = await app.window('#/settings')
@@ -86,7 +81,7 @@ test('whoever encrypts to a confirmed key is told that another one has arrived',
   await main.evaluate(
     `pgpAPI.importKey({ armored: ${JSON.stringify(gpg.publicKey(gpg.createKey(BOB.toUpperCase())))}, trust: 'pending' })`,
   )
-  await open('Sealed')
+  await openMail('Sealed')
   await main.click('button', 'Reply')
   const compose = await app.window('#/compose')
   const isWarned = `document.body.innerText.includes('Another key has arrived for ${BOB}')`
