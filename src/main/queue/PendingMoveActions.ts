@@ -7,7 +7,7 @@ import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { QUEUED_MOVE_TYPES, sqlListOf } from './actionTypes.ts'
 import { flaggedDeletionUids } from './FlaggedDeletions.ts'
 import { actionMailPids } from './PendingFlagActions.ts'
-import { crossAccountTargetOf, usablePids } from './payloads.ts'
+import { crossAccountTargetOf, listIn, usablePids } from './payloads.ts'
 import { readActions } from './queueRows.ts'
 import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
 import { extractUidReplayTargets, handoversOf, placeOf, type UidTransition } from './uidHandover.ts'
@@ -90,19 +90,29 @@ function awaitedMails(db: Connection): Set<string> {
     'SELECT mail_identity AS identity FROM mails WHERE pid = ?',
   )
   return new Set(
-    targetsOfQueuedMoves(db).map(
-      ([pid, { accountId, path }]) => `${formatMailboxId(path, accountId)}\n${identityOf.get(pid)?.identity}`,
-    ),
+    targetsOfQueuedMoves(db).map(({ pid, messageId, accountId, path }) => {
+      // The row is gone when the user has deleted the mail, and then the copy is still to be deleted.
+      const identity = identityOf.get(pid)?.identity ?? messageId
+      return `${formatMailboxId(path, accountId)}\n${identity}`
+    }),
   )
 }
 
 /** Each mail of each move that is still to run, with where that leads, in the order of the queue. */
-export function targetsOfQueuedMoves(db: Connection): [pid: number, { accountId: number; path: string }][] {
+export function targetsOfQueuedMoves(
+  db: Connection,
+): { pid: number; messageId: string; accountId: number; path: string }[] {
   const moves = readActions(db, `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)}) AND status <> 'failed'`)
-  return moves.flatMap(({ payload, mail_account_id: ownerId }) => {
+  return moves.flatMap(move => {
+    const { payload, mail_account_id: ownerId } = move
     const accountId = crossAccountTargetOf(payload, ownerId) ?? ownerId
-    const target = { accountId, path: String(payload.target_mailbox_path) }
-    return actionMailPids(payload).map(pid => [pid, target] as [number, typeof target])
+    const messageIds = listIn(payload.message_ids)
+    return extractUidReplayTargets(move).map(({ mailPid, index }) => ({
+      pid: mailPid,
+      messageId: String(messageIds[index] ?? ''),
+      accountId,
+      path: String(payload.target_mailbox_path),
+    }))
   })
 }
 

@@ -9,6 +9,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
 import { broadcastQueueStatus, enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { emitDeletedFrom } from '../MailBroadcastDAO.ts'
 import { refreshMailboxCounters } from '../mailboxCounters.ts'
@@ -24,6 +25,7 @@ import {
 } from '../mailPlaces.ts'
 import { inTurn } from '../move/activeMoves.ts'
 import { timed } from '../move/moveTiming.ts'
+import { atLastQueuedTargets } from '../move/queuedHalves.ts'
 import { explainRefusal, readOnlyFolderError } from '../move/refusalNotice.ts'
 import {
   FOLDER_LOCK_LIMIT,
@@ -65,7 +67,7 @@ export function deleteMessagesFromMailboxWithOutcome(
       LABEL,
     )
     const [synced, unsynced] = partition(settled, mail => mail.uid > 0)
-    await deleteRows([...behind, ...unsynced], options, { queue: true })
+    await deleteRows([...behind, ...unsynced], options, () => enqueueDeletes(behind))
     const outcome = synced.length > 0 ? await deleteSynced(synced, { accountId, path }, options) : 'deleted'
     return outcome === 'deleted' && (stalePids.length > 0 || pids.length === 0) ? 'failed' : outcome
   }
@@ -82,10 +84,21 @@ async function deleteSynced(
   folder: Folder,
   options: DeleteOptions,
 ): Promise<MailDeleteOutcome> {
-  const answer = networkMonitor.isOnline ? await deleteOnServer(mails, folder) : 'unreachable'
-  if (answer !== 'deleted' && answer !== 'unreachable') return answer
+  if (!networkMonitor.isOnline) {
+    await deleteRows(mails, options, () => enqueueDeletes(mails))
+    return 'deleted'
+  }
+  // Cut off halfway, the mails would stay with a \Deleted that the user could take along into another folder.
+  const inProgress = new WorkInProgress(() => enqueueDelete(folder, mails))
+  const answer = await deleteOnServer(mails, folder)
+  if (answer !== 'deleted' && answer !== 'unreachable') {
+    inProgress.end()
+    return answer
+  }
   try {
-    await deleteRows(mails, options, { queue: answer === 'unreachable' })
+    await deleteRows(mails, options, () =>
+      answer === 'deleted' ? inProgress.end() : inProgress.leaveToQueue(),
+    )
     return 'deleted'
   } catch (error) {
     if (answer === 'deleted') rowsStaleAfterServerChange(folder.accountId)
@@ -122,24 +135,29 @@ function deleteOnServer(mails: MailPlace[], folder: Folder): Promise<MailDeleteO
 async function deleteRows(
   mails: MailPlace[],
   { suppressDeletedEvent }: DeleteOptions,
-  { queue }: { queue: boolean },
+  changeQueue: () => void,
 ): Promise<void> {
   if (mails.length === 0) return
-  const owed = queue ? byFolder(mails.filter(mail => mail.uid > 0)) : []
   db.transaction(() => {
-    for (const { folder, mails: group } of owed) {
-      const payload = {
-        mailUids: uidsOf(group),
-        mailPids: pidsOf(group),
-        mailbox_path: folder.path,
-        ...uidValiditiesField('mailUidValidities', group),
-      }
-      enqueueAction('delete', folder.accountId, payload, { silent: true })
-    }
+    changeQueue()
     deleteMailsByPids(pidsOf(mails))
   })()
-  if (owed.length > 0) broadcastQueueStatus()
+  broadcastQueueStatus()
   if (!suppressDeletedEvent)
     for (const group of byFolder(mails)) emitDeletedFrom(group.folder, pidsOf(group.mails))
   await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
+}
+
+function enqueueDeletes(mails: MailPlace[]): void {
+  for (const { folder, mails: group } of byFolder(atLastQueuedTargets(mails))) enqueueDelete(folder, group)
+}
+
+function enqueueDelete({ accountId, path }: Folder, mails: MailPlace[]): number {
+  const payload = {
+    mailUids: uidsOf(mails),
+    mailPids: pidsOf(mails),
+    mailbox_path: path,
+    ...uidValiditiesField('mailUidValidities', mails),
+  }
+  return enqueueAction('delete', accountId, payload, { silent: true })
 }

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { t } from '#main/i18n/mainI18n.ts'
-import { processQueue } from '#main/queue/run/processQueue.ts'
+import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
+import { actionsInProgress } from '#main/queue/WorkInProgress.ts'
 import { accountWithMails, ask, assertFolder, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
-import { startMailWorld } from '#test/syncedAccount.ts'
+import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { emptyFolderNotice } from '../shared/emptySpecialFolder.ts'
 import { emptySpecialFolders } from './emptyFolders.ts'
 import {
@@ -65,6 +66,20 @@ test('a refused delete keeps the row, one that is cut off is queued, and a pid w
   account.proxy.clear()
   account.proxy.onCommand(/ UID STORE /, { cut: 'before' }, 1)
   assert.equal(await remove(account, 'INBOX', 'a'), true)
+  await processQueue()
+  await assertFolder(account, 'INBOX', 'b')
+})
+
+test('a delete that the app did not live to finish is finished after the next start', async () => {
+  const account = await accountWithMails(world, 'a b')
+  account.proxy.onCommand(/ UID EXPUNGE /, { delay: 600_000 }, 1)
+  const cutOff = remove(account, 'INBOX', 'a')
+  await until(() => account.proxy.commands.some(line => / UID EXPUNGE /.test(line)))
+  actionsInProgress.clear()
+  resetInterruptedActions()
+  assert.equal(subjectsOf(account.rows('INBOX')), 'b')
+  account.proxy.cut()
+  await cutOff
   await processQueue()
   await assertFolder(account, 'INBOX', 'b')
 })

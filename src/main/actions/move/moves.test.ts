@@ -218,18 +218,33 @@ test('offline, a chain of moves, flags and a delete waits in order and is carrie
 })
 
 test('a mail whose refused move waits for another try ends where it was sent last', async () => {
-  const account = await accountWithMails(world, 'a b c')
+  const account = await accountWithMails(world, 'a b c d')
   account.proxy.onCommand(/ UID MOVE /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
-  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX', 'b c'))
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX', 'b c d'))
   assert.equal(await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX', 'b')), true)
   const [[pid], [uid]] = selection(account, 'INBOX', 'c')
   assert.ok((await moveMessageToMailbox(pid!, uid!, '', account.id, 'Junk', 'INBOX')).success)
   const read = await fetchRawSourceForPid(pid!)
   assert.match(String(read.success && read.source), /^Subject: c\r$/m)
+  const doomed = selection(account, 'INBOX', 'd')
+  assert.equal(await ask('delete-messages-from-mailbox', doomed[0], doomed[1], account.id, 'INBOX'), true)
 
   await processQueue()
   for (const [path, subjects] of Object.entries({ INBOX: 'a', Archive: '', Trash: 'b', Junk: 'c' }))
     await assertFolder(account, path, subjects)
+})
+
+test('a mail that was deleted while its move was cut off does not come back as the copy', async () => {
+  const account = await accountWithMails(world, 'a b', { withoutExtensions: true })
+  account.proxy.onCommand(/ UID COPY /, { cut: 'after' }, 1)
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX', 'a'))
+  const [pids, uids] = selection(account, 'Archive')
+  await ask('delete-messages-from-mailbox', pids, uids, account.id, 'Archive')
+  await account.sync()
+  assert.deepEqual(account.rows('Archive'), [])
+  await processQueue()
+  await assertFolder(account, 'INBOX', 'b')
+  await assertFolder(account, 'Archive', '')
 })
 
 test('the undo of a move into Junk takes back exactly its keywords', async () => {

@@ -23,13 +23,19 @@ export interface MoveOrder {
 }
 
 /**
- * A move starts where the last queued one ends. Mostly the row lies there, but not after a move that was cut off or
- * refused; from the row's folder, the mail would stay in the earlier target or arrive in both. Leaves out the mails
- * that are bound for this target already.
+ * A move or delete starts where the last queued move ends. Mostly the row lies there, but not after a move that was cut
+ * off or refused; from the row's folder, the mail would stay in the earlier target or arrive in both.
  */
+export function atLastQueuedTargets(mails: readonly MailPlace[]): MailPlace[] {
+  const lastTargets = new Map(
+    targetsOfQueuedMoves(db).map(({ pid, accountId, path }) => [pid, { accountId, path }]),
+  )
+  return mails.map(mail => ({ ...mail, ...lastTargets.get(mail.pid) }))
+}
+
+/** Leaves out the mails that are bound for this target already. */
 export function fromLastQueuedTargets(mails: readonly MailPlace[], target: Folder): MailPlace[] {
-  const lastTargets = new Map(targetsOfQueuedMoves(db))
-  return mails.map(mail => ({ ...mail, ...lastTargets.get(mail.pid) })).filter(mail => !isIn(mail, target))
+  return atLastQueuedTargets(mails).filter(mail => !isIn(mail, target))
 }
 
 /** Queues the server half for mails of one account. Silent, so that it can run in a transaction. */
@@ -41,7 +47,7 @@ export function enqueueMove(mails: readonly MailPlace[], order: MoveOrder, metad
     mailUids: uidsOf(mails),
     mailPids: pidsOf(mails),
     ...uidValiditiesField('mailUidValidities', mails),
-    ...(!role && { message_ids: mails.map(mail => mail.messageId) }),
+    message_ids: mails.map(mail => mail.messageId),
     current_mailbox_paths: mails.map(mail => mail.path),
     target_mailbox_path: target.path,
     ...(role && { markAsReadFirst: role.markAsReadFirst }),

@@ -5,6 +5,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { MailboxSwitchedError } from '#main/live/UidGenerationGuard.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
@@ -19,6 +20,7 @@ import {
   SNOOZE_RECONCILIATION_ACTION,
 } from '../actionTypes.ts'
 import { namesOldMailboxUids } from '../endings/moveRollback.ts'
+import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
 import { quarantineInvalidAction } from '../endings/sweeps.ts'
 import { broadcastQueueStatus, hasUnfinishedLabelAction } from '../OfflineQueueDAO.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
@@ -77,14 +79,36 @@ export function isReplayOverdue(actionId: number): boolean {
 
 /** What a crash left claimed keeps its attempt: it may have reached the server. */
 export function resetInterruptedActions(): void {
-  // Asked first, because an update waits for the write lock even when it finds nothing.
-  const interrupted = `status = 'processing' AND id NOT IN (SELECT value FROM json_each(?))`
   const atWork = JSON.stringify([...actionsInProgress])
-  if (!prepared(db, `SELECT 1 FROM pending_actions WHERE ${interrupted}`).get(atWork)) return
-  const { changes } = prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE ${interrupted}`).run(
+  const interrupted = readActions(
+    db,
+    `status = 'processing' AND id NOT IN (SELECT value FROM json_each(?))`,
     atWork,
   )
-  console.info(`[OfflineQueue] Reset ${changes} interrupted action(s) to pending`)
+  // An update waits for the write lock even when it finds nothing.
+  if (interrupted.length === 0) return
+  const changes = noRowChanges()
+  db.transaction(() => {
+    for (const action of interrupted) {
+      prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE id = ?`).run(action.id)
+      if (action.action_type === 'delete') dropRowsOfDelete(action, changes)
+    }
+  })()
+  console.info(`[OfflineQueue] Reset ${interrupted.length} interrupted action(s) to pending`)
+  void announceRowChanges(changes)
+}
+
+/** Online the rows go once the server has answered. Left in the list, a mail could be moved away from its delete. */
+function dropRowsOfDelete({ mail_account_id: accountId, payload }: QueuedAction, changes: RowChanges): void {
+  const from = { accountId, path: sourcePathAt(payload, 0) }
+  const pids = prepared<{ pid: number }>(
+    db,
+    'SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id = ?',
+  )
+    .all(JSON.stringify(actionMailPids(payload)), mailboxIdOf(from))
+    .map(row => row.pid)
+  deleteMailsByPids(pids)
+  for (const pid of pids) changes.deleted.push({ pid, from })
 }
 
 async function runActions(): Promise<number> {
