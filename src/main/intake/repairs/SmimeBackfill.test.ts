@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailFrom, textPart } from '#test/mail/cryptoMail.ts'
-import { startMailWorld } from '#test/syncedAccount.ts'
+import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { runSmimeBackfill } from './SmimeBackfill.ts'
 
 const world = await startMailWorld()
@@ -19,6 +19,8 @@ test('S/MIME mails that were stored without a mark get theirs, and a folder is s
   ])
     await account.append('INBOX', mailFrom('bob@example.org', content))
   await account.sync()
+  // The pass that opens them after a sync would mark them again.
+  await until(() => world.sent('mail-crypto-content-updated').flatMap(({ pids }) => pids).length === 3)
   const unmark = () => db.exec('UPDATE mails SET smime_status = NULL, crypto_content_status = NULL')
   unmark()
   assert.equal(await runSmimeBackfill(), 3)
