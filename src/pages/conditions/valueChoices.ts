@@ -19,14 +19,12 @@ export function useValueChoices(): (definition: ValueDefinition) => Choice[] | u
   if (!isLoaded.value) void loadAccounts()
   const { data: tags } = useTags()
   const folders = computed(() =>
-    accounts.value.flatMap(account =>
-      folderTree(account)
+    accounts.value.flatMap(account => {
+      const prefix = accounts.value.length > 1 ? `${accountDisplayName(account)}: ` : ''
+      return folderTree(account)
         .filter(({ folder }) => holdsMail(folder))
-        .map(({ folder }) => ({
-          value: folder.id,
-          label: `${accountDisplayName(account)}: ${folderPathLabel(folder)}`,
-        })),
-    ),
+        .map(({ folder }) => ({ value: folder.id, label: prefix + folderPathLabel(folder) }))
+    }),
   )
 
   return ({ component, componentProps }) => {
