@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { app } from '#platform/app.ts'
@@ -39,6 +40,8 @@ async function folderFor(mode: unknown, event: RequestEvent | null): Promise<str
   if (mode !== 'downloads') throw new Error('invalid mode')
   const downloads = app.getPath('downloads')
   if (!downloads) throw new Error('empty downloads path')
+  // A new home folder may not have it yet.
+  await mkdir(downloads, { recursive: true })
   return downloads
 }
 
