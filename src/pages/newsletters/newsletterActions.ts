@@ -19,13 +19,14 @@ export function frequencyOf({ first_seen_date, last_seen_date, email_count }: Ne
   return t(`newsletters.frequencies.${FREQUENCIES.find(([days]) => pause <= days)?.[1] ?? 'rarely'}`)
 }
 
-export async function unsubscribeFrom(newsletters: readonly Newsletter[]): Promise<void> {
-  const ids = newsletters.map(({ id }) => id)
-  const isSure = await useConfirm().confirm({
-    title: counted('newsletters.unsubscribeQuestion', ids.length),
+export const askToUnsubscribe = (count: number): Promise<boolean> =>
+  useConfirm().confirm({
+    title: counted('newsletters.unsubscribeQuestion', count),
     confirmLabel: t('reading.unsubscribe.action'),
   })
-  if (!isSure) return
+
+export async function unsubscribeFrom(newsletters: readonly Newsletter[]): Promise<void> {
+  const ids = newsletters.map(({ id }) => id)
   if (ids.length === 1) return tellUnsubscribeOutcome(await window.newsletterAPI.unsubscribe(ids[0]!))
   const count = (await window.newsletterAPI.unsubscribeBatch(ids)).filter(({ success }) => success).length
   if (count === ids.length) useToast().success(t('reading.unsubscribe.done.one-click'))
