@@ -56,8 +56,9 @@ async function runChecks(): Promise<string[]> {
 
 /** All at once, on a desktop of their own that leaves the user's alone. */
 async function runTests(): Promise<boolean> {
-  // One build for all; a part of the tests may not need any.
-  if (!paths.length) {
+  const lanes = intoLanes(await findFiles('.test.ts', paths))
+  // One build for all; a single file makes its own if it needs any.
+  if (lanes[0].files.length > 1) {
     const [app, pages] = await Promise.all([buildOnce().catch(() => ''), buildTestPages().catch(() => '')])
     process.env[BUILD_VARIABLE] = app
     process.env[PAGES_VARIABLE] = pages
@@ -65,7 +66,7 @@ async function runTests(): Promise<boolean> {
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
   try {
-    const failed = await runTestFiles(intoLanes(await findFiles('.test.ts', paths)))
+    const failed = await runTestFiles(lanes)
     return failed.length === 0 || (await passAlone(failed))
   } finally {
     await display.stop()
@@ -90,7 +91,7 @@ async function passAlone(files: string[]): Promise<boolean> {
  * A browser keeps several cores busy, so few run at once. In each lane the slowest files start
  * first, as far as their text tells: those that start other processes, and of those the longest.
  */
-function intoLanes(files: string[]): Lane[] {
+function intoLanes(files: string[]): [withBrowser: Lane, others: Lane] {
   const isSlow = (text: string) => Number(STARTS_PROCESSES.test(text))
   const sorted = files
     .map(file => ({ file, text: readFileSync(file, 'utf8') }))
