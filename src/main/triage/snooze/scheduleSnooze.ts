@@ -10,8 +10,10 @@ import { ensureSnoozedMailbox, snoozedFolderPaths } from './snoozedFolder.ts'
 const MIN_LEAD_MS = 5_000
 const MAX_LEAD_MS = 20 * 365.25 * 24 * 60 * 60_000
 
+// With the failures of an earlier wake-up kept, the next start would wake the mail within a minute.
 const RESCHEDULE = `
-  UPDATE snoozed_mails SET wake_at = @wake_at, note = @note, notify = @notify, mail_pid = @pid
+  UPDATE snoozed_mails SET wake_at = @wake_at, note = @note, notify = @notify, mail_pid = @pid,
+    unsnooze_attempts = 0, wake_started_at = NULL
   WHERE id = (
     SELECT s.id FROM snoozed_mails s
     WHERE s.status = 'pending' AND (s.mail_pid = @pid OR (s.mail_account_id = @accountId AND s.identity = @identity))

@@ -157,6 +157,11 @@ test('a refused move leaves no snooze; a refused wake-up backs off, gives up and
   const { wake_at, syncState } = snoozesOf(account)[0]!
   assert.deepEqual([Math.round((wake_at - Date.now()) / 60_000), syncState], [5, 'failed'])
   assert.equal(await wakeOrphanedSnoozedMail(mail.pid), false)
+  await snooze(mail.pid, 48)
+  repairInterruptedSnoozes()
+  const again = snoozesOf(account)[0]!
+  assert.deepEqual([Math.round((again.wake_at - Date.now()) / HOUR_MS), again.syncState], [48, null])
+  await wakeWhatIsSnoozed(account)
   await wakeWhatIsSnoozed(account)
   await wakeWhatIsSnoozed(account)
   assert.deepEqual([snoozesOf(account), notified.at(-1)], [[], 'Stuck'])
