@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
+import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
+import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { notifications } from '#platform/notifications.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
@@ -87,6 +89,21 @@ test('offline both moves wait in the queue, and no mail wakes before it has move
   assert.equal(await whileOffline(processDueSnoozes), 1)
   await drainQueue()
   assert.equal(await whereabouts(account), 'Archive unread')
+})
+
+test('a mail of Local Folders is snoozed without any server', async () => {
+  const { mail } = await accountWithMail()
+  const made = createLocalMailbox('Old mail')
+  assert.ok(made.ok)
+  const { id: origin, mail_account_id: localId } = made.mailbox
+  await copyMailsToLocalFolder([mail.pid], origin, false)
+  const local = () =>
+    db.prepare('SELECT pid, mailbox_id FROM mails WHERE mail_account_id = ?').raw().get(localId)
+  const [pid] = local() as [number]
+
+  assert.deepEqual([await snooze(pid), local()], [{ ok: true }, [pid, `${localId}-Snoozed`]])
+  db.prepare('UPDATE snoozed_mails SET wake_at = 1 WHERE mail_account_id = ?').run(localId)
+  assert.deepEqual([await processDueSnoozes(), local()], [1, [pid, origin]])
 })
 
 for (const hasLanded of [false, true]) {

@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
 import { isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createOrUpdateMailbox } from '#main/folders/MailboxDAO.ts'
@@ -30,7 +31,7 @@ export function snoozedFolderPaths(accountId: number): string[] {
 
 /**
  * The account's Snoozed folder, created when there is none; null when the server cannot be asked to. Offline it
- * exists as a row only, and the queued move creates it on the server.
+ * exists as a row only, and the queued move creates it on the server. Local Folders have no server.
  */
 export async function ensureSnoozedMailbox(accountId: number): Promise<string | null> {
   const [existing] = snoozedFolderPaths(accountId)
@@ -38,7 +39,7 @@ export async function ensureSnoozedMailbox(accountId: number): Promise<string | 
 
   const folders = db.prepare<[number], FolderRow>(ALL_FOLDERS).all(accountId)
   const delimiter = folders.find(folder => folder.delimiter)?.delimiter ?? '/'
-  const serverConfirmed = networkMonitor.isOnline
+  const serverConfirmed = networkMonitor.isOnline && !isLocalMailAccount(accountId)
   const path = serverConfirmed
     ? await guarded('ensureSnoozedMailbox error:', () => createOnServer(accountId), null)
     : impliedPrefix(folders, delimiter) + FOLDER_NAME
