@@ -20,6 +20,9 @@ import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 
 /** Every other reply, 530 and 454 among them, says nothing about the password. */
 const CREDENTIAL_REJECTION_CODES = [534, 535]
+/** A server answers these only after the login, unless it asks for one. */
+const COMMANDS_AFTER_SIGN_IN = ['MAIL FROM', 'RCPT TO', 'DATA']
+const SIGN_IN_MISSING = 530
 
 export interface SmtpRefusal {
   cause: SignInPauseCause
@@ -124,9 +127,14 @@ async function withSmtpSignIn<T>(
     smtpSignInGate.noteSignedIn(accountId)
     return result
   } catch (error) {
-    const { code, responseCode, response } = fieldsOf(error)
-    if (textOf(code).toUpperCase() !== 'EAUTH' || !CREDENTIAL_REJECTION_CODES.includes(Number(responseCode)))
+    const { code, responseCode, response, command } = fieldsOf(error)
+    const isRejection = CREDENTIAL_REJECTION_CODES.includes(Number(responseCode))
+    if (textOf(code).toUpperCase() !== 'EAUTH' || !isRejection) {
+      const isSignedIn = COMMANDS_AFTER_SIGN_IN.includes(textOf(command))
+      if (isSignedIn && !isRejection && responseCode !== SIGN_IN_MISSING)
+        smtpSignInGate.noteSignedIn(accountId)
       throw error
+    }
     const detail = textOf(response).trim() || errorMessage(error, 'Unknown SMTP error')
     const isNew = smtpSignInGate.noteRejected(
       accountId,

@@ -113,6 +113,12 @@ test('a refused sign-in marks the waiting mails and costs them nothing', async t
     Array(2).fill([0, 'smtp:auth-rejected']),
   )
   assert.equal(account.line.commands.filter(line => line.startsWith('AUTH')).length, 1)
+
+  // The login goes through now, whatever the server says to the mails.
+  account.smtp.accept()
+  account.smtp.refuse('recipient', 550, 'No such user')
+  outboxRequests['outbox:retry'](event, getOutboxItems()[0]!.id)
+  await until(() => getOutboxItems().every(({ last_error }) => last_error?.includes('bob@example.org')))
 })
 
 test('a mail that cannot be signed fails at once, and its passphrase is never stored', async t => {
