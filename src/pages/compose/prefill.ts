@@ -119,12 +119,25 @@ async function fromSourceMail({ type, mailPid, prefillMessageText }: SourceMailP
       filesOf,
     }
   }
-  const own = [...sendingAccounts.value, ...aliases.value].map(({ email_address }) => email_address ?? '')
   return {
-    fields: { from, subject, ...replyAddressing(source, type === 'replyall', own) },
+    fields: { from, subject, ...replyRecipients(source, type === 'replyall') },
     html: start + replyQuote(source, html),
     origin: { ...origin, inReplyTo: source.message_id },
   }
+}
+
+function replyRecipients(source: Mail, toAll: boolean) {
+  const own = [
+    ...sendingAccounts.value.map(({ id, email_address }) => ({ accountId: id, email_address })),
+    ...aliases.value.map(({ mail_account_id, email_address }) => ({
+      accountId: mail_account_id,
+      email_address,
+    })),
+  ]
+  const holder = own.filter(({ accountId }) => accountId === source.mail_account_id)
+  const addresses = (entries: typeof own) => entries.map(({ email_address }) => email_address ?? '')
+  // Mail in Local Folders is held by no account that sends.
+  return replyAddressing(source, toAll, addresses(own), addresses(holder.length > 0 ? holder : own))
 }
 
 async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Promise<Prefill> {

@@ -25,15 +25,17 @@ test('a reply goes to the author, and never to the user unless nobody else is th
       .split(' ')
       .filter(Boolean)
       .map(address => ({ address }))
-  for (const [from, replyTo, to, cc, expected] of [
+  for (const [from, replyTo, to, cc, expected, holder = 'me'] of [
     ['ann', '', 'ME bob', 'ann cy bob', 'ann / bob,cy'],
     ['ann', 'list', 'list', 'me', 'list / '],
     ['me', 'me', 'ann bob', 'cy', 'ann,bob / cy'],
     ['me', 'customer', 'me', '', 'customer / '],
     ['me', '', 'me', '', 'me / '],
+    ['me', '', 'home', 'bob', 'me / bob', 'home'],
+    ['me', '', 'home', 'bob', 'home / bob'],
   ] as const) {
     const mail = { mail_from: list(from), mail_replyto: list(replyTo), mail_to: list(to), mail_cc: list(cc) }
-    const lists = Object.values(replyAddressing(mail, true, ['me']))
+    const lists = Object.values(replyAddressing(mail, true, ['me', 'home'], [holder]))
     assert.equal(lists.map(entries => entries.map(({ address }) => address).join()).join(' / '), expected)
   }
 })
