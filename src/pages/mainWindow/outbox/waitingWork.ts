@@ -26,7 +26,17 @@ export function followWaitingWork(): void {
     staleOn: ['offline-queue:changed'],
     initial: NOTHING,
   })
-  watch(data, status => (queueStatus.value = status))
+  watch(data, ({ items, pendingCount, failedCount }) => {
+    // A draft on its way is told by the count of owed drafts.
+    const shown = items.filter(
+      ({ action_type, status }) => action_type !== 'append_draft' || status === 'failed',
+    )
+    queueStatus.value = {
+      items: shown,
+      pendingCount: pendingCount - (items.length - shown.length),
+      failedCount,
+    }
+  })
 
   const { invoke } = window.channelAPI
   const follow = (count: Ref<number>, event: EventName, load: () => Promise<number>) =>
