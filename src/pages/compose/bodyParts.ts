@@ -10,7 +10,7 @@ import { t } from '#pages/i18n.ts'
 /** A mail's text is what the user writes, then the signature, then the quote; the last two are marked. */
 
 export const EMPTY_LINE = '<div><br></div>'
-const QUOTE_STYLE = 'margin: 4px 0 0; padding-left: 14px; border-left: 2px solid #c8ccd4'
+const QUOTE_STYLE = 'margin: 4px 0 8px; padding-left: 14px; border-left: 2px solid #c8ccd4'
 
 const line = (text: string) => (text ? `<div>${escapeHtml(text)}</div>` : EMPTY_LINE)
 

@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import type { SenderIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -28,7 +29,11 @@ export async function sendMail(
   useToast().remove(failureToast)
   const identity = identityOf(mail.from)
   const problem = identity ? problemOfMail() : t('compose.problems.noSender')
-  if (!identity || problem) return showFailure(problem)
+  if (!identity || problem) {
+    showFailure(problem)
+    watch(problemOfMail, () => useToast().remove(failureToast), { once: true })
+    return
+  }
 
   const isShownEncrypted = protection.value.encrypts
   phase.value = 'sending'

@@ -132,6 +132,20 @@ test('a reply to all keeps the layout of its quote, which runs and requests noth
   await eventually(async () => (await mailsIn('drafts')).length === 0, 'the draft is deleted')
 })
 
+test('an answer within the quote leaves the rest of it quoted, and the keys of writing stay in the text', async () => {
+  const window = await open({ type: 'reply', mailPid })
+  await window.evaluate(`document.querySelector('iframe').contentWindow.getSelection()
+    .collapse(${TEXT}.querySelector('.price').firstChild, 3)`)
+  for (const key of ['Enter', 'Control+b', 'No', 'Control+b', 'Enter', 'it', 'Tab', 'fits'])
+    await (/^(No|it|fits)$/.test(key) ? window.type(key) : window.press(key))
+  const { part } = await send(window)
+  assert.match(
+    part('text/html'),
+    /912<.*<\/blockquote><div><b>No<\/b><\/div><div>it.*fits.*<blockquote.* mm</s,
+  )
+  assert.match(part('text/plain'), /^> .*912\s+No\s+it fits\s+> .*mm/ms)
+})
+
 test('a forward carries the files, and a refused recipient is named', async () => {
   const window = await open({ type: 'forward', mailPid })
   await window.sees('button', 'Remove Maße.txt')

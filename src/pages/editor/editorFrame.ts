@@ -18,7 +18,8 @@ body { margin: 0; height: 100% }
 :where(blockquote) { margin: 8px 0; padding-inline-start: 14px; border-inline-start: 2px solid var(--line) }
 [data-quote] { contain: paint; overflow-x: auto; line-height: normal; color: var(--text-3) }
 [data-quote] > blockquote { border-color: var(--line) !important }
-[data-quote] > :last-child:has([style*="color"], [style*="background"], [bgcolor], [color]) {
+[data-quote] > blockquote ~ :not(blockquote) { line-height: 1.5; color: var(--text) }
+[data-quote] > :is(blockquote, :last-child):has([style*="color"], [style*="background"], [bgcolor], [color]) {
   color: #16181d; background: #fff; --accent-text: #1a4fc4 }
 ::highlight(misspelled) { text-decoration: spelling-error }`
 
@@ -83,4 +84,14 @@ export function startText(squire: Squire, html: string): void {
   start.setStart(root.firstChild?.hasChildNodes() ? root.firstChild : root, 0)
   squire.modifyDocument(() => squire.saveUndoState(start))
   squire.setSelection(start)
+}
+
+/** In the frame's own coordinates. */
+export function caretRect(squire: Squire): DOMRect {
+  const range = squire.getSelection()
+  const { startContainer: node, startOffset } = range
+  // On an empty line the range itself has no place.
+  const beside = node.childNodes[startOffset] ?? node
+  const element = beside.nodeType === Node.ELEMENT_NODE ? (beside as Element) : beside.parentElement!
+  return range.getClientRects()[0] ?? element.getBoundingClientRect()
 }

@@ -12,7 +12,10 @@ interface Word {
   start: number
 }
 
-/** Returns a function that underlines the misspelled words once the user pauses. Quoted text is not the user's to correct. */
+/** Not the user's to correct. Answers stand between the parts of a quoted mail. */
+const FOREIGN = 'blockquote, code, pre, [data-quote] > :not(blockquote ~ *), [data-signature]'
+
+/** Returns a function that underlines the misspelled words once the user pauses. */
 export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => void {
   let timer = 0
   let round = 0
@@ -52,8 +55,7 @@ function wordsOf(root: HTMLElement): Word[] {
     NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT,
     node => {
       if (node.nodeType === Node.TEXT_NODE) return NodeFilter.FILTER_ACCEPT
-      const isForeign = (node as Element).matches('blockquote, code, pre, [data-quote], [data-signature]')
-      return isForeign ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
+      return (node as Element).matches(FOREIGN) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
     },
   )
   const words: Word[] = []

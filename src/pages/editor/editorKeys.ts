@@ -1,0 +1,67 @@
+import type Squire from 'squire-rte'
+
+const SWITCHES = ['B', 'I', 'U', 'S']
+const INDENT = '\u00a0'.repeat(4)
+/** Without a text they still show something, or hold a table together. */
+const NEVER_EMPTY = 'img, hr, td, th'
+
+/** Keys that Squire would answer in a way that surprises somebody who writes a mail. */
+export function setKeys(squire: Squire, tabIndents: boolean): void {
+  // They moved the caret to the start or the end of the whole text.
+  squire.setKeyHandler('PageUp', null).setKeyHandler('PageDown', null)
+
+  for (const [key, change] of [
+    ['Tab', 'increaseListLevel'],
+    ['Shift-Tab', 'decreaseListLevel'],
+  ] as const) {
+    squire.setKeyHandler(key, (_, event) => {
+      const isInList = squire.hasFormat('UL') || squire.hasFormat('OL')
+      if (!isInList && !(tabIndents && key === 'Tab')) return
+      event.preventDefault()
+      if (isInList) squire[change]()
+      else if (squire.getSelection().collapsed) squire.insertPlainText(INDENT, false)
+    })
+  }
+
+  const splitBlock = squire.splitBlock.bind(squire)
+  squire.splitBlock = (lineBreakOnly, range = squire.getSelection()) => {
+    if (!lineBreakOnly && openQuote(squire, range)) return squire
+    const off = SWITCHES.filter(tag => !squire.hasFormat(tag))
+    splitBlock(lineBreakOnly, range)
+    // What was switched off at the end of a line came back on the next one.
+    for (const tag of off) if (squire.hasFormat(tag)) squire.changeFormat(null, { tag })
+    return squire
+  }
+}
+
+/** Parts the quoted mail at the caret and puts a line for the answer in between. False when the caret is in no quote. */
+function openQuote(squire: Squire, range: Range): boolean {
+  let quote: Element | undefined
+  for (let node: Node | null = range.startContainer; node; node = node.parentNode)
+    if ((node as Element).matches?.('[data-quote] blockquote')) quote = node as Element
+  if (!quote?.contains(range.endContainer)) return false
+
+  squire.saveUndoState(range)
+  range.deleteContents()
+  range.setEndAfter(quote)
+  const rest = range.extractContents().firstElementChild!
+  const line = squire.createDefaultBlock()
+  quote.after(line, rest)
+  trimStart(rest)
+  for (const part of [quote, rest]) if (!part.textContent?.trim() && !part.querySelector('img')) part.remove()
+
+  range.setStart(line, 0)
+  range.collapse(true)
+  squire.setSelection(range)
+  return true
+}
+
+/** Takes away the blank lines that a cut leaves. */
+function trimStart(part: Element): void {
+  for (;;) {
+    let first: Node = part
+    while (first.firstChild) first = first.firstChild
+    if (first === part || first.textContent?.trim() || (first as Element).matches?.(NEVER_EMPTY)) return
+    ;(first as ChildNode).remove()
+  }
+}
