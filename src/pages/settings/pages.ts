@@ -46,8 +46,8 @@ interface SettingsPage {
   label: MessageKey
   icon: IconNode
   view: Component
-  /** What the first run asked, for a page that asks it again. */
-  question?: MessageKey
+  /** What the first run asked, for a page that asks it again; null where its rows say it themselves. */
+  question?: MessageKey | null
   /** Has a heading of its own. */
   hasHeading?: boolean
 }
@@ -74,7 +74,7 @@ export const PAGES: readonly SettingsPage[] = [
     label: 'settings.items.writing',
     icon: SquarePen,
     view: WritingPage,
-    question: 'wizard.sending.title',
+    question: null,
   },
   ...(['signatures', 'snippets', 'templates'] as const).map(name => ({
     id: name,
