@@ -32,6 +32,7 @@ const PKCS7_TYPES = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
 const MAX_ENCRYPTION_LAYERS = 4
 const SIGNING_TIME_TOLERANCE_MS = 86_400_000
 const NO_PAYLOAD = 'No PKCS#7 payload found in message'
+const OTHER_CERTIFICATE = 'The message is encrypted for a certificate whose key is not on this device.'
 const KEY_LOCKED =
   'S/MIME private key is passphrase-protected. Passphrase-unlock is not supported yet — re-import the .p12 with the password applied.'
 
@@ -119,20 +120,23 @@ async function decrypt(p7mDer: Buffer, context: Context): Promise<IncomingSmimeR
       status: 'encrypted-key-missing',
       reason: 'No S/MIME private certificate configured for this account.',
     }
-  let reason = ''
+  let failure: string | undefined
   for (const certificate of certificates) {
     try {
       const privateKeyPem = privateKeyOf(certificate).value
-      if (!privateKeyPem) throw new Error('Private key material missing on this device.')
+      if (!privateKeyPem) continue
       if (/ENCRYPTED PRIVATE KEY|4,ENCRYPTED/.test(privateKeyPem))
         return { status: 'encrypted-locked', reason: KEY_LOCKED }
       const decrypted = decryptEnveloped({ p7mDer, recipientCertPem: certificate.cert_pem, privateKeyPem })
-      return await readDecrypted(decrypted, context)
+      if (decrypted) return await readDecrypted(decrypted, context)
     } catch (error) {
-      reason = errorMessage(error)
+      failure = errorMessage(error)
     }
   }
-  return { status: 'error', reason }
+  // Not an error: the mail is tried again when the certificate that it was written for is imported.
+  return failure === undefined
+    ? { status: 'encrypted-key-missing', reason: OTHER_CERTIFICATE }
+    : { status: 'error', reason: failure }
 }
 
 async function readDecrypted(decrypted: Buffer, context: Context): Promise<IncomingSmimeResult> {

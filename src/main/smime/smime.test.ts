@@ -132,8 +132,15 @@ test('what openssl encrypts opens, with a signature inside or without', async ()
     const result = await processIncomingSMIME(Buffer.from(message), 1)
     assert.deepEqual([result.status, 'text' in result && result.text?.trim()], [status, TEXT])
   }
-  assert.equal((await processIncomingSMIME(Buffer.from(pki.encrypt(ENTITY, bob)), 1)).status, 'error')
-  assert.equal((await processIncomingSMIME(Buffer.from(cases[0]![0]), 2)).status, 'encrypted-key-missing')
+  // As "error" the mail would not be tried again when the right certificate is imported.
+  for (const [message, accountId] of [
+    [pki.encrypt(ENTITY, bob), 1],
+    [cases[0]![0], 2],
+  ] as const)
+    assert.equal(
+      (await processIncomingSMIME(Buffer.from(message), accountId)).status,
+      'encrypted-key-missing',
+    )
 })
 
 test('openssl verifies and opens what the app makes', () => {

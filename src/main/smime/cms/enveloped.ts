@@ -5,6 +5,7 @@ import {
   privateDecrypt,
   publicEncrypt,
   randomBytes,
+  X509Certificate,
 } from 'node:crypto'
 import {
   type Asn1Node,
@@ -52,12 +53,12 @@ export function encryptEnveloped(input: { mimeBody: Buffer; recipientCertPems: r
   }
 }
 
-/** Throws when the message is not for this certificate, or does not open. */
+/** Null when the message is not for this certificate. Throws when it does not open. */
 export function decryptEnveloped(input: {
   p7mDer: Buffer
   recipientCertPem: string
   privateKeyPem: string
-}): Buffer {
+}): Buffer | null {
   const [type, wrapper] = parseAsn1(input.p7mDer).children
   const fields = wrapper?.children[0]?.children ?? []
   const recipients = fields.find(field => universal(field, 'SET'))
@@ -66,10 +67,14 @@ export function decryptEnveloped(input: {
   if (oidOf(type) !== OID.envelopedData || !recipients || !ciphertext)
     throw new Error('The message holds no enveloped data.')
 
-  const cert = rsaCertificate(input.recipientCertPem)
+  const cert = new X509Certificate(input.recipientCertPem)
   const recipient = recipients.children.find(({ children }) => matchesSid(cert, children[1]))
-  if (!recipient)
-    throw new Error('No matching recipient found in the encrypted message for this certificate.')
+  if (!recipient) {
+    // One that agrees on a key names its certificates elsewhere; only a certificate without an RSA key is meant so.
+    if (recipients.children.some(entry => !universal(entry, 'SEQUENCE')))
+      rsaCertificate(input.recipientCertPem)
+    return null
+  }
   const [algorithm, iv] = content?.children[1]?.children ?? []
   const cipher = CIPHERS[oidOf(algorithm) ?? '']
   if (!cipher) throw new Error(`Unsupported content cipher ${oidOf(algorithm)}`)
