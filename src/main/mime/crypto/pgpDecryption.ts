@@ -71,26 +71,37 @@ export async function tryDecryptPgpMessage(
     openMessage(located, keys, context, hasFilesBeside(located, parsed))
   const reopened = sessionKeys && (await open(sessionKeys).catch(() => null))
   if (reopened) return reopened
-  const decryptionKeys = await unlockKeysFor(message, context.mailAccountId, passphrase)
-  if (!Array.isArray(decryptionKeys)) return decryptionKeys
+  const { unlocked, isNamed, closed } = await unlockKeysFor(message, context.mailAccountId, passphrase)
+  if (unlocked.length === 0) return closed
   try {
-    return await open(
-      (await (await loadOpenPgp()).decryptSessionKeys({ message, decryptionKeys })) as SessionKey[],
-    )
+    const { decryptSessionKeys } = await loadOpenPgp()
+    const found = await decryptSessionKeys({ message, decryptionKeys: unlocked }).catch(error => {
+      if (isNamed) throw error
+    })
+    return found ? await open(found as SessionKey[]) : closed
   } catch (error) {
     console.error('PGP decryption failed:', errorMessage(error))
     return { status: 'error', error: errorMessage(error) }
   }
 }
 
-/** Only the keys that the message is encrypted to: another one that happens to be open must not hide a locked one. */
+interface DecryptionKeys {
+  /** Only those that the message may be encrypted to: another one that happens to be open must not hide a locked one. */
+  unlocked: PrivateKey[]
+  /** False when they can only be tried, since the message hides its recipients. */
+  isNamed: boolean
+  /** What holds when none of them opens it. */
+  closed: StillClosed
+}
+
 async function unlockKeysFor(
   message: Message<Uint8Array | string>,
   accountId: number | null,
   typed: string | undefined,
-): Promise<PrivateKey[] | StillClosed> {
+): Promise<DecryptionKeys> {
   const recipients = message.getEncryptionKeyIDs()
   const unlocked: PrivateKey[] = []
+  let isNamed = false
   let hasLockedKey = false
   for (const row of listPrivateKeysForAccount(accountId ?? 0)) {
     const armored = openPrivateKey(row).value
@@ -99,15 +110,22 @@ async function unlockKeysFor(
       (await guarded(`Failed to process private key ${row.fingerprint}`, () =>
         readArmoredPrivateKey(armored),
       ))
-    // A hidden recipient matches every key.
-    if (!key || !recipients.some(id => key.getKeyIDs().some(own => id.equals(own, true)))) continue
+    if (!key) continue
+    const isRecipient = (orHidden: boolean) =>
+      key.getKeyIDs().some(own => recipients.some(id => id.equals(own, orHidden)))
+    if (!isRecipient(true)) continue
     const usable = await ensurePrivateKeyDecrypted(key, storedPassphrase(row))
       .catch(() => ensurePrivateKeyDecrypted(key, typed))
       .catch(() => null)
-    if (usable) unlocked.push(usable)
-    else hasLockedKey = true
+    if (usable) {
+      unlocked.push(usable)
+      isNamed ||= isRecipient(false)
+    } else hasLockedKey = true
   }
-  if (unlocked.length > 0) return unlocked
+  return { unlocked, isNamed, closed: stillClosed(hasLockedKey, typed) }
+}
+
+function stillClosed(hasLockedKey: boolean, typed: string | undefined): StillClosed {
   if (!hasLockedKey) return { status: 'encrypted-key-missing', error: 'No matching private key available.' }
   if (typed) return { status: 'encrypted-locked', error: 'Invalid passphrase.', passphraseRejected: true }
   return { status: 'encrypted-locked', error: 'PGP private key passphrase required.' }

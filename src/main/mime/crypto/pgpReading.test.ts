@@ -261,13 +261,19 @@ test('a locked mail waits for its passphrase, also beside another key that needs
 })
 
 test('a mail opens when its key arrives, and says so when it is damaged', async () => {
-  const account = await world.addAccount()
+  const { account } = await accountWithKey()
   const me = gpg.createKey(account.user)
   const content = gpg.encrypted(ENTITY, me)
-  const { pid, crypto_content_status } = await receive(account, mailFrom(BOB, content))
-  assert.equal(crypto_content_status, 'key-missing')
+  const waiting = [
+    await receive(account, mailFrom(BOB, content)),
+    await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, me, ['--throw-keyids']))),
+  ]
+  assert.deepEqual(
+    waiting.map(row => row.crypto_content_status),
+    ['key-missing', 'key-missing'],
+  )
   await importKey({ armored: gpg.privateKey(me), mail_account_id: account.id })
-  await until(() => rowOf(pid).mail_body.includes(TEXT))
+  await until(() => waiting.every(({ pid }) => rowOf(pid).mail_body.includes(TEXT)))
 
   const lines = content.split('\r\n')
   const last = lines.findIndex(line => line.startsWith('-----END')) - 3
