@@ -42,11 +42,8 @@ export function isGmailAccount(accountId: number, credentials?: Credentials): bo
   return providerProfile(accountId, credentials)?.gmail ?? false
 }
 
-export function serverSentCopyProvider(
-  accountId: number,
-  credentials?: Credentials,
-): SentCopyProvider | null {
-  return providerProfile(accountId, credentials)?.sentCopyBy ?? null
+export function serverSentCopyProvider(accountId: number): SentCopyProvider | null {
+  return providerProfile(accountId)?.sentCopyBy ?? null
 }
 
 /** Without an account id, for all accounts. */

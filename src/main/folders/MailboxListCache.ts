@@ -6,15 +6,16 @@ const LIFETIME_MS = 10 * 60_000
 const listings = new Map<number, { fetchedAt: number; mailboxes: ListResponse[] }>()
 
 /** The account's last listing, for ten minutes. */
-export function getCachedMailboxList(accountId: number, now = Date.now()): ListResponse[] | undefined {
+export function getCachedMailboxList(accountId: number): ListResponse[] | undefined {
   const listing = listings.get(accountId)
-  if (listing && wallAgeMs(listing.fetchedAt, now) <= LIFETIME_MS) return listing.mailboxes
+  if (listing && wallAgeMs(listing.fetchedAt) <= LIFETIME_MS) return listing.mailboxes
   listings.delete(accountId)
   return undefined
 }
 
-export function setCachedMailboxList(accountId: number, mailboxes: ListResponse[], now = Date.now()): void {
-  if (Number.isFinite(accountId) && accountId > 0) listings.set(accountId, { fetchedAt: now, mailboxes })
+export function setCachedMailboxList(accountId: number, mailboxes: ListResponse[]): void {
+  if (Number.isFinite(accountId) && accountId > 0)
+    listings.set(accountId, { fetchedAt: Date.now(), mailboxes })
 }
 
 /** Called by everything that changes an account's folders on the server; without an account, for all. */

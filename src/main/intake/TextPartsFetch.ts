@@ -56,15 +56,10 @@ export async function* fetchWithTextParts(
   client: ImapFlow,
   uidSet: string,
   items: FetchQueryObject,
-  isWanted: (uid: number) => boolean = () => true,
 ): AsyncGenerator<FetchMessageObject> {
   for (const piece of await structureRanges(client, uidSet)) {
     const answers = await client.fetchAll(piece, STRUCTURE_FETCH_OPTIONS, { uid: true })
-    const structures = new Map(
-      answers
-        .filter(message => isStructureAnswer(message) && isWanted(message.uid))
-        .map(message => [message.uid, message]),
-    )
+    const structures = new Map(answers.filter(isStructureAnswer).map(message => [message.uid, message]))
     for (const { uids, bodyParts } of groupUidsByBodyParts(structures).values()) {
       for (const slice of chunkArray(uids, PARTS_FETCH_CHUNK)) {
         yield* client.fetch(slice.join(), { ...items, bodyParts }, { uid: true })

@@ -57,12 +57,12 @@ export function withoutQueuedMoveRows(db: Connection, pids: readonly number[]): 
 }
 
 /** `allPidsWithUnfinishedMoves` for a sync that asks with every batch: reused for a moment. Never throws. */
-export function queuedMovePidsForSync(db: Connection, now = Date.now()): Set<number> {
-  if (syncSnapshot && wallAgeMs(syncSnapshot.takenAt, now) < SYNC_SNAPSHOT_MS) return syncSnapshot.pids
+export function queuedMovePidsForSync(db: Connection): Set<number> {
+  if (syncSnapshot && wallAgeMs(syncSnapshot.takenAt) < SYNC_SNAPSHOT_MS) return syncSnapshot.pids
   const pids = guarded('[sync] could not ask the queue for moves it still owes:', () =>
     allPidsWithUnfinishedMoves(db),
   )
-  if (pids) syncSnapshot = { takenAt: now, pids }
+  if (pids) syncSnapshot = { takenAt: Date.now(), pids }
   return pids ?? new Set()
 }
 

@@ -118,7 +118,6 @@ export async function rebuildIndexInBatches(
   db: Connection,
   config: FTSConfig,
   onProgress: (done: number, total: number) => void = () => {},
-  windowSize = WINDOW_SIZE,
 ): Promise<void> {
   const { sourceTable, rowIdColumn } = config
   const read = (expression: string) =>
@@ -128,8 +127,8 @@ export async function rebuildIndexInBatches(
   clearIndex(db, config)
   const fill = db.prepare(`${fillSql(config)} WHERE ${rowIdColumn} > ? AND ${rowIdColumn} <= ?`)
   let done = 0
-  for (let low = 0; low < highest; low += windowSize) {
-    done += fill.run(low, Math.min(low + windowSize, highest)).changes
+  for (let low = 0; low < highest; low += WINDOW_SIZE) {
+    done += fill.run(low, Math.min(low + WINDOW_SIZE, highest)).changes
     onProgress(Math.min(done, total), total)
     await new Promise(resolve => setTimeout(resolve))
   }

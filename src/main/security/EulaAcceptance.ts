@@ -21,9 +21,12 @@ interface EulaGate {
   runWhenAccepted(task: () => void): void
 }
 
-export function eulaStateFor(stored: unknown, version = EULA_VERSION): EulaState {
+export function eulaStateFor(stored: unknown): EulaState {
   const record = readEulaRecord(stored)
-  return { needed: record?.version !== version, updated: record !== null && record.version !== version }
+  return {
+    needed: record?.version !== EULA_VERSION,
+    updated: record !== null && record.version !== EULA_VERSION,
+  }
 }
 
 function readEulaRecord(stored: unknown): EulaRecord | null {

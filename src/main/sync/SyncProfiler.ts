@@ -13,9 +13,9 @@ export interface ProfilerScope {
   end(name?: string): number
   /** Counts a step that has just ended. */
   record(name: string, durationMs: number, metadata?: TimingMetadata): void
-  time<T>(name: string, work: () => T | Promise<T>, metadata?: TimingMetadata): Promise<T>
-  timeSync<T>(name: string, work: () => T, metadata?: TimingMetadata): T
-  scope(label: string): ProfilerScope
+  time<T>(name: string, work: () => T | Promise<T>): Promise<T>
+  timeSync<T>(name: string, work: () => T): T
+  scope(): ProfilerScope
   close(): void
   isEnabled(): boolean
 }
@@ -84,8 +84,8 @@ class TimingScope implements ProfilerScope {
     if (this.#enabled) this.#count(name, durationMs, metadata)
   }
 
-  async time<T>(name: string, work: () => T | Promise<T>, metadata?: TimingMetadata): Promise<T> {
-    this.start(name, metadata)
+  async time<T>(name: string, work: () => T | Promise<T>): Promise<T> {
+    this.start(name)
     try {
       return await work()
     } finally {
@@ -93,8 +93,8 @@ class TimingScope implements ProfilerScope {
     }
   }
 
-  timeSync<T>(name: string, work: () => T, metadata?: TimingMetadata): T {
-    this.start(name, metadata)
+  timeSync<T>(name: string, work: () => T): T {
+    this.start(name)
     try {
       return work()
     } finally {
@@ -102,7 +102,7 @@ class TimingScope implements ProfilerScope {
     }
   }
 
-  scope(_label: string): ProfilerScope {
+  scope(): ProfilerScope {
     if (!this.#enabled || this.#closed) return DISABLED_SCOPE
     const child = new TimingScope(this.#count, true)
     this.#children.push(child)

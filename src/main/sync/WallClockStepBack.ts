@@ -17,7 +17,6 @@ const listeners = new Set<(stepMs: number) => void>()
 export function createStepBackDetector(
   readWallClock: () => number,
   readMonotonic: () => number,
-  thresholdMs = STEP_BACK_THRESHOLD_MS,
 ): () => number | null {
   let wall = readWallClock()
   let monotonic = readMonotonic()
@@ -27,7 +26,7 @@ export function createStepBackDetector(
     const drift = wallNow - wall - (monotonicNow - monotonic)
     wall = wallNow
     monotonic = monotonicNow
-    return -drift > thresholdMs ? Math.round(-drift) : null
+    return -drift > STEP_BACK_THRESHOLD_MS ? Math.round(-drift) : null
   }
 }
 

@@ -8,13 +8,13 @@ const DRAIN_MS = 4_000
 const LOOK_EVERY_MS = 100
 
 /** Lets the running cycle and the fetching of bodies wind down; neither ever starts again. */
-export async function drainSyncAndHydrationForShutdown(limitMs = DRAIN_MS): Promise<void> {
+export async function drainSyncAndHydrationForShutdown(): Promise<void> {
   setApplicationShuttingDown()
-  const deadline = performance.now() + limitMs
+  const deadline = performance.now() + DRAIN_MS
   await guarded('[shutdown] drain: waiting for hydration to yield failed:', () =>
     withTimeout(
       Promise.all([...hydratingAccounts].map(id => waitForHydrationToYield(id))),
-      limitMs,
+      DRAIN_MS,
       () => {},
     ),
   )

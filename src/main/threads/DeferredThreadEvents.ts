@@ -22,11 +22,11 @@ export function deferMailEvents(entries: readonly DeferredEntry[]): void {
 }
 
 /** Removes and returns the entries of these mails, or of all; those that waited too long are dropped. */
-export function takeDeferredMailEvents(pids?: Iterable<number>, now = Date.now()): DeferredEntry[] {
+export function takeDeferredMailEvents(pids?: Iterable<number>): DeferredEntry[] {
   if (waiting.length === 0) return []
   const wanted = pids && new Set(pids)
   const isTaken = (entry: DeferredEntry) => !wanted || wanted.has(entry.mail_pid)
   const taken = waiting.filter(isTaken)
   waiting = waiting.filter(entry => !isTaken(entry))
-  return taken.filter(entry => now - entry.deferredAt <= MAX_AGE_MS)
+  return taken.filter(entry => Date.now() - entry.deferredAt <= MAX_AGE_MS)
 }

@@ -54,21 +54,17 @@ const watches = new Set<Set<string>>()
  * Makes threads whole again after rows have left them: every message that is still there has a node, and
  * the counts are right. Throws on a database error; callers run it in the transaction of their own change.
  */
-export function settleThreads(db: Connection, threadIds: Iterable<unknown>, now = Date.now()): ThreadCounts {
+export function settleThreads(db: Connection, threadIds: Iterable<unknown>): ThreadCounts {
   const ids = beginSettle(threadIds)
-  for (const { sql, params } of threadSettleQueries(ids, now)) prepared(db, sql).run(...params)
+  for (const { sql, params } of threadSettleQueries(ids, Date.now())) prepared(db, sql).run(...params)
   return readThreadCounts(db, ids)
 }
 
 /** The same in one transaction on the write worker. */
-export async function settleThreadsAsync(
-  pool: Pool,
-  threadIds: Iterable<unknown>,
-  now = Date.now(),
-): Promise<ThreadCounts> {
+export async function settleThreadsAsync(pool: Pool, threadIds: Iterable<unknown>): Promise<ThreadCounts> {
   const ids = beginSettle(threadIds)
   if (ids.length === 0) return {}
-  await pool.batch(threadSettleQueries(ids, now))
+  await pool.batch(threadSettleQueries(ids, Date.now()))
   return countsOf(await pool.all<CountRow>(READ_COUNTS, [JSON.stringify(ids)]))
 }
 

@@ -3,11 +3,8 @@ import type { IncomingMessage } from 'node:http'
 const OAUTH_CALLBACK_MAX_BODY_BYTES = 65_536
 
 /** The fields of a callback that comes as a form. Fails for a body over the limit. */
-export async function readOAuthFormBody(
-  request: IncomingMessage,
-  maxBytes = OAUTH_CALLBACK_MAX_BODY_BYTES,
-): Promise<URLSearchParams> {
-  return new URLSearchParams(await readOAuthCallbackBody(request, maxBytes))
+export async function readOAuthFormBody(request: IncomingMessage): Promise<URLSearchParams> {
+  return new URLSearchParams(await readOAuthCallbackBody(request))
 }
 
 /** The request stays open when its body is too large, so that it can still be answered. */

@@ -39,12 +39,12 @@ export function retryLaterKey(count: number) {
 }
 
 /** For notices that a rule would raise once for each mail: true at most once in the interval for each key. */
-export function createThrottle(intervalMs: number, now = Date.now): (key: string) => boolean {
+export function createThrottle(intervalMs: number): (key: string) => boolean {
   const lastPassed = new Map<string, number>()
   return key => {
     const last = lastPassed.get(key)
-    if (last !== undefined && wallAgeMs(last, now()) < intervalMs) return false
-    lastPassed.set(key, now())
+    if (last !== undefined && wallAgeMs(last) < intervalMs) return false
+    lastPassed.set(key, Date.now())
     return true
   }
 }

@@ -57,6 +57,7 @@ const UPSERT_SQL = `
     updated_at = @now`
 
 const MAIL_ACCOUNT_SQL = 'coalesce(nullif(m.mail_account_id, 0), mb.mail_account_id, 0)'
+const MAX_CANDIDATES = 30
 const CANDIDATE_COLUMNS = `m.pid, ifnull(m.uid, 0) AS uid, ${MAIL_ACCOUNT_SQL} AS mailAccountId,
   ifnull(mb.path, '') AS mailboxPath, ifnull(mb.special_use, '') AS mailboxSpecialUse,
   lower(ifnull(m.sender_email, '')) AS senderEmail, nullif(m.mail_identity, '') AS identity`
@@ -174,16 +175,12 @@ export function getUnsubscribeCandidateByPid(pid: number): UnsubscribeCandidate 
 }
 
 /** The sender's newest mails on the server, whatever their newsletter mark says. */
-export function listUnsubscribeCandidates(
-  sender: string,
-  accountId: number,
-  limit = 30,
-): UnsubscribeCandidate[] {
+export function listUnsubscribeCandidates(sender: string, accountId: number): UnsubscribeCandidate[] {
   // The cross join keeps the index on sender and date as the outer loop.
   const sql = `SELECT ${CANDIDATE_COLUMNS} FROM mails m CROSS JOIN mailboxes mb ON mb.id = m.mailbox_id
     WHERE m.sender_email = @sender AND m.uid > 0 AND ${MAIL_ACCOUNT_SQL} = @accountId
-    ORDER BY m.date DESC LIMIT @limit`
-  const params = { sender: sender.trim().toLowerCase(), accountId, limit }
+    ORDER BY m.date DESC LIMIT ${MAX_CANDIDATES}`
+  const params = { sender: sender.trim().toLowerCase(), accountId }
   return orNeutral(
     'listUnsubscribeCandidates',
     [],

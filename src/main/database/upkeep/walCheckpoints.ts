@@ -10,6 +10,8 @@ import type { CheckpointResult } from '../workers/tasks.ts'
  * the write lane folds the log every minute and after each sync.
  */
 const PERIOD_MS = 60_000
+const CLOSE_ATTEMPTS = 5
+const CLOSE_RETRY_MS = 500
 
 let connection: Connection | null = null
 let timer: NodeJS.Timeout | undefined
@@ -73,13 +75,14 @@ export function truncateWal(conn: Connection): boolean {
 }
 
 /** Blocks the thread through its pauses: nothing else is to happen any more. */
-export function checkpointBeforeClose(
-  conn: Connection,
-  { attempts = 5, retryDelayMs = 500 } = {},
-): { checkpointed: boolean; busy: boolean; error: unknown } {
+export function checkpointBeforeClose(conn: Connection): {
+  checkpointed: boolean
+  busy: boolean
+  error: unknown
+} {
   let error: unknown = null
-  for (let attempt = 1; attempt <= attempts; attempt++) {
-    if (attempt > 1) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retryDelayMs)
+  for (let attempt = 1; attempt <= CLOSE_ATTEMPTS; attempt++) {
+    if (attempt > 1) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, CLOSE_RETRY_MS)
     try {
       const checkpointed = truncateWal(conn)
       return { checkpointed, busy: !checkpointed, error: null }

@@ -108,16 +108,16 @@ async function readLegacyFile(path: string | null): Promise<Buffer | null> {
 /** Undefined for a mail that is not in Local Folders, null for one without a readable invitation. */
 export async function readLocalCalendarText(
   pid: number,
-  maxBytes = MAX_CALENDAR_BYTES,
 ): Promise<{ mime: 'text/calendar'; text: string } | null | undefined> {
   if (!db.prepare(`SELECT 1 FROM ${LOCAL_MAIL} WHERE m.pid = ?`).get(pid)) return undefined
   const read = async () => {
     const id = db.prepare<[number], number>(CALENDAR_ATTACHMENT).pluck().get(pid)
-    const attachment = id === undefined ? undefined : await readLocalAttachment(id, { maxBytes })
+    const attachment =
+      id === undefined ? undefined : await readLocalAttachment(id, { maxBytes: MAX_CALENDAR_BYTES })
     if (attachment?.kind === 'bytes') return attachment
     const message = await readRawForPid(pid)
     const partId = message && firstLeafOfType(await readMimeParts(message), 'text/calendar')
-    return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null
+    return partId ? extractMimePartWithCharset(message, partId, MAX_CALENDAR_BYTES) : null
   }
   const part = await guarded(`[LocalMailContent] invitation of pid ${pid} not readable:`, read)
   return part ? { mime: 'text/calendar', text: decodeAttachmentText(part.buf, part.charset) } : null

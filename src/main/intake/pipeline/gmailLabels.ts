@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { activeSyncProfiler, type ProfilerScope } from '#main/sync/SyncProfiler.ts'
+import { activeSyncProfiler } from '#main/sync/SyncProfiler.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
 import { holdBackLabelsWhileQueued } from '#main/tags/keywords/ServerKeywordSync.ts'
@@ -27,16 +27,14 @@ function normalizeLabelName(label: unknown): string | null {
 }
 
 /** Adds the tags that a mail's Gmail labels stand for and removes none. May run in a transaction; never throws. */
-export function applyLabelsAsTags(
-  pid: number,
-  labels: Iterable<unknown> | null | undefined,
-  profiler: ProfilerScope | null = activeSyncProfiler(),
-): void {
+export function applyLabelsAsTags(pid: number, labels: Iterable<unknown> | null | undefined): void {
   const names = [...(labels ?? [])].flatMap(label => normalizeLabelName(label) ?? [])
   if (names.length === 0) return
   const startedAt = performance.now()
   guarded('upsertLabelsAsTags failed:', () => assignLabels(pid, names))
-  profiler?.record('db:upsert-labels-as-tags', performance.now() - startedAt, { labels: names.length })
+  activeSyncProfiler()?.record('db:upsert-labels-as-tags', performance.now() - startedAt, {
+    labels: names.length,
+  })
 }
 
 function assignLabels(pid: number, labels: string[]): void {

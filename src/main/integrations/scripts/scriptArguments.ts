@@ -39,7 +39,6 @@ export function renderScriptArguments(
   command: string,
   templates: readonly string[],
   context: ActionContext,
-  platform: NodeJS.Platform = process.platform,
 ): { args: string[] } | { refusal: Refusal } {
   const name = commandName(command)
   const programText = templates.slice(0, lastProgramArgument(name, templates) + 1)
@@ -47,7 +46,7 @@ export function renderScriptArguments(
     return { refusal: { kind: 'reparsed', command: name } }
 
   const values = scriptArgumentValues(context)
-  const optionLeads = platform === 'win32' ? ['-', '@', '/'] : ['-', '@']
+  const optionLeads = process.platform === 'win32' ? ['-', '@', '/'] : ['-', '@']
   const fill = (text: string) => text.replace(PLACEHOLDER, (_, variable) => values.get(variable) ?? '')
   for (const template of templates) {
     const first = template.matchAll(PLACEHOLDER).find(([, variable]) => values.get(variable!))

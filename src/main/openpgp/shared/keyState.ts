@@ -9,8 +9,8 @@ export function trustOf(key: { trust_status: string | null }): KeyTrust {
   return (key.trust_status?.trim().toLowerCase() || 'trusted') as KeyTrust
 }
 
-export function isExpired(key: { expiration_time: number | null }, now = nowSeconds()): boolean {
-  return key.expiration_time !== null && key.expiration_time < now
+export function isExpired(key: { expiration_time: number | null }): boolean {
+  return key.expiration_time !== null && key.expiration_time < nowSeconds()
 }
 
 /** In groups of four, as people read it to each other. */

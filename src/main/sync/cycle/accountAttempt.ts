@@ -39,7 +39,7 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<boo
   const { mailAccount, watch, emitProgress } = order
   const accountId = mailAccount.id
   const accountTag = `account-${accountId}`
-  const profiler = order.profiler.scope(accountTag)
+  const profiler = order.profiler.scope()
   profiler.start(`${accountTag}:total`, { email: maskName(mailAccount.email_address) })
   await guarded('[sync] pending-deletion replay failed:', () => replayPendingMailDeletions(accountId))
 

@@ -57,8 +57,8 @@ export function heldBackLost(pid: number, now = Date.now()): readonly string[] {
 }
 
 /** The wish for a fresh look stays until a reconcile has really seen the copy: the fetch may fail unreported. */
-export function claimDueForMailbox(mailboxId: string, now = Date.now(), limit = Infinity): HeldBackCopy[] {
-  return claim(note => note.mailboxId === mailboxId, now, limit).map(copyOf)
+export function claimDueForMailbox(mailboxId: string, now = Date.now()): HeldBackCopy[] {
+  return claim(note => note.mailboxId === mailboxId, now, Infinity).map(copyOf)
 }
 
 /** Spends the wish for a fresh look: Gmail's reconciles never settle a note, they ask again. */

@@ -4,8 +4,9 @@ import { restoreHeldBack, snapshotHeldBack } from './HeldBackTagChanges.ts'
 const SAVED_KEY = 'held_back_tag_changes_v1'
 
 /** Synchronous, so that it also serves when the system logs the user off. Never throws. */
-export function saveHeldBackTagChanges(db: Connection, now = Date.now()): number {
+export function saveHeldBackTagChanges(db: Connection): number {
   if (!db?.open) return 0
+  const now = Date.now()
   try {
     const notes = snapshotHeldBack(now)
     if (notes.length === 0) {
@@ -23,14 +24,14 @@ export function saveHeldBackTagChanges(db: Connection, now = Date.now()): number
 }
 
 /** The row goes before it is parsed, so a malformed one is not read again. Never throws. */
-export function loadHeldBackTagChanges(db: Connection, now = Date.now()): number {
+export function loadHeldBackTagChanges(db: Connection): number {
   try {
     const saved = db
       .prepare<[string], string>('DELETE FROM tag_keyword_meta WHERE key = ? RETURNING value')
       .pluck()
       .get(SAVED_KEY)
     if (saved === undefined) return 0
-    const count = restoreHeldBack(JSON.parse(saved)?.notes, now)
+    const count = restoreHeldBack(JSON.parse(saved)?.notes, Date.now())
     console.log('[held-back] took back', count, 'held-back tag change(s) from the last run')
     return count
   } catch (error) {

@@ -16,7 +16,7 @@ interface Mark {
 const marks = new Map<string, Mark>()
 
 /** Returns the function that ends these writes; the marks outlive it by `RECENT_TAG_WRITE_MS`. */
-export function beginTagWrites(targets: readonly Assignment[], clock: () => number = Date.now): () => void {
+export function beginTagWrites(targets: readonly Assignment[]): () => void {
   const taken = targets
     .filter(({ accountId, identity, tagId }) => accountId > 0 && identity && tagId > 0)
     .map(({ accountId, identity, tagId }) => {
@@ -29,7 +29,7 @@ export function beginTagWrites(targets: readonly Assignment[], clock: () => numb
   return () => {
     for (const mark of taken.splice(0)) {
       mark.inFlight--
-      mark.until = clock() + RECENT_TAG_WRITE_MS
+      mark.until = Date.now() + RECENT_TAG_WRITE_MS
     }
   }
 }
@@ -44,7 +44,8 @@ export function isTagWriteRecent(
   return mark !== undefined && isLive(mark, now)
 }
 
-export function pruneTagWrites(now = Date.now()): void {
+export function pruneTagWrites(): void {
+  const now = Date.now()
   for (const [key, mark] of marks) {
     if (!isLive(mark, now)) marks.delete(key)
   }

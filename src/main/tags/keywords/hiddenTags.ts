@@ -46,7 +46,8 @@ const HIDDEN_ROWS = `
   FROM ignored_tag_keywords ORDER BY is_primary DESC, value`
 
 /** Returns the group. The caller then deletes the tag. */
-export function hideTagServerKeywords(db: Connection, tagId: number, now = Date.now()): string {
+export function hideTagServerKeywords(db: Connection, tagId: number): string {
+  const now = Date.now()
   const group = `${tagId}:${now}`
   const hide = (kind: MappingKind, values: string[], primary: string | null | undefined) => {
     for (const value of values) {

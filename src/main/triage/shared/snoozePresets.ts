@@ -56,8 +56,8 @@ function computeEveningTimestamp(now: Date | number = Date.now()): number | null
 }
 
 /** The time alone for today, with weekday and date otherwise. */
-export function formatSnoozePreview(wakeAt: number, locale: string, now: Date | number = Date.now()): string {
-  const isToday = new Date(wakeAt).toDateString() === new Date(now).toDateString()
+export function formatSnoozePreview(wakeAt: number, locale: string): string {
+  const isToday = new Date(wakeAt).toDateString() === new Date().toDateString()
   const day = isToday ? {} : ({ weekday: 'short', month: 'short', day: 'numeric' } as const)
   return formatLocaleDateTime(wakeAt, locale, { ...day, hour: '2-digit', minute: '2-digit' })
 }
