@@ -68,7 +68,7 @@ export function storeFolder(
         uids,
         { ...buildMetadataFetchOptions(), source: content === 'source' },
         store,
-        400,
+        { batchSize: 400 },
       )
     }
     await writer.close()

@@ -179,13 +179,15 @@ export async function refreshFlagsForUids(
     params.uids,
     FLAG_ITEMS,
     ({ uid, flags, labels }) => block.set(uid, { flags, labels }),
-    FLAGS_REFRESH_BATCH_SIZE,
-    'desc',
-    async () => {
-      result.fetched += block.size
-      result.changed += await applyAndClear(params, block)
+    {
+      batchSize: FLAGS_REFRESH_BATCH_SIZE,
+      afterChunk: async () => {
+        result.fetched += block.size
+        result.changed += await applyAndClear(params, block)
+      },
+      isGmail: params.isGmail,
+      rethrowErrors: true,
     },
-    { isGmail: params.isGmail, rethrowErrors: true },
   )
   return result
 }

@@ -65,7 +65,8 @@ export async function hydrateBatchSelective(params: HydrationBatchParams): Promi
   const maybeYield = createTimeBasedYielder()
 
   const fetch = (uids: readonly number[], items: FetchQueryObject, handler: FetchHandler) =>
-    fetchMessagesInBatches(client, uids, items, handler, BACKGROUND_HYDRATION_BATCH_SIZE, 'desc', null, {
+    fetchMessagesInBatches(client, uids, items, handler, {
+      batchSize: BACKGROUND_HYDRATION_BATCH_SIZE,
       isGmail,
       profiler,
       rethrowErrors: true,

@@ -95,6 +95,9 @@ async function repairFolder(
     onSeen(seen)
   }
   const items = { uid: true, headers: ['references', 'in-reply-to'] }
-  await fetchMessagesInBatches(client, pidsByUid.keys(), items, read, FETCH_CHUNK, 'desc', write)
+  await fetchMessagesInBatches(client, pidsByUid.keys(), items, read, {
+    batchSize: FETCH_CHUNK,
+    afterChunk: write,
+  })
   return updated
 }

@@ -104,7 +104,8 @@ async function fetchRange(insert: Insert, firstUid: number, lastUid: number): Pr
   const rows = await readFolderRowsAbove(folder.mailboxId, firstUid - 1)
   const known = uidsKnownForFetch(db, accountId, path, rows, uidValidity)
   const fetch = (wanted: number[], items: object, handler: FetchHandler, rethrowErrors = false) =>
-    fetchMessagesInBatches(client, wanted, items, handler, batchSize, 'desc', null, {
+    fetchMessagesInBatches(client, wanted, items, handler, {
+      batchSize,
       isGmail,
       parallelBatchSize: 1,
       rethrowErrors,

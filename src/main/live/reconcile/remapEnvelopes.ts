@@ -52,19 +52,13 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
 
   let mayAskAgain = true
   try {
-    await fetchMessagesInBatches(
-      client,
-      open(),
-      REMAP_FETCH_QUERY,
-      note,
-      REMAP_BATCH_SIZE,
-      'asc',
-      stopIfTold,
-      {
-        isGmail,
-        rethrowErrors: true,
-      },
-    )
+    await fetchMessagesInBatches(client, open(), REMAP_FETCH_QUERY, note, {
+      batchSize: REMAP_BATCH_SIZE,
+      oldestFirst: true,
+      afterChunk: stopIfTold,
+      isGmail,
+      rethrowErrors: true,
+    })
   } catch (error) {
     console.warn('[uid-remap] envelope fetch incomplete for', maskName(mailboxPath), errorMessage(error))
     mayAskAgain = !isTransientFetchFailure(client, error)

@@ -161,12 +161,17 @@ async function syncSingleAccount(run: AccountRun): Promise<boolean> {
     return await syncSingleAccountAttempt({ ...run, token })
   } finally {
     endAccountBatchSync(run.mailAccount.id, token)
-    void guarded('[sync] deferred work after an account run failed:', async () => {
-      await processDeferredAutomationQueue()
-      noteBodyArrivals()
-      await processDeferredBounceCleanupQueue()
-    })
+    void runWorkHeldBackBySync()
   }
+}
+
+/** What wanted a connection that the sync was using. Never rejects. */
+export async function runWorkHeldBackBySync(): Promise<void> {
+  await guarded('[sync] work that was held back by the sync failed:', async () => {
+    await processDeferredAutomationQueue()
+    noteBodyArrivals()
+    await processDeferredBounceCleanupQueue()
+  })
 }
 
 function seconds(ms: number): number {

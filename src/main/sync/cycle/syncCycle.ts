@@ -1,12 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { findAllWithMailboxes, findByIdsWithMailboxes } from '#main/accounts/MailAccountDAO.ts'
-import { processDeferredBounceCleanupQueue } from '#main/actions/BounceCleanupDAO.ts'
-import { processDeferredAutomationQueue } from '#main/automation/engine/deferredQueue.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setSyncActive } from '#main/database/upkeep/walCheckpoints.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
-import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import {
   triggerQueuedBackgroundHydration,
   waitForHydrationToYield,
@@ -29,7 +26,7 @@ import {
   pruneDeletedAccounts,
   setEmailSyncRunning,
 } from '../SyncState.ts'
-import { syncSingleAccountGuarded } from './accountRun.ts'
+import { runWorkHeldBackBySync, syncSingleAccountGuarded } from './accountRun.ts'
 import { takeChangedFolders } from './CycleFolderChanges.ts'
 import { type CycleOutcome, isQuietSyncCycle, optionsForAccount, type SyncOptions } from './syncOptions.ts'
 
@@ -119,14 +116,11 @@ async function buildThreads(accountIds: number[], frame: SyncFrame | undefined):
   }
 }
 
-/** Runs what was held back while the cycle ran. */
 async function finishCycle(profiler: SyncProfiler, frame: SyncFrame | undefined): Promise<void> {
   setEmailSyncRunning(false)
   setSyncActive(false)
   setCurrentSyncProfiler(null)
-  await processDeferredAutomationQueue()
-  noteBodyArrivals()
-  await guarded('[bounce] Failed to process deferred cleanup queue:', processDeferredBounceCleanupQueue)
+  await runWorkHeldBackBySync()
   guarded('[gmail-labels] backfill not scheduled:', () => scheduleGmailLabelBackfill('sync'))
   broadcast('imap-sync-done', frame)
   publishReport(profiler, '[Sync]')

@@ -16,6 +16,12 @@ const USABILITY_PROBE_MESSAGES = 50
 export type FetchHandler = (message: FetchMessageObject) => unknown
 
 interface ChunkedFetchOptions {
+  /** UIDs in one FETCH. */
+  batchSize: number
+  /** The newest mails come first otherwise. */
+  oldestFirst?: boolean
+  /** Runs after every chunk, skipped ones too, and ends the fetch by throwing. */
+  afterChunk?: () => unknown
   /** A longer time-out for each chunk, and a pause between two. */
   isGmail?: boolean
   /** Handlers that run at once. */
@@ -47,20 +53,17 @@ export function isCondstoreActive(client: ImapFlow): boolean {
 /**
  * Fetches from the selected folder in chunks and hands each message to `handler`, whose failures
  * are logged. A chunk that the server refuses is logged too; a time-out or a lost connection skips
- * the remaining ones. `afterChunk` runs after every chunk, and ends the fetch by throwing.
+ * the remaining ones.
  */
 export async function fetchMessagesInBatches(
   client: ImapFlow,
   uids: Iterable<number>,
   items: FetchQueryObject,
   handler: FetchHandler,
-  batchSize = 50,
-  direction: 'asc' | 'desc' = 'asc',
-  afterChunk?: (() => unknown) | null,
-  options: ChunkedFetchOptions = {},
+  options: ChunkedFetchOptions,
 ): Promise<void> {
   const wanted = cleanUids(uids)
-  const chunks = chunkArray(direction === 'desc' ? wanted.reverse() : wanted, batchSize)
+  const chunks = chunkArray(options.oldestFirst ? wanted : wanted.reverse(), options.batchSize)
   const errors: unknown[] = []
   let stopped = false
 
@@ -80,7 +83,7 @@ export async function fetchMessagesInBatches(
       }
       await nextTurn()
     }
-    await afterChunk?.()
+    await options.afterChunk?.()
     if (options.isGmail && !stopped && index < chunks.length - 1) await sleep(GMAIL_BATCH_DELAY_MS)
   }
   if (options.rethrowErrors && errors.length > 0) throw errors[0]

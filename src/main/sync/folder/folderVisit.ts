@@ -74,7 +74,7 @@ async function lookAtFolder({ client }: Attempt, { id, path, mail_account_id: ac
 async function statusOf(client: ImapFlow, path: string) {
   try {
     if (!isMailboxSelected(client, path)) return (await client.status(path, STATUS_ITEMS)) || null
-    const { lock, selected } = await selectAfresh(client, path)
+    const { lock, selected } = await selectAgain(client, path)
     lock.release()
     return { ...selected, messages: selected.exists }
   } catch {
@@ -83,7 +83,7 @@ async function statusOf(client: ImapFlow, path: string) {
 }
 
 /** The client's lock does not select a folder again that is selected already. */
-async function selectAfresh(client: ImapFlow, path: string) {
+async function selectAgain(client: ImapFlow, path: string) {
   const before = client.mailbox
   const lock = await client.getMailboxLock(path)
   try {
@@ -101,7 +101,7 @@ async function passOverFolder(
   mailbox: Mailbox,
   position: FolderPosition,
 ): Promise<VisitOutcome> {
-  const opened = await selectAfresh(client, mailbox.path).catch(error => {
+  const opened = await selectAgain(client, mailbox.path).catch(error => {
     if (isImapConnectionClosed(client) || isNetworkError(error)) throw error
     console.warn(`[sync] The server will not open ${maskName(mailbox.path)}:`, describeImapError(error))
   })

@@ -138,7 +138,9 @@ function fetchChunks(
   const stopIfTold = () => {
     if (attempt.shouldStop()) throw new Error('the run stopped')
   }
-  return fetchMessagesInBatches(client, uids, items, handler, batchSize, 'desc', stopIfTold, {
+  return fetchMessagesInBatches(client, uids, items, handler, {
+    batchSize,
+    afterChunk: stopIfTold,
     isGmail: attempt.isGmail,
     parallelBatchSize: PIPELINE_PARSE_CONCURRENCY,
     profiler: attempt.profiler,
