@@ -1,7 +1,7 @@
 import { glob, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
-/** Holds the imports to the directions that docs/architecture.md gives. Types may be taken from anywhere. */
+/** Holds the imports to the directions that docs/architecture.md gives, and refuses rings. Types may be taken from anywhere. */
 
 const LOWER_FOLDERS = ['foundation', 'i18n', 'database', 'runtime', 'connections']
 const ALIAS = /^#(main|platform|bridge|pages|locales)\//
@@ -22,13 +22,43 @@ function refusal(from: string, to: string): string | undefined {
   if (runsInPage && isIn(to, 'main', 'platform') && !isForPages(to)) return 'pages cannot run this module'
 }
 
+/** The shortest ring of imports that leads from the file back to it; empty when there is none. */
+function ringOf(file: string, importsOf: ReadonlyMap<string, readonly string[]>): string[] {
+  const importedFrom = new Map<string, string>()
+  const open = [file]
+  for (const current of open) {
+    for (const next of importsOf.get(current) ?? []) {
+      if (importedFrom.has(next)) continue
+      importedFrom.set(next, current)
+      if (next !== file) open.push(next)
+    }
+  }
+  const ring: string[] = []
+  for (let at = importedFrom.get(file); at; at = at === file ? undefined : importedFrom.get(at))
+    ring.unshift(at)
+  return ring
+}
+
+const importsOf = new Map<string, string[]>()
 for await (const file of glob('src/**/*.{ts,vue}')) {
   if (/\.(test|bench)\.ts$/.test(file)) continue
+  const imported: string[] = []
+  importsOf.set(file, imported)
   for (const [, named, loaded] of (await readFile(file, 'utf8')).matchAll(VALUE_IMPORT)) {
     const module = named ?? loaded!
-    const why = refusal(file, ALIAS.test(module) ? `src/${module.slice(1)}` : join(dirname(file), module))
+    const path = ALIAS.test(module) ? `src/${module.slice(1)}` : join(dirname(file), module)
+    // What is loaded on demand may well lead back.
+    if (named) imported.push(path)
+    const why = refusal(file, path)
     if (!why) continue
     console.log(`${file} imports ${module}: ${why}`)
     process.exitCode = 1
   }
+}
+
+const rings = [...importsOf.keys()].map(file => ringOf(file, importsOf)).filter(ring => ring.length > 0)
+if (rings.length > 0) {
+  const shortest = rings.reduce((one, other) => (other.length < one.length ? other : one))
+  console.log(`These import each other in a ring: ${[...shortest, shortest[0]].join(' → ')}`)
+  process.exitCode = 1
 }

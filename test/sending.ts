@@ -1,10 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import {
-  createOrUpdate,
-  getStoredCredentialsForMailAccount,
-} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { SendRequest } from '#main/sending/sendRequest.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'

@@ -4,22 +4,23 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { ImapFlow } from 'imapflow'
 import type { EventName, Events } from '#bridge/channels.ts'
 import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
-import { createOrUpdate as saveCredentials } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate as saveAccount } from '#main/accounts/MailAccountDAO.ts'
+import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { cleanupAllImapConnections, startImapPool } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import {
-  liveInboxClient,
   startImapLiveSyncForAccounts,
   stopAccountMonitor,
   stopAllImapLiveSync,
 } from '#main/live/monitors/ImapLiveSync.ts'
+import { liveInboxClient } from '#main/live/monitors/runningMonitors.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
-import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { provideSyncCycle, syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
+import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
 import type { SyncAsk } from '#main/sync/cycle/syncOptions.ts'
 import { drainSyncAndHydrationForShutdown } from '#main/sync/shutdownDrain.ts'
 import { shutdownThreadBuilder } from '#main/threads/build/threadBuilderPool.ts'
@@ -78,6 +79,7 @@ export interface MailWorld {
 export async function startMailWorld({ encrypted = false } = {}): Promise<MailWorld> {
   const database = openTestDatabase({ encrypted })
   provideAccountsToConnections()
+  provideSyncCycle(runSyncCycle)
   startImapPool()
   const events: [string, unknown][] = []
   const page = { id: 1, isDestroyed: () => false, send: (...event: [string, unknown]) => events.push(event) }

@@ -12,8 +12,9 @@ import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { createFileStore } from '#main/runtime/settingsFile.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
-import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { provideSyncCycle, syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
+import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { createTestProfile } from '#test/profile.ts'
@@ -32,6 +33,7 @@ provideSchemaSetUp(setUpSchema)
 initDB()
 endStartupDbWindow()
 provideAccountsToConnections()
+provideSyncCycle(runSyncCycle)
 startImapPool()
 resetInterruptedActions()
 

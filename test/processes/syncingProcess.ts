@@ -7,7 +7,8 @@ import { isBackgroundHydrationRunning } from '#main/intake/hydration/backgroundH
 import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
 import { createFileStore } from '#main/runtime/settingsFile.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
-import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { provideSyncCycle, syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
 import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
 import { createTestProfile } from '../profile.ts'
 import { saveImapAccount, until } from '../syncedAccount.ts'
@@ -24,6 +25,7 @@ provideSchemaSetUp(setUpSchema)
 initDB()
 endStartupDbWindow()
 provideAccountsToConnections()
+provideSyncCycle(runSyncCycle)
 if (findAll().length === 0)
   saveImapAccount({ port: Number(port), user: 'alice@example.test', password: 'secret' })
 

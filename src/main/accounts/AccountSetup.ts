@@ -2,8 +2,8 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { findSetupMatch, secondAccountLabel } from './AccountSetupMatch.ts'
 import type { AccountSetup, AccountSetupAnswer } from './channels.ts'
-import { createOrUpdate, createOrUpdateWith } from './MailAccountCredentialsDAO.ts'
 import { createOrUpdate as createOrUpdateAccount, findAll } from './MailAccountDAO.ts'
+import { createOrUpdate, createOrUpdateWith } from './saveCredentials.ts'
 
 /**
  * Saves what the set-up window collected: a new account, or new credentials for the account that

@@ -4,11 +4,11 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { saveAccountFromSetup } from './AccountSetup.ts'
 import {
-  createOrUpdate,
   getStoredCredentialsForMailAccount,
   storeRefreshedOAuthTokens,
   withStoredSecrets,
 } from './MailAccountCredentialsDAO.ts'
+import { createOrUpdate } from './saveCredentials.ts'
 import { UNREADABLE_CREDENTIALS_KEY } from './sealedCredentials.ts'
 
 const database = openTestDatabase()

@@ -1,25 +1,11 @@
-import { noteConnectionCredentials } from '#main/connections/AccountConnectionRevision.ts'
-import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import type { BridgeCertificate, TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
-import {
-  hasForeignBridgeHost,
-  PROTON_BRIDGE_HOST_NOT_LOOPBACK,
-} from '#main/connections/trust/BridgeCertPin.ts'
-import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { noteMailboxIdentity } from '#main/folders/MailboxSwitch.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
-import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
-import { appEnv } from '#main/security/AppEnvironment.ts'
-import { isAccountDeleted } from '#main/sync/SyncState.ts'
-import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
 import {
   entriesByAccount,
-  entryOf,
   readStoredEntries,
   type StoredEntry,
-  saveRowWithEntry,
   writeStoredEntries,
 } from './sealedCredentials.ts'
 
@@ -29,8 +15,8 @@ import {
  * a removed account leaves nothing behind.
  */
 
-type Credentials = Partial<MailAccountCredentials>
-type Side = 'incoming' | 'outgoing'
+export type Credentials = Partial<MailAccountCredentials>
+export type Side = 'incoming' | 'outgoing'
 
 /** Accounts whose missing credentials the log has told of in this run. */
 const reportedAccounts = new Set<number>()
@@ -62,6 +48,12 @@ export function getStoredCredentialsForMailAccount(accountId: number): MailAccou
     console.error('getStoredCredentialsForMailAccount: Error reading credentials:', error)
   }
   return undefined
+}
+
+/** New credentials were saved: should they be missing again, the log tells of it again. */
+export function noteCredentialsPresent(accountId: number): void {
+  reportedAccounts.delete(accountId)
+  hasReportedMissingStore = false
 }
 
 /** The entry as it goes over a row; a flag that it lacks stays the row's own. */
@@ -107,11 +99,12 @@ export function listMailAccountIdsWithoutCredentials(): number[] {
   }
 }
 
-function newestRow(accountId: number): MailAccountCredentials | undefined {
+/** Without secrets. */
+export function newestRow(accountId: number): MailAccountCredentials | undefined {
   return db.prepare<[number], MailAccountCredentials>(NEWEST_ROW).get(accountId)
 }
 
-function accountType(accountId: number): string | undefined {
+export function accountType(accountId: number): string | undefined {
   return db.prepare<[number], string>(ACCOUNT_TYPE).pluck().get(accountId)
 }
 
@@ -148,7 +141,7 @@ function withStoredBridgeCert(credentials: Credentials): void {
   credentials.bridge_cert_pinned_at = pin?.pinnedAt ?? undefined
 }
 
-function isSameLogin(one: Credentials, other: Credentials, side: Side): boolean {
+export function isSameLogin(one: Credentials, other: Credentials, side: Side): boolean {
   return (
     textOf(one[`${side}_server`]).toLowerCase() === textOf(other[`${side}_server`]).toLowerCase() &&
     textOf(one[`${side}_username`]) === textOf(other[`${side}_username`])
@@ -157,119 +150,6 @@ function isSameLogin(one: Credentials, other: Credentials, side: Side): boolean 
 
 function textOf(value: unknown): string {
   return typeof value === 'string' ? value.trim() : ''
-}
-
-/** A form that does not know the provider sends "imap"; that must not make a plain account of a Gmail one. */
-function keptProvider(submitted: Credentials, row: Credentials | undefined): string {
-  const sent = submitted.provider ?? ''
-  if (!row?.provider || !['', 'imap'].includes(sent.toLowerCase())) return sent
-  return isSameLogin(submitted, row, 'incoming') ? row.provider : sent
-}
-
-// ── Saving ──────────────────────────────────────────────────────────────
-
-// The pin of a local bridge has no place here: a save can neither set nor clear it.
-const SAVE_ROW = `
-  INSERT INTO mail_account_credentials (
-    id, mail_account_id, email_address, provider,
-    incoming_server, incoming_port, incoming_secure, incoming_username, incoming_starttls,
-    outgoing_server, outgoing_port, outgoing_secure, outgoing_username, outgoing_starttls
-  ) VALUES (
-    @id, @mail_account_id, @email_address, @provider,
-    @incoming_server, @incoming_port, @incoming_secure, @incoming_username, @incoming_starttls,
-    @outgoing_server, @outgoing_port, @outgoing_secure, @outgoing_username, @outgoing_starttls
-  )
-  ON CONFLICT (id) DO UPDATE SET
-    mail_account_id = excluded.mail_account_id, email_address = excluded.email_address,
-    provider = excluded.provider,
-    incoming_server = excluded.incoming_server, incoming_port = excluded.incoming_port,
-    incoming_secure = excluded.incoming_secure, incoming_username = excluded.incoming_username,
-    incoming_starttls = excluded.incoming_starttls,
-    outgoing_server = excluded.outgoing_server, outgoing_port = excluded.outgoing_port,
-    outgoing_secure = excluded.outgoing_secure, outgoing_username = excluded.outgoing_username,
-    outgoing_starttls = excluded.outgoing_starttls
-  RETURNING *`
-
-/**
- * Saves an account's servers and secrets, all or nothing, and has its connections begin again with
- * them. An empty password keeps the stored one. Returns the saved record with its secrets. Throws
- * for an account that does not exist or is being removed, for a local bridge on a foreign host, and
- * when nothing could be written.
- */
-export function createOrUpdate(credentials: Credentials): MailAccountCredentials {
-  return createOrUpdateWith(() => credentials)
-}
-
-/** `prepare` may write the account's own row first: both are saved or neither is. */
-export function createOrUpdateWith(prepare: () => Credentials): MailAccountCredentials {
-  let saved!: MailAccountCredentials
-  saveRowWithEntry(() => {
-    saved = writeRow(prepare())
-    return { accountId: saved.mail_account_id, entry: entryOf(saved) }
-  })
-  console.info(
-    isSecureStorageAvailable()
-      ? 'Credentials stored securely.'
-      : 'Credentials stored readable: there is no secure storage.',
-  )
-  // Changed settings restart the monitor by themselves.
-  if (!noteSavedCredentials(saved.mail_account_id).settingsChanged) addAccountMonitor(saved.mail_account_id)
-  return saved
-}
-
-function writeRow(credentials: Credentials): MailAccountCredentials {
-  if (hasForeignBridgeHost(credentials)) throw new Error(PROTON_BRIDGE_HOST_NOT_LOOPBACK)
-  const accountId = Number(credentials.mail_account_id)
-  if (accountType(accountId) === undefined || isAccountDeleted(accountId)) {
-    throw new Error(`Mail account ${accountId} does not exist or is being removed`)
-  }
-  const present = newestRow(accountId)
-  if (present) withStoredSecrets(credentials)
-  const row = db.prepare(SAVE_ROW).get({
-    id: present?.id ?? null,
-    mail_account_id: accountId,
-    email_address: credentials.email_address ?? null,
-    provider: canonicalMailProvider(keptProvider(credentials, present), credentials.incoming_server),
-    ...sideColumns(credentials, 'incoming'),
-    ...sideColumns(credentials, 'outgoing'),
-  })
-  return Object.assign(MailAccountCredentials.fromDbRow(row as object), {
-    incoming_password: credentials.incoming_password,
-    outgoing_password: credentials.outgoing_password,
-    oauth_access_token: credentials.oauth_access_token,
-    oauth_refresh_token: credentials.oauth_refresh_token,
-    oauth_expiry: credentials.oauth_expiry,
-    oauth_client_id: credentials.oauth_client_id,
-    oauth_client_secret: credentials.oauth_access_token ? appEnv('GOOGLE_OAUTH_CLIENT_SECRET') : undefined,
-  })
-}
-
-function sideColumns(credentials: Credentials, side: Side): Record<string, unknown> {
-  return {
-    [`${side}_server`]: credentials[`${side}_server`] ?? null,
-    [`${side}_port`]: credentials[`${side}_port`] ?? null,
-    [`${side}_secure`]: credentials[`${side}_secure`] ? 1 : 0,
-    [`${side}_username`]: credentials[`${side}_username`] ?? null,
-    [`${side}_starttls`]: credentials[`${side}_starttls`] ? 1 : 0,
-  }
-}
-
-/**
- * To be called in the same turn as any save, so that no connection is built in between: forgets that
- * a server refused the old credentials, and has open connections replaced when the IMAP settings
- * changed. Returns what is stored now and whether they did.
- */
-function noteSavedCredentials(accountId: number): {
-  stored?: MailAccountCredentials
-  settingsChanged: boolean
-} {
-  reportedAccounts.delete(accountId)
-  hasReportedMissingStore = false
-  clearGmailDetectionCache(accountId)
-  forgetSignInGate(accountId)
-  const stored = getStoredCredentialsForMailAccount(accountId)
-  noteMailboxIdentity(accountId, stored)
-  return { stored, settingsChanged: noteConnectionCredentials(accountId, stored) === 'changed' }
 }
 
 // ── Secrets without a save ──────────────────────────────────────────────

@@ -5,8 +5,9 @@ import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { CredentialsWithoutSecrets } from './channels.ts'
 import { getCredentialsSummaryForMailAccount } from './credentialsSummary.ts'
-import { createOrUpdate, listMailAccountIdsWithoutCredentials } from './MailAccountCredentialsDAO.ts'
+import { listMailAccountIdsWithoutCredentials } from './MailAccountCredentialsDAO.ts'
 import { reauthMicrosoftAccount } from './oauth/MicrosoftReauth.ts'
+import { createOrUpdate } from './saveCredentials.ts'
 
 /** What pages ask of the servers and sign-ins of accounts; no answer holds a secret. */
 export const credentialsRequests = {

@@ -10,7 +10,8 @@ import { createMemorySettings, createTestProfile } from '#test/profile.ts'
 import { removeMailAccount, removeMailAccountInSteps } from './AccountRemoval.ts'
 import { saveAccountFromSetup } from './AccountSetup.ts'
 import { sweepOrphanedStoredCredentials } from './credentialsUpkeep.ts'
-import { createOrUpdate, getStoredCredentialsForMailAccount } from './MailAccountCredentialsDAO.ts'
+import { getStoredCredentialsForMailAccount } from './MailAccountCredentialsDAO.ts'
+import { createOrUpdate } from './saveCredentials.ts'
 
 /** What a process leaves that is killed on the way. */
 interface Remains {

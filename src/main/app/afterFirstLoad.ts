@@ -8,7 +8,7 @@ import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { backfillCertValidation } from '#main/smime/roots/trustedRoots.ts'
-import { recheckStaleSmimeVerdicts } from '#main/smime/SmimeVerifyMail.ts'
+import { recheckStaleSmimeVerdicts } from '#main/smime/verdictRecheck.ts'
 import {
   healOrphanedDupRowsInBackground,
   runFirstSync,

@@ -11,6 +11,8 @@ import { editorMenuRequests, registerEditorContextMenu } from './menus/editorMen
 import { messageMenuRequests } from './menus/messageMenu.ts'
 import { readingMenuRequests } from './menus/readingMenus.ts'
 import { sidebarMenuRequests } from './menus/sidebarMenus.ts'
+import { openReplyComposeFromNotification, sendInlineReply } from './notifications/inlineReply.ts'
+import { provideNoticeReplies } from './notifications/noticeBursts.ts'
 import { printRequests } from './printing/printWindow.ts'
 import { groupExpansionRequests } from './selection/groupExpansionConfirm.ts'
 import { selectionMoveRequests } from './selection/selectionMoves.ts'
@@ -35,5 +37,8 @@ export const desktopSubsystem: Subsystem<DesktopRequests> = {
     ...licenseRequests,
     'create-new-mailbox': (_event, folder) => createFolder(folder),
   },
-  join: () => void app.on('page-created', registerEditorContextMenu),
+  join() {
+    app.on('page-created', registerEditorContextMenu)
+    provideNoticeReplies({ openWindow: openReplyComposeFromNotification, send: sendInlineReply })
+  },
 }

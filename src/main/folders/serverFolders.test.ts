@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
-import {
-  getStoredCredentialsForMailAccount,
-  createOrUpdate as saveCredentials,
-} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
 import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/deleteMails.ts'
 import { pidsOf } from '#main/actions/mailPlaces.ts'

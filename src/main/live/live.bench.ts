@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import { median, reportRatio } from '#test/bench.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
-import { liveInboxClient } from './monitors/ImapLiveSync.ts'
+import { liveInboxClient } from './monitors/runningMonitors.ts'
 
 const ROUNDS = 7
 /** The live sync waits this long for more mail before it fetches. */

@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
-import {
-  createOrUpdate,
-  getStoredCredentialsForMailAccount,
-} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { setMailboxNotificationsEnabled } from '#main/folders/MailboxDAO.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { getAccountConnectionStatuses } from './monitors/connectionStatus.ts'
@@ -11,10 +9,10 @@ import { executeFlagOperationViaLiveSync } from './monitors/flagOperation.ts'
 import { createFolderPoll } from './monitors/folderPoll.ts'
 import {
   followAccountChanges,
-  liveInboxClient,
   recoverLiveSyncConnections,
   startImapLiveSyncForAccounts,
 } from './monitors/ImapLiveSync.ts'
+import { liveInboxClient } from './monitors/runningMonitors.ts'
 
 const world = await startMailWorld()
 after(world.close)

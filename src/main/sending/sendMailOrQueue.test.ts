@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import tls from 'node:tls'
-import {
-  createOrUpdate,
-  getStoredCredentialsForMailAccount,
-} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { createOrUpdate as saveAlias } from '#main/compose/MailAccountAliasDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findSenderForRecipient } from '#main/desktop/composeWindows/NewMailSender.ts'

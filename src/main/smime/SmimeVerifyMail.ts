@@ -1,12 +1,9 @@
-import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { settings } from '#main/foundation/settings.ts'
 import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import type { VerifyAnswer } from '#main/mime/channels.ts'
-import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import {
   checkedBodyColumns,
   fetchCheckedSource,
@@ -21,20 +18,6 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { type IncomingSmimeResult, processIncomingSMIME } from './SMIMEMailProcessor.ts'
 
 const AWAITS_CHECK = `smime_status = 'signed' AND smime_signature_valid IS NULL`
-
-const RECHECK_VERSION = 1
-const RECHECK_VERSION_KEY = 'smimeVerdictRecheckVersion'
-const DECRYPTION_DELAY_MS = 1_500
-const RECHECK_DELAY_MS = 5_000
-const RESET_OLD_VERDICTS = [
-  `UPDATE mails SET smime_signature_valid = NULL, smime_error = NULL
-  WHERE smime_status = 'signed' AND smime_signature_valid = 0
-    AND (smime_error LIKE 'Signature verification failed (%' OR smime_error LIKE '%OID is not RSA%')`,
-  `UPDATE mails SET crypto_content_status = 'pending'
-  WHERE smime_status = 'signed+encrypted' AND smime_signature_valid = 0`,
-  `UPDATE mails SET smime_signature_valid = NULL, smime_error = NULL, crypto_content_status = 'pending'
-  WHERE smime_status = 'signed' AND smime_error = 'Opaque-signed S/MIME verification not yet implemented'`,
-]
 
 interface VerifyOptions {
   /** Saves the fetch. */
@@ -88,16 +71,24 @@ async function verify(pid: number, { source: given, announce = true }: VerifyOpt
     return { ok: false, error: fetched.error || fetched.reason }
   }
   const { source } = fetched
-  if (smimeSignedKindOfMessage({ source }) === 'opaque') {
-    const opened = await decryptStoredMail(pid, { source, mode: 'follow-up', announce })
-    if (opened.ok || opened.status !== 'unavailable') return { ok: true, changed: true }
-    return { ok: false, error: opened.error ?? 'unavailable' }
-  }
+  if (smimeSignedKindOfMessage({ source }) === 'opaque') return open(pid, source, announce)
   const parsed = await parseWithSimpleParser(source)
   const senderAddress = senderOfRow(row, parsed)
   const result = await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress })
   const isValid = result.status === 'signed' && result.signatureValid
-  return store(pid, result, announce, isValid ? checkedBodyColumns(shownBodyOf(parsed)) : {})
+  const stored = await store(pid, result, announce, isValid ? checkedBodyColumns(shownBodyOf(parsed)) : {})
+  return isEncrypted(result) ? open(pid, source, announce) : stored
+}
+
+/** Decrypts the mail, or takes it out of its opaque signature, and stores text and verdict. */
+async function open(pid: number, source: Buffer, announce: boolean): Promise<VerifyAnswer> {
+  const opened = await decryptStoredMail(pid, { source, mode: 'follow-up', announce })
+  if (opened.ok || opened.status !== 'unavailable') return { ok: true, changed: true }
+  return { ok: false, error: opened.error ?? 'unavailable' }
+}
+
+function isEncrypted({ status }: IncomingSmimeResult): boolean {
+  return !['signed', 'error', 'not-smime'].includes(status)
 }
 
 async function store(
@@ -107,7 +98,6 @@ async function store(
   body: MailRow = {},
 ): Promise<VerifyAnswer> {
   const isSigned = result.status === 'signed' || result.status === 'error'
-  const isEncrypted = !isSigned && result.status !== 'not-smime'
   const findings = result.status === 'signed' ? result : undefined
   await withTransactionLock(() =>
     updateMailByPidInDB(pid, {
@@ -116,24 +106,12 @@ async function store(
       smime_signed_by: findings?.signerFingerprint ?? null,
       smime_signature_valid: isSigned ? Number(findings?.signatureValid === true) : null,
       smime_error: (isSigned && result.reason) || null,
-      ...(isEncrypted && { crypto_content_status: 'pending' }),
+      ...(isEncrypted(result) && { crypto_content_status: 'pending' }),
     }),
   )
-  if (isEncrypted) scheduleCryptoFollowUp(DECRYPTION_DELAY_MS)
   if (announce)
     guarded('[SmimeVerifyMail] telling the windows failed:', () =>
       broadcast('mail-crypto-content-updated', { pids: [pid] }),
     )
   return { ok: true, changed: true }
-}
-
-/** Once for each installation: what an older checker got wrong is checked again. */
-export async function recheckStaleSmimeVerdicts(): Promise<void> {
-  if (Number(settings().get(RECHECK_VERSION_KEY)) >= RECHECK_VERSION) return
-  let count = 0
-  for (const sql of RESET_OLD_VERDICTS) count += (await dbAsync.run(sql)).changes
-  settings().set(RECHECK_VERSION_KEY, RECHECK_VERSION)
-  if (count === 0) return
-  console.info(`[SmimeVerifyMail] ${count} S/MIME verdicts of an older version are checked again`)
-  scheduleCryptoFollowUp(RECHECK_DELAY_MS)
 }

@@ -1,5 +1,4 @@
-import { runSyncCycle } from './cycle/syncCycle.ts'
-import type { SyncAsk } from './cycle/syncOptions.ts'
+import type { CycleOutcome, SyncAsk, SyncOptions } from './cycle/syncOptions.ts'
 import { isFolderOperationRunning } from './FolderOperationHold.ts'
 import { networkMonitor } from './NetworkMonitor.ts'
 import { isEmailSyncActive } from './SyncState.ts'
@@ -7,9 +6,18 @@ import { type SyncRequestOptions, SyncRequestQueue, type SyncTarget } from './sy
 
 /** Every batch sync starts here; nobody runs a cycle directly. */
 
+type RunCycle = (accountIds: number[] | null, options: SyncOptions) => Promise<CycleOutcome>
+
+let runCycle: RunCycle
+
+/** A cycle calls nearly every folder, and most of them ask for syncs here. */
+export function provideSyncCycle(run: RunCycle): void {
+  runCycle = run
+}
+
 const requests = new SyncRequestQueue({
   syncAccounts: async (accountIds, options, evenOffline) =>
-    evenOffline || networkMonitor.isOnline ? runSyncCycle(accountIds, options) : { status: 'offline' },
+    evenOffline || networkMonitor.isOnline ? runCycle(accountIds, options) : { status: 'offline' },
   syncBusy: () => isEmailSyncActive() || isFolderOperationRunning(),
 })
 

@@ -8,10 +8,11 @@ import type { Toast } from '#main/runtime/channels.ts'
 import { beginTeardown, finishTeardown } from '#main/runtime/exitState.ts'
 import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { trackCron } from '#main/runtime/runEvery.ts'
 import { app } from '#platform/app.ts'
 import type { AppWindow, Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { closeForExit, saveWindowsForExit } from '../exit/shutdown.ts'
+import { closeForExit, saveWindowsForExit } from '../exit/teardown.ts'
 import { type DownloadedInstaller, downloadInstaller, refusalOfMacOS, runInstaller } from './installer.ts'
 import { InstallReadiness } from './installReadiness.ts'
 import { findNewerRelease, type Release, readUpdateSource, type UpdateSource } from './releaseFeed.ts'
@@ -36,10 +37,6 @@ export function setupAutoUpdates(): void {
 }
 
 export const hasUpdates = (): boolean => updates !== null
-
-export function stopUpdateTimers(): void {
-  updates?.stopTimers()
-}
 
 /** The last step of a quit: a downloaded update installs itself while the app is closed. */
 export async function installUpdateOnQuit(): Promise<void> {
@@ -107,13 +104,14 @@ class AutoUpdates {
       })
     windows.all().forEach(checkOnFocus)
     app.on('window-created', checkOnFocus)
+    trackCron({ stop: () => this.#stopTimers() })
   }
 
   current(): UpdateMessage {
     return this.#state.current()
   }
 
-  stopTimers(): void {
+  #stopTimers(): void {
     clearTimeout(this.#firstCheck)
     clearInterval(this.#checks)
     clearTimeout(this.#reminder)

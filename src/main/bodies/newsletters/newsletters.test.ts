@@ -5,10 +5,8 @@ import { text } from 'node:stream/consumers'
 import { after, mock, test } from 'node:test'
 import type { Answer } from 'dns-packet'
 import DKIM from 'nodemailer/lib/dkim'
-import {
-  getStoredCredentialsForMailAccount,
-  createOrUpdate as saveCredentials,
-} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { notifications } from '#platform/notifications.ts'

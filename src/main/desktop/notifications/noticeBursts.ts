@@ -8,7 +8,6 @@ import { isAppLocked, notificationTextWhileLocked } from '#main/security/AppLock
 import { bounceAppIcon } from '../badge/UnreadBadge.ts'
 import { notificationSettings } from '../settings.ts'
 import { playNewMailSound } from '../sounds.ts'
-import { openReplyComposeFromNotification, sendInlineReply } from './inlineReply.ts'
 import { moveFromNotification } from './notificationMoves.ts'
 import { MAX_BODY_CHARS, showNotification } from './SystemNotifications.ts'
 
@@ -30,6 +29,18 @@ export interface Notice {
   toAddresses: string[]
   ccAddresses: string[]
   replyToAddresses: string[]
+}
+
+interface ReplyActions {
+  openWindow(notice: Notice): unknown
+  send(notice: Notice, typed: string): unknown
+}
+
+let reply: ReplyActions
+
+/** The sending of mail itself announces new mail, so it cannot be called from here. */
+export function provideNoticeReplies(actions: ReplyActions): void {
+  reply = actions
 }
 
 /** By account. */
@@ -91,8 +102,8 @@ function showSingle(notice: Notice): void {
   )
   notification.on('action', index => {
     const button = buttons[index]
-    if (button === 'reply') openReplyComposeFromNotification(notice)
+    if (button === 'reply') reply.openWindow(notice)
     else if (button) void moveFromNotification(button, notice)
   })
-  notification.on('reply', typed => void sendInlineReply(notice, typed))
+  notification.on('reply', typed => void reply.send(notice, typed))
 }

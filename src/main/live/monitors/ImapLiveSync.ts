@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { ImapFlow } from 'imapflow'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { findAll } from '#main/accounts/MailAccountDAO.ts'
 import { onConnectionSettingsChanged } from '#main/connections/AccountConnectionRevision.ts'
@@ -21,7 +20,7 @@ import { startAllMailMonitor } from '../gmail/allMailMonitor.ts'
 import { forgetConnectionStatus, hasConnectionStatus, updateConnectionStatus } from './connectionStatus.ts'
 import { createFolderPoll, FOLDER_STATUS_POLL_MS } from './folderPoll.ts'
 import { startInboxMonitor } from './inboxMonitor.ts'
-import type { Monitor } from './Monitor.ts'
+import { type AccountMonitors, liveInboxClient, running } from './runningMonitors.ts'
 
 /** Starts, checks and ends the connections on which every account waits for its server's news. */
 
@@ -31,21 +30,12 @@ const SETTINGS_RESTART_DEBOUNCE_MS = 300
 const RESUME_MS = { lifted: 500, retry: 3_000 }
 const SETTLED_LOOK_EVERY_MS = 100
 
-interface AccountMonitors {
-  inbox: Monitor
-  /** On Gmail. */
-  allMail?: Monitor
-  /** Ends the folder poll. */
-  ended: AbortController
-}
-
 interface RecoveryResult {
   kept: number[]
   restarted: number[]
   skipped: number[]
 }
 
-const running = new Map<number, AccountMonitors>()
 const signInPaused = new Set<number>()
 /** Of the accounts that wait for credentials, for the end of a pause, or for their settings to settle. */
 const plannedStarts = new Map<number, NodeJS.Timeout>()
@@ -77,11 +67,6 @@ export function startImapLiveSyncForAccounts(onlyAccountIds?: readonly number[])
 /** After an account's credentials were saved. */
 export function addAccountMonitor(accountId: number): void {
   if (isStarted) startImapLiveSyncForAccounts([accountId])
-}
-
-/** The connection that has the account's INBOX selected, while it stands. It must never select another folder. */
-export function liveInboxClient(accountId: number): ImapFlow | null {
-  return running.get(accountId)?.inbox.client ?? null
 }
 
 function imapAccountIds(): number[] {

@@ -11,7 +11,7 @@ import {
 import { uidBeyondView } from '../FreshMailboxView.ts'
 import { acquireMailboxLock, folderKey, heldByThisFlow } from '../LiveMailboxLock.ts'
 import { selectedGenerationOf, uidValidityOf } from '../UidGenerationGuard.ts'
-import { liveInboxClient } from './ImapLiveSync.ts'
+import { liveInboxClient } from './runningMonitors.ts'
 
 interface LiveFlagResult {
   success: boolean

@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { clearMailboxSwitchFolder } from '#main/folders/MailboxSwitch.ts'
+import { clearMailboxSwitchFolder } from '#main/folders/MailboxSwitchPending.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { settings } from '#main/foundation/settings.ts'
 

@@ -4,11 +4,9 @@ import {
   normalizeAccountAddress,
   secondAccountLabel,
 } from '#main/accounts/AccountSetupMatch.ts'
-import {
-  createOrUpdateWith,
-  getStoredCredentialsForMailAccount,
-} from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate as saveAccount } from '#main/accounts/MailAccountDAO.ts'
+import { createOrUpdateWith } from '#main/accounts/saveCredentials.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'

@@ -1,9 +1,8 @@
-import { readAttachmentBytes } from '#main/attachments/reading/attachmentBytes.ts'
 import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { AttachmentKeyImport, KeyHint } from '../channels.ts'
+import type { KeyHint } from '../channels.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'
-import { keyCondition, senderOfMail } from './keyRecords.ts'
+import { keyCondition } from './keyRecords.ts'
 import * as keys from './PGPKeyDAO.ts'
 import {
   analyzeArmoredKey,
@@ -12,12 +11,9 @@ import {
   readArmoredKey,
   validateKey,
 } from './PGPManager.ts'
-import { extractPublicKeyCandidates } from './publicKeyBlocks.ts'
 
 // The one road of public keys from mail and key servers into the store. Nothing that arrives is confirmed, and a
 // copy of a stored key is merged into it: what its owner published takes effect, and an old copy changes nothing.
-
-const MAX_KEY_ATTACHMENT_BYTES = 5 * 1024 * 1024
 
 /** The mail that brought a key. Its sender stands in for a key that names nobody. */
 interface KeyOrigin {
@@ -124,36 +120,5 @@ export function autoImportedKeyPayload(
     ...keyCondition(record),
     origin,
     sender,
-  }
-}
-
-/** `notify` hears of each key that still asks for a decision, or has a revocation to explain. */
-export async function importKeysFromAttachment(
-  attachmentId: number,
-  notify: (hint: KeyHint) => void,
-): Promise<AttachmentKeyImport> {
-  const read = await readAttachmentBytes(attachmentId, { maxBytes: MAX_KEY_ATTACHMENT_BYTES })
-  if (read.kind !== 'bytes') return { ok: false, reason: read.kind }
-  const { publicArmored, privateCount } = await extractPublicKeyCandidates(read.buf, { allowBinary: true })
-  if (publicArmored.length === 0 && privateCount > 0) return { ok: false, reason: 'private-only' }
-  const mailPid = read.row.mail_pid
-  const sender = senderOfMail(mailPid)
-  const stored = await storePublicKeysFromMail(publicArmored, { mailPid, fallbackEmail: sender })
-  if (stored.length === 0) return { ok: false, reason: 'no-public-key' }
-  for (const { record } of stored) {
-    const isSettled = trustOf(record) === 'trusted' || (trustOf(record) === 'rejected' && !record.is_revoked)
-    if (!isSettled) notify(autoImportedKeyPayload(record, 'attachment', sender))
-  }
-  return {
-    ok: true,
-    mailPid,
-    keys: stored.map(({ record: { id, fingerprint, trust_status, is_revoked }, inserted }) => ({
-      id,
-      fingerprint,
-      status: trust_status ?? '',
-      inserted,
-      revoked: is_revoked === 1,
-    })),
-    skippedPrivate: privateCount,
   }
 }

@@ -1,0 +1,100 @@
+import {
+  discardPlainCopies,
+  discardSealedForwardExports,
+  discardSealedPreviews,
+} from '#main/attachments/PreviewFiles.ts'
+import { shutdownPhishingWorker } from '#main/authenticity/phishing/PhishingAnalyzerService.ts'
+import { suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
+import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
+import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
+import { closeDB, db } from '#main/database/sqliteDatabase.ts'
+import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
+import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { stopRunningScripts } from '#main/integrations/scripts/executeScript.ts'
+import { stopAllImapLiveSync } from '#main/live/monitors/ImapLiveSync.ts'
+import { stopImapMigration } from '#main/migration/imap/imapMigrationRequests.ts'
+import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
+import { cancelWindowStateSave } from '#main/runtime/mainWindowState.ts'
+import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { drainSyncAndHydrationForShutdown } from '#main/sync/shutdownDrain.ts'
+import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
+import { shutdownThreadBuilder } from '#main/threads/build/threadBuilderPool.ts'
+import { channels } from '#platform/channels.ts'
+import { flushComposeWindowsForExit } from './windowSaves.ts'
+
+/**
+ * Every way out of the app (quit, restart, install of an update) ends in the same
+ * teardown. Each step logs its own failure, so the database is closed whatever
+ * went wrong before; every wait has a limit of its own below the hard exit.
+ */
+
+const SETTINGS_SAVE_MS = 1_500
+const DRAIN_MS = 4_500
+const STOP_MS = 3_000
+
+/** Until then a draft may still name the temporary files of a compose window. */
+let composeSavesConfirmed = false
+
+type ExitReason = 'on before-quit' | 'before restart' | 'before install'
+
+/** Gives the open windows a moment to save what they hold. */
+export async function saveWindowsForExit(): Promise<void> {
+  suspendDraftUploadsForExit()
+  const settingsWindow = currentSettingsWindow()
+  const composeWindows = openComposeWindows()
+  const [answers] = await Promise.all([
+    flushComposeWindowsForExit(composeWindows),
+    settingsWindow && flushComposeWindowsForExit([settingsWindow], SETTINGS_SAVE_MS),
+  ])
+  composeSavesConfirmed = answers >= composeWindows.length
+}
+
+/** The only place that closes the database. */
+export async function closeForExit(reason: ExitReason): Promise<void> {
+  // What pages still ask would start again what ends here.
+  channels.close()
+  discardSealedPreviews(reason)
+  try {
+    await stopBackgroundActivities()
+  } catch (error) {
+    console.error(`stopBackgroundActivities ${reason} failed:`, error)
+  }
+  discardPlainCopies(reason, { withForward: true, withCompose: composeSavesConfirmed })
+  discardSealedForwardExports(reason)
+  saveHeldBackTagChanges(db)
+  closeDB()
+}
+
+async function stopBackgroundActivities(): Promise<void> {
+  stopTrackedJobs()
+  networkMonitor.stop()
+  cancelWindowStateSave()
+  const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
+  const scripts = stopRunningScripts()
+  const migration = within(DRAIN_MS, 'stopImapMigration', stopImapMigration())
+  await within(DRAIN_MS, 'drainSyncAndHydration', drainSyncAndHydrationForShutdown())
+  await within(
+    STOP_MS,
+    'stopAllImapLiveSync',
+    Promise.all([stopAllImapLiveSync(), cleanupAllImapConnections()]),
+  )
+  await Promise.all([
+    within(STOP_MS, 'DBWorkerPool', shutdownDBWorker()),
+    within(STOP_MS, 'nativeParserPool', shutdownPool()),
+    within(STOP_MS, 'ThreadBuilder', shutdownThreadBuilder()),
+    within(STOP_MS, 'PhishingWorker', shutdownPhishingWorker()),
+    integrityCheck,
+    scripts,
+    migration,
+  ])
+}
+
+/** Waits for the work, but never longer than the limit. */
+export function within(limitMs: number, label: string, work: Promise<unknown>): Promise<unknown> {
+  const warn = () => console.warn(`[shutdown] ${label} timed out after ${limitMs}ms, continuing`)
+  return guarded(`[shutdown] ${label} failed:`, () => withTimeout(work, limitMs, warn))
+}
