@@ -12,7 +12,7 @@ export interface AppWithMailOptions extends AppOptions {
   mails?: (string | Uint8Array)[]
   /** In place of Alice's, for a second person. */
   address?: string
-  /** Of her mailbox, such as "10G". */
+  /** The quota of her mailbox, such as "10G". */
   quota?: string
 }
 

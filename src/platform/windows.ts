@@ -383,7 +383,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     }
   }
 
-  /** The page notices a change of state before the window manager is through with it. */
+  /** The page notices a change of state before the window manager is done with it. */
   async #followChange(): Promise<void> {
     const change = ++this.#lastChange
     for (const pause of [0, STATE_CHECK_MS, STATE_CHANGES_WITHIN_MS, 2 * STATE_CHANGES_WITHIN_MS]) {

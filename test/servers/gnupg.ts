@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 interface KeyOptions {
-  /** Of the primary key and of the encryption subkey. */
+  /** For the primary key and for the encryption subkey. */
   algorithms?: [string, string]
   passphrase?: string
   /** Made at the start of 2020, to last one day. */

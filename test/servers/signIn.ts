@@ -12,7 +12,7 @@ interface SignInServer {
   readonly url: string
   /** Who signs in. */
   user: string
-  /** Of a user who refuses; the provider then sends the browser back with it, and revokes nothing. */
+  /** Set for a user who refuses: the provider sends the browser back with it, and revokes nothing. */
   refusal: { error: string; error_description?: string } | null
   /** By default a random text; a mail server may want one of its own. */
   newAccessToken(user: string): string

@@ -25,7 +25,7 @@ export function normalizeAccountAddress(value: unknown): string {
   return typeof value === 'string' ? value.trim().toLowerCase() : ''
 }
 
-/** Of several accounts of one mailbox only the oldest is reported. */
+/** Reports only the oldest of several accounts of one mailbox. */
 export function findSetupMatch(db: Connection, address: unknown, incomingServer: unknown): SetupMatch {
   const match: SetupMatch = { sameMailbox: null, sameAddressElsewhere: [] }
   const host = canonicalIncomingHost(incomingServer)

@@ -42,7 +42,7 @@ import { type Splash, showStartupSplash, splashProgress } from './StartupSplash.
 import { handleOrphanedDatabase, showDatabaseLockedDialog } from './startupDialogs.ts'
 import type { Step } from './steps.ts'
 
-/** Smaller databases are through before a window could tell anything. */
+/** Smaller databases are done before a window could show anything. */
 const SPLASH_FROM_MAILS = 20_000
 
 const FTS_OPTIMIZE_ATTEMPT_KEY = 'dbMaintenance.lastFtsOptimizeAt'
@@ -91,7 +91,7 @@ async function recoverLostKey(): Promise<void> {
   if (!(await handleOrphanedDatabase())) app.quit()
 }
 
-/** Who got past a lost key has entered the recovery key or given up the mail that it protected. */
+/** After a lost key, the user has entered the recovery key or given up the mail that it protected. */
 function settleSecrets(): void {
   sealReadableSecrets()
   if (wasKeyLost) forgetUncheckableMasterPassword()

@@ -11,7 +11,7 @@ import { eventually } from '#test/pages/hands.ts'
 const MAILS = 50_000
 const MOST_MEGABYTES = 250
 const SYNC_MS = 20 * 60_000
-/** The work that follows a start is through by then. */
+/** The work that follows a start is done by then. */
 const SETTLE_MS = 90_000
 
 function readOfProcess(pid: number | string, file: string): string {
@@ -24,7 +24,7 @@ function readOfProcess(pid: number | string, file: string): string {
 
 const allProcesses = () => readdirSync('/proc').filter(name => /^\d+$/.test(name))
 
-/** Of the process and all below it, without the test's tap. Shared pages count once. */
+/** What the process and its children use, without the test's tap. Shared pages count once. */
 function megabytesOf(pid: number | string): number {
   const isTap = readOfProcess(pid, 'cmdline').includes('browserTap')
   const own = isTap ? 0 : Number(/^Pss:\s+(\d+)/m.exec(readOfProcess(pid, 'smaps_rollup'))?.[1] ?? 0) / 1024

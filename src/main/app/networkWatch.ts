@@ -16,7 +16,7 @@ import { createConnectivityCatchUp } from '#main/sync/recovery/ConnectivityCatch
 import { createWakeRecovery } from '#main/sync/recovery/WakeRecovery.ts'
 import { power } from '#platform/power.ts'
 
-/** A network that has just come back is often not through with it. */
+/** A network that has just come back may not be usable yet. */
 const SETTLE_MS = 5_000
 const CRYPTO_FOLLOW_UP_MS = 10_000
 /** After a wake, the sync comes behind the live connections that are rebuilt. */

@@ -225,8 +225,8 @@ function followAppEvents(): void {
 }
 
 /**
- * Once the window has shown: until then they would only slow the browser down. Who needs
- * the database earlier starts them by that.
+ * Waits until the window has shown: until then they would only slow the browser down. A task
+ * that needs them earlier starts them itself.
  */
 async function startDatabaseWorkers(): Promise<void> {
   await new Promise<void>(resolve => getMainWindow()?.once('show', resolve))

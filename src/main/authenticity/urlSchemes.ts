@@ -1,4 +1,4 @@
-/** Of all addresses that mails and pages name, only these leave the app. */
+/** The app opens no other kind of address, whichever mail or page names it. */
 const ALLOWED_URL_SCHEMES = ['http:', 'https:', 'mailto:']
 
 /** In lower case with the colon; null, and a line in the log, for what is no absolute address. */

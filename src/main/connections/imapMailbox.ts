@@ -69,7 +69,7 @@ const REV2_FOLDED_CAPABILITIES = ['MOVE', 'UIDPLUS']
 
 /**
  * Asked of the connection every time: its list is replaced after STARTTLS and after the login. A
- * capability that cannot be asked counts as present, which leaves the ordinary road in place.
+ * capability that cannot be asked counts as present, which leaves the ordinary way in place.
  */
 export function hasImapCapability(
   client: Partial<Pick<ImapFlow, 'capabilities' | 'enabled'>>,

@@ -12,7 +12,7 @@ export interface TypedEmail {
 
 /** In an update, an absent field leaves the stored value alone and null clears it. */
 export interface ContactForm {
-  /** Of an existing contact, any of its addresses. */
+  /** For an existing contact, any of its addresses. */
   email: string
   name?: string | null
   background_color_hex?: string | null

@@ -61,7 +61,7 @@ function threadOf(lane: Lane): WorkerThread {
 
 /**
  * Starts the lanes. They also start with their first task, and again after they
- * ended; but not before the start-up migrations are through.
+ * ended; but not before the start-up migrations are done.
  */
 export async function initDBWorker(): Promise<void> {
   try {

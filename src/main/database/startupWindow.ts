@@ -1,7 +1,7 @@
 let open = true
 
 /**
- * From the start of the process until the start-up migrations are through, the
+ * From the start of the process until the start-up migrations are done, the
  * main connection is the only one that writes. Checkpoints wait, and the worker
  * pool must not start.
  */

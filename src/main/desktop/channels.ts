@@ -79,7 +79,7 @@ export interface SelectionItem {
 }
 
 export interface MessageMenuRequest {
-  /** Of the rows. */
+  /** The pids of the selected rows. */
   selectedPids?: number[]
   selectionDetails?: SelectionItem[]
   /** What moving, copying and snoozing take; the selection when left out. */

@@ -21,7 +21,7 @@ import { filterUidsByResentMessageId } from './ResentCopyVerify.ts'
 // Brings single messages into the database outside the batch and live syncs, over a connection of its own.
 
 interface SearchOptions {
-  /** Of a redirected mail: only the copies that carry it count. */
+  /** For a redirected mail: only the copies that carry this id count. */
   resentMessageId?: string | null
 }
 

@@ -6,7 +6,7 @@ const COLLECTION_FOLDERS = ['all', 'flagged', 'important']
 
 export type PolledStatus = Pick<StatusObject, 'messages' | 'uidNext' | 'uidValidity'>
 
-/** Of the folders whose notifications are on, those that no connection watches. */
+/** The folders whose notifications are on and that no connection watches. */
 export function foldersToPoll(folders: readonly { path: string; specialUse?: string | null }[]): string[] {
   return folders
     .filter(

@@ -1,7 +1,7 @@
 import { uidValidityOf } from './UidGenerationGuard.ts'
 
 /**
- * Only mail that arrives while the app runs is announced, and each mail once, whichever road stores
+ * Only mail that arrives while the app runs is announced, and each mail once, whichever path stores
  * it first. All of this is forgotten at exit.
  */
 

@@ -22,7 +22,7 @@ import type { Reaction } from './parser/ReactionParser.ts'
 import { findHeaderBodySeparator } from './raw/MimeRaw.ts'
 import { applyTNEFToParsed, type TnefApplyOutcome } from './tnef/tnefExpansion.ts'
 
-// The columns that every road from a fetched message to a row of `mails` fills in the same way.
+// The columns that every path from a fetched message to a row of `mails` fills in the same way.
 
 export type EnvelopedMessage = FetchMessageObject & { envelope: MessageEnvelopeObject }
 

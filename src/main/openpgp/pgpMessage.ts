@@ -18,7 +18,7 @@ export interface LocatedPgpMessage {
   kind: 'pgp-mime' | 'inline'
   /** Armored text, or packets. */
   content: string | Buffer
-  /** Of the text part that the armor stood in. */
+  /** The charset of the text part that the armor was in. */
   charset: string | null
   /** The mail has no part beside it. */
   isWholeMail: boolean

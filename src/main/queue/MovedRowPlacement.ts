@@ -114,7 +114,7 @@ export function rowHoldingUid(
   return holders.find(holder => !moving.has(holder.pid))?.pid
 }
 
-/** Of the uids that a search by Message-ID found in the target, the highest that is free. */
+/** The highest free uid among those that a search by Message-ID found in the target. */
 export function pickMovedUid(found: unknown, isTaken: (uid: number) => boolean): number | undefined {
   return listIn(found)
     .map(idOf)

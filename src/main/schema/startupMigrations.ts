@@ -175,7 +175,7 @@ function needsMailSearchMigration(db: Connection): boolean {
   return probe('needsMailSearchMigration', () => needsMailSearchTextFill(db) || isMailsFtsRebuildPending(db))
 }
 
-/** Until it is through, the index must not hear of changes to mails that it does not hold yet. */
+/** Until it is done, the index must not hear of changes to mails that it does not hold yet. */
 async function runMailSearchMigration(db: Connection, onProgress: OnProgress): Promise<void> {
   const report = (done: number, total: number) => onProgress(done, total, 'rebuildingSearchIndex')
   await compact(db, onProgress, migrationLog)

@@ -10,7 +10,7 @@ const DEFAULT_KEYS = [
 
 /** Names for server keywords that carry none themselves, in the user's language. */
 export const mainTagNamer = {
-  /** Of Thunderbird's built-in tag 1 to 5. */
+  /** The name of Thunderbird's built-in tag 1 to 5. */
   thunderbirdDefault: (index: number): string => t(`mailActions.tags.serverTags.${DEFAULT_KEYS[index - 1]!}`),
   unreadable: (hint: string): string => t('mailActions.tags.serverTags.unreadable', { id: hint }),
 }

@@ -8,7 +8,7 @@ const MAX_KEYWORD_LENGTH = 50
 const HASHED_KEY_PREFIX = '&x-moz-'
 const HINT_LENGTH = 6
 
-/** Of Thunderbird's built-in tags 1 to 5. */
+/** The colours of Thunderbird's built-in tags 1 to 5. */
 export const THUNDERBIRD_DEFAULT_TAG_COLORS = ['ff0000', 'ff9900', '009900', '3333ff', '993399']
 
 /** Evolution's names for the same five. */

@@ -2,7 +2,7 @@ import { MAIL_FLAG_BIT_TAG_NAMES } from '#main/foundation/flags/flagColors.ts'
 import { canonicalTagName } from './TagKeywordCodec.ts'
 
 export const DEFAULT_TAG_COLOR = '000000'
-/** Of a tag that was made for a Gmail label. */
+/** The colour of a tag that was made for a Gmail label. */
 export const LABEL_TAG_COLOR = '2563eb'
 
 const RESERVED_TAG_NAMES = new Set([

@@ -26,7 +26,7 @@ const setTag = (tagId: number, add: boolean, ...pids: number[]) =>
 const queued = (account: TestAccount) =>
   db.prepare('SELECT action_type FROM pending_actions WHERE mail_account_id = ?').pluck().all(account.id)
 
-/** Of the first mail in INBOX and in Archive. */
+/** The keywords of the first mail in INBOX and in Archive. */
 async function keywordsOnServer(account: TestAccount): Promise<string[]> {
   const copies = [(await account.onServer('INBOX'))[0]!, (await account.onServer('Archive'))[0]!]
   return copies.map(({ flags }) =>

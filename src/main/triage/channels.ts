@@ -88,9 +88,9 @@ export interface FollowUpChange {
 
 export interface FollowUpState {
   pid: number
-  /** Of the whole conversation: for the mark. */
+  /** The whole conversation's status, for the mark in the list. */
   followUpStatus: 'pending' | 'reminded' | null
-  /** Of this very mail: for the follow-ups view. */
+  /** Whether this very mail has one, for the follow-ups view. */
   hasActiveFollowUpForPid: 0 | 1
 }
 

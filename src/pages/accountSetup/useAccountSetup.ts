@@ -35,7 +35,7 @@ export interface CertificateProblem {
 interface SetupErrors {
   email?: string
   password?: string
-  /** Of no single field. */
+  /** Concerns no single field. */
   general?: string
   incoming: ServerErrors
   outgoing: ServerErrors

@@ -158,7 +158,7 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
   }
 }
 
-/** Of a mail that the user wrote. */
+/** The fields of a mail that the user wrote. */
 function ownFields(source: Mail): Partial<MailFields> {
   const [from = [], to, cc, bcc, replyTo = []] = [
     source.mail_from,

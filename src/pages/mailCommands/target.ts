@@ -24,7 +24,7 @@ export interface WholeView {
   scope: BulkScope
   filterTab: ListTab
   grouping?: BulkScopeGrouping
-  /** Of rows: conversations in a grouped list. */
+  /** Counts rows, which are conversations in a grouped list. */
   count: number
 }
 

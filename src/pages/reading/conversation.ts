@@ -36,7 +36,7 @@ export async function loadConversation(
   if (!opened) return null
   const latest = latestOnly && !sender ? await loadLatestMessages(opened) : null
   const [copies, timeline] = latest ?? (await loadMessages(opened, sender))
-  // Of the opened message the copy in the open folder counts, since that is what the toolbar acts on.
+  // The opened message counts with its copy in the open folder, since the toolbar acts on that one.
   const first = copies.find(copy => copy.pid === pid) ?? opened
   const others = messagesNotShown(
     copies.filter(copy => copy.pid !== pid),

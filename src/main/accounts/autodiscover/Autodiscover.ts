@@ -98,7 +98,7 @@ function requiredStarttls(host: string, port: number): ServerEndpoint {
 
 interface Search {
   email: string
-  /** Of the address that the user typed; a redirect to another address changes nothing about it. */
+  /** The domain of the address that the user typed; a redirect to another address does not change it. */
   domain: string
   password: string
   approved: ReadonlySet<string>

@@ -12,7 +12,7 @@ import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
 
-// The two roads of a move into any folder that need no second server: ahead of a queued half, and within the account.
+// The two ways to move mails into any folder that need no second server: ahead of a queued half, and within the account.
 
 /** What became of the mails so far. */
 export interface Tally {

@@ -11,7 +11,7 @@ interface MailtoInboxHost {
 
 interface MailtoInbox {
   receive(url: unknown): 'opened' | 'parked' | 'dropped'
-  /** The start is through: parked links open, later ones open at once. */
+  /** The start is done: parked links open, later ones open at once. */
   release(): void
 }
 

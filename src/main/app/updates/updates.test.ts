@@ -79,9 +79,10 @@ test('a newer release is found, downloaded, verified and run', {
   assert.equal(progress.at(-1), 100)
 
   await runInstaller(downloaded, { startApp: true })
-  while (!fs.existsSync(path.join(folder, 'ran'))) await pause(10)
-  await pause(50)
-  assert.equal(fs.readFileSync(path.join(folder, 'ran'), 'utf8'), '--silent --start\n')
+  const ran = path.join(folder, 'ran')
+  const readLine = () => (fs.existsSync(ran) ? fs.readFileSync(ran, 'utf8') : '')
+  while (!readLine().endsWith('\n')) await pause(10)
+  assert.equal(readLine(), '--silent --start\n')
 })
 
 test('the running version and older ones are no update', async () => {

@@ -38,7 +38,7 @@ function readRows(condition: string, params: object): AttachmentReadRow[] {
   return db.prepare(sql).all(params) as AttachmentReadRow[]
 }
 
-/** Of those attachments that exist and still have their mail. */
+/** Leaves out attachments that are gone or have lost their mail. */
 export function attachmentReadRows(ids: readonly number[]): AttachmentReadRow[] {
   return readRows('a.id IN (SELECT value FROM json_each(@ids))', { ids: JSON.stringify(ids) })
 }

@@ -41,7 +41,7 @@ export interface NewAttachmentRow {
 export interface DecidedRow extends NewAttachmentRow {
   /** The sender gave no name; older versions stored such a file as "attachment". */
   isUnnamed?: boolean
-  /** Of a file out of a winmail.dat, which cannot be downloaded by its part number. */
+  /** Set for a file out of a winmail.dat, which cannot be downloaded by its part number. */
   content?: Buffer | null | undefined
 }
 

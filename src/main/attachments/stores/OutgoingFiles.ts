@@ -64,7 +64,7 @@ export function readOutgoingFile(roots: OutgoingRoots, file: string, key: string
   return openSealed(file, bytes, key, labelOf(uuidNameExtension(file)))
 }
 
-/** Of the content, without opening it. */
+/** The size of the content, read without opening it. */
 export function outgoingFileSize(roots: OutgoingRoots, file: string): number {
   const { size } = fs.statSync(file)
   return isSealedOutgoingFile(roots, file)

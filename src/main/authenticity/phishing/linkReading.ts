@@ -15,7 +15,7 @@ export interface LinkTarget {
   host: string
   /** In Unicode, without "www.". */
   domain: string
-  /** Of a web address with sign-in data; empty when that is a password alone. */
+  /** Set for a web address with sign-in data; empty when that is a password alone. */
   username: string | undefined
 }
 

@@ -7,7 +7,7 @@ import { runOrDeferActions } from './deferredQueue.ts'
 
 interface Judgement {
   context: RuleEvaluationContext
-  /** Of the rules that matched or stayed undecided, in order. */
+  /** Only of the rules that matched or stayed undecided, in their order. */
   results: RuleResult[]
 }
 

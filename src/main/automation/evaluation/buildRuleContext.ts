@@ -16,7 +16,7 @@ import type { RuleEvaluationContext } from './contextTypes.ts'
 import { type BodySource, ruleBodyKnown, ruleBodyLinks, ruleBodyText } from './ruleBody.ts'
 
 /**
- * The one builder for every road on which a rule meets a mail. Null when the mail is gone. No row keeps the
+ * The one builder for every way in which a rule meets a mail. Null when the mail is gone. No row keeps the
  * header block, so it comes from whoever still holds the message.
  */
 export function buildRuleContext(
@@ -156,7 +156,7 @@ function readIsSnoozed(pid: number): boolean | undefined {
   return row && row.snoozed === 1
 }
 
-/** On the batch road rules run before the mail has joined its conversation. */
+/** In the batch sync, rules run before the mail has joined its conversation. */
 function threadMailCountOf({ thread, mail_account_id, pid }: Mail): number | undefined {
   return thread?.number_of_mails || forecastThreadMailCount(db, mail_account_id, pid)
 }

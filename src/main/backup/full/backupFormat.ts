@@ -25,7 +25,7 @@ export const BACKUP_STORE_DIRS: readonly string[] = [
   PROFILE_IMAGES_DIR_NAME,
 ]
 
-/** Of a record besides its name and data: the magic (4), the name's length (2) and the data's (8). */
+/** The bytes of a record besides its name and data: the magic (4), the name's length (2) and the data's (8). */
 export const RECORD_FIXED = 14
 export const MAX_NAME = 255
 export const MAX_STORE_NAME = 1024

@@ -10,7 +10,7 @@ export interface StructureNode {
   /** The Content-ID as sent. */
   id?: string | undefined
   encoding?: string | undefined
-  /** Of the encoded body. */
+  /** The size of the encoded body. */
   size?: number | undefined
   envelope?: { subject?: string | null | undefined } | undefined
   disposition?: string | undefined

@@ -10,11 +10,11 @@ import {
 // The line under the subject in a mail list. Every step is bounded, so a large mail costs no more than a small one.
 
 const PREVIEW_CHARS = 700
-/** Of the cleaned HTML that the parser gets. */
+/** The parser gets no more of the cleaned HTML. */
 const MAX_PARSE_CHARS = 100_000
-/** Of the text collected from the HTML. */
+/** No more text is collected from the HTML. */
 const WALK_BUDGET = 4 * PREVIEW_CHARS
-/** Of the text that a preview is made of; links and filler characters take most of it. */
+/** A preview is made of this much text; links and filler characters take most of it. */
 const SOURCE_BUDGET = 16 * PREVIEW_CHARS
 
 const BLOCK_ELEMENTS = new Set(

@@ -2,7 +2,7 @@ import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { SyncCoordinator } from '#main/sync/SyncCoordinator.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { keepInlinePictures } from './bodyPictures.ts'
 import {
   type BodyFetchLease,
@@ -24,7 +24,7 @@ export async function fetchBodyFromSource(
 ): Promise<boolean> {
   const { pid, mailbox_path: folder } = row
   const accountId = resolveAccountId(row)
-  SyncCoordinator.emitProgress({ accountId, phase: 'on-demand', stage: 'on-demand-fetch-start' })
+  report(accountId, 'on-demand-fetch-start')
   try {
     return await withBodyFetchClient(
       accountId,
@@ -40,8 +40,12 @@ export async function fetchBodyFromSource(
     return false
   } finally {
     // After a failure too, or the windows would show a fetch that never ends.
-    SyncCoordinator.emitProgress({ accountId, phase: 'on-demand', stage: 'on-demand-fetch-complete' })
+    report(accountId, 'on-demand-fetch-complete')
   }
+}
+
+function report(accountId: number, stage: 'on-demand-fetch-start' | 'on-demand-fetch-complete'): void {
+  broadcast('imap-sync-progress', { accountId, phase: 'on-demand', stage, isOnDemand: true })
 }
 
 async function download(lease: BodyFetchLease, row: BodyRow, patientParse: boolean): Promise<boolean> {

@@ -46,7 +46,7 @@ interface BounceVerdict {
   dsnCode: string | null
   originalRecipient: string | null
   bounceReason: string | null
-  /** Of the mail that a read receipt is about. */
+  /** The Message-ID of the mail that a read receipt is about. */
   originalMessageId: string | null
 }
 

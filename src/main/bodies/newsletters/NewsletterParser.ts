@@ -22,7 +22,7 @@ const UNSUBSCRIBE_PHRASES = [
   /відписат|скасувати\s+підписк/, // Ukrainian
 ]
 const UNSUBSCRIBE_PHRASE = new RegExp(UNSUBSCRIBE_PHRASES.map(({ source }) => source).join('|'), 'i')
-/** Of a long body only this much is searched at each end. */
+/** Only this much of a long body is searched at each end. */
 const UNSUBSCRIBE_SCAN_WINDOW = 65_536
 
 export type Confidence = 'high' | 'medium' | 'low'

@@ -17,7 +17,7 @@ export interface CalendarChange extends EventKey {
   ics: string
   source: 'manual' | 'rule' | 'invitation-reply'
   summary: string | null
-  /** Of the mail that the change came from. */
+  /** The sender of the mail that the change came from. */
   sender: string | null
   replaceConfirmed?: boolean
   /** It may create the entry, but not touch one that is there. */

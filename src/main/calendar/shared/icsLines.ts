@@ -81,7 +81,7 @@ export function parseCalendar(text: string): IcsComponent | null {
 export const childrenNamed = (parent: IcsComponent, name: string): IcsComponent[] =>
   parent.children.filter(child => child.name === name)
 
-/** Of several, the last counts. */
+/** The last one counts when there are several. */
 export const propertyOf = (component: IcsComponent, name: string): IcsProperty | undefined =>
   component.properties.findLast(property => property.name === name)
 

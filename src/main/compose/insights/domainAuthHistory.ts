@@ -30,7 +30,7 @@ const SUMMARIES = `
 
 const remembered = new LRUCache<string, { summary?: AuthSummary; at: number }>(AUTH_HISTORY_MAX_DOMAINS)
 
-/** Of those domains that evaluated mail came from lately. */
+/** Leaves out the domains from which no evaluated mail came lately. */
 export async function getDomainAuthHistories(domains: readonly string[]): Promise<AuthSummary[]> {
   const now = Date.now()
   const missing = domains.filter(

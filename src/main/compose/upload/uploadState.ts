@@ -8,7 +8,7 @@ const TOMBSTONE_EXTENSION_MS = 60_000
 const IDLE_STATE_MS = 1_800_000
 
 export interface AppendState {
-  /** Of the revision that the server is known to hold. */
+  /** The fingerprint of the revision that the server is known to hold. */
   lastAppendedFingerprint: string | null
   /** When the last upload began; 0 for never. */
   lastAppendAt: number

@@ -1,4 +1,5 @@
 import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
 import type { SourceMailPayload } from '#main/compose/channels.ts'
 import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
@@ -21,7 +22,6 @@ import { preflightCrypto } from '#main/sending/crypto/outgoingCrypto.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
 import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts'
-import { plainTextToComposeHtml } from '../shared/plainTextToComposeHtml.ts'
 import type { Notice } from './noticeBursts.ts'
 import { reportToUser } from './reportToUser.ts'
 
@@ -82,7 +82,7 @@ async function send(
   const outcome = await sendMailOrQueue({
     ...parties,
     mail_body: wrapInDefaultFont(
-      plainTextToComposeHtml(text),
+      typedHtml(text),
       composeDefaultFontOf(settings().get('appSettings.compose')),
     ),
     subject: prefixedSubject(notice.subject, 'reply'),
@@ -96,6 +96,11 @@ async function send(
     return reportToUser('info', t('compose.send_.queuedTitle'), t('compose.send_.queuedMessage'))
   const warning = partialDeliveryToast(outcome, t)
   if (warning) reportToUser('warning', warning.title, warning.message)
+}
+
+/** One paragraph in which nothing is interpreted: no links, no quote levels. */
+function typedHtml(text: string): string {
+  return `<p>${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</p>`
 }
 
 /** The address that the mail was sent to, which may be an alias. */

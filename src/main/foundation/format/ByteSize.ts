@@ -13,7 +13,7 @@ export function byteUnitSystemFor(platform: string, desktop: string | undefined)
   return (desktop ?? '').toUpperCase().split(':').includes('KDE') ? 'kde' : 'gnome'
 }
 
-/** Of the running process; pages get it from the main process. */
+/** The system of the running process; pages get it from the main process. */
 export function processByteUnitSystem(): ByteUnitSystem {
   return byteUnitSystemFor(process.platform, process.env.XDG_CURRENT_DESKTOP)
 }

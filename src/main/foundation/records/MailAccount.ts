@@ -22,7 +22,7 @@ export class MailAccount {
   color?: string | null
   /** The preference that the account announces in Autocrypt headers. */
   autocrypt_prefer_encrypt: 'mutual' | 'nopreference' = 'nopreference'
-  /** Of the credentials row; only records of the account lists carry it. */
+  /** From the credentials row; only records of the account lists carry it. */
   declare provider?: string
   /** Assigning a list links its folders to this account. */
   declare mailboxes: Mailbox[]

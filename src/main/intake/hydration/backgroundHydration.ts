@@ -30,7 +30,7 @@ import { BODYLESS } from './placeholderQueries.ts'
 // Many rows are written before their body is known. The hydration fetches those bodies while nothing else is
 // going on. This module holds the queues and decides when an account's pass starts and stops.
 
-/** For one folder. The rest is found in the database when the queue is through. */
+/** For one folder. The rest is found in the database when the queue is empty. */
 const MAX_BACKGROUND_HYDRATION_QUEUE_SIZE = 50_000
 /** After a run that emptied the queue; a few mails do not wait for it. */
 const HYDRATION_COOLDOWN_MS = 60_000

@@ -37,7 +37,7 @@ const MAX_DB_FALLBACK_ROUNDS = 20
 /** Rounds in a row that find the same uids again before those are given up. */
 const MAX_DB_FALLBACK_STUCK_ROUNDS = 2
 const DB_FALLBACK_READ_SIZE = 400
-/** Larger mails wait until every folder is through, so that they never hold up the small ones. */
+/** Larger mails wait until every folder is done, so that they never hold up the small ones. */
 const LARGE_EMAIL_SEPARATION_THRESHOLD = 5 * 1024 * 1024
 const BATCHES_PER_REFRESH = 20
 /** After each batch the connection, the write worker and the windows get a tenth of its time. */
@@ -197,7 +197,7 @@ export class FolderRun {
     return small
   }
 
-  /** When the list is through, the database is asked for waiting rows that the queue did not know. */
+  /** When the list is done, the database is asked for waiting rows that the queue did not know. */
   async #workOff(workList: HydrationWorkList): Promise<void> {
     let previous = ''
     let stuckRounds = 0

@@ -68,7 +68,7 @@ interface BatchOutcome {
 interface Update {
   item: PreparedMailItem
   existing: ExistingRow
-  /** Of a draft, when its row was looked up. */
+  /** The revision that a draft had when its row was looked up. */
   revision: number
 }
 

@@ -6,8 +6,8 @@ import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
 import { holdBackLabelsWhileQueued } from '#main/tags/keywords/ServerKeywordSync.ts'
 import { resolveOrAdoptLabel } from '#main/tags/keywords/tagAdoption.ts'
+import { LABEL_TAG_COLOR } from '#main/tags/tagNameRules.ts'
 
-const LABEL_TAG_COLOR = '2563eb'
 const SYSTEM_LABELS = new Set([
   ...['important', 'starred', 'trash', 'junk', 'spam', 'notspam', 'notjunk', 'all mail', 'allmail', 'bin'],
   ...['sent', 'drafts', 'inbox'],

@@ -117,7 +117,7 @@ async function markSignatureAsOwed(pid: number, row: MailRow): Promise<void> {
   }
 }
 
-/** Under the lock, or the main thread would stand still until another folder's batch is through. */
+/** Under the lock, or the main thread would stand still until another folder's batch is written. */
 async function recordDetectedKinds(
   pid: number,
   item: PreparedMailItem,

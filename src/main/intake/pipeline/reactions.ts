@@ -14,7 +14,7 @@ import type { MailRow } from '../rows/MailWriteSql.ts'
 import { rowsOnUids } from '../rows/rowLookups.ts'
 
 // A reaction can be told only from its source. The sync notes the few mails whose structure looks like one and
-// fetches their sources when the account's folders are through.
+// fetches their sources when the account's folders are done.
 
 interface ReactionCandidate {
   mailboxId: string

@@ -23,7 +23,7 @@ const DELETE_CHUNK = 500
 
 interface InsertResult {
   changes: number
-  /** Of an ignored insert the pid of the row that holds its place, or 0. */
+  /** For an ignored insert, the pid of the row that was there already, or 0. */
   lastInsertRowid: number
   wasIgnored?: true
 }

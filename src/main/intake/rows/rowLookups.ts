@@ -6,7 +6,7 @@ import { mailBodySearchText } from '#main/search/mailSearchText.ts'
 import { isFallbackMessageId, stripDupUidSuffix } from '../MailIdentity.ts'
 import type { MailRow } from './MailWriteSql.ts'
 
-// Which row of a folder already holds a fetched mail. Every road that stores fetched mails asks here.
+// Which row of a folder already holds a fetched mail. Whatever stores fetched mails asks here.
 // In each query the JSON list is the outer loop (CROSS JOIN), so that an entry costs one index probe; with an
 // IN list the planner reads the whole folder.
 
@@ -144,7 +144,7 @@ function findDupRowsOnUids(
   )
 }
 
-/** Of the fitting rows on a uid the oldest. In another generation the same uid names another mail. */
+/** The oldest fitting row on each uid. In another generation the same uid names another mail. */
 function findRowsOnUids(
   accountId: number,
   mailboxId: string,

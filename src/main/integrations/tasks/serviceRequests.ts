@@ -65,7 +65,7 @@ export async function callApi<Answer>(
 }
 
 export interface PdfFile {
-  /** Of letters, digits, dots and dashes only: it stands in a header as it is. */
+  /** Only letters, digits, dots and dashes, since it goes into a header as it is. */
   name: string
   bytes: Uint8Array
 }

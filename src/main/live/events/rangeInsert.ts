@@ -126,7 +126,7 @@ async function fetchRange(insert: Insert, firstUid: number, lastUid: number): Pr
   return true
 }
 
-/** The same three steps as on the batch road, and the mail joins its conversation at once. */
+/** The same three steps as in the batch sync, and the mail joins its conversation at once. */
 async function processLiveSyncMessage(
   insert: Insert,
   message: FetchMessageObject,

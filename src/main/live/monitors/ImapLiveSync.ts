@@ -37,7 +37,7 @@ interface RecoveryResult {
 }
 
 const signInPaused = new Set<number>()
-/** Of the accounts that wait for credentials, for the end of a pause, or for their settings to settle. */
+/** For accounts that wait for credentials, for the end of a pause, or for their settings to settle. */
 const plannedStarts = new Map<number, NodeJS.Timeout>()
 let isStarted = false
 let isShutDown = false

@@ -17,7 +17,7 @@ interface LiveFlagResult {
   success: boolean
   /** False: nothing was sent, and the caller takes a connection of its own. */
   usedLiveSync: boolean
-  /** Of a failure: the server refused, as opposed to a lost connection. */
+  /** For a failure: the server refused, as opposed to a lost connection. */
   permanent?: boolean
   folderTakesColorBits?: boolean
 }

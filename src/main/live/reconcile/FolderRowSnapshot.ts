@@ -18,7 +18,7 @@ export async function readFolderRowsAsync(mailboxId: string, withMessageIds = fa
   return JSON.parse(snapshot!.rows)
 }
 
-/** Of the folder's rows only those above a UID. */
+/** Only the folder's rows above a UID. */
 export function readFolderRowsAbove(mailboxId: string, uid: number): Promise<FolderRow[]> {
   return dbAsync.all<FolderRow>('SELECT pid, uid FROM mails WHERE mailbox_id = ? AND uid > ?', [
     mailboxId,

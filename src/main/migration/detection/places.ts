@@ -47,7 +47,7 @@ export const importable = (profiles: FoundProfile[]) =>
 export const modifiedAt = (profile: Pick<FoundProfile, 'lastModified'>) =>
   profile.lastModified?.getTime() || 0
 
-/** Of equally new ones the first. */
+/** The first of several that are equally new. */
 export const newest = (profiles: FoundProfile[]) =>
   profiles.toSorted((a, b) => modifiedAt(b) - modifiedAt(a))[0]
 

@@ -51,7 +51,7 @@ export interface ImapMigrationConfig {
 
 export type Side = 'source' | 'dest'
 
-/** Of a folder when `uid` is 0, and of the whole migration when `folder` is empty too. */
+/** Concerns a folder when `uid` is 0, and the whole migration when `folder` is empty too. */
 export interface ImapMigrationErrorEntry extends FailedMail {
   folder: string
   subject?: string

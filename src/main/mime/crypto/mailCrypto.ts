@@ -15,7 +15,7 @@ import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { type DecryptionOptions, renderPgpPayload, tryDecryptPgpMessage } from './pgpDecryption.ts'
 import { processSmime } from './smimeContent.ts'
 
-// What OpenPGP and S/MIME make of one complete message. Every road ends here, so a mail reads the same whichever
+// What OpenPGP and S/MIME make of one complete message. Every path ends here, so a mail reads the same whichever
 // way it came in.
 
 export interface MailCryptoContext extends DecryptionOptions {

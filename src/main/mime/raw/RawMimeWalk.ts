@@ -43,7 +43,7 @@ export interface MimePart {
   /** Before transfer decoding. */
   encodedSize: number
   isEmbeddedMessage: boolean
-  /** Of an embedded message. */
+  /** The subject of an embedded message. */
   subject: string | null
 }
 

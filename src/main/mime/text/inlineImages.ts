@@ -16,7 +16,7 @@ const EXTENSIONS = new Map([
 
 interface DataUriImage {
   tag: string
-  /** Of the tag in the HTML. */
+  /** Where the tag begins in the HTML. */
   index: number
   contentType: string
   base64: string

@@ -59,7 +59,7 @@ export function parseMapiProps(data: Buffer): MapiPropertyMap {
       const variable = VARIABLE_TYPES[type & ~MULTI_VALUED]
       const fixed = FIXED_TYPES[type & ~MULTI_VALUED]
       if (!variable && !fixed) break
-      // Of several values the last stays.
+      // The last of several values stays.
       for (let values = variable || type & MULTI_VALUED ? word() : 1; values > 0; values--) {
         properties.set(key, variable ? variable(take(word())) : fixed![1](take(fixed![0])))
       }

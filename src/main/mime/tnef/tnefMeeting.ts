@@ -17,7 +17,7 @@ const PROPERTY = {
   endWhole: 0x820e,
 }
 
-/** Of a GlobalObjectId (MS-OXOCAL): the data begins here, behind its length. */
+/** In a GlobalObjectId (MS-OXOCAL) the data begins here, behind its length. */
 const OBJECT_ID_DATA = 40
 const FOREIGN_UID_MARKER = 'vCal-Uid'
 

@@ -40,14 +40,14 @@ export function removePeer(id: number): void {
   db.prepare('DELETE FROM autocrypt_peers WHERE id = ?').run(id)
 }
 
-/** Of one account or of all, the latest seen first. */
+/** The peers of one account or of all, the latest seen first. */
 export function listPeers(accountId: number | null): AutocryptPeer[] {
   const sql =
     'SELECT * FROM autocrypt_peers WHERE @accountId IS NULL OR mail_account_id = @accountId ORDER BY last_seen DESC'
   return db.prepare<object, AutocryptPeer>(sql).all({ accountId })
 }
 
-/** Of all accounts; the addresses in lower case. */
+/** Looks in all accounts; the addresses must be in lower case. */
 export function listPeersByEmails(emails: readonly string[]): AutocryptPeer[] {
   const sql =
     'SELECT * FROM autocrypt_peers WHERE email IN (SELECT value FROM json_each(?)) ORDER BY last_seen DESC'

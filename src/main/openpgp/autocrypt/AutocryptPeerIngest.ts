@@ -36,7 +36,7 @@ export async function learnAutocryptKey(mail: TeachingMail): Promise<void> {
     const date = effectiveDate(mail.outerHeaders, mail.receivedAt)
     upsertDirect({ accountId: mail.accountId, email: header.addr, date, keyId }, header.preferEncrypt)
   }
-  // Under the lock, or the main thread would stand still until a batch of the sync is through.
+  // Under the lock, or the main thread would stand still until a batch of the sync is written.
   await guarded('Autocrypt peer update failed (non-critical):', () => withTransactionLock(learn))
 }
 

@@ -12,7 +12,7 @@ import {
   validateKey,
 } from './PGPManager.ts'
 
-// The one road of public keys from mail and key servers into the store. Nothing that arrives is confirmed, and a
+// The one way for public keys from mail and key servers into the store. Nothing that arrives is confirmed, and a
 // copy of a stored key is merged into it: what its owner published takes effect, and an old copy changes nothing.
 
 /** The mail that brought a key. Its sender stands in for a key that names nobody. */

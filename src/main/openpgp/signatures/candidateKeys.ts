@@ -12,7 +12,7 @@ import { readArmoredKey } from '../keys/PGPManager.ts'
 import { extractArmoredPublicKeyBlocks } from '../keys/publicKeyBlocks.ts'
 import { trustOf } from '../shared/keyState.ts'
 
-/** Of several copies of a key the first decides: a rejection holds against everything. */
+/** The first that any copy of a key has decides: a rejection beats everything. */
 const TRUST_ORDER = ['rejected', 'own', 'trusted', 'pending', 'autocrypt', 'same-mail'] as const
 
 type Trust = (typeof TRUST_ORDER)[number]

@@ -5,7 +5,7 @@ import { singleLine } from '../outgoingAddresses.ts'
 import { plainReceiptAddress } from './MdnRequestPolicy.ts'
 
 interface MdnResponse {
-  /** Of the mail that asked for the receipt. */
+  /** The Message-ID of the mail that asked for the receipt. */
   originalMessageId: string
   originalSubject: string
   mdnTo: string

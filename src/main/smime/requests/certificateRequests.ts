@@ -71,7 +71,7 @@ export const certificateRequests = {
     return withCertificate(request.id)
   },
   'smime:get-pending-review-count': () => {
-    // Who has no certificate does not use S/MIME and need not be asked.
+    // A user without a certificate does not use S/MIME and need not be asked.
     const usesSmime = certificates.list({ is_private: 1 }).length > 0
     const waiting = usesSmime
       ? certificates.list({ is_private: 0, trust_status: 'pending', source: 'incoming-mail' })

@@ -14,7 +14,7 @@ export interface Attempt {
   /** Leased, and shared with whoever else works on the account. */
   client: ImapFlow
   isGmail: boolean
-  /** Of the connection settings, when the attempt began. */
+  /** The revision of the connection settings when the attempt began. */
   revision: number
   /** The app is quitting, the account is being removed, its settings changed, or the run was given up. */
   shouldStop(): boolean

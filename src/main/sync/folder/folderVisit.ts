@@ -70,7 +70,7 @@ async function lookAtFolder({ client }: Attempt, { id, path, mail_account_id: ac
   }
 }
 
-/** Of the selected folder a server may report an old state, so that one is selected again instead. */
+/** A server may report an old state of the selected folder, so that one is selected again instead. */
 async function statusOf(client: ImapFlow, path: string) {
   try {
     if (!isMailboxSelected(client, path)) return (await client.status(path, STATUS_ITEMS)) || null

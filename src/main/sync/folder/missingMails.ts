@@ -18,7 +18,7 @@ import { fetchMessageContents } from './messageContent.ts'
 
 /** The newest missing mails come first and with their text; a backlog gets its rows, and its bodies later. */
 const FRESH_SYNC_FAST_LIMIT = 200
-/** Of those, an older mail gets its text at once only until the attempt has fetched so many. */
+/** An older one among those gets its text at once only until the attempt has fetched this many. */
 const INITIAL_BODY_SYNC_DAYS = 60
 const INITIAL_BODY_SYNC_MIN_COUNT = 800
 

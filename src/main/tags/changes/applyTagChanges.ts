@@ -50,7 +50,7 @@ interface Change {
   named: TagWrite[]
   /** Their other folder copies. */
   siblings: TagWrite[]
-  /** Of the named mails only. */
+  /** Holds the named mails only. */
   states: Map<number, MailTagState>
   hasQueued: boolean
   keptOnDevice: number

@@ -63,7 +63,7 @@ async function loadReportPids(accountId: number): Promise<number[]> {
   return (await Promise.all(reads)).flat().map(row => row.pid)
 }
 
-/** Of all accounts: Local Folders may hold anybody's mail. */
+/** Those of all accounts, since Local Folders may hold mail of any of them. */
 function readOwnAddresses(): string[] {
   const sql = `
     SELECT email_address FROM (

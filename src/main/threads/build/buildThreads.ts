@@ -28,7 +28,7 @@ export interface BuildInput {
   mailAccountId: number
   /** Newest first, equal dates by pid. Of the copies of one message the tree names the first. */
   mails: readonly BuildMail[]
-  /** Of every account and alias of the user. */
+  /** The addresses of every account and alias of the user. */
   ownAddresses?: string[]
   sentMailboxIds?: string[]
   /** Reactions, bounces and read receipts. */

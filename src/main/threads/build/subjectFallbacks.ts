@@ -170,7 +170,7 @@ function joinTreesOfSubject(
 interface Candidate {
   root: Container
   latest: Row
-  /** Of two with the same score the earlier position wins. */
+  /** The earlier position wins when two have the same score. */
   position: number
   signature: bigint
 }

@@ -98,7 +98,7 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   own.refresh()
 }
 
-/** Of its folder's columns a row keeps only the name: a long list holds a great many rows. */
+/** A row keeps only the name of its folder: a long list holds a great many rows. */
 function toRow(record: ListMail): ListMail {
   const row = Object.assign(new Mail(record), {
     mb_name: record.mb_name,

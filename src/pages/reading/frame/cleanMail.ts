@@ -40,7 +40,7 @@ const PURIFY = {
 }
 
 export interface CleanMail {
-  /** Of a document that loads nothing. Move its nodes; written out and parsed again they may be other ones. */
+  /** Belongs to a document that loads nothing. Move its nodes; written out and parsed again they may differ. */
   root: HTMLElement
   /** The web addresses of its pictures, each once. */
   remotePictures: string[]
