@@ -7,7 +7,7 @@ import { FORMAT_MAPS, FUZZY_RULES } from './knownColumns.ts'
 import { pickContactGroup } from './readers/contactFile.ts'
 
 const MIN_SCORE = 2
-const CATEGORY_LIST_COLUMNS = ['categories', 'kategorien', 'group membership']
+const CATEGORY_LIST_COLUMNS = ['categories', 'kategorien', 'group membership', 'labels']
 const FULL_NAME_COLUMN = /^(name|cn|full.*name|display.*name)$/
 
 /** A field that no cell filled is absent, so that an existing contact keeps its value. */

@@ -24,8 +24,8 @@ mock.method(app, 'getPath', () => database.folder)
 after(() => Promise.all([web.stop(), database.close()]))
 beforeEach(clearContacts)
 
-function fileOf(name: string, text: string): string {
-  writeFileSync(join(database.folder, name), text)
+function fileOf(name: string, text: string, encoding: 'utf8' | 'latin1' = 'utf8'): string {
+  writeFileSync(join(database.folder, name), text, encoding)
   return join(database.folder, name)
 }
 
@@ -60,6 +60,12 @@ const LAYOUTS = [
     'Ada Byron||Friends||2||ada@a.org,a@b.org|',
   ],
   [
+    'google',
+    'csv',
+    'First Name,Last Name,Organization Name,Labels,E-mail 1 - Value,Phone 1 - Value\nAda,Byron,Mill,* myContacts ::: Friends,ada@a.org,2',
+    'Ada Byron|Mill|Friends||2||ada@a.org|',
+  ],
+  [
     'outlook-en',
     'csv',
     '\uFEFF"First Name",Last Name,E-mail Address,Business Phone,Categories\rAda,Byron,ada@a.org,1,Work;Red\r',
@@ -68,8 +74,8 @@ const LAYOUTS = [
   [
     'outlook-de',
     'csv',
-    ';;\r\nVorname;Nachname;E-Mail-Adresse;Firma;Straße privat;Telefon privat\r\n ; \r\nAda;Byron;ada@a.org;Mill, Sons, Co;Weg 1;3',
-    'Ada Byron|Mill, Sons, Co||||3|ada@a.org|',
+    ';;\r\nVorname;Nachname;E-Mail-Adresse;Firma;Straße privat;Telefon privat\r\n ; \r\nAda;Büron;ada@a.org;Mill, Sons, Co;Weg 1;3',
+    'Ada Büron|Mill, Sons, Co||||3|ada@a.org|',
   ],
   [
     'apple',
@@ -107,7 +113,9 @@ const LAYOUTS = [
 
 for (const [layout, extension, text, expected] of LAYOUTS) {
   test(`a ${extension} file in the layout "${layout}" imports`, async () => {
-    const { detectedFormat, totalRows } = await importFile(fileOf(`book.${extension}`, text))
+    // As Outlook writes it on Windows.
+    const encoding = layout === 'outlook-de' ? 'latin1' : 'utf8'
+    const { detectedFormat, totalRows } = await importFile(fileOf(`book.${extension}`, text, encoding))
     assert.deepEqual([detectedFormat, totalRows, ada()], [layout, 1, expected])
   })
 }

@@ -1,5 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { createInterface } from 'node:readline'
+import { Readable } from 'node:stream'
+import iconv from 'iconv-lite'
 import type { SourceRow } from '../channels.ts'
 
 /** What a reader finds out beside the rows; complete once the last row is out. */
@@ -13,8 +15,26 @@ export type ContactFileReader = (filePath: string, facts: FileFacts) => AsyncGen
 
 const SYSTEM_GROUPS = ['mycontacts', 'starred']
 
+/** The text in pieces of any length. */
+export async function* textOf(filePath: string): AsyncGenerator<string> {
+  if (!(await isWindows1252(filePath))) yield* createReadStream(filePath, 'utf8')
+  else for await (const bytes of createReadStream(filePath)) yield iconv.decode(bytes, 'windows-1252')
+}
+
+/** Outlook still writes it. As UTF-8 nearly all its special characters are broken; in a damaged UTF-8 file few are. */
+async function isWindows1252(filePath: string): Promise<boolean> {
+  let special = 0
+  let broken = 0
+  for await (const chunk of createReadStream(filePath, 'utf8')) {
+    const found: string = chunk.replace(/[\0-\x7f]+/g, '')
+    special += found.length
+    broken += found.split('\uFFFD').length - 1
+  }
+  return broken > special / 2
+}
+
 export async function* linesOf(filePath: string): AsyncGenerator<string> {
-  const input = createReadStream(filePath, 'utf8')
+  const input = Readable.from(textOf(filePath))
   try {
     yield* createInterface({ input, crlfDelay: Number.POSITIVE_INFINITY })
   } finally {

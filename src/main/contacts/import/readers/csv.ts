@@ -1,7 +1,6 @@
-import { createReadStream } from 'node:fs'
 import Papa from 'papaparse'
 import type { SourceRow } from '../channels.ts'
-import type { FileFacts } from './contactFile.ts'
+import { type FileFacts, textOf } from './contactFile.ts'
 
 const DELIMITERS = [',', ';', '\t', '|']
 /** A quote that is never closed makes the rest of the file one record. */
@@ -22,7 +21,7 @@ export async function* readCsvRows(filePath: string, facts: FileFacts): AsyncGen
 async function* recordsOf(filePath: string): AsyncGenerator<string[]> {
   let delimiter: string | undefined
   let rest = ''
-  for await (const chunk of createReadStream(filePath, 'utf8')) {
+  for await (const chunk of textOf(filePath)) {
     const text = (rest + chunk).replace(/^\uFEFF+/, '').replace(/\r\n|\r(?!$)/g, '\n')
     delimiter ??= detectDelimiter(text)
     const records = parse(text, delimiter)
