@@ -51,10 +51,15 @@ function sendersOf({ representatives }: MessageMenuContext): Sender[] {
 
 async function setSendersBlocked(senders: Sender[], blocked: boolean, page: Page): Promise<void> {
   const failure = blocked ? 'mainProcess.toast.contactBlockFailed' : 'mainProcess.toast.contactUnblockFailed'
+  const done: string[] = []
   for (const { email, name } of senders) {
-    if (!(await guarded('Changing a block failed:', () => setContactBlocked(email, blocked, name))))
-      sendToast(page, 'error', 'mainProcess.toast.contactsTitle', failure, { email })
+    if (await guarded('Changing a block failed:', () => setContactBlocked(email, blocked, name)))
+      done.push(email)
+    else sendToast(page, 'error', 'mainProcess.toast.contactsTitle', failure, { email })
   }
+  const success = blocked ? 'mainProcess.toast.contactsBlocked' : 'mainProcess.toast.contactsUnblocked'
+  if (done.length > 0)
+    sendToast(page, 'success', 'mainProcess.toast.contactsTitle', success, { emails: done.join(', ') })
   broadcast('contact:list-refresh', { emails: senders.map(({ email }) => email) })
 }
 
