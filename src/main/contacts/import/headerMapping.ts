@@ -1,5 +1,6 @@
 import type { ContactLink } from '#main/foundation/contactLinks.ts'
 import { PHONE_FIELDS, type PhoneField } from '../shared/contactInput.ts'
+import { valuesOfCell } from '../shared/importedAddress.ts'
 import { isContactLinkKind } from '../shared/linkKinds.ts'
 import { contactLinksFromCell, importedContactLink, mergeContactLinks } from '../shared/links.ts'
 import type { Mapping, SourceRow } from './channels.ts'
@@ -57,20 +58,21 @@ export function applyMapping(source: SourceRow, mapping: Mapping): CanonicalRow 
   const row: CanonicalRow = { primaryEmail: '', extraEmails: [], links: [], droppedPhones: 0 }
   const nameParts: NameCell[] = []
   for (const [column, target] of Object.entries(mapping)) {
-    const value = Object.hasOwn(source, column) ? source[column]!.trim() : ''
-    if (!value) continue
     const phone = PHONE_FIELDS.find(field => field === target)
     const kind = /^link:(.*)/.exec(target)?.[1]
-    if (target === 'email' && !row.primaryEmail) row.primaryEmail = value
-    else if (/^email[2-5]?$/.test(target)) row.extraEmails.push(value)
-    else if (target === 'name') nameParts.push({ column, value })
-    else if (target === 'company') row.company ??= value
-    else if (target === 'contact_group') row.contact_group ??= groupOf(column, value)
-    else if (phone && row[phone]) row.droppedPhones++
-    else if (phone) row[phone] = value
-    else if (target === 'link') row.links = mergeContactLinks(row.links, contactLinksFromCell(value))
-    else if (isContactLinkKind(kind))
-      row.links = mergeContactLinks(row.links, [importedContactLink(value, kind)])
+    const cell = Object.hasOwn(source, column) ? source[column]!.trim() : ''
+    if (target === 'contact_group' && cell) row.contact_group ??= groupOf(column, cell)
+    for (const value of valuesOfCell(cell)) {
+      if (target === 'email' && !row.primaryEmail) row.primaryEmail = value
+      else if (/^email[2-5]?$/.test(target)) row.extraEmails.push(value)
+      else if (target === 'name') nameParts.push({ column, value })
+      else if (target === 'company') row.company ??= value
+      else if (phone && row[phone]) row.droppedPhones++
+      else if (phone) row[phone] = value
+      else if (target === 'link') row.links = mergeContactLinks(row.links, contactLinksFromCell(value))
+      else if (isContactLinkKind(kind))
+        row.links = mergeContactLinks(row.links, [importedContactLink(value, kind)])
+    }
   }
   if (nameParts.length > 0) row.name = joinNameParts(nameParts)
   return row

@@ -62,8 +62,8 @@ const LAYOUTS = [
   [
     'google',
     'csv',
-    'First Name,Last Name,Organization Name,Labels,E-mail 1 - Value,Phone 1 - Value\nAda,Byron,Mill,* myContacts ::: Friends,ada@a.org,2',
-    'Ada Byron|Mill|Friends||2||ada@a.org|',
+    'First Name,Last Name,Organization Name,Labels,E-mail 1 - Value,Phone 1 - Value\nAda,Byron,Mill,* myContacts ::: Friends,ada@a.org ::: a@b.org,2 ::: 3',
+    'Ada Byron|Mill|Friends||2||ada@a.org,a@b.org|',
   ],
   [
     'outlook-en',

@@ -1,5 +1,13 @@
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 
+/** Google puts all addresses or numbers of one kind into one cell. */
+export function valuesOfCell(cell = ''): string[] {
+  return cell
+    .split(':::')
+    .map(value => value.trim())
+    .filter(Boolean)
+}
+
 /** Why a row with this address cannot come in. `seen` holds those of the rows before it, and takes this one. */
 export function refusalOfAddress(email: string, seen: Set<string>) {
   if (!email) return 'no_email'
