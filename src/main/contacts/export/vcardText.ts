@@ -17,8 +17,9 @@ export function vcardSingleLine(value: string): string {
   return withPlainLineBreaks(value).replaceAll('\n', ' ')
 }
 
+/** Apple escapes colons too. */
 export function unescapeVcardText(value: string): string {
-  return value.replace(/\\([\\,;nN])/g, (_, escaped: string) => (/n/i.test(escaped) ? '\n' : escaped))
+  return value.replace(/\\([\\,;:nN])/g, (_, escaped: string) => (/n/i.test(escaped) ? '\n' : escaped))
 }
 
 /** Characters, where a backslash and what it escapes count as one. */

@@ -106,8 +106,8 @@ const LAYOUTS = [
   [
     'native',
     'vcf',
-    `\uFEFFBEGIN:VCARD\nN;CHARSET=ISO-8859-1;ENCODING=QUOTED-PRINTABLE:B=FC=\nron;Ada\nORG:A\\;B;Sales\nitem1.EMAIL:ada@a.org\nEMAIL:2@a.org\nEMAIL:3@a.org\nEMAIL:4@a.org\nTEL;CELL;WORK:2\nTEL:1\nPHOTO:a\n b\nX-SOCIALPROFILE;type=twitter:ada\nEND:VCARD\nBEGIN:VCARD\nFN:Cut off`,
-    'Ada Büron|A;B||1|2||ada@a.org,2@a.org,3@a.org,4@a.org|x=ada',
+    `\uFEFFBEGIN:VCARD\nN;CHARSET=ISO-8859-1;ENCODING=QUOTED-PRINTABLE:B=FC=\nron;Ada\nORG:A\\;B;Sales\nitem1.EMAIL:ada@a.org\nEMAIL:2@a.org\nEMAIL:3@a.org\nEMAIL:4@a.org\nTEL;CELL;WORK:2\nTEL:1\nTEL;VALUE=uri;TYPE="voice,home":tel:3\nPHOTO:a\n b\nX-SOCIALPROFILE;type=twitter:ada\nURL:http\\://a.org\nEND:VCARD\nBEGIN:VCARD\nFN:Cut off`,
+    'Ada Büron|A;B||1|2|3|ada@a.org,2@a.org,3@a.org,4@a.org|x=ada,website=http://a.org',
   ],
 ] as const
 

@@ -90,7 +90,8 @@ function consumeLine(card: SourceRow, line: string): void {
       break
     case 'TEL': {
       const typed = PHONE_TYPES.find(([, types]) => types.some(type => valuesOf('TYPE').includes(type)))
-      fillFirstEmpty(card, typed ? [typed[0]] : PHONES_BY_PREFERENCE, text)
+      // vCard 4 may write a number as an address.
+      fillFirstEmpty(card, typed ? [typed[0]] : PHONES_BY_PREFERENCE, text.replace(/^tel:/i, ''))
       break
     }
     case 'URL':
@@ -109,7 +110,7 @@ function consumeLine(card: SourceRow, line: string): void {
 /** Name and parameters come in capitals; a parameter without a name is a type, as in vCard 2.1. */
 function parseProperty(line: string) {
   const [, head = '', value = ''] = /^([^:]*):(.*)$/s.exec(line) ?? []
-  const [name = '', ...segments] = head.toUpperCase().split(';')
+  const [name = '', ...segments] = head.toUpperCase().replaceAll('"', '').split(';')
   const valuesOf = (parameter: string) =>
     segments
       .map(segment => (segment.includes('=') ? segment : `TYPE=${segment}`))
