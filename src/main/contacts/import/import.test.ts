@@ -86,7 +86,7 @@ const LAYOUTS = [
   [
     'linkedin',
     'csv',
-    'First Name,Last Name,URL,Email Address,Position\nAda,Byron,ada-b,ada@a.org,Boss',
+    'Notes:\n"Some of the ""addresses"", you may notice, are missing."\n\nFirst Name,Last Name,URL,Email Address,Position\nAda,Byron,ada-b,ada@a.org,Boss',
     'Ada Byron||||||ada@a.org|linkedin=ada-b',
   ],
   [

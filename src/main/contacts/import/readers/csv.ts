@@ -5,6 +5,8 @@ import { type FileFacts, textOf } from './contactFile.ts'
 const DELIMITERS = [',', ';', '\t', '|']
 /** A quote that is never closed makes the rest of the file one record. */
 const MAX_RECORD_LENGTH = 4_000_000
+/** LinkedIn puts one above its table. */
+const NOTE = /^Notes:\s*"(?:[^"]|"")*"\s*/
 
 export async function* readCsvRows(filePath: string, facts: FileFacts): AsyncGenerator<SourceRow> {
   for await (const record of recordsOf(filePath)) {
@@ -22,7 +24,10 @@ async function* recordsOf(filePath: string): AsyncGenerator<string[]> {
   let delimiter: string | undefined
   let rest = ''
   for await (const chunk of textOf(filePath)) {
-    const text = (rest + chunk).replace(/^\uFEFF+/, '').replace(/\r\n|\r(?!$)/g, '\n')
+    const text = (rest + chunk)
+      .replace(/^\uFEFF+/, '')
+      .replace(/\r\n|\r(?!$)/g, '\n')
+      .replace(NOTE, '')
     delimiter ??= detectDelimiter(text)
     const records = parse(text, delimiter)
     records.pop()
