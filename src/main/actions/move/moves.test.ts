@@ -3,6 +3,8 @@ import { after, test } from 'node:test'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { fetchRawSourceForPid } from '#main/folders/MailRawSourceDAO.ts'
+import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
+import { readActions } from '#main/queue/queueRows.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import {
   accountWithMails,
@@ -245,6 +247,20 @@ test('a mail that was deleted while its move was cut off does not come back as t
   await processQueue()
   await assertFolder(account, 'INBOX', 'b')
   await assertFolder(account, 'Archive', '')
+})
+
+test('the copy that a discarded move has left is shown, also when another mail has gone meanwhile', async () => {
+  const account = await accountWithMails(world, 'a', { withoutExtensions: true })
+  await account.append('Archive', testMail({ subject: 'b' }))
+  await account.sync()
+  account.proxy.onCommand(/ UID COPY /, { cut: 'after' }, 1)
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
+  await account.sync()
+  await (await account.other('Archive')).messageDelete('1', { uid: true })
+  await discardAction(readActions(db)[0]!.id)
+  await account.sync()
+  await assertFolder(account, 'Archive', 'a')
+  await assertFolder(account, 'INBOX', 'a')
 })
 
 test('the undo of a move into Junk takes back exactly its keywords', async () => {

@@ -101,9 +101,13 @@ export async function writeBatchRows(
       `[MailBatchWriter] single-row fallback failed for uid=${item.uid} in ${target.mailboxId}:`,
       () => withTransactionLock(() => writeSingle(item, target)),
     )
-    outcome[result ? 'singlesFallback' : 'failed']++
-    if (result?.action === 'ignored' || result?.action === 'no-row') unwritten.push(item.uid)
-    else if (result) written.push({ item, result })
+    if (!result || result.awaitsMove) {
+      outcome.failed++
+      continue
+    }
+    outcome.singlesFallback++
+    if (result.action === 'ignored' || result.action === 'no-row') unwritten.push(item.uid)
+    else written.push({ item, result })
     await maybeYield()
   }
 

@@ -58,6 +58,8 @@ export interface WriteResult {
    * "ignored": a uniqueness rule swallowed the insert. "no-row": the hydration found no row to fill.
    */
   action: 'inserted' | 'dup-inserted' | 'updated' | 'enqueued-update' | 'ignored' | 'no-row'
+  /** For "ignored": a queued move may tie the mail to its row. If it does not, the mail has to be fetched again. */
+  awaitsMove?: boolean
   /** For "updated": the draft's local revision at the write, and whether its content was left alone. */
   draftRevision?: number
   draftContentKept?: boolean
@@ -72,13 +74,14 @@ export function writePreparedMail(
   const row = item.tempMessage
   // It may be the copy that a move which was cut off has left. The queue ties it to its row; stored, it would show twice.
   if (existing && !item.isBackgroundHydration && queuedMovePidsForSync(db).has(existing.pid)) {
-    return { pid: existing.pid, action: 'ignored' }
+    return { pid: existing.pid, action: 'ignored', awaitsMove: true }
   }
   const onOtherUid = existing && Number(existing.uid) > 0 && existing.uid !== item.uid
   const target = onOtherUid ? rowOnOwnUid(item, mailAccount.id, mailboxId, existing) : existing
   if (target) return updateRow(item, target)
   if (item.isBackgroundHydration) return { pid: 0, action: 'no-row' }
-  if (isAwaitedByQueuedMove(db, mailboxId, item.messageId)) return { pid: 0, action: 'ignored' }
+  if (isAwaitedByQueuedMove(db, mailboxId, item.messageId))
+    return { pid: 0, action: 'ignored', awaitsMove: true }
 
   if (existing) {
     row.message_id = withDupUidSuffix(item.messageId, item.uid)

@@ -8,7 +8,7 @@ import { writeMailHistoryEvents } from '#main/threads/ThreadEventDAO.ts'
 import type { QueuedAction } from '../actionTypes.ts'
 import { mailboxIdOf, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '../MovedRowPlacement.ts'
-import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
+import { allPidsWithUnfinishedMoves, targetsOfQueuedMoves } from '../PendingMoveActions.ts'
 import type { MovedMail } from '../replay/replayResult.ts'
 
 // What a replayed move means for the local rows. A uid is written only into a row that lies in its folder.
@@ -37,10 +37,18 @@ interface Row {
 export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing): void {
   if (moved.length === 0) return
   const movingOn = allPidsWithUnfinishedMoves(db)
+  const comingBack = new Set(
+    targetsOfQueuedMoves(db).map(({ pid, ...target }) => `${pid} ${mailboxIdOf(target)}`),
+  )
   // Until their turn comes, the rows of this very move hold numbers of the source folder.
   const ahead = movingOn.union(new Set(moved.map(mail => mail.mailPid)))
   const place = db.transaction((mail: MovedMail) => placeRow(mail, movingOn, ahead, placing))
   for (const mail of moved) {
+    // The row lies here ahead of a later move, which ends it under the number that it has now.
+    if (
+      comingBack.has(`${mail.mailPid} ${mailboxIdOf({ accountId: mail.accountId, path: mail.mailboxPath })}`)
+    )
+      continue
     try {
       place(mail)
     } catch (error) {

@@ -137,6 +137,22 @@ test('discarding the middle of a chain puts the row where the server has the mai
   await account.assertRowsAgree()
 })
 
+test('a mail that was to come back into a folder shows where it is when that move is discarded', async () => {
+  const account = await newAccount()
+  await account.receive('holds uid 1', { path: 'Archive' })
+  const pid = await account.receive('a')
+  queueMove([pid], 'Archive')
+  queueMove([pid], 'Trash')
+  queueFlags('set_seen_bulk', [pid])
+  const back = queueMove([pid], 'Archive')
+  account.proxy.onCommand(/UID STORE/, { refuse: 'NO Never' })
+  await drainQueue()
+
+  await discardAction(back)
+  assert.deepEqual(await account.onServer(), ['Archive/holds uid 1', 'Trash/a'])
+  await account.assertRowsAgree()
+})
+
 test('a move behind a waiting flag knows the uid that the move before them left', async () => {
   const account = await newAccount()
   await account.receive('holds uid 1', { path: 'Archive' })
