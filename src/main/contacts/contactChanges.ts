@@ -13,6 +13,7 @@ import { sanitizeContactLinks } from './shared/links.ts'
 import {
   createContact,
   getContactByEmail,
+  keepContactName,
   recreateDeletedContact,
   updateContact,
 } from './store/ContactDAO.ts'
@@ -37,15 +38,17 @@ export async function createContactFromForm(sent: ContactForm): Promise<CreateCo
   const form = { ...cleaned(sent), company_id, contact_group_id, is_deleted: false }
   const contact = recreateDeletedContact(form) ?? createContact(form)
   if (!contact) return { ok: false, reason: 'failed' }
+  if (contact.name) keepContactName(contact.id)
   await propagateIfBlockChanged([], blockedAddressesOf(contact))
   releasePhotos([form.profile_image])
   return { ok: true, contact }
 }
 
 export async function updateContactFromForm(form: ContactForm): Promise<Contact | null> {
-  const before = blockedAddressesOf(getContactByEmail(form.email))
+  const before = getContactByEmail(form.email)
   const contact = updateContact(cleaned(form))
-  await propagateIfBlockChanged(before, blockedAddressesOf(contact))
+  if (contact && contact.name !== before?.name) keepContactName(contact.id)
+  await propagateIfBlockChanged(blockedAddressesOf(before), blockedAddressesOf(contact))
   if (form.profile_image !== undefined || form.is_deleted) releasePhotos([form.profile_image])
   return contact
 }

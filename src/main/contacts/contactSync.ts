@@ -21,7 +21,8 @@ import { avatarColorsOf } from './store/avatarColors.ts'
 
 /**
  * Fills the address book from the stored mail, each mail once. A deleted contact keeps its address and so stays away.
- * The name that senders give themselves replaces the stored one; a recipient's name only fills an empty one.
+ * The name that senders give themselves replaces the stored one, unless the user gave that; a recipient's name only
+ * fills an empty one.
  */
 
 const BATCH_SIZE = 500
@@ -39,7 +40,8 @@ const ADD_ADDRESS = `
 const RENAME = `
   UPDATE contacts SET name = @name, updated_at = CURRENT_TIMESTAMP
   WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND @name != '' AND trim(coalesce(name, '')) != @name
-    AND (@isSender OR trim(coalesce(name, '')) = '')`
+    AND (trim(coalesce(name, '')) = ''
+      OR @isSender AND CASE WHEN json_valid(preferences_json) THEN preferences_json ->> '$.keepsName' END IS NOT 1)`
 
 /** What some mails say of one address. */
 interface Sighting {

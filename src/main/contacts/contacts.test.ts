@@ -169,6 +169,15 @@ for (const [mode, names] of Object.entries({
   })
 }
 
+test('no mail takes back the name that the user gave a contact', async () => {
+  mail(1, 'ada@a.org Ada')
+  await syncContacts()
+  await ask('contacts:update', { email: 'ada@a.org', name: 'Mum' })
+  mail(2, 'ada@a.org Ada Byron')
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Mum'])
+})
+
 test('the recount counts rows for the contact, and sent messages for the address', async () => {
   createContact({ email: 'ada@a.org', additional_emails: other('ada@home.org') })
   mail(1, 'ada@home.org')

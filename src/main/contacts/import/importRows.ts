@@ -7,7 +7,7 @@ import type { TypedEmail } from '../channels.ts'
 import { coerceEmailType, normalizeEmail } from '../shared/contactInput.ts'
 import { refusalOfAddress } from '../shared/importedAddress.ts'
 import { mergeContactLinks } from '../shared/links.ts'
-import { createContact, getContactByEmail } from '../store/ContactDAO.ts'
+import { createContact, getContactByEmail, keepContactName } from '../store/ContactDAO.ts'
 import { addressesOf } from '../store/contactAddresses.ts'
 import type { ImportResult, Mapping, SkippedRow, SourceRow } from './channels.ts'
 import { applyMapping, type CanonicalRow } from './headerMapping.ts'
@@ -59,6 +59,7 @@ export function createRowWriter(mapping: Mapping) {
     const contact = createContact({ ...fields, email, links: allLinks, additional_emails: valid })
     if (!contact) return skip(row, 'email_conflict_other_contact', email)
 
+    if (fields.name) keepContactName(contact.id)
     const own = addressesOf(contact)
     for (const extra of valid)
       notes[own.includes(extra.email) ? 'extraEmailsImported' : 'extraEmailsSkipped']++

@@ -89,6 +89,13 @@ export function setContactPreference(email: unknown, key: string, value: unknown
   return getContactByEmail(email)
 }
 
+/** For a name that the user gave: those that senders give themselves no longer replace it. */
+export function keepContactName(id: number): void {
+  const sql = `UPDATE contacts SET preferences_json =
+    json_set(iif(json_valid(preferences_json), preferences_json, '{}'), '$.keepsName', json('true')) WHERE id = ?`
+  prepared(db, sql).run(id)
+}
+
 /** The columns that the form names. */
 function columnsOf(form: ContactForm): Columns {
   const columns: Columns = {}
