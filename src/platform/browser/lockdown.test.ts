@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
+import { session } from '#platform/session.ts'
+import type { ServedFile } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell } from '#test/shell.ts'
 import { windowBrowser } from './browsers.ts'
@@ -66,4 +69,27 @@ test('no real key or mouse button reaches the browser, in the page or in a frame
   const [target] = windowBrowser.targets
   await target!.connection.call('Target.openDevTools', { targetId: target!.targetId })
   await eventually(async () => (await browserPages()).length === 1, 'the tools are closed')
+})
+
+test('Escape does not stop a page that is still loading', async () => {
+  const asked = Promise.withResolvers<void>()
+  const part = Promise.withResolvers<ServedFile>()
+  session.serve('https://slow.invalid', () => {
+    asked.resolve()
+    return part.promise
+  })
+  shell.page(
+    'slow',
+    `<script>onkeyup = ({ key }) => { window.lastKey = key }</script>
+    <script async src="https://slow.invalid/part.js"></script>`,
+  )
+  const opening = shell.open('slow')
+  await asked.promise
+  const page = shell.hands(windows.all().at(-1)!)
+  await page.until('document.hasFocus()')
+  xdotool('key', 'Escape')
+  await page.until(`window.lastKey === 'Escape'`)
+  part.resolve({ body: 'window.isWhole = true', type: 'text/javascript' })
+  await opening
+  assert.equal(await page.evaluate('window.isWhole'), true)
 })

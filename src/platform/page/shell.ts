@@ -45,7 +45,7 @@ function watchKeys(): void {
   )
   afterPage('keydown', event => {
     if (!event.isTrusted) return
-    if (isBrowserCommand(event)) event.preventDefault()
+    if (isBrowserCommand(event) || stopsLoading(event)) event.preventDefault()
     if (isCommandKey(event)) report({ kind: 'unused-key', input: describeKey(event) })
   })
 
@@ -104,6 +104,12 @@ function isBrowserCommand(event: KeyboardEvent): boolean {
   if ('acvxyz'.includes(key)) return false
   if ('biu'.includes(key)) return !isContentEditable(event.composedPath()[0])
   return key.length === 1 || /^(tab|page)/.test(key)
+}
+
+/** A page that lacks a part would stay blank. */
+function stopsLoading({ key }: KeyboardEvent): boolean {
+  const isFirstDocument = window === window.top && !location.protocol.startsWith('http')
+  return key === 'Escape' && (isFirstDocument || document.readyState !== 'complete')
 }
 
 function watchPointer(): void {
