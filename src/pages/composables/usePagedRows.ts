@@ -10,6 +10,8 @@ export interface TableRows<Row> {
   at(index: number): Row | undefined
   /** The table tells which rows it draws. */
   show?(start: number, end: number): void
+  /** All rows of a range, also those that `at` lacks. */
+  load?(start: number, end: number): Promise<Row[]>
 }
 
 /**
@@ -37,6 +39,7 @@ export function usePagedRows<Row>(
     show(start) {
       firstPage.value = Math.floor(start / PAGE_SIZE)
     },
+    load: (start, end) => loadRows(start, end - start),
   }))
   return {
     rows,

@@ -78,6 +78,20 @@ test('the wizard imports an address book and names the row that it left out', as
   assert.deepEqual(await main.accessibilityFaults(), [])
 })
 
+test('a selection holds also the rows that are out of reach of the screen', async () => {
+  const count = 250
+  await main.evaluate(`Promise.all(Array.from({ length: ${count} }, (_, number) =>
+    contactAPI.create({ email: number + '@many.example' })))`)
+  await main.fill('Search contacts', 'many.example', 'searchbox')
+  await shows(`${count} contacts`)
+  await main.evaluate(`document.querySelector('[role=grid]').focus()`)
+  await main.press('Control+a')
+  await main.press('Delete')
+  await main.sees('dialog', `Delete ${count} contacts?`)
+  await main.click('button', 'Delete')
+  await shows('No contacts')
+})
+
 test('a pattern from the settings moves stored and arriving mail', async () => {
   await main.evaluate(`windowAPI.openSettingsWindow('contacts')`)
   const settings = await app.window('#/settings')
