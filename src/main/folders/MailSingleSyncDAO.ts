@@ -13,6 +13,7 @@ import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/
 import { applyFetchedMessage } from '#main/intake/pipeline/postWriteWork.ts'
 import { flaggedDeletionUids } from '#main/queue/FlaggedDeletions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { buildWholeMessageFetchOptions } from '#main/sync/folder/fetchItems.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'
 import { findBySpecialUse } from './MailboxDAO.ts'
@@ -23,17 +24,6 @@ import { filterUidsByResentMessageId } from './ResentCopyVerify.ts'
 interface SearchOptions {
   /** For a redirected mail: only the copies that carry this id count. */
   resentMessageId?: string | null
-}
-
-const WHOLE_MESSAGE = {
-  envelope: true,
-  flags: true,
-  labels: true,
-  threadId: true,
-  internalDate: true,
-  bodyStructure: true,
-  size: true,
-  source: true,
 }
 
 /** True when every copy of the Message-ID in the folder was written, and there was one. Never rejects. */
@@ -76,7 +66,7 @@ async function findCopies(
 async function syncSingleMail(client: ImapFlow, folder: Folder, uid: number): Promise<boolean> {
   const { path } = folder
   const message = await inFolder(client, path, [{ uid, uidValidity: 0 }], () =>
-    client.fetchOne(String(uid), WHOLE_MESSAGE, { uid: true }),
+    client.fetchOne(String(uid), buildWholeMessageFetchOptions(), { uid: true }),
   )
   const mailAccount = findAccount(folder.accountId)
   if (!message || !mailAccount) return false

@@ -144,7 +144,6 @@ interface RankingOptions {
   limit?: number
   purpose?: SuggestionPurpose
   locale?: string | null
-  now?: number
 }
 
 interface Ranked<T> {
@@ -160,11 +159,12 @@ export function rankSuggestions<T>(
   items: readonly T[],
   keyOf: (item: T) => SuggestionKey,
   query: unknown,
-  { limit = -1, purpose, locale, now = Date.now() }: RankingOptions = {},
+  { limit = -1, purpose, locale }: RankingOptions = {},
 ): T[] {
   const tokens = suggestionQueryTokens(query)
   if (tokens.length === 0 || limit === 0) return []
   const whole = normalizeSuggestionText(query)
+  const now = Date.now()
   const ranked = items.flatMap((item, position): Ranked<T>[] => {
     const key = keyOf(item)
     const match = matchSuggestion(key.text, whole, tokens)

@@ -39,8 +39,9 @@ export function contentHashOf(source: Uint8Array | string): string {
 /** Returns the note's id; null when it could not be written, and the APPEND then goes out without one. */
 export function notePendingAppend(
   db: Connection,
-  { now = Date.now(), ...note }: Omit<PendingAppend, 'id' | 'createdAt'> & { now?: number },
+  note: Omit<PendingAppend, 'id' | 'createdAt'>,
 ): number | null {
+  const now = Date.now()
   const write = () => {
     prepared(db, 'DELETE FROM pending_appends WHERE created_at < ?').run(now - PENDING_APPEND_MAX_AGE_MS)
     const { lastInsertRowid } = prepared(

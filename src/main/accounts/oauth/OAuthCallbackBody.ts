@@ -8,16 +8,13 @@ export async function readOAuthFormBody(request: IncomingMessage): Promise<URLSe
 }
 
 /** The request stays open when its body is too large, so that it can still be answered. */
-export function readOAuthCallbackBody(
-  request: IncomingMessage,
-  maxBytes = OAUTH_CALLBACK_MAX_BODY_BYTES,
-): Promise<string> {
+export function readOAuthCallbackBody(request: IncomingMessage): Promise<string> {
   return new Promise((resolve, reject) => {
     let chunks: Buffer[] = []
     let size = 0
     request.on('data', (chunk: Buffer) => {
       size += chunk.length
-      if (size <= maxBytes) {
+      if (size <= OAUTH_CALLBACK_MAX_BODY_BYTES) {
         chunks.push(chunk)
         return
       }

@@ -10,6 +10,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { ruleHistory } from '#main/threads/MoveHistory.ts'
 import { readScopeRefInMailbox, readScopeRefsByPids, type ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
 import { setNoteForMail } from '#main/triage/NoteDAO.ts'
+import { moveItemOf } from '../../triage/bulk/scopeRefs.ts'
 import { buildRuleContext } from '../evaluation/buildRuleContext.ts'
 import type { ExecutableAction } from '../evaluation/RuleEvaluator.ts'
 import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '../shared/catalogue.ts'
@@ -23,7 +24,7 @@ import {
   showRuleNotification,
 } from './actionNotices.ts'
 import { executeIntegrationAction } from './integrationActions.ts'
-import { changeMark, changeTag, moveItemOf, moveToRole } from './mailOperations.ts'
+import { changeMark, changeTag, moveToRole } from './mailOperations.ts'
 
 /** One mail on its way through the actions of its rules. The queued actions of the mail share the record. */
 export interface RuleRun {

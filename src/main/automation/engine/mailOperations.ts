@@ -1,6 +1,5 @@
 import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
 import { setMailsAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
-import type { MoveItem } from '#main/actions/mailPlaces.ts'
 import type { MoveOptions } from '#main/actions/move/moveSteps.ts'
 import {
   moveMessagesToArchiveMailbox,
@@ -13,17 +12,6 @@ import type { ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
 import type { RuleAction } from '../shared/ruleTypes.ts'
 
 // What an action does to some mails, for the run on one mail and the run over a folder alike.
-
-export function moveItemOf(ref: ScopeMailRef): MoveItem {
-  return {
-    mailPid: ref.pid,
-    mailUid: ref.uid,
-    mailUidValidity: ref.uid_validity,
-    message_id: ref.message_id,
-    mail_account_id: ref.mail_account_id,
-    current_mailbox_path: ref.mailbox_path,
-  }
-}
 
 function columnsOf(refs: readonly ScopeMailRef[]) {
   return {

@@ -5,23 +5,13 @@ import { guarded } from '#main/foundation/failures.ts'
 import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import { getPendravellMessageForImapflowMessage } from '#main/mime/MailParserDAO.ts'
 import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { buildWholeMessageFetchOptions } from '#main/sync/folder/fetchItems.ts'
 import type { DraftRevision } from '../drafts/draftRows.ts'
 import { isDraftAheadOf } from './DraftUploadDebt.ts'
 import type { DraftUpload } from './draftMessage.ts'
 import { isDraftDeleted } from './uploadState.ts'
 
 type AppendedRevision = DraftRevision & { mailboxId: string }
-
-const WHOLE_MESSAGE = {
-  envelope: true,
-  flags: true,
-  labels: true,
-  internalDate: true,
-  bodyStructure: true,
-  threadId: true,
-  source: true,
-  size: true,
-}
 
 /**
  * Gives the draft's row the identity of its new copy, and never its content: the row may have
@@ -61,7 +51,7 @@ export async function readBackDraft(
 }
 
 async function fetchCopy(client: ImapFlow, { accountId, mailboxId, uid }: AppendedRevision) {
-  const message = (await client.fetchOne(String(uid), WHOLE_MESSAGE, { uid: true })) || null
+  const message = (await client.fetchOne(String(uid), buildWholeMessageFetchOptions(), { uid: true })) || null
   if (!message?.source) return null
   const parsed = await parseWithSimpleParser(message.source)
   const row = await getPendravellMessageForImapflowMessage(message, accountId, mailboxId, uid, parsed)

@@ -14,6 +14,10 @@ export function buildMetadataFetchOptions(): FetchQueryObject {
   }
 }
 
+export function buildWholeMessageFetchOptions(): FetchQueryObject {
+  return { ...buildMetadataFetchOptions(), source: true }
+}
+
 /** Names no body parts: they differ from mail to mail, and Gmail fails a FETCH that names a missing one. */
 export function buildSelectiveFetchOptions(): FetchQueryObject {
   return { ...buildMetadataFetchOptions(), headers: true }

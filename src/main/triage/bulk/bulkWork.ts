@@ -10,7 +10,7 @@ import { archiveKeepsInPlaceIndexes } from '#main/actions/move/roleTargets.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '../channels.ts'
-import { refFolderRole, type ScopeMailRef } from './scopeRefs.ts'
+import { moveItemOf, refFolderRole, type ScopeMailRef } from './scopeRefs.ts'
 
 /** The built-in actions of a bulk job, as chunks for the ordinary mail actions. */
 
@@ -152,15 +152,12 @@ async function moveChunk(
   { toMailAccountId, toMailboxPath }: BulkTarget,
   options: Parameters<typeof moveMessagesToMailboxWithOutcome>[3],
 ): Promise<ChunkCounts> {
-  const items = chunk.map(ref => ({
-    mailPid: ref.pid,
-    mailUid: ref.uid,
-    mailUidValidity: ref.uid_validity,
-    message_id: ref.message_id,
-    mail_account_id: ref.mail_account_id,
-    current_mailbox_path: ref.mailbox_path,
-  }))
-  const outcome = await moveMessagesToMailboxWithOutcome(items, toMailAccountId, toMailboxPath, options)
+  const outcome = await moveMessagesToMailboxWithOutcome(
+    chunk.map(moveItemOf),
+    toMailAccountId,
+    toMailboxPath,
+    options,
+  )
   return {
     notRun: outcome.notRunPids?.length,
     queued: outcome.queuedPids?.length,

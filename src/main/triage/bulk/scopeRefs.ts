@@ -1,3 +1,4 @@
+import type { MoveItem } from '#main/actions/mailPlaces.ts'
 import type { Connection } from '#main/database/connection.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
@@ -54,6 +55,18 @@ export function toScopeMailRef(row: ScopeMailRow): ScopeMailRef {
     mailbox_path: row.mailbox_path || parseMailboxId(row.mailbox_id)?.path || '',
     special_use: row.special_use ?? null,
     ...(row.group_key && { group_key: row.group_key, is_rep: Boolean(row.is_rep) }),
+  }
+}
+
+/** As the moves and copies take it. */
+export function moveItemOf(ref: ScopeMailRef): MoveItem {
+  return {
+    mailPid: ref.pid,
+    mailUid: ref.uid,
+    mailUidValidity: ref.uid_validity,
+    message_id: ref.message_id,
+    mail_account_id: ref.mail_account_id,
+    current_mailbox_path: ref.mailbox_path,
   }
 }
 
