@@ -47,18 +47,16 @@ test('a question stands over its window until it is answered', async () => {
       buttons: ['Delete', 'Keep'],
       defaultId: 0,
       cancelId: 1,
-      checkboxLabel: 'Never ask again',
     })
   const first = ask()
   await sees('button', 'Keep')
-  await click('checkbox', 'Never ask again')
   await click('button', 'Delete')
-  assert.deepEqual(await first, { response: 0, checkboxChecked: true })
+  assert.deepEqual(await first, { response: 0 })
 
   const second = ask()
   await sees('button', 'Keep')
   await press('Escape')
-  assert.deepEqual(await second, { response: 1, checkboxChecked: false })
+  assert.deepEqual(await second, { response: 1 })
 
   const third = ask()
   await sees('button', 'Keep')

@@ -2,7 +2,7 @@ import { windowBrowser } from './browser/browsers.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import { showErrorBox } from './errorBox.ts'
 import { showOpenDialog, showSaveDialog } from './fileDialogs.ts'
-import type { MessageBox, MessageBoxAnswer } from './page/reports.ts'
+import type { MessageBox } from './page/reports.ts'
 import type { AppWindow, Dialogs } from './types.ts'
 import { windows } from './windows.ts'
 
@@ -12,8 +12,7 @@ export const dialogs: Dialogs = {
   async showMessage(parent, options) {
     const box = describe(options)
     // A window that closes while it asks has answered like its user would by leaving.
-    const unanswered = { response: box.cancelId, checkboxChecked: box.checkboxChecked }
-    return ask(parent, box, options.title).catch(() => unanswered)
+    return { response: await ask(parent, box, options.title).catch(() => box.cancelId) }
   },
   showErrorBox,
   showOpen: (_, options) => showOpenDialog(options),
@@ -29,17 +28,11 @@ function describe(options: MessageOptions): MessageBox {
     buttons,
     defaultId: options.defaultId ?? 0,
     cancelId: options.cancelId ?? buttons.length - 1,
-    checkboxLabel: options.checkboxLabel ?? '',
-    checkboxChecked: options.checkboxChecked ?? false,
   }
 }
 
 /** Questions stand over a page. Before there is any, the blank first window asks them. */
-async function ask(
-  parent: AppWindow | null,
-  box: MessageBox,
-  title = 'Pendravell',
-): Promise<MessageBoxAnswer> {
+async function ask(parent: AppWindow | null, box: MessageBox, title = 'Pendravell'): Promise<number> {
   const isOpen = parent !== null && !parent.isDestroyed()
   const window = isOpen ? parent : (windows.focused() ?? windows.all().find(one => one.isVisible()))
   if (window) {

@@ -11,7 +11,6 @@ interface ScreenInfo {
   availTop: number
   availWidth: number
   availHeight: number
-  devicePixelRatio: number
   isPrimary: boolean
 }
 
@@ -30,7 +29,6 @@ export async function readDisplays(target: PageTarget): Promise<void> {
       width: screen.availWidth,
       height: screen.availHeight,
     },
-    scaleFactor: screen.devicePixelRatio,
   }))
 }
 

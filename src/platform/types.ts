@@ -207,14 +207,6 @@ export interface KeyInput {
 }
 
 export interface EditorContext {
-  x: number
-  y: number
-  /** Document the click fell into. */
-  frameUrl: string
-  linkURL: string
-  linkText: string
-  srcURL: string
-  mediaType: 'none' | 'image' | 'audio' | 'video'
   selectionText: string
   isEditable: boolean
   misspelledWord: string
@@ -266,11 +258,8 @@ export interface Page extends Events<PageEvents> {
   replaceMisspelling(word: string): void
   addWordToDictionary(word: string): void
   setZoomFactor(factor: number): void
-  printToPDF(options?: {
-    pageSize?: 'A4' | 'Letter'
-    landscape?: boolean
-    printBackground?: boolean
-  }): Promise<Buffer>
+  /** On A4, unless the document's styles name another size. */
+  printToPDF(): Promise<Buffer>
   /** Opens the system's print dialog; returns whether something was printed, as far as it can be known. */
   print(): Promise<boolean>
   capture(): Promise<Buffer>
@@ -426,10 +415,8 @@ export interface Dialogs {
       buttons?: string[]
       defaultId?: number
       cancelId?: number
-      checkboxLabel?: string
-      checkboxChecked?: boolean
     },
-  ): Promise<{ response: number; checkboxChecked: boolean }>
+  ): Promise<{ response: number }>
   /** Works without a window and before the app is ready. */
   showErrorBox(title: string, content: string): void
   /** Null when the user cancels. */
@@ -442,7 +429,6 @@ export interface Dialogs {
       filters?: FileFilter[]
       directory?: boolean
       multiple?: boolean
-      createDirectory?: boolean
     },
   ): Promise<string[] | null>
   showSave(
@@ -526,7 +512,6 @@ export interface Display {
   id: string
   bounds: Rectangle
   workArea: Rectangle
-  scaleFactor: number
 }
 
 export interface Displays {

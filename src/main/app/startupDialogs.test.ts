@@ -12,7 +12,7 @@ test('nothing is deleted without a second yes, and closing the question quits', 
   const titles: string[] = []
   mock.method(dialogs, 'showMessage', async (_parent: null, options: { title: string }) => {
     titles.push(options.title)
-    return { response: answers.shift()!, checkboxChecked: false }
+    return { response: answers.shift()! }
   })
   profile.settings.set('encryptedDbKey', 'sealed')
 

@@ -21,7 +21,7 @@ let profile: TestProfile
 beforeEach(() => {
   profile = createTestProfile()
   const workArea = { x: 0, y: 30, width: 1920, height: 1050 }
-  const display: Display = { id: '1', bounds: workArea, workArea, scaleFactor: 1 }
+  const display: Display = { id: '1', bounds: workArea, workArea }
   mock.method(displays, 'matching', () => display)
   mock.method(displays, 'primary', () => display)
 })

@@ -20,7 +20,6 @@ export interface PausedRequest {
   /** 'Document', 'Script', 'Image', … */
   resourceType: string
   request: { url: string }
-  redirectedRequestId?: string
 }
 
 export interface FrameInfo {

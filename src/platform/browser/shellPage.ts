@@ -33,7 +33,7 @@ const HISTORY_KEYS: Partial<Record<keyof typeof EDIT_COMMANDS, object>> = {
 /** Address of documents that the main process wrote. It belongs to no other page, so it shares no storage. */
 const WRITTEN_ORIGIN = 'https://document.pendravell.invalid/'
 
-const PAPER = { A4: { paperWidth: 8.27, paperHeight: 11.69 }, Letter: { paperWidth: 8.5, paperHeight: 11 } }
+const A4_INCHES = { paperWidth: 8.27, paperHeight: 11.69 }
 
 let lastId = 0
 
@@ -225,13 +225,11 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     this.#use(target => target.callShell('block', isBlocked))
   }
 
-  async printToPDF(options: Parameters<Page['printToPDF']>[0] = {}): Promise<Buffer> {
-    const { pageSize = 'A4', landscape = false, printBackground = false } = options
+  async printToPDF(): Promise<Buffer> {
     const target = await this.#target.promise
     const { data } = await target.call<{ data: string }>('Page.printToPDF', {
-      ...PAPER[pageSize],
-      landscape,
-      printBackground,
+      ...A4_INCHES,
+      printBackground: true,
       preferCSSPageSize: true,
     })
     return Buffer.from(data, 'base64')
@@ -318,15 +316,14 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
       case 'application-menu':
         return this.onApplicationMenu()
       case 'context-menu':
-        void this.#announceContextMenu(report.context, frame.url)
+        void this.#announceContextMenu(report.context)
     }
   }
 
-  async #announceContextMenu({ word, ...context }: ClickedPlace, frameUrl: string): Promise<void> {
+  async #announceContextMenu({ word, ...context }: ClickedPlace): Promise<void> {
     const suggestions = word ? await spelling.suggestionsFor(word).catch(() => null) : null
     this.emit('context-menu', {
       ...context,
-      frameUrl,
       misspelledWord: suggestions ? word : '',
       dictionarySuggestions: suggestions ?? [],
     })

@@ -1,5 +1,5 @@
 import { createLayer, element } from './elements.ts'
-import type { MessageBox, MessageBoxAnswer } from './reports.ts'
+import type { MessageBox } from './reports.ts'
 
 const CSS = `
   dialog {
@@ -14,8 +14,6 @@ const CSS = `
   @media (prefers-reduced-motion: reduce) { dialog { animation: none } }
   h1 { margin: 0; font: 600 17px/24px system-ui, sans-serif; overflow-wrap: anywhere; }
   p { margin: 8px 0 0; color: var(--ink-2); white-space: pre-line; overflow-wrap: anywhere; }
-  label { display: flex; gap: 8px; align-items: center; margin-top: 16px; }
-  input { margin: 0; width: 16px; height: 16px; accent-color: var(--accent-solid, #4f46e5); }
   footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 24px; }
   button {
     height: 32px; padding: 0 12px; border: 0; border-radius: 6px; font-weight: 500; background: var(--sheet);
@@ -24,16 +22,13 @@ const CSS = `
   button:hover { background: var(--fill, light-dark(rgb(22 24 29 / .055), rgb(255 255 255 / .07))); }
   button.primary { background: var(--accent-solid, #4f46e5); color: #fff; box-shadow: none; }
   button.danger { background: var(--danger-solid, #b3261e); color: #fff; box-shadow: none; }
-  :is(button, input):focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
+  button:focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
 `
 
 /** Asks a question over the page, which takes no input until it is answered. */
-export function showMessageBox(box: MessageBox): Promise<MessageBoxAnswer> {
+export function showMessageBox(box: MessageBox): Promise<number> {
   const { root, remove } = createLayer(CSS)
-  const answer = Promise.withResolvers<MessageBoxAnswer>()
-  const checkbox = element('input', { type: 'checkbox' })
-  checkbox.checked = box.checkboxChecked
-
+  const answer = Promise.withResolvers<number>()
   const dialog = element('dialog', {
     role: 'alertdialog',
     'aria-labelledby': 'message',
@@ -42,7 +37,7 @@ export function showMessageBox(box: MessageBox): Promise<MessageBoxAnswer> {
   const finish = (response: number) => {
     dialog.close()
     remove()
-    answer.resolve({ response, checkboxChecked: checkbox.checked })
+    answer.resolve(response)
   }
 
   const buttons = box.buttons.map((label, id) => {
@@ -52,7 +47,6 @@ export function showMessageBox(box: MessageBox): Promise<MessageBoxAnswer> {
   })
   dialog.append(element('h1', { id: 'message' }, box.message))
   if (box.detail) dialog.append(element('p', { id: 'detail' }, box.detail))
-  if (box.checkboxLabel) dialog.append(element('label', {}, checkbox, box.checkboxLabel))
   // The way forward stands at the right, whatever place it has in the caller's list.
   const isForward = (button: HTMLElement) => button.className !== ''
   dialog.append(

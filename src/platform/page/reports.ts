@@ -22,7 +22,7 @@ export type ShellReport =
   | { kind: 'application-menu' }
 
 /** `word` is the one under the pointer in editable text. */
-export type ClickedPlace = Omit<EditorContext, 'frameUrl' | 'misspelledWord' | 'dictionarySuggestions'> & {
+export type ClickedPlace = Omit<EditorContext, 'misspelledWord' | 'dictionarySuggestions'> & {
   word: string
 }
 
@@ -51,13 +51,6 @@ export interface MessageBox {
   buttons: string[]
   defaultId: number
   cancelId: number
-  checkboxLabel: string
-  checkboxChecked: boolean
-}
-
-export interface MessageBoxAnswer {
-  response: number
-  checkboxChecked: boolean
 }
 
 /** What the main process can call in the shell's script world. */
@@ -65,7 +58,8 @@ export interface ShellFunctions {
   /** Returns the id of the chosen entry, or null. */
   showMenu(entries: MenuEntry[], place: MenuPlace): Promise<number | null>
   closeMenu(): void
-  showMessageBox(box: MessageBox): Promise<MessageBoxAnswer>
+  /** Returns the place of the chosen button. */
+  showMessageBox(box: MessageBox): Promise<number>
   /** While held, the user's attempt to close the window fails. */
   holdOpen(isHeld: boolean): void
   /** Whether a close was held since this was last asked. */

@@ -5,7 +5,7 @@
 import type { KeyInput } from '../types.ts'
 import { closeMenu, showMenu } from './menuView.ts'
 import { showMessageBox } from './messageBoxView.ts'
-import type { MenuPlace, ShellFunctions, ShellReport } from './reports.ts'
+import type { ClickedPlace, MenuPlace, ShellFunctions, ShellReport } from './reports.ts'
 import { OPEN_EVENT } from './windowOpen.ts'
 import { noteClickedWord, replaceClickedWord, takeReplacements } from './wordAtPointer.ts'
 
@@ -131,7 +131,7 @@ function watchPointer(): void {
   })
 
   const openLink = (event: MouseEvent) => {
-    const link = linkOf(event)
+    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement)
     if (!link?.href) return
     const opensWindow =
       event.button === 1 ||
@@ -152,24 +152,11 @@ function watchPointer(): void {
   })
 }
 
-function linkOf(event: Event): HTMLAnchorElement | undefined {
-  return event.composedPath().find(node => node instanceof HTMLAnchorElement)
-}
-
-function describePlace(event: MouseEvent) {
+function describePlace(event: MouseEvent): ClickedPlace {
   const target = event.composedPath()[0]
-  const link = linkOf(event)
-  const media =
-    target instanceof HTMLImageElement ? 'image' : target instanceof HTMLMediaElement ? 'video' : 'none'
   const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
   const isEditable = isField ? !target.readOnly && !target.disabled : isContentEditable(target)
   return {
-    x: event.clientX,
-    y: event.clientY,
-    linkURL: link?.href ?? '',
-    linkText: link?.textContent ?? '',
-    srcURL: target instanceof HTMLImageElement || target instanceof HTMLMediaElement ? target.currentSrc : '',
-    mediaType: media as 'none' | 'image' | 'video',
     selectionText: isField
       ? target.value.slice(target.selectionStart ?? 0, target.selectionEnd ?? 0)
       : String(getSelection()),

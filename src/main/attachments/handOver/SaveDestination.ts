@@ -34,7 +34,7 @@ export async function resolveSaveDestination(
 
 async function folderFor(mode: unknown, event: RequestEvent | null): Promise<string | undefined> {
   if (mode === 'ask') {
-    const options = { title: t('attachmentContextMenu.chooseFolder'), directory: true, createDirectory: true }
+    const options = { title: t('attachmentContextMenu.chooseFolder'), directory: true }
     return (await dialogs.showOpen(getParentWindowForDialog(event), options))?.[0]
   }
   if (mode !== 'downloads') throw new Error('invalid mode')

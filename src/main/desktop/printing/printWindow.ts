@@ -29,9 +29,7 @@ function printMailDocument(job: PrintJob): Promise<boolean> {
 
 /** A4. The body need not be cleaned: nothing in it can run, and it loads only the pictures of the job's sources. */
 export function renderMailPdf(job: PrintJob): Promise<Buffer> {
-  return withPrintWindow(job, { offscreen: true }, page =>
-    page.printToPDF({ pageSize: 'A4', printBackground: true }),
-  )
+  return withPrintWindow(job, { offscreen: true }, page => page.printToPDF())
 }
 
 /** The document is served from memory, so no readable copy of the mail touches the disk. */

@@ -42,7 +42,7 @@ export async function exportKeyToFile(parent: AppWindow | null, id: number, incl
 /** No file is replaced: it may hold another key of the same name. */
 export async function exportAllKeys(parent: AppWindow | null) {
   const title = t('mainProcess.fileDialog.chooseKeyBackupFolder')
-  const directory = (await dialogs.showOpen(parent, { title, directory: true, createDirectory: true }))?.[0]
+  const directory = (await dialogs.showOpen(parent, { title, directory: true }))?.[0]
   if (!directory) return CANCELED
   const counts = { exported: 0, unreadable: 0 }
   const write = async (name: string, text: string | null) => {

@@ -56,7 +56,7 @@ async function printPage(html: string): Promise<Buffer> {
   })
   try {
     await window.loadHTML(html)
-    return await window.page.printToPDF({ pageSize: 'A4', printBackground: true })
+    return await window.page.printToPDF()
   } finally {
     window.destroy()
   }
