@@ -9,6 +9,7 @@ import { pidsOf } from '#main/actions/mailPlaces.ts'
 import { appendRawMailToSentFolderDetailed } from '#main/actions/sentCopy.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createFolder } from '#main/desktop/createFolder.ts'
+import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
 import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
@@ -159,6 +160,22 @@ test('a deletion goes from the deepest folder up, and what a refusal leaves stay
   })
   assert.deepEqual(await deleteMailboxFolder(root), { ok: true, path: 'Old' })
   assert.deepEqual([account.here(), await account.there()], [[], []])
+})
+
+test('a full resync drops no text before the server answers', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  await account.append('INBOX', testMail())
+  await account.sync()
+  const textsHere = () => account.rows('INBOX').map(row => row.mail_body)
+  const texts = textsHere()
+  account.proxy.cut()
+  account.proxy.onCommand(/./, { cut: 'before' })
+  const folder = { mail_account_id: account.id, mailboxId: account.mailboxId('INBOX') }
+  assert.equal(await forceFullResyncMailbox(folder), false)
+  assert.deepEqual([texts.length, textsHere()], [1, texts])
+  account.proxy.clear()
+  assert.equal(await forceFullResyncMailbox(folder), true)
 })
 
 test('Local Folders are renamed and deleted without a server; the account goes with the last one', async () => {

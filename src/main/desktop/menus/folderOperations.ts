@@ -1,3 +1,4 @@
+import type { ImapFlow } from 'imapflow'
 import type { EmptyFolderRole } from '#main/actions/channels.ts'
 import { emptySpecialFolders } from '#main/actions/delete/emptyFolders.ts'
 import { purgeFlaggedFolder, surveyFlaggedFolder } from '#main/actions/delete/FlaggedDeletionPurge.ts'
@@ -5,6 +6,7 @@ import { actionSettings } from '#main/actions/settings.ts'
 import { emptyFolderNotice } from '#main/actions/shared/emptySpecialFolder.ts'
 import { exportMailboxAsMbox } from '#main/backup/mailFiles/mailboxExport.ts'
 import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
@@ -82,13 +84,16 @@ export async function resyncMailboxFromMenu(folder: FolderMenuRequest): Promise<
 }
 
 /** True when the sync of the account, which fetches the folder again, has run through. */
-async function forceFullResyncMailbox({
+export async function forceFullResyncMailbox({
   mail_account_id: accountId,
   mailboxId,
-}: FolderMenuRequest): Promise<boolean> {
+}: Pick<FolderMenuRequest, 'mail_account_id' | 'mailboxId'>): Promise<boolean> {
+  allowSignInRetry([accountId])
+  // Without the server, the texts would be gone until it answers again.
+  const noop = (client: ImapFlow) => client.noop().then(() => client.usable)
+  if (!(await withImapClient(accountId, noop, () => false))) return false
   const { bodiesReset } = await resetMailboxForResync(accountId, mailboxId)
   console.info(`[forceFullResyncMailbox] ${bodiesReset} mails of ${mailboxId} are fetched again`)
-  allowSignInRetry([accountId])
   return syncWhenFree([accountId], { forceFreshList: true, userRequested: true }, { immediate: true })
 }
 
