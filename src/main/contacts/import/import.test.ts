@@ -62,7 +62,7 @@ const LAYOUTS = [
   [
     'google',
     'csv',
-    'First Name,Last Name,Organization Name,Labels,E-mail 1 - Value,Phone 1 - Value\nAda,Byron,Mill,* myContacts ::: Friends,ada@a.org ::: a@b.org,2 ::: 3',
+    'First Name,Last Name,Organization Name,Labels,E-mail 1 - Value,Phone 1 - Value,Website 1 - Label\nAda,Byron,Mill,* myContacts ::: Friends,ada@a.org ::: a@b.org,2 ::: 3,Home Page',
     'Ada Byron|Mill|Friends||2||ada@a.org,a@b.org|',
   ],
   [
@@ -70,6 +70,12 @@ const LAYOUTS = [
     'csv',
     '\uFEFF"First Name",Last Name,E-mail Address,Business Phone,Categories\rAda,Byron,ada@a.org,1,Work;Red\r',
     'Ada Byron||Work|1|||ada@a.org|',
+  ],
+  [
+    'outlook-en',
+    'csv',
+    'First Name,Last Name,Display Name,Primary Email,Secondary Email,Home Phone\nAda,Byron,Ada Byron,ada@a.org,a@b.org,3',
+    'Ada Byron|||||3|ada@a.org,a@b.org|',
   ],
   [
     'outlook-de',

@@ -105,8 +105,8 @@ export const FORMAT_MAPS: Record<string, Record<string, string[]>> = {
 
 /** For the columns that the layout does not name; the first match counts. */
 export const FUZZY_RULES: [pattern: RegExp, target: string][] = [
-  [/^(email|e-?mail)\s*(address)?\s*1?$/, 'email'],
-  [/^(email|e-?mail)\s*(address)?\s*2$/, 'email2'],
+  [/^(primary )?(email|e-?mail)\s*(address)?\s*1?$/, 'email'],
+  [/^(email|e-?mail)\s*(address)?\s*2$|^secondary email$/, 'email2'],
   [/^(email|e-?mail)\s*(address)?\s*3$/, 'email3'],
   [/^(email|e-?mail)\s*(address)?\s*4$/, 'email4'],
   [/^(email|e-?mail)\s*(address)?\s*5$/, 'email5'],
@@ -137,7 +137,7 @@ export const FUZZY_RULES: [pattern: RegExp, target: string][] = [
   [/threema/, 'link:threema'],
   [/^matrix\b/, 'link:matrix'],
   [/discord/, 'link:discord'],
-  [/^(web\s*site|web\s*page|webseite|homepage|url)\b/, 'link'],
+  [/^(web\s*site|web\s*page|webseite|homepage|url)\b(?!.* (type|label)$)/, 'link'],
   [/business.*phone|phone.*business|work.*phone|gesch.ftlich/, 'phone_business'],
   [/mobile|cell|handy|mobiltelefon/, 'phone_mobile'],
   [/home.*phone|private.*phone|privat/, 'phone_private'],
