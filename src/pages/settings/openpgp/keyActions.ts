@@ -44,7 +44,6 @@ export function keyActions(key: PgpKey): KeyAction[][] {
         telling(t('pgpSettings.kept'), pgpAPI.keepConfirmedKey(id)),
       ),
       ...action(!isOwn && trust === 'trusted', t('pgpSettings.withdraw'), setTrust('pending')),
-      ...action(trust !== 'rejected', t('reading.keys.reject'), setTrust('rejected')),
     ],
     [
       ...action(true, t('pgpSettings.revalidate'), () =>
@@ -60,7 +59,10 @@ export function keyActions(key: PgpKey): KeyAction[][] {
         telling(t('pgpSettings.exportedPrivate'), pgpAPI.exportKeyToFile({ id, includePrivate: true })),
       ),
     ],
-    action(true, t('common.delete'), () => deleteKey(key)),
+    [
+      ...action(trust !== 'rejected', t('reading.keys.reject'), setTrust('rejected')),
+      ...action(true, t('common.delete'), () => deleteKey(key)),
+    ],
   ]
   return groups.filter(group => group.length > 0)
 }
