@@ -101,6 +101,17 @@ test('three refusals fail a mail for good, until the user tries again', async t 
   await account.settled()
 })
 
+test('many mails that wait for a server that is down hold back no other account', async t => {
+  const stalled = await addSendingAccount(world, t)
+  const account = await addSendingAccount(world, t)
+  BackoffManager.recordStall(stalled.id)
+  for (let count = 0; count < 10; count++) addToOutbox(stalled.mail())
+  addToOutbox(account.mail())
+  assert.equal(await processOutbox(), 1)
+  assert.deepEqual([stalled.smtp.received.length, account.smtp.received.length], [0, 1])
+  await account.settled()
+})
+
 test('a refused sign-in marks the waiting mails and costs them nothing', async t => {
   const account = await addSendingAccount(world, t)
   account.smtp.refuse('auth', 535, 'Wrong password')

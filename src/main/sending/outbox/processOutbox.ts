@@ -65,13 +65,13 @@ async function sendDueRows(): Promise<number> {
   if (syncSignInMarkers()) broadcastOutboxStatus()
   const due = db
     .prepare<object, Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE)
-    .all({ now: Date.now(), blocked: JSON.stringify(smtpSignInGate.blockedIds()) })
+    .all({ now: Date.now(), blocked: JSON.stringify(accountsToSkip()) })
   if (due.length === 0) return 0
 
   let delivered = 0
   for (const { id, mail_account_id: accountId } of due) {
-    // Asked for each mail: the one before it may have changed both.
-    if (BackoffManager.isInBackoff(accountId) || smtpSignInGate.blockedIds().includes(accountId)) continue
+    // Asked for each mail: the one before it may have stopped the account.
+    if (accountsToSkip().includes(accountId)) continue
     const row = db.prepare<[number], OutboxRow>(CLAIM).get(id)
     const outcome = row && (await attempt(row))
     if (outcome === 'delivered') delivered++
@@ -80,6 +80,12 @@ async function sendDueRows(): Promise<number> {
   syncSignInMarkers()
   broadcastOutboxStatus()
   return delivered
+}
+
+/** Accounts whose mails cannot leave now. In the batch, they could take up the places of all others. */
+function accountsToSkip(): number[] {
+  const inBackoff = [...BackoffManager.getAllStates().keys()].filter(BackoffManager.isInBackoff)
+  return [...smtpSignInGate.blockedIds(), ...inBackoff]
 }
 
 /** The claim has charged an attempt; a failure that says nothing about the mail gives it back. */
