@@ -94,6 +94,8 @@ test('a reply joins the conversation in its own window too, and is read only onc
   assert.notEqual(await unread(), '')
   await thread.evaluate('document.hasFocus = () => true')
   await eventually(async () => (await unread()) === '', 'read on the server')
+  await thread.click('button', 'More')
+  await thread.sees('menuitem', 'Mark as unread')
   await thread.close()
 })
 
