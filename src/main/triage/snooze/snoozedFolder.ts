@@ -2,8 +2,9 @@ import type { ImapFlow } from 'imapflow'
 import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
 import { isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { createOrUpdateMailbox } from '#main/folders/MailboxDAO.ts'
+import { createOrUpdateMailbox, findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
+import { applyListedMailboxOrder } from '#main/folders/MailboxListOrder.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -47,10 +48,11 @@ export async function ensureSnoozedMailbox(accountId: number): Promise<string | 
 
   const parent_path = path.slice(0, Math.max(0, path.lastIndexOf(delimiter)))
   const folder = { path, name: FOLDER_NAME, delimiter, parent_path, special_use: 'snoozed' }
-  guarded('snoozed mailbox upsert failed (non-fatal):', () =>
-    createOrUpdateMailbox(folder, accountId, { serverConfirmed }),
-  )
-  broadcast('refresh-all-mail-data-from-db')
+  guarded('snoozed mailbox upsert failed (non-fatal):', () => {
+    createOrUpdateMailbox(folder, accountId, { serverConfirmed })
+    applyListedMailboxOrder(accountId, findAllForMailAccount(accountId))
+    broadcast('refresh-all-mail-data-from-db')
+  })
   return path
 }
 
