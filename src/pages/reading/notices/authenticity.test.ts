@@ -29,7 +29,8 @@ test('the trust line tells what the server found', async () => {
 test('a lying link raises the banner, shows its real host and asks before it opens', async () => {
   await openMail('Locked')
   await shows('This email looks like phishing.')
-  const link = `document.querySelector('iframe').contentDocument.querySelector('a')`
+  const link = `document.querySelector('iframe')?.contentDocument.querySelector('a')`
+  await main.until(link)
   await main.evaluate(`${link}.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }))`)
   await main.until(`document.querySelector('p.link b')?.textContent === 'evil.example'`)
   for (const event of [`'click', {`, `'auxclick', { button: 1,`]) {
