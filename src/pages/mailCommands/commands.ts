@@ -55,15 +55,9 @@ import { useToast } from '#pages/composables/useToast.ts'
 import FolderPicker from '#pages/folders/FolderPicker.vue'
 import { showShortcuts } from '#pages/help/helpDialogs.ts'
 import { t } from '#pages/i18n.ts'
+import { shortTime } from '#pages/reading/times.ts'
 import { askAndRunRule } from '#pages/rules/ruleCommands.ts'
-import {
-  askAndSnooze,
-  askForFollowUp,
-  editNote,
-  pickTags,
-  snooze,
-  timeText,
-} from '#pages/triage/triageActions.ts'
+import { askAndSnooze, askForFollowUp, editNote, pickTags, snooze } from '#pages/triage/triageActions.ts'
 import { setFlag, setSeen } from './markMails.ts'
 import {
   canMoveTo,
@@ -84,8 +78,8 @@ export interface MailCommand {
   icon: IconNode
   /** Such as "Mod+Shift+R", where Mod is Ctrl or Cmd. Of two commands with one key, the offered one runs. */
   key?: string
-  /** Its group in the toolbar, or the More menu; without a place it has only its key or a button of its own. */
-  place?: 'answer' | 'file' | 'mark' | 'more'
+  /** Its group in the toolbar or in the More menu; without a place it has only its key or a button of its own. */
+  place?: 'answer' | 'file' | 'mark' | 'treat' | 'passOn' | 'view'
   /** False hides it: its feature is off, or its opposite applies. */
   isOffered?(target: CommandTarget): boolean
   isEnabled(target: CommandTarget): boolean
@@ -252,7 +246,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     choices: target => [
       ...offeredSnoozePresets().map(({ preset, at }) => ({
         label: t(PRESET_LABELS[preset]),
-        shortcut: timeText(at),
+        shortcut: shortTime(at),
         run: () => attempt(() => snooze(target, { at })),
       })),
       { label: t('messageContextMenu.snoozeCustom'), run: () => attempt(() => askAndSnooze(target)) },
@@ -263,7 +257,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'messageContextMenu.markAsRead',
     icon: MailOpen,
     key: 'Mod+Shift+U',
-    place: 'more',
+    place: 'treat',
     isOffered: target => hasUnread(target) || target.wholeView !== undefined,
     isEnabled: anySelection,
     run: async target =>
@@ -274,7 +268,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'messageContextMenu.markAsUnread',
     icon: MailIcon,
     key: 'Mod+Shift+U',
-    place: 'more',
+    place: 'treat',
     isOffered: target => !hasUnread(target) || target.leads.length > 1,
     isEnabled: anySelection,
     run: target =>
@@ -285,7 +279,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'messageContextMenu.moveToJunk',
     icon: OctagonAlert,
     key: 'Mod+J',
-    place: 'more',
+    place: 'treat',
     isOffered: target => !allLieIn('junk', target),
     isEnabled: anySelection,
     run: target => file(target, 'junk'),
@@ -295,7 +289,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'messageContextMenu.moveToInbox',
     icon: Inbox,
     key: 'Mod+Shift+J',
-    place: 'more',
+    place: 'treat',
     isOffered: target => !allLieIn('inbox', target),
     isEnabled: someRows,
     run: moveToInbox,
@@ -304,7 +298,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'pin',
     label: 'messageContextMenu.pinToTop',
     icon: Pin,
-    place: 'more',
+    place: 'treat',
     isOffered: target => pinsAreOn() && !hasPin(target),
     isEnabled: someRows,
     run: ({ leads }) => window.emailAPI.bulkSetPin(columnsOf(leads).pids, true),
@@ -313,7 +307,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'unpin',
     label: 'messageContextMenu.unpin',
     icon: PinOff,
-    place: 'more',
+    place: 'treat',
     isOffered: target => pinsAreOn() && hasPin(target),
     isEnabled: someRows,
     run: ({ mails }) =>
@@ -323,7 +317,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'note',
     label: 'messageContextMenu.note',
     icon: NotebookPen,
-    place: 'more',
+    place: 'treat',
     isOffered: () => useSetting(triageSettings.notesEnabled).value,
     isEnabled: oneRow,
     run: ({ leads }) => editNote(leads[0]!),
@@ -332,7 +326,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'followUp',
     label: 'triage.followUp.command',
     icon: BellRing,
-    place: 'more',
+    place: 'treat',
     isOffered: () => useSetting(triageSettings.followUpEnabled).value,
     isEnabled: oneRow,
     run: ({ leads }) => askForFollowUp(leads[0]!),
@@ -341,7 +335,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'redirect',
     label: 'redirect.command',
     icon: CornerUpRight,
-    place: 'more',
+    place: 'passOn',
     isOffered: target => !allLieIn('drafts', target),
     isEnabled: oneRow,
     run: async ({ leads }) =>
@@ -351,7 +345,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'runRule',
     label: 'rules.command',
     icon: Workflow,
-    place: 'more',
+    place: 'treat',
     isEnabled: someRows,
     run: askAndRunRule,
   },
@@ -359,7 +353,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'resend',
     label: 'mailCommands.resend',
     icon: Send,
-    place: 'more',
+    place: 'passOn',
     isOffered: target => allLieIn('sent', target),
     isEnabled: oneRow,
     run: target => compose('resend', target),
@@ -368,7 +362,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'copy',
     label: 'messageContextMenu.copyToMailbox',
     icon: Copy,
-    place: 'more',
+    place: 'treat',
     isEnabled: someRows,
     run: askAndCopy,
   },
@@ -377,7 +371,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'mailCommands.openInWindow',
     icon: AppWindow,
     key: 'Mod+O',
-    place: 'more',
+    place: 'view',
     isOffered: target => !target.isOwnWindow,
     isEnabled: oneRow,
     run: ({ leads }) =>
@@ -387,7 +381,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'sendTo',
     label: 'integrations.sendTo.command',
     icon: SquareCheckBig,
-    place: 'more',
+    place: 'passOn',
     isEnabled: oneRow,
     run: async ({ leads }) =>
       showDialog((await import('#pages/integrations/SendToDialog.vue')).default, { mail: leads[0] }),
@@ -397,7 +391,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'messageContextMenu.print',
     icon: Printer,
     key: 'Mod+P',
-    place: 'more',
+    place: 'view',
     isEnabled: oneRow,
     run: async ({ leads }) => (await import('#pages/reading/printing.ts')).printMail(leads[0]!.pid),
   },
@@ -413,7 +407,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'saveAsEml',
     label: 'messageContextMenu.saveAs',
     icon: Download,
-    place: 'more',
+    place: 'view',
     isEnabled: oneRow,
     run: ({ leads }) => saveAsEml(leads[0]!),
   },
@@ -422,7 +416,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'backup.source.showSource',
     icon: Code,
     key: 'Mod+Alt+U',
-    place: 'more',
+    place: 'view',
     isEnabled: oneRow,
     run: ({ leads }) => showDialog(SourceDialog, { pid: leads[0]!.pid }),
   },
@@ -430,7 +424,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     id: 'headers',
     label: 'backup.source.showHeaders',
     icon: ListTree,
-    place: 'more',
+    place: 'view',
     isEnabled: oneRow,
     run: ({ leads }) => showDialog(SourceDialog, { pid: leads[0]!.pid, onlyHeaders: true }),
   },

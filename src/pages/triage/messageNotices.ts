@@ -5,7 +5,8 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
 import type { NoticeSource } from '#pages/reading/notices/notice.ts'
-import { rescheduleFollowUp, timeText } from './triageActions.ts'
+import { shortTime } from '#pages/reading/times.ts'
+import { rescheduleFollowUp } from './triageActions.ts'
 
 export const snoozeNotice: NoticeSource = ({ mail }) => {
   const { emailAPI } = window
@@ -33,7 +34,7 @@ export const snoozeNotice: NoticeSource = ({ mail }) => {
       tone: isStuck ? 'warning' : undefined,
       label: t('triage.snooze.label'),
       text: snooze
-        ? t('reading.history.snoozed', { time: timeText(snooze.wake_at) })
+        ? t('reading.history.snoozed', { time: shortTime(snooze.wake_at) })
         : t('triage.snooze.orphan'),
       details: [
         snooze?.note,
@@ -66,7 +67,7 @@ export const followUpNotice: NoticeSource = ({ mail }) => {
       label: t('triage.followUp.label'),
       text: isDue
         ? t('triage.followUp.due', { from })
-        : t('triage.followUp.waiting', { from, time: timeText(followUp.remind_at) }),
+        : t('triage.followUp.waiting', { from, time: shortTime(followUp.remind_at) }),
       details: followUp.note ? [followUp.note] : [],
       actions: isDue
         ? [{ label: t('reading.history.dismiss'), run: () => emailAPI.dismissFollowUp(followUp.id) }]

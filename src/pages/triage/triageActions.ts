@@ -2,16 +2,16 @@ import { defineAsyncComponent } from 'vue'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { FollowUp, FollowUpRequest } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
-import { computeSnoozePresetTimestamp, formatSnoozePreview } from '#main/triage/shared/snoozePresets.ts'
+import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
 import { personOf, senderOf } from '#pages/reading/people.ts'
+import { shortTime } from '#pages/reading/times.ts'
 import type { Reminder } from './ReminderDialog.vue'
 
 const ReminderDialog = defineAsyncComponent(() => import('./ReminderDialog.vue'))
@@ -20,8 +20,6 @@ const TagPicker = defineAsyncComponent(() => import('#pages/tags/TagPicker.vue')
 
 const FOLLOW_UP_AFTER_DAYS = 3
 const DAY_MS = 24 * 60 * 60 * 1000
-
-export const timeText = (moment: number): string => formatSnoozePreview(moment, formatLocale())
 
 export async function pickTags(target: CommandTarget): Promise<void> {
   const mails = await allMailsOf(target)
@@ -66,7 +64,7 @@ export async function snooze(
     settleLeaving(leaving, [...stayed])
   }
   if (refusal) useToast().error(refusal)
-  else useToast().success(t('reading.history.snoozed', { time: timeText(at) }))
+  else useToast().success(t('reading.history.snoozed', { time: shortTime(at) }))
 }
 
 export function askForFollowUp(mail: Mail): Promise<void> {
@@ -97,7 +95,7 @@ export async function setFollowUp(
     note,
     notify,
   })
-  if (isSet) useToast().success(t('reading.history.followUpSet', { time: timeText(at) }))
+  if (isSet) useToast().success(t('reading.history.followUpSet', { time: shortTime(at) }))
   else useToast().error(t('triage.followUp.failed'))
 }
 

@@ -13,10 +13,9 @@ import { getNoteForPid } from '#main/triage/NoteDAO.ts'
 import { isPinned } from '#main/triage/PinDAO.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import {
-  computeSnoozePresetTimestamp,
   formatSnoozePreview,
+  offeredSnoozePresets,
   PRESET_LABELS,
-  SNOOZE_PRESETS,
 } from '#main/triage/shared/snoozePresets.ts'
 import type { MenuItem } from '#platform/types.ts'
 import { isMovable, pidsOf } from '../selection/selectionItems.ts'
@@ -92,12 +91,10 @@ function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): 
   const remove = entry('removeSnooze', null, () => removeSnoozeForSelection(selection, page))
   if (snoozed.length === eligible.length) return remove
 
-  const presets = SNOOZE_PRESETS.flatMap(preset => {
-    const wakeAt = computeSnoozePresetTimestamp(preset)
-    if (wakeAt === null) return []
-    const label = `${t(PRESET_LABELS[preset])} (${formatSnoozePreview(wakeAt, getLocale())})`
-    return { label, click: asking(() => snoozeSelectionWithPreset(preset, moveSet, page)) }
-  })
+  const presets = offeredSnoozePresets().map(({ preset, at }) => ({
+    label: `${t(PRESET_LABELS[preset])} (${formatSnoozePreview(at, getLocale())})`,
+    click: asking(() => snoozeSelectionWithPreset(preset, moveSet, page)),
+  }))
   const custom = entry(
     'snoozeCustom',
     null,

@@ -1,7 +1,7 @@
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 
 /** The named choices of the snooze menu, in its order. All times are local. */
-export const SNOOZE_PRESETS = ['today', 'tonight', 'tomorrow', 'this_week', 'next_week'] as const
+const SNOOZE_PRESETS = ['today', 'tonight', 'tomorrow', 'this_week', 'next_week'] as const
 export type SnoozePreset = (typeof SNOOZE_PRESETS)[number]
 
 export const PRESET_LABELS = {
