@@ -16,6 +16,13 @@ html { overflow: auto hidden !important; scrollbar-width: thin }
 :where(blockquote) { margin: 8px 0; padding-inline-start: 12px; border-inline-start: 2px solid var(--mail-line) }
 [data-folded] { display: none !important }`
 
+/** In place of the browser's mark for a broken picture. One with a description shows that instead. */
+const HELD_BACK_PICTURES = `
+:where(img:is([src^="http" i], [src^="//"]):is([alt=""], :not([alt]))) {
+  content: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/%3E");
+  background: rgb(127 127 127 / 0.12)
+}`
+
 /**
  * The empty document of a mail's frame. Its policy is what keeps a mail from requesting anything,
  * however its HTML got past the cleaning; a frame can't loosen it later.
@@ -29,7 +36,7 @@ export function frameDocument(withRemotePictures: boolean): string {
     "base-uri 'none'",
     "form-action 'none'",
   ].join('; ')
-  return `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}"><style>${BASE_STYLES}</style>`
+  return `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}"><style>${BASE_STYLES}${withRemotePictures ? '' : HELD_BACK_PICTURES}</style>`
 }
 
 const ON_PAPER = { text: '#16181d', link: '#1a4fc4', line: '#c8ccd4' }

@@ -25,9 +25,18 @@ export function findQuotedHistory(body: HTMLElement): HTMLElement[] {
     const isQuote = (node: Node) => outermost.includes(node as HTMLElement)
     if (!start.matches(REST_IS_HISTORY) && rest.some(node => !isQuote(node) && hasContent(node))) continue
     if (!hasTextBefore(start, body)) return []
-    return [start, ...rest.filter(node => node.nodeType === Node.ELEMENT_NODE)] as HTMLElement[]
+    const elements = rest.filter(node => node.nodeType === Node.ELEMENT_NODE) as HTMLElement[]
+    return [...emptyLinesBefore(start), start, ...elements]
   }
   return []
+}
+
+function emptyLinesBefore(start: HTMLElement): HTMLElement[] {
+  const breaks: HTMLElement[] = []
+  let node = start.previousSibling
+  for (; node && !hasContent(node); node = node.previousSibling)
+    if (node.nodeName === 'BR') breaks.push(node as HTMLElement)
+  return breaks
 }
 
 function nodesAfter(start: Node, body: Node): Node[] {
