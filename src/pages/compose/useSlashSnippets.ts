@@ -33,9 +33,10 @@ export function useSlashSnippets(snippets: () => readonly Snippet[]) {
     active.value = 0
     if (word === undefined) return close()
     const { left, top, bottom } = editor.value!.caretPlace()
+    const { offsetHeight: height } = document.body
     const side: Record<string, string> =
-      bottom < innerHeight * 0.6 ? { top: `${bottom + 4}px` } : { bottom: `${innerHeight - top + 4}px` }
-    typed.value = { word, style: { ...side, left: `min(${left}px, 100vw - 260px)` } }
+      bottom < height * 0.6 ? { top: `${bottom + 4}px` } : { bottom: `${height - top + 4}px` }
+    typed.value = { word, style: { ...side, left: `min(${left}px, 100cqw - 260px)` } }
   }
 
   function close(): void {

@@ -76,6 +76,18 @@ test('in the smallest window a chosen folder shows its list, and the header stay
   await ukrainian.close()
 })
 
+test('an enlarged page still fits into its window', async () => {
+  const page = await pages.open({ answers, width: 1500 })
+  await page.sees('treeitem', 'Studio')
+  await page.evaluate('document.documentElement.style.zoom = 1.5')
+  await page.misses('treeitem', 'Studio')
+  await page.until('document.querySelector(".header").scrollWidth <= document.body.offsetWidth')
+  await page.until(
+    'Math.round(document.querySelector(".frame").getBoundingClientRect().bottom) === innerHeight',
+  )
+  await page.close()
+})
+
 test('a moved divider stands where it was at the next start', async () => {
   const page = await pages.open({ answers, width: 1500 })
   await page.evaluate('document.querySelector("[role=separator]").focus()')

@@ -23,10 +23,10 @@ const COLLAPSED = { sidebar: 'layout.sidebarCollapsed', list: 'layout.threadList
 /** The geometry of the main window: what the user chose, as far as the window has room for it. */
 export function useColumns() {
   const { getSettingsValueSync: setting, saveSettingsValue } = useAppSettings()
-  const size = reactive({ width: window.innerWidth, height: window.innerHeight })
-  const resized = () => Object.assign(size, { width: window.innerWidth, height: window.innerHeight })
-  window.addEventListener('resize', resized)
-  onScopeDispose(() => window.removeEventListener('resize', resized))
+  const size = reactive(windowSize())
+  const observer = new ResizeObserver(() => Object.assign(size, windowSize()))
+  observer.observe(document.body)
+  onScopeDispose(() => observer.disconnect())
 
   const savedShare = (name: string) => numberOr(setting(`layout.splitterWidths.${name}`), null)
   const own = reactive({
@@ -105,6 +105,12 @@ export function useColumns() {
   }
 
   return { position, shares, dividers, toolbarAt, hasRoomFor, isShown, moveDivider, keepDividers, collapse }
+}
+
+/** In the pixels of the style sheet, which the page's zoom makes larger or smaller. */
+function windowSize() {
+  const zoom = document.documentElement.currentCSSZoom
+  return { width: window.innerWidth / zoom, height: window.innerHeight / zoom }
 }
 
 function numberOr<Default>(value: unknown, byDefault: Default): number | Default {

@@ -3,8 +3,8 @@ import type { MessageBox } from './reports.ts'
 
 const CSS = `
   dialog {
-    width: 420px; max-width: calc(100vw - 32px); max-height: calc(100vh - 32px); overflow: auto; outline: none;
-    margin: auto; top: -8vh; border: 0; padding: 24px; border-radius: 12px;
+    width: 420px; max-width: calc(100% - 32px); max-height: calc(100% - 32px); overflow: auto; outline: none;
+    margin: auto; top: -8%; border: 0; padding: 24px; border-radius: 12px;
     background: var(--sheet); color: var(--ink); font: 400 14px/20px system-ui, sans-serif;
     box-shadow: var(--shadow-dialog, 0 0 0 1px light-dark(rgb(22 24 29 / .06), #454545), 0 24px 64px rgb(0 0 0 / .3));
     animation: rise 180ms;
