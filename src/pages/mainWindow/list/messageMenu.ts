@@ -1,7 +1,10 @@
 import { ref } from 'vue'
+import type { ContactEvents } from '#main/contacts/channels.ts'
 import type { SelectionItem } from '#main/desktop/channels.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
 import { commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
 import { staysBehind } from '#pages/mailCommands/moveMails.ts'
 import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
@@ -19,6 +22,7 @@ import {
 } from './selection.ts'
 
 const COMPOSE_COMMANDS = { reply: 'reply', replyall: 'replyAll', forward: 'forward' }
+const MAX_NAMED = 3
 const FILING_COMMANDS = { 'move-to-archive': 'archive', 'move-to-junk': 'junk', delete: 'delete' }
 
 /** The row outside the selection that the open menu is for. */
@@ -87,6 +91,7 @@ export function followMessageMenu(): void {
   useEvent('message-context-open-note-modal', () => run('note'))
   useEvent('message-context-run-mail-action', ({ action }) => run(FILING_COMMANDS[action]))
   useEvent('message-context-open-create-rule', createRuleFromMail)
+  useEvent('contact-blocked-status-changed', tellOfBlock)
   useEvent('message-context-print', () => run('print'))
   useEvent('message-context-open-tags-management', () => window.windowAPI.openSettingsWindow('tags'))
   useEvent('group-selection:confirm-expansion-request', async ({ requestId, count }) => {
@@ -96,4 +101,13 @@ export function followMessageMenu(): void {
       requestId,
     )
   })
+}
+
+/** A block changes nothing that the list shows. */
+function tellOfBlock(change: Parameters<ContactEvents['contact-blocked-status-changed']>[0]): void {
+  if (!('blocked' in change && change.blocked)) return
+  const { emails } = change
+  const named = emails.slice(0, MAX_NAMED)
+  if (emails.length > MAX_NAMED) named.push(t('reading.more', { count: emails.length - MAX_NAMED }))
+  useToast().success(named.join(', '), t('contactManagement.blocked'))
 }
