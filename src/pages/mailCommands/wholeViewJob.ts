@@ -81,6 +81,6 @@ async function isWanted({ count }: WholeView, action: BulkAction, inTrash: numbe
   return useConfirm().confirm({
     title: t(`mailList.scopeSelection.question.${action}`, { count: formatCount(count) }),
     message: t('mailList.scopeSelection.questionText'),
-    confirmLabel: t('mailCommands.moveVerb'),
+    confirmLabel: t(action === 'archive' ? 'messageContextMenu.moveToArchive' : 'mailCommands.moveVerb'),
   })
 }

@@ -283,7 +283,8 @@ test('everything in a view goes as one job', async t => {
   await page.click('button', 'Select all in this view')
   await page.sees('heading', '300 conversations selected')
   await page.press('Control+e')
-  await page.click('button', 'Move')
+  await page.sees('dialog', 'Archive all 300?')
+  await page.click('button', 'Archive')
   const [request] = await page.call('bulk-scope-action:run')
   assert.partialDeepStrictEqual(request, {
     scope: { kind: 'virtual', specialUse: 'inbox' },
