@@ -91,6 +91,18 @@ test('offline both moves wait in the queue, and no mail wakes before it has move
   assert.equal(await whereabouts(account), 'Archive unread')
 })
 
+test('snoozes whose mails were deleted elsewhere hold back no other mail', async () => {
+  const { account, mail } = await accountWithMail()
+  await snooze(mail.pid)
+  db.prepare('UPDATE snoozed_mails SET wake_at = 2 WHERE mail_pid = ?').run(mail.pid)
+  const addLost = db.prepare(`
+    INSERT INTO snoozed_mails (mail_pid, mail_account_id, original_mailbox_path, wake_at, created_at, identity)
+    VALUES (NULL, ?, 'Archive', 1, 1, ?)`)
+  for (let count = 0; count < 50; count++) addLost.run(account.id, `deleted-${count}@example.test`)
+  assert.equal(await processDueSnoozes(), 1)
+  assert.deepEqual([await whereabouts(account), snoozesOf(account).length], ['Archive unread', 50])
+})
+
 test('a mail of Local Folders is snoozed without any server', async () => {
   const { mail } = await accountWithMail()
   const made = createLocalMailbox('Old mail')

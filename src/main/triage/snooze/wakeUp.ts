@@ -37,13 +37,16 @@ const MARK_UNREAD_RETRY_MS = 1_500
 /** "expired": its time has come. "canceled": the user lifted it. */
 type WakeReason = 'expired' | 'canceled'
 
-// A mail is never moved out before its move in has happened.
+// A mail is never moved out before its move in has happened. A snooze whose mail was deleted elsewhere stays, as a
+// sync may bring the mail back; such rows pile up, and must not use up the places of a run.
 const DUE_SNOOZES = `
   SELECT s.id, s.unsnooze_attempts FROM snoozed_mails s
   WHERE s.status = 'pending' AND s.wake_at <= ? AND s.move_state <> 'initializing'
     AND NOT EXISTS (
       SELECT 1 FROM pending_actions q
       WHERE q.id = s.queued_move_action_id AND q.status IN ('pending', 'processing', 'failed'))
+    AND (EXISTS (SELECT 1 FROM mails WHERE pid = s.mail_pid)
+      OR EXISTS (SELECT 1 FROM mails WHERE mail_account_id = s.mail_account_id AND mail_identity = s.identity))
   ORDER BY s.wake_at LIMIT ${WAKE_UPS_PER_RUN}`
 
 /** Runs of the job overlap when the server is slow, and the user may ask meanwhile; a mail must move only once. */
