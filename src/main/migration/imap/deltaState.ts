@@ -1,8 +1,11 @@
 // What earlier runs between two servers have done, in one file for each pair.
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { mailboxIdentityOf } from '#main/folders/MailboxSwitch.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'
 import { app } from '#platform/app.ts'
 import { namesIn } from '../detection/fileProbes.ts'
@@ -57,9 +60,25 @@ function fileOf({ source, destination }: Pair): string {
   return join(stateFolder(), `${keyOf(source)}__${keyOf(destination)}.json`)
 }
 
-/** Empty when there is no file, or it cannot be read. */
+/** Whose mail the two accounts hold; empty where that cannot be told, or the file's name tells it. */
+function mailboxesOf({ source, destination }: Pair): string[] {
+  return [source, destination].map(({ mode, accountId }) =>
+    mode === 'existing' && accountId ? mailboxIdentityOf(getStoredCredentialsForMailAccount(accountId)) : '',
+  )
+}
+
+/**
+ * Empty when there is no file, or it cannot be read, or it tells of another mailbox: an account can be pointed
+ * elsewhere, and after a restored backup its id may name another one. Its mails would pass for copied.
+ */
 export function loadDeltaState(pair: Pair): DeltaState {
-  const read = () => existsSync(fileOf(pair)) && JSON.parse(readFileSync(fileOf(pair), 'utf8')).folders
+  const read = () => {
+    if (!existsSync(fileOf(pair))) return {}
+    const { folders, mailboxes } = Object(JSON.parse(readFileSync(fileOf(pair), 'utf8')))
+    const known = parseRowJsonArray(mailboxes)
+    const isOfOthers = mailboxesOf(pair).some((now, side) => now && known[side] && known[side] !== now)
+    return isOfOthers ? {} : folders
+  }
   const folders = guarded('[ImapMigrationDelta] Failed to load delta state:', (): unknown => read())
   // Without a prototype: a folder may be called "constructor".
   return { folders: Object.assign(Object.create(null), isRecord(folders) ? folders : {}) }
@@ -69,10 +88,8 @@ export function saveDeltaState(pair: Pair, { folders }: DeltaState): void {
   guarded('[ImapMigrationDelta] Failed to save delta state:', () => {
     const file = fileOf(pair)
     mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(`${file}.tmp`, JSON.stringify({ folders, lastRun: Date.now() }, null, 2), {
-      mode: 0o600,
-      flush: true,
-    })
+    const content = { folders, lastRun: Date.now(), mailboxes: mailboxesOf(pair) }
+    writeFileSync(`${file}.tmp`, JSON.stringify(content, null, 2), { mode: 0o600, flush: true })
     renameSync(`${file}.tmp`, file)
   })
 }

@@ -201,6 +201,20 @@ test('a missing folder fails alone, a refused sign-in ends the run, and a remove
   assert.deepEqual(removed, [`account-${from.id}__127.0.0.1_${to.user.replace('@', '_')}.json`])
 })
 
+test('what went to one mailbox does not count as copied to another that has its account id now', async () => {
+  const { from, to, config } = await pair(3)
+  const next = await world.addAccount()
+  const into = (accountId: number): ImapMigrationConfig => ({
+    ...config,
+    destination: { mode: 'existing', accountId },
+  })
+  assert.partialDeepStrictEqual(await migrate(into(to.id)), { success: true, totalMigrated: 3 })
+  const stateOf = (id: number) => join(stateFolder, `account-${from.id}__account-${id}.json`)
+  cpSync(stateOf(to.id), stateOf(next.id))
+  assert.partialDeepStrictEqual(await migrate(into(next.id)), { success: true, totalMigrated: 3 })
+  assert.partialDeepStrictEqual(await migrate(into(next.id)), { success: true, totalMigrated: 0 })
+})
+
 test('a side that stays away is waited for, until the user cancels', async () => {
   const { to, config } = await pair(3)
   to.proxy.onCommand(/ APPEND .*\b0?2-Jan-2020/, { delay: 5_000 })
