@@ -85,6 +85,8 @@ interface Batch extends BatchMoveResult {
 }
 
 const LABEL = 'batchMoveMessagesWithSingleConnection'
+/** A row's new folder changes many indexes, and every window waits for the end of the transaction. */
+const ROWS_PLACED_AT_ONCE = 50
 
 /**
  * Moves mails of one account into one of its folders over the pooled connection. A refusal fails the folder that it
@@ -106,7 +108,7 @@ export async function batchMoveMessagesWithSingleConnection(
       const batch: Batch = { ...result, client, order, unlocated: [], keptInSource: new Set(), displaced: [] }
       for (const group of byFolder(mails)) await moveFolder(batch, group.folder, group.mails)
       const ghosts = batch.connectionLost ? [] : await confirmGhosts(batch)
-      placeRows(batch, batch.connectionLost ? new Map() : await sequenceNumbers(batch), whenPlaced)
+      await placeRows(batch, batch.connectionLost ? new Map() : await sequenceNumbers(batch), whenPlaced)
       await dropGhosts(accountId, [...ghosts, ...batch.displaced])
       if (batch.connectionLost) closeAfterwards()
       if (batch.unlocated.length > 0 || batch.dbFailed.length > 0) rowsStaleAfterServerChange(accountId)
@@ -299,9 +301,28 @@ async function sequenceNumbers(batch: Batch): Promise<Map<number, number>> {
   return (await askServer(batch, 'seq fetch failed:', batch.order.target.path, arrived, ask)) ?? new Map()
 }
 
-/** One transaction, in which a row that fails does not take the others with it. */
-function placeRows(batch: Batch, seqOfUid: Map<number, number>, whenPlaced?: () => void): void {
-  if (batch.moved.length === 0) return
+async function placeRows(
+  batch: Batch,
+  seqOfUid: Map<number, number>,
+  whenPlaced?: () => void,
+): Promise<void> {
+  const portions = chunkArray(batch.moved, ROWS_PLACED_AT_ONCE)
+  batch.moved = []
+  for (const [at, portion] of portions.entries()) {
+    if (at > 0) await nextTurn()
+    const [stored, notStored] = placePortion(batch, portion, seqOfUid, whenPlaced)
+    batch.moved.push(...stored)
+    batch.dbFailed.push(...notStored)
+  }
+}
+
+/** One transaction, in which a row that fails does not take the others with it. Returns those that are stored, and the others. */
+function placePortion(
+  batch: Batch,
+  moved: readonly MovedMail[],
+  seqOfUid: Map<number, number>,
+  whenPlaced?: () => void,
+): [MovedMail[], MovedMail[]] {
   const { target } = batch.order
   const queuedPids = allPidsWithUnfinishedMoves(db)
   const placeRow = (mail: MovedMail) => {
@@ -331,13 +352,11 @@ function placeRows(batch: Batch, seqOfUid: Map<number, number>, whenPlaced?: () 
   // A placement alone is a single statement, which fails as a whole without the cost of a savepoint.
   const place = whenPlaced ? db.transaction(placeRow) : placeRow
   const placeAll = db.transaction(() =>
-    partition(batch.moved, mail =>
+    partition(moved, mail =>
       guarded(`${LABEL}: pid ${mail.pid} could not be stored:`, () => place(mail), false),
     ),
   )
-  const [stored, notStored] = guarded(`${LABEL}: DB transaction failed, all rows rolled back:`, () =>
-    placeAll(),
-  ) ?? [[], batch.moved]
-  batch.moved = stored
-  batch.dbFailed = notStored
+  return (
+    guarded(`${LABEL}: DB transaction failed, its rows rolled back:`, () => placeAll()) ?? [[], [...moved]]
+  )
 }
