@@ -27,15 +27,20 @@ export interface Conversation {
 
 type Messages = [copies: Mail[], timeline: TimelineItem[]]
 
-/** Null when the mail is gone. `latestOnly` is granted when the mail is among the latest of its conversation. */
+/**
+ * Null when the mail is gone. A conversation that the caller names is asked for at once, and the mail alone only if it
+ * is no longer there. `latestOnly` is granted when the mail is among the latest of its conversation.
+ */
 export async function loadConversation(
-  pid: number,
+  { pid, thread_id }: { pid: number; thread_id?: string | null },
   { sender, latestOnly }: { sender?: string; latestOnly: boolean },
 ): Promise<Conversation | null> {
-  const opened = await window.emailAPI.getMailForMailPid(pid)
+  const named = thread_id && !sender && !latestOnly ? await loadThread(thread_id) : null
+  const member = named?.[0].find(copy => copy.pid === pid)
+  const opened = member ?? (await window.emailAPI.getMailForMailPid(pid))
   if (!opened) return null
   const latest = latestOnly && !sender ? await loadLatestMessages(opened) : null
-  const [copies, timeline] = latest ?? (await loadMessages(opened, sender))
+  const [copies, timeline] = (member && named) ?? latest ?? (await loadMessages(opened, sender))
   // The opened message counts with its copy in the open folder, since the toolbar acts on that one.
   const first = copies.find(copy => copy.pid === pid) ?? opened
   const others = messagesNotShown(
@@ -67,11 +72,11 @@ async function loadLatestMessages({ pid, thread_id: id }: Mail): Promise<Message
   return [await window.emailAPI.getMailsForPids(pids), timeline.slice(timeline.indexOf(mails[0]!))]
 }
 
+const loadThread = (id: string): Promise<Messages> =>
+  Promise.all([window.emailAPI.getAllMailsForThreadId(id), window.threadhistoryAPI.getThreadTimeline(id)])
+
 async function loadMessages(opened: Mail, sender?: string): Promise<Messages> {
-  const { emailAPI, threadhistoryAPI } = window
-  const { thread_id: id } = opened
-  if (id && !sender)
-    return Promise.all([emailAPI.getAllMailsForThreadId(id), threadhistoryAPI.getThreadTimeline(id)])
-  const latest = sender ? (await emailAPI.getAllMailsForSenderEmail(sender)).mails : []
+  if (opened.thread_id && !sender) return loadThread(opened.thread_id)
+  const latest = sender ? (await window.emailAPI.getAllMailsForSenderEmail(sender)).mails : []
   return [[opened, ...latest.filter(mail => mail.pid !== opened.pid)], []]
 }
