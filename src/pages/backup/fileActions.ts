@@ -1,9 +1,9 @@
 import type { FileMeta, Saved } from '#main/backup/channels.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { formatDay, formatSize } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 
 /** Each of these tells the user how it went. */
 
@@ -17,7 +17,7 @@ export async function saveFile(save: () => Promise<Saved>): Promise<void> {
   else tellRefusal(saved)
 }
 
-export async function saveAsEml({ pid, subject, message_id }: Mail): Promise<void> {
+export async function saveAsEml({ pid, subject, message_id }: MailSummary): Promise<void> {
   const saved = await window.windowAPI.saveMailAsEml({ pid, subject, message_id })
   if (saved.success) useToast().success(t('backup.saved', { path: saved.filePath }))
   else if (saved.error) useToast().error(t('mainProcess.toast.saveMailFailed'))

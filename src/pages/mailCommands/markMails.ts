@@ -1,19 +1,19 @@
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { columnsOf } from './target.ts'
 
 // The main process announces these changes before it asks the server, so the views need not guess.
 
-export async function setSeen(mails: readonly Mail[], isSeen: boolean): Promise<void> {
+export async function setSeen(mails: readonly MailSummary[], isSeen: boolean): Promise<void> {
   const { pids, uids, accountIds, paths } = columnsOf(mails.filter(mail => mail.isSeen !== isSeen))
   if (pids.length === 0) return
   await window.emailAPI.setMailsAsSeenOrUnseen(isSeen ? 'seen' : 'unseen', uids, accountIds, paths, pids)
 }
 
 /** Null takes the flag off. */
-export async function setFlag(mails: readonly Mail[], color: FlagColor | null): Promise<void> {
+export async function setFlag(mails: readonly MailSummary[], color: FlagColor | null): Promise<void> {
   const { pids, uids, accountIds, paths } = columnsOf(color ? mails : mails.filter(mail => mail.isFlagged))
   if (pids.length === 0) return
   const change = color ? 'add' : 'remove'

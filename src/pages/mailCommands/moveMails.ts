@@ -2,13 +2,13 @@ import type { FolderRecord } from '#main/accounts/channels.ts'
 import type { MoveOutcome, PageHistory } from '#main/actions/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { findAccount, folderLabel, folderRole } from '#pages/folders/folderTree.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { markLeaving, settleLeaving } from './leavingMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { allMailsOf, type CommandTarget, columnsOf, pathOf, roleOf, selectionItemOf } from './target.ts'
@@ -123,7 +123,7 @@ export async function copyToFolder(target: CommandTarget, folder: FolderRecord):
   await window.channelAPI.invoke('message-context-copy-selection', copy)
 }
 
-async function copyToLocalFolder(mails: Mail[], folder: FolderRecord): Promise<void> {
+async function copyToLocalFolder(mails: MailSummary[], folder: FolderRecord): Promise<void> {
   const result = await window.localAccountAPI.copyMailsToLocalFolder(columnsOf(mails).pids, folder.id)
   const { copiedCount, keptPids } = result
   const toast = useToast()
@@ -150,10 +150,10 @@ const newHistory = (): PageHistory => ({ actionId: crypto.randomUUID() })
 
 interface Departure {
   /** False for a mail that is there already. */
-  takes(mail: Mail): boolean
+  takes(mail: MailSummary): boolean
   /** Mails with the same value go in one request. */
-  batchOf(mail: Mail): unknown
-  run(mails: Mail[]): Promise<boolean | MoveOutcome>
+  batchOf(mail: MailSummary): unknown
+  run(mails: MailSummary[]): Promise<boolean | MoveOutcome>
   /** Without it there is no way back. */
   undoText?: (count: number) => string
   tell?: (report: MoveReport) => unknown
@@ -162,7 +162,7 @@ interface Departure {
 /** The rows leave the list before anything is asked; the answer brings back those that stayed. */
 async function takeOut(target: CommandTarget, departure: Departure): Promise<void> {
   const { takes, undoText, tell = tellOfStayedMails } = departure
-  const goes = (mail: Mail) => takes(mail) && !staysBehind(mail, target)
+  const goes = (mail: MailSummary) => takes(mail) && !staysBehind(mail, target)
   const hiddenPids = target.keepsMovedMails ? [] : target.mails.filter(goes).map(mail => mail.pid)
   markLeaving(hiddenPids)
   let stayedPids = hiddenPids
@@ -181,12 +181,12 @@ async function takeOut(target: CommandTarget, departure: Departure): Promise<voi
 }
 
 /** One's own answers and drafts stay where they are when their conversation moves. */
-export function staysBehind(mail: Mail, { leads }: CommandTarget): boolean {
+export function staysBehind(mail: MailSummary, { leads }: CommandTarget): boolean {
   const role = roleOf(mail)
   return (role === 'sent' || role === 'drafts') && !leads.some(lead => roleOf(lead) === role)
 }
 
-async function runInBatches(mails: Mail[], { batchOf, run }: Departure): Promise<MoveReport> {
+async function runInBatches(mails: MailSummary[], { batchOf, run }: Departure): Promise<MoveReport> {
   const batches = [...Map.groupBy(mails, batchOf).values()]
   return reportOf(batches.map(batch => ({ mails: batch, answer: run(batch) })))
 }

@@ -2,11 +2,11 @@ import type { MoveOutcome } from '#main/actions/channels.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import { MOVE_REFUSAL_MESSAGE_KEYS } from '#main/actions/shared/moveRefusal.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 import { bulkSkipSentences } from '#main/triage/shared/skipReasons.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 
 /** What became of the requests of one move. */
 export interface MoveReport {
@@ -20,7 +20,7 @@ export interface MoveReport {
 
 /** Never rejects: a request that failed has moved nothing. */
 export async function reportOf(
-  requests: { mails: readonly Mail[]; answer: Promise<boolean | MoveOutcome> }[],
+  requests: { mails: readonly MailSummary[]; answer: Promise<boolean | MoveOutcome> }[],
 ): Promise<MoveReport> {
   const reports = await Promise.all(
     requests.map(async ({ mails, answer }) =>
@@ -35,7 +35,7 @@ export async function reportOf(
   }
 }
 
-function readAnswer(mails: readonly Mail[], answer: boolean | MoveOutcome): MoveReport {
+function readAnswer(mails: readonly MailSummary[], answer: boolean | MoveOutcome): MoveReport {
   const outcome: MoveOutcome = typeof answer === 'boolean' ? { ok: answer } : answer
   const { ok, refusal, partial, queuedPids = [], keptInPlacePids = [] } = outcome
   const named = [...(outcome.failedPids ?? []), ...(partial?.keptPids ?? [])]

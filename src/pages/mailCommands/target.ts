@@ -1,17 +1,17 @@
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListTab } from '#main/search/channels.ts'
 import type { BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
 import { findFolder, folderRole } from '#pages/folders/folderTree.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 
 /** What a command works on. A window without a list needs only the first two fields. */
 export interface CommandTarget {
   /** One mail for each selected row: the one that the row shows. */
-  leads: readonly Mail[]
+  leads: readonly MailSummary[]
   /** All that the rows stand for, as far as the page holds it. */
-  mails: readonly Mail[]
+  mails: readonly MailSummary[]
   /** Loads the further mails of the rows' groups; null when the user does not want them touched after all. */
-  loadRest?(): Promise<Mail[] | null>
+  loadRest?(): Promise<MailSummary[] | null>
   /** The list shows a mail wherever it lies, as that of a tag does. */
   keepsMovedMails?: boolean
   /** The window shows nothing but this conversation. */
@@ -29,15 +29,16 @@ export interface WholeView {
 }
 
 /** Every mail of the target; none when the user has called the command off. */
-export async function allMailsOf(target: CommandTarget): Promise<Mail[]> {
+export async function allMailsOf(target: CommandTarget): Promise<MailSummary[]> {
   const rest = target.loadRest ? await target.loadRest() : []
   return rest ? [...target.mails, ...rest] : []
 }
 
-export const pathOf = (mail: Pick<Mail, 'mailbox_id'>): string => parseMailboxId(mail.mailbox_id)?.path ?? ''
+export const pathOf = (mail: Pick<MailSummary, 'mailbox_id'>): string =>
+  parseMailboxId(mail.mailbox_id)?.path ?? ''
 
 /** The role of the folder that the mail lies in. */
-export function roleOf(mail: Mail): string {
+export function roleOf(mail: MailSummary): string {
   const folder = findFolder(mail.mailbox_id)
   return folder ? folderRole(folder) : (mail.mb_special_use ?? '')
 }
@@ -46,7 +47,7 @@ export const allLieIn = (role: string, { leads }: CommandTarget): boolean =>
   leads.length > 0 && leads.every(mail => roleOf(mail) === role)
 
 /** The parallel lists by which requests name mails. */
-export function columnsOf(mails: readonly Mail[]) {
+export function columnsOf(mails: readonly MailSummary[]) {
   return {
     pids: mails.map(mail => mail.pid),
     uids: mails.map(mail => mail.uid),
@@ -57,7 +58,7 @@ export function columnsOf(mails: readonly Mail[]) {
 }
 
 /** A mail as the message context menu and its requests take it. */
-export function selectionItemOf(mail: Mail & { pendingSnoozeId?: unknown }) {
+export function selectionItemOf(mail: MailSummary & { pendingSnoozeId?: unknown }) {
   const snoozeId = Number(mail.pendingSnoozeId ?? Number.NaN)
   return {
     pid: Number(mail.pid),

@@ -5,6 +5,7 @@ import { Mail } from '#main/foundation/records/Mail.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { settleLeaving } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
@@ -19,7 +20,7 @@ export const lastMove = shallowRef<{ noticeId: number; undo(): Promise<void> } |
 
 /** The notice shows at once; an undo that comes early waits for the move to end. */
 export function offerUndo(
-  mails: Mail[],
+  mails: MailSummary[],
   running: Promise<MoveReport>,
   text: (count: number) => string,
 ): void {
@@ -31,7 +32,7 @@ export function offerUndo(
 
 /** A conversation's own window closes with the move, so the main window offers the way back. */
 export async function handOverUndo(
-  mails: Mail[],
+  mails: MailSummary[],
   report: MoveReport,
   text: (count: number) => string,
 ): Promise<void> {
@@ -44,7 +45,7 @@ export function takeOverUndos(): void {
 }
 
 function finishedMove(
-  mails: Mail[],
+  mails: MailSummary[],
   { stayedPids }: MoveReport,
   text: (count: number) => string,
 ): FinishedMove {
@@ -110,8 +111,8 @@ async function moveBack(before: MailOrigin[]): Promise<void> {
   if (found.length < before.length) useToast().warning(t('mailCommands.undoFailed'))
 }
 
-async function readAgain(mails: MailOrigin[]): Promise<Map<number, Mail>> {
-  const now = new Map<number, Mail>()
+async function readAgain(mails: MailOrigin[]): Promise<Map<number, MailSummary>> {
+  const now = new Map<number, MailSummary>()
   for (const pids of chunkArray(
     mails.map(mail => mail.pid),
     MAILS_PER_READ,

@@ -1,7 +1,8 @@
 import { cleanSenderName, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
-import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
+import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 
 interface Person {
   name: string
@@ -22,4 +23,4 @@ export function personOf(entry: MailAddress | undefined): Person {
   }
 }
 
-export const senderOf = (mail: Mail) => personOf(mail.mail_from[0])
+export const senderOf = (mail: MailSummary) => personOf(mail.mail_from[0])

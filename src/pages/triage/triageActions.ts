@@ -1,5 +1,4 @@
 import { defineAsyncComponent } from 'vue'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { FollowUp, FollowUpRequest } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
@@ -9,6 +8,7 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
 import { personOf, senderOf } from '#pages/reading/people.ts'
 import { shortTime } from '#pages/reading/times.ts'
@@ -67,7 +67,7 @@ export async function snooze(
   else useToast().success(t('reading.history.snoozed', { time: shortTime(at) }))
 }
 
-export function askForFollowUp(mail: Mail): Promise<void> {
+export function askForFollowUp(mail: MailSummary): Promise<void> {
   const awaited = senderOf(mail).isOwn ? [...mail.mail_to, ...mail.mail_cc] : mail.mail_from
   return setFollowUp(
     { mailPid: mail.pid },
@@ -111,7 +111,8 @@ export async function rescheduleFollowUp({ id, remind_at }: FollowUp): Promise<v
     useToast().error(t('triage.followUp.failed'))
 }
 
-export const editNote = (mail: Pick<Mail, 'pid' | 'note'>): Promise<void> => showDialog(NoteDialog, { mail })
+export const editNote = (mail: Pick<MailSummary, 'pid' | 'note'>): Promise<void> =>
+  showDialog(NoteDialog, { mail })
 
 export async function deleteNote(mailPid: number): Promise<void> {
   const question = {

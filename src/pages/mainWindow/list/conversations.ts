@@ -1,6 +1,7 @@
 import { shallowRef, triggerRef } from 'vue'
 import { LRUCache } from '#main/foundation/LRUCache.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { type MailGroup, mergeCachedThreadMails } from './grouping.ts'
 import { shownQuery } from './listState.ts'
 
@@ -28,7 +29,7 @@ export function forgetConversations(pids: { has(pid: number): boolean }): void {
 }
 
 /** The mails that a row speaks for. Only the list of a real folder takes in those of other folders. */
-export function displayedMails({ key, mails }: MailGroup): readonly Mail[] {
+export function displayedMails({ key, mails }: MailGroup): readonly MailSummary[] {
   const scope = shownQuery.value?.view.scope
   const conversation = fullThreadMailsCache.value.peek(key)
   return conversation && scope?.kind === 'mailbox'

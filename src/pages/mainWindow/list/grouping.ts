@@ -1,17 +1,17 @@
 import { groupKeyOf, messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { GroupingMode, PinOrder } from '#main/search/settings.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { compareLists } from './compareLists.ts'
 
 /** One row of the list: a conversation, the mails of a sender, or a single mail. */
-export interface MailGroup<M extends Mail = Mail> {
+export interface MailGroup<M extends MailSummary = MailSummary> {
   key: string
   /** The group's rows of the list, newest first. The first one stands for all. */
   mails: readonly M[]
 }
 
 /** The next list that is derived from this one takes over its index, and its groups if it only goes on. */
-export interface GroupedList<M extends Mail = Mail> {
+export interface GroupedList<M extends MailSummary = MailSummary> {
   groups: MailGroup<M>[]
   rows: readonly M[]
   options: GroupingOptions
@@ -22,8 +22,8 @@ export interface GroupedList<M extends Mail = Mail> {
  * Each key gets a number, so that ordering a long list reads plain numbers. Visiting
  * its rows and groups, which lie scattered in memory, would take many frames.
  */
-interface GroupIndex<M extends Mail> {
-  idByKey: Map<string, number>
+interface GroupIndex<M extends MailSummary> {
+  idByHash: Map<number, number>
   groupById: MailGroup<M>[]
   /** -1 for a group that is not in the list. */
   placeById: number[]
@@ -45,7 +45,7 @@ export interface GroupingOptions {
  * only the groups of rows that came, went or changed are built, and none moves unless a row came.
  * Rows that were pushed onto the very array of that list cost nothing but themselves.
  */
-export function groupMails<M extends Mail>(
+export function groupMails<M extends MailSummary>(
   rows: readonly M[],
   options: GroupingOptions,
   before?: GroupedList<M>,
@@ -61,7 +61,7 @@ export function groupMails<M extends Mail>(
 
 /** -1 for a key that no group has. */
 export function placeOfKey({ index }: GroupedList, key: string | null): number {
-  return index.placeById[index.idByKey.get(key ?? '') ?? -1] ?? -1
+  return index.placeById[index.idByHash.get(hashOf(index, key ?? '')) ?? -1] ?? -1
 }
 
 /** Where groups of an earlier list stand in this one, or -1. One that has got another key is found by its mail. */
@@ -76,9 +76,9 @@ export function placesIn(list: GroupedList, groups: readonly MailGroup[]): numbe
   return places
 }
 
-function emptyList<M extends Mail>(options: GroupingOptions): GroupedList<M> {
+function emptyList<M extends MailSummary>(options: GroupingOptions): GroupedList<M> {
   const index = {
-    idByKey: new Map(),
+    idByHash: new Map(),
     groupById: [],
     placeById: [],
     idOfRow: [],
@@ -87,7 +87,7 @@ function emptyList<M extends Mail>(options: GroupingOptions): GroupedList<M> {
   return { groups: [], rows: [], options, index }
 }
 
-function appendRows<M extends Mail>(list: GroupedList<M>, rows: readonly M[]): void {
+function appendRows<M extends MailSummary>(list: GroupedList<M>, rows: readonly M[]): void {
   const { groups, index } = list
   const { groupById, placeById, idOfRow } = index
   const ids = rows.map(row => idOf(list, row))
@@ -100,7 +100,10 @@ function appendRows<M extends Mail>(list: GroupedList<M>, rows: readonly M[]): v
 }
 
 /** The commonest change, as by marking or by a refresh that brings nothing new. Null for any other. */
-function withEditedRows<M extends Mail>(last: GroupedList<M>, rows: readonly M[]): GroupedList<M> | null {
+function withEditedRows<M extends MailSummary>(
+  last: GroupedList<M>,
+  rows: readonly M[],
+): GroupedList<M> | null {
   if (rows.length !== last.rows.length) return null
   const { groupById, placeById, idOfRow } = last.index
   const edits = new Map<M, M>()
@@ -118,7 +121,7 @@ function withEditedRows<M extends Mail>(last: GroupedList<M>, rows: readonly M[]
   return { ...last, groups, rows }
 }
 
-function regrouped<M extends Mail>(last: GroupedList<M>, rows: readonly M[]): GroupedList<M> {
+function regrouped<M extends MailSummary>(last: GroupedList<M>, rows: readonly M[]): GroupedList<M> {
   const { index, options } = last
   const { groupById, placeById } = index
   const { formerPlaces, gonePlaces } = compareLists(last.rows, rows)
@@ -144,23 +147,39 @@ function regrouped<M extends Mail>(last: GroupedList<M>, rows: readonly M[]): Gr
   return { ...last, groups, rows }
 }
 
-function idOf<M extends Mail>({ index, options }: GroupedList<M>, row: M): number {
+function idOf<M extends MailSummary>({ index, options }: GroupedList<M>, row: M): number {
   const key = groupKeyOf(row, options.mode, options.senders)
-  if (!index.idByKey.has(key)) {
-    index.idByKey.set(key, index.groupById.length)
-    index.groupById.push({ key, mails: [] })
-    index.placeById.push(-1)
-  }
-  return index.idByKey.get(key)!
+  const hash = hashOf(index, key)
+  const known = index.idByHash.get(hash)
+  if (known !== undefined) return known
+  index.idByHash.set(hash, index.groupById.length)
+  index.placeById.push(-1)
+  return index.groupById.push({ key, mails: [] }) - 1
 }
 
-function setMembers<M extends Mail>({ groupById, pinnedIds }: GroupIndex<M>, id: number, members: M[]): void {
+/**
+ * Where a key is in the index, or would be. The browser enters each text that is the key of a map in a table of its
+ * own, which it reads whole whenever it collects garbage.
+ */
+function hashOf<M extends MailSummary>({ idByHash, groupById }: GroupIndex<M>, key: string): number {
+  let hash = 0
+  for (let at = 0; at < key.length; at++) hash = (Math.imul(hash, 31) + key.charCodeAt(at)) & 0x3fffffff
+  const isTaken = (id?: number) => id !== undefined && groupById[id]!.key !== key
+  while (isTaken(idByHash.get(hash))) hash++
+  return hash
+}
+
+function setMembers<M extends MailSummary>(
+  { groupById, pinnedIds }: GroupIndex<M>,
+  id: number,
+  members: M[],
+): void {
   groupById[id] = { key: groupById[id]!.key, mails: newestFirst(members) }
   if (members.some(mail => mail.isPinned)) pinnedIds.add(id)
   else pinnedIds.delete(id)
 }
 
-const newestFirst = <M extends Mail>(mails: readonly M[]) =>
+const newestFirst = <M extends MailSummary>(mails: readonly M[]) =>
   mails.toSorted((a, b) => b.date.getTime() - a.date.getTime())
 
 function firstOccurrences(ids: readonly number[], idCount: number): number[] {
@@ -169,11 +188,11 @@ function firstOccurrences(ids: readonly number[], idCount: number): number[] {
 }
 
 /** A row that was pinned or unpinned counts as another one. */
-function isSameRow(row: Mail | undefined, old: Mail): boolean {
+function isSameRow(row: MailSummary | undefined, old: MailSummary): boolean {
   return row === old || (row?.pid === old.pid && row.pinned_at === old.pinned_at)
 }
 
-function isSubsequence(rows: readonly Mail[], of: readonly Mail[]): boolean {
+function isSubsequence(rows: readonly MailSummary[], of: readonly MailSummary[]): boolean {
   let found = 0
   for (const old of of) if (isSameRow(rows[found], old)) found++
   return found === rows.length
@@ -182,7 +201,7 @@ function isSubsequence(rows: readonly Mail[], of: readonly Mail[]): boolean {
 /** A pinned member pins its group, which then ranks by the pin time of the mail that it shows. */
 function pinnedFirst(
   ids: number[],
-  { groupById, pinnedIds }: GroupIndex<Mail>,
+  { groupById, pinnedIds }: GroupIndex<MailSummary>,
   pinOrder: PinOrder,
 ): number[] {
   if (pinnedIds.size === 0) return ids
@@ -194,10 +213,10 @@ function pinnedFirst(
 
 /** A conversation's rows in a folder, with one copy of each message that lies only in other folders. */
 export function mergeCachedThreadMails(
-  local: readonly Mail[],
-  conversation: readonly Mail[],
+  local: readonly MailSummary[],
+  conversation: readonly MailSummary[],
   mailboxId: string,
-): readonly Mail[] {
+): readonly MailSummary[] {
   const pids = new Set(local.map(mail => mail.pid))
   const elsewhere = conversation.filter(mail => !pids.has(mail.pid) && mail.mailbox_id !== mailboxId)
   const extras = messagesNotShown(elsewhere, local)

@@ -1,13 +1,11 @@
 import { onScopeDispose, watch } from 'vue'
 import type { EventName } from '#bridge/channels.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import { Mail } from '#main/foundation/records/Mail.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { markLeaving, onMailsLeft, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
 import { forgetConversations } from './conversations.ts'
 import {
-  changedRow,
   editRows,
   groupingOptions,
   keepInTab,
@@ -15,7 +13,6 @@ import {
   pendingFlagColors,
   refreshRows,
   tabStickyPids,
-  withFlagColor,
 } from './listState.ts'
 
 /** After these the rows are read again. */
@@ -65,10 +62,7 @@ export function followMailChanges(): void {
     const isSeen = new Map(updates.map(({ pid, is_seen }) => [pid, Boolean(is_seen)]))
     keepInTab(isSeen.keys())
     forgetConversations(isSeen)
-    editRows(row => {
-      const seen = isSeen.get(row.pid)
-      return seen === undefined ? row : changedRow(row, { flags: Mail.withSeenFlag(row.flags, seen) })
-    })
+    editRows(row => (isSeen.has(row.pid) ? row.with({ isSeen: isSeen.get(row.pid) }) : row))
   })
   followFlags(refresh)
   followMoves(refresh)
@@ -81,7 +75,7 @@ function showsFolder(mailboxId: string): boolean {
 function followFlags(refresh: () => void): void {
   const paint = (updates: { pid: number; flag_color: FlagColor | null }[]) => {
     const colors = new Map(updates.map(({ pid, flag_color }) => [pid, flag_color]))
-    editRows(row => (colors.has(row.pid) ? withFlagColor(row, colors.get(row.pid) ?? null) : row))
+    editRows(row => (colors.has(row.pid) ? row.withFlagColor(colors.get(row.pid) ?? null) : row))
   }
   /** A later write of another color may be on its way already. */
   const end = (pid: number, color: FlagColor | null) =>

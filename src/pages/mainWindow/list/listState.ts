@@ -8,13 +8,14 @@ import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { MailView } from '../views.ts'
 import { type GroupedList, type GroupingOptions, groupMails } from './grouping.ts'
 import { ListPager } from './ListPager.ts'
+import { ListRow } from './ListRow.ts'
 
 /** What the user asked the list for; null until the window has chosen its first view. */
 export const listQuery = shallowRef<{ view: MailView; tab: ListTab; order: ListOrder } | null>(null)
 export const openedView = computed(() => listQuery.value?.view)
 
 /** In the order of the main process. The rows of the last query stay until those of the next are there. */
-export const loadedRows = shallowRef<readonly ListMail[]>([])
+export const loadedRows = shallowRef<readonly ListRow[]>([])
 /** The query that the loaded rows belong to. */
 export const shownQuery = shallowRef<typeof listQuery.value>(null)
 export const hasMoreRows = ref(false)
@@ -26,7 +27,7 @@ export const tabStickyPids = new Set<number>()
 export const pendingFlagColors = new Map<number, FlagColor | null>()
 export const contactEmailsWithGroupBySender = shallowRef<ReadonlySet<string>>(new Set())
 
-let pager: ListPager<ListMail> | null = null
+let pager: ListPager<ListRow> | null = null
 
 const reactionsMode = useSetting(listSettings.reactionsMode)
 const groupingMode = useSetting(listSettings.groupingMode)
@@ -46,11 +47,11 @@ export const groupingOptions = computed(
 const isShown = computed(() => {
   const leaving = leavingPids.value
   const hides = hidesReactions.value
-  return (row: ListMail) => !(hides && row.is_reaction) && !leaving.has(row.pid)
+  return (row: ListRow) => !(hides && row.is_reaction) && !leaving.has(row.pid)
 })
 
 /** A further page costs only its own rows, however long the list is. */
-const shownRows = computed((before?: { rows: ListMail[]; from: unknown; taken: number; by: unknown }) => {
+const shownRows = computed((before?: { rows: ListRow[]; from: unknown; taken: number; by: unknown }) => {
   const [from, by] = [loadedRows.value, isShown.value]
   const isLonger = before?.from === from && before.by === by
   const rows = isLonger ? before.rows : from.filter(by)
@@ -61,7 +62,7 @@ const shownRows = computed((before?: { rows: ListMail[]; from: unknown; taken: n
 /** Groups keep their places only under the same options, so each query has its own. */
 const optionsOfQuery = computed(() => ({ ...groupingOptions.value, query: shownQuery.value }))
 
-export const groupedList = computed((before?: GroupedList<ListMail>) =>
+export const groupedList = computed((before?: GroupedList<ListRow>) =>
   groupMails(shownRows.value.rows, optionsOfQuery.value, before),
 )
 
@@ -78,7 +79,7 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   listQuery.value = query
   tabStickyPids.clear()
   pager?.close()
-  const own = new ListPager<ListMail>({
+  const own = new ListPager<ListRow>({
     fetch: async (offset, limit) => (await view.loadPage(offset, limit, order, tab)).map(toRow),
     keeps: row => tabStickyPids.has(row.pid),
     changed: () => show(false),
@@ -98,34 +99,19 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   own.refresh()
 }
 
-/** A row keeps only the name of its folder: a long list holds a great many rows. */
-function toRow(record: ListMail): ListMail {
-  const row = Object.assign(new Mail(record), {
-    mb_name: record.mb_name,
-    listBodyState: record.listBodyState,
-  })
+function toRow(record: ListMail): ListRow {
+  const { mb_name, listBodyState } = record
+  const row = new ListRow(Object.assign(new Mail(record), { mb_name, listBodyState }))
   const color = pendingFlagColors.get(row.pid)
-  return color === undefined ? row : withFlagColor(row, color)
-}
-
-/** Rows are never changed in place: a new object is what tells the views. */
-export function changedRow(row: ListMail, change: Partial<ListMail>): ListMail {
-  return Object.assign(Object.create(Mail.prototype), row, change)
-}
-
-export function withFlagColor(row: ListMail, color: FlagColor | null): ListMail {
-  const flags = new Set(row.flags)
-  if (color) flags.add('flagged')
-  else flags.delete('flagged')
-  return changedRow(row, { flag_color: color, flags })
+  return color === undefined ? row : row.withFlagColor(color)
 }
 
 export const refreshRows = (): void => pager?.refresh()
 
-export const editRows = (change: (row: ListMail) => ListMail | null): void => pager?.edit(change)
+export const editRows = (change: (row: ListRow) => ListRow | null): void => pager?.edit(change)
 
 /** Tells which rows are in sight, and whether the end of the loaded ones is near. */
-export function showRows(visible: readonly ListMail[], wantsMore: boolean): void {
+export function showRows(visible: readonly ListRow[], wantsMore: boolean): void {
   if (shownQuery.value === listQuery.value) pager?.show(visible, wantsMore)
 }
 

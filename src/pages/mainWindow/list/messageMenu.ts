@@ -1,11 +1,11 @@
 import { ref } from 'vue'
 import type { ContactEvents } from '#main/contacts/channels.ts'
 import type { SelectionItem } from '#main/desktop/channels.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { staysBehind } from '#pages/mailCommands/moveMails.ts'
 import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
@@ -69,7 +69,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
 }
 
 /** A row does not know the id of its snooze. */
-async function selectionItems(mails: readonly Mail[]): Promise<(mail: Mail) => SelectionItem> {
+async function selectionItems(mails: readonly MailSummary[]): Promise<(mail: MailSummary) => SelectionItem> {
   const snoozes = mails.some(mail => roleOf(mail) === 'snoozed') ? await window.emailAPI.listSnoozes() : []
   const idByPid = new Map(
     snoozes.filter(({ status }) => status === 'pending').map(({ mail_pid, id }) => [mail_pid, id]),

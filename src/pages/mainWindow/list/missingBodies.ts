@@ -1,15 +1,15 @@
 import { computed, type Ref, watch } from 'vue'
-import type { ListMail } from '#main/search/channels.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import type { MailGroup } from './grouping.ts'
-import { changedRow, editRows } from './listState.ts'
+import type { ListRow } from './ListRow.ts'
+import { editRows } from './listState.ts'
 import { openedMail } from './selection.ts'
 
 /** Rows that only scroll by ask no server. */
 const REST_MS = 300
 
 /** Fetches the text of the rows in sight that have none yet, ahead of the background download. */
-export function useMissingBodies(groups: Ref<readonly MailGroup<ListMail>[]>): void {
+export function useMissingBodies(groups: Ref<readonly MailGroup<ListRow>[]>): void {
   const { isOnline } = useOnlineState()
   // Compared as text: rows that are read again and still lack their bodies start no further fetch.
   const missing = computed(() => {
@@ -45,6 +45,6 @@ async function fetchBodies(pids: number[]): Promise<void> {
   editRows(row => {
     const state = states.get(row.pid)
     if (!state || state.body_state === row.listBodyState) return row
-    return changedRow(row, { listBodyState: state.body_state, mail_preview: state.mail_preview })
+    return row.with({ listBodyState: state.body_state, mail_preview: state.mail_preview })
   })
 }

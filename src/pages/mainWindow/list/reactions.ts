@@ -1,10 +1,10 @@
 import { computed, type Ref } from 'vue'
-import type { ListMail } from '#main/search/channels.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import type { MailGroup } from './grouping.ts'
+import type { ListRow } from './ListRow.ts'
 
 /** The emojis that answered the mails of the rows in sight, in whatever folder the reactions lie. */
-export function useReactions(groups: Ref<readonly MailGroup<ListMail>[]>) {
+export function useReactions(groups: Ref<readonly MailGroup<ListRow>[]>) {
   const asked = computed((before?: string[]) => {
     const ids = groups.value.map(({ mails }) => mails[0]!.message_id).filter(Boolean)
     return before && ids.every(id => before.includes(id)) ? before : ids

@@ -15,16 +15,16 @@ import { cleanDisplayText, cleanSenderName } from '#main/foundation/addresses/di
 import { FLAG_COLOR_META, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
-import type { ListMail } from '#main/search/channels.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { counted, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { displayedMails } from './conversations.ts'
 import type { MailGroup } from './grouping.ts'
+import type { ListRow } from './ListRow.ts'
 
 interface RowMark {
   icon: IconNode
@@ -42,7 +42,7 @@ const bounceBadges = useSetting(bounceSettings.badgeDisplay)
 const showsPins = useSetting(listSettings.pinToTopEnabled)
 
 /** What a row of the list shows. */
-export function rowContent(group: MailGroup<ListMail>, now: Date) {
+export function rowContent(group: MailGroup<ListRow>, now: Date) {
   const mail = group.mails[0]!
   const displayed = displayedMails(group)
   const isConversation = ![SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX].some(prefix =>
@@ -70,10 +70,11 @@ export function rowContent(group: MailGroup<ListMail>, now: Date) {
   return { ...content, spoken: spoken.filter(Boolean).join('. ') }
 }
 
-export const subjectOf = (mail: Mail): string => cleanDisplayText(mail.subject) || t('outboxPanel.noSubject')
+export const subjectOf = (mail: MailSummary): string =>
+  cleanDisplayText(mail.subject) || t('outboxPanel.noSubject')
 
 /** The sender; of one's own mail, its recipients. */
-export function correspondentOf(mail: Mail): { name: string; firstName: string; address: string } {
+export function correspondentOf(mail: MailSummary): { name: string; firstName: string; address: string } {
   const isOwn = mail.mb_special_use === 'sent' || mail.mb_special_use === 'drafts'
   const people = isOwn ? [...mail.mail_to, ...mail.mail_cc, ...mail.mail_bcc] : mail.mail_from.slice(0, 1)
   const names = people.map(person => cleanSenderName(person?.name, person?.address)).filter(Boolean)
@@ -84,7 +85,7 @@ export function correspondentOf(mail: Mail): { name: string; firstName: string; 
   }
 }
 
-function marksOf(mails: readonly ListMail[], isConversation: boolean): RowMark[] {
+function marksOf(mails: readonly ListRow[], isConversation: boolean): RowMark[] {
   const mail = mails[0]!
   const flagged = mails.find(one => one.isFlagged)
   const color = FLAG_COLOR_META[normalizeFlagColor(flagged?.flag_color) ?? 'red']

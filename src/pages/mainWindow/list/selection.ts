@@ -1,14 +1,15 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { SENDER_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
-import type { ListMail } from '#main/search/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
 import type { MailView } from '../views.ts'
 import { type GroupedList, type MailGroup, placeOfKey, placesIn } from './grouping.ts'
+import type { ListRow } from './ListRow.ts'
 import {
   groupedList,
   groupingOptions,
@@ -126,7 +127,7 @@ export function targetOf(groups: readonly MailGroup[]): CommandTarget {
 export async function loadGroupRest(
   groups: readonly MailGroup[],
   view: MailView['scope'],
-): Promise<{ rest: Mail[]; unloadedOfSenders: number }> {
+): Promise<{ rest: MailSummary[]; unloadedOfSenders: number }> {
   const { mode, senders } = groupingOptions.value
   if (!view || mode === 'none') return { rest: [], unloadedOfSenders: 0 }
   const { rows } = await window.emailAPI.getGroupMembers({
@@ -164,7 +165,7 @@ export function followSelection(): void {
 }
 
 /** A mail gets another key when its conversation is built or the grouping changes. */
-function findRowsAgain(now: GroupedList<ListMail>, before: GroupedList<ListMail>): void {
+function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>): void {
   const lost = before.groups.filter(({ key }) => placeOfKey(now, key) < 0)
   const newKeys = new Map(placesIn(now, lost).map((place, at) => [lost[at]!.key, now.groups[place]?.key]))
   const newKey = (key: string | null) => (placeOfKey(now, key) >= 0 ? key : (newKeys.get(key ?? '') ?? null))
