@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { pathToFileURL } from 'node:url'
+import { powerShellProgram } from './systems/windowsProgram.ts'
 
 const TOOL_TIMEOUT_MS = 5_000
 
@@ -26,7 +27,7 @@ function toolFor(path: string): { command: string; args: string[]; input?: strin
   }
   if (process.platform === 'win32') {
     const script = 'Set-Clipboard -LiteralPath $env:COPIED_FILE'
-    return { command: 'powershell.exe', args: ['-NoProfile', '-NonInteractive', '-Command', script] }
+    return { command: powerShellProgram(), args: ['-NoProfile', '-NonInteractive', '-Command', script] }
   }
   const input = `${pathToFileURL(path).href}\n`
   return process.env.WAYLAND_DISPLAY

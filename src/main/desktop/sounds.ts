@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { powerShellProgram } from '#platform/systems/windowsProgram.ts'
 import type { SoundKind } from './channels.ts'
 import { soundSettings } from './settings.ts'
 
@@ -75,7 +76,7 @@ function play(kind: SoundKind): Promise<void> {
 async function playFile(paths: (typeof ALL_SOUNDS)[number]['paths'], place: number): Promise<boolean> {
   if (process.platform === 'darwin') return run('/usr/bin/afplay', [paths.darwin])
   if (process.platform === 'win32')
-    return run('powershell.exe', ['-c', `(New-Object Media.SoundPlayer "${paths.win32}").PlaySync();`])
+    return run(powerShellProgram(), ['-c', `(New-Object Media.SoundPlayer "${paths.win32}").PlaySync();`])
   if (await run('paplay', [paths.linux])) return true
   // aplay cannot decode the file, and would play its bytes as loud noise.
   return run('aplay', ['-q', '-t', 'raw', '-f', 'S16_LE', '-r', String(SAMPLE_RATE)], chime(place))

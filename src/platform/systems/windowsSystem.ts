@@ -1,16 +1,13 @@
 import type { Socket } from 'node:net'
-import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { INPUT_VARIABLE, outputOf, runScript, type Script, startScript } from './scripts.ts'
 import type { ScriptedSystem } from './system.ts'
+import { powerShellProgram, windowsProgram } from './windowsProgram.ts'
 
 const NAME = 'Pendravell'
 const SOFTWARE = 'HKCU\\Software'
 const RUN_KEY = `${SOFTWARE}\\Microsoft\\Windows\\CurrentVersion\\Run`
 const CAPABILITIES = `Software\\Clients\\Mail\\${NAME}\\Capabilities`
-
-/** By its whole path: Windows would look in the working folder first. */
-const systemProgram = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path)
 
 /** `body` has `$in`, and answers through `Answer`. Left to itself, PowerShell would write a failure as XML. */
 function powerShell(body: string): Script {
@@ -23,7 +20,7 @@ function powerShell(body: string): Script {
     function Answer($value) { [Console]::WriteLine((ConvertTo-Json -InputObject $value -Compress)) }
     try { ${body} } catch { [Console]::Error.WriteLine($_.Exception.GetBaseException().Message); exit 1 }`
   return [
-    systemProgram('WindowsPowerShell/v1.0/powershell.exe'),
+    powerShellProgram(),
     [
       '-NoProfile',
       '-NonInteractive',
@@ -140,7 +137,7 @@ export const windowsSystem: ScriptedSystem = {
 
 const quoted = (words: string[]) => words.map(word => `"${word}"`).join(' ')
 
-const registry = (...args: string[]) => outputOf([systemProgram('reg.exe'), args])
+const registry = (...args: string[]) => outputOf([windowsProgram('reg.exe'), args])
 
 /** The empty name is the key's own value. */
 function setValue(key: string, name: string, value: string): void {

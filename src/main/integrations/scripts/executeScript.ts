@@ -5,6 +5,7 @@ import path from 'node:path'
 import type { Readable } from 'node:stream'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { environmentWithoutSecrets } from '#main/security/AppEnvironment.ts'
+import { windowsProgram } from '#platform/systems/windowsProgram.ts'
 import type { UserScript } from '../channels.ts'
 import type { ActionContext } from '../provider.ts'
 import { type Refusal, renderScriptArguments } from './scriptArguments.ts'
@@ -120,12 +121,14 @@ function collect(stream: Readable | null, onOverflow: () => void): () => string 
 
 function endProcessTree(child: ChildProcess): void {
   if (process.platform === 'win32') {
-    // By its full path: one on the search path or in the working directory could be anybody's.
-    const windows = process.env.SystemRoot || process.env.windir || 'C:\\Windows'
-    const taskkill = path.win32.join(windows, 'System32', 'taskkill.exe')
-    execFile(taskkill, ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true }, error => {
-      if (error) child.kill()
-    })
+    execFile(
+      windowsProgram('taskkill.exe'),
+      ['/pid', String(child.pid), '/T', '/F'],
+      { windowsHide: true },
+      error => {
+        if (error) child.kill()
+      },
+    )
     return
   }
   signalProcessGroup(child, 'SIGTERM')

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { windowsProgram } from '#platform/systems/windowsProgram.ts'
 import { orElse } from './fileProbes.ts'
 
 const KEY_MAX_BYTES = 10 * 1024 * 1024
@@ -21,7 +22,7 @@ export interface RegistryKey {
 const isAvailable = () => process.platform === 'win32'
 
 function query(args: string[], maxBuffer: number): string {
-  return execFileSync('reg', ['query', ...args], {
+  return execFileSync(windowsProgram('reg.exe'), ['query', ...args], {
     encoding: 'utf8',
     maxBuffer,
     windowsHide: true,

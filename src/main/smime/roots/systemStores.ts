@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { promisify } from 'node:util'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { powerShellProgram } from '#platform/systems/windowsProgram.ts'
 import { certificateBlocks, epochSeconds, factsOf, readCerts } from '../certificates/SmimeX509.ts'
 import type { SystemIdentity } from '../channels.ts'
 
@@ -38,7 +39,7 @@ export function systemStore(): SystemStore | undefined {
   return {
     source: 'windows-cert-store',
     name: 'Windows certificate store',
-    program: 'powershell.exe',
+    program: powerShellProgram(),
     args,
     maxBuffer: 20 * MIB,
   }

@@ -16,15 +16,15 @@ function runOn(t: TestContext, value: NodeJS.Platform): void {
   t.after(() => Object.defineProperty(process, 'platform', { value: real }))
 }
 
-/** Puts a `reg` tool on the path that prints these lines for each key. */
+/** Gives Windows a `reg` tool that prints these lines for each key. */
 function registryWith(t: TestContext, keys: Record<string, string[]>): void {
   const answers = Object.entries(keys).map(
     ([key, lines]) => `'${key}') printf '%s\\r\\n' '' "$2" '${lines.join("' '")}' ;;`,
   )
   const reg = `#!/bin/sh\ncase "$2" in\n${answers.join('\n')}\n*) echo 'ERROR: unable to find' >&2; exit 1 ;;\nesac`
-  const folder = folderWith(t, { reg })
-  chmodSync(join(folder, 'reg'), 0o755)
-  process.env.PATH = `${folder}:${process.env.PATH}`
+  const folder = folderWith(t, { 'System32/reg.exe': reg })
+  chmodSync(join(folder, 'System32/reg.exe'), 0o755)
+  process.env.SystemRoot = folder
   runOn(t, 'win32')
 }
 
