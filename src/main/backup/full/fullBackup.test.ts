@@ -97,7 +97,8 @@ before(async () => {
     INSERT INTO outbox (mail_account_id, from_address, to_addresses, mail_body, created_at, status)
       VALUES (1, '', '', '', 1, 'pending');
     INSERT INTO pending_actions (mail_account_id, action_type, payload, created_at, status)
-      VALUES (1, 'move', '{}', 1, 'pending')`)
+      VALUES (1, 'move', '{}', 1, 'pending');
+    INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, 'imap.new.example')`)
   recoveryKey = keyOfDatabaseFile()!
   await writeFullBackupFile(BACKUP, {
     ...store.snapshot(),
@@ -146,6 +147,24 @@ test('a backup from under another keyring is restored with the recovery key, and
 
 const replaced = (bytes: Buffer, text: string | RegExp, by: string) =>
   Buffer.from(bytes.toString('latin1').replace(text, by), 'latin1')
+
+for (const [server, isKept] of [
+  ['imap.new.example', true],
+  ['imap.old.example', false],
+] as const) {
+  test(`passwords for ${server} ${isKept ? 'stay with' : 'never reach'} the server of a backup without any`, async () => {
+    const path = join(scratch, 'without-passwords.json')
+    fs.writeFileSync(path, replaced(fs.readFileSync(BACKUP), /"mailCredentials":"[^"]*"/, '"none":0'))
+    db.prepare('INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, ?)').run(
+      server,
+    )
+    assert.equal(await stage(path), 'staged')
+    start()
+    assert.equal(await owner(), 'new')
+    assert.equal(store.has('mailCredentials'), isKept)
+    assert.partialDeepStrictEqual(takeRestoreReport(), { credentialsNotTransferred: !isKept })
+  })
+}
 
 const SPOILED: [string, (bytes: Buffer) => Buffer, string][] = [
   ['cut short', bytes => bytes.subarray(0, -1), 'damaged'],

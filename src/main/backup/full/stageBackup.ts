@@ -1,9 +1,11 @@
 import type { FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
+import { type Connection, openConnection } from '#main/database/connection.ts'
 import { getDatabasePath, removeCompanionFiles } from '#main/database/databaseFile.ts'
 import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { type DatabaseFileKey, findDatabaseFileKey } from '#main/database/encryption/foreignFileKey.ts'
 import { encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { isDatabaseFileSound } from '#main/database/upkeep/soundFile.ts'
 import { localMailStoreDir } from '#main/folders/local/LocalMailStore.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -59,7 +61,12 @@ async function stage(
   const fileKey =
     findDatabaseFileKey(stagedDb, knownKeys) ?? (await askForKey(key => findDatabaseFileKey(stagedDb, [key])))
   if (!fileKey) return 'keyRequired'
-  if (!(await isDatabaseFileSound(stagedDb, fileKey.encrypted ? fileKey.key : null))) return 'damaged'
+  const key = fileKey.encrypted ? fileKey.key : null
+  if (!(await isDatabaseFileSound(stagedDb, key))) return 'damaged'
+  if (!decision.store.mailCredentials && !hasOnlyKnownLogins(stagedDb, key)) {
+    decision.store.mailCredentials = { delete: true }
+    decision.credentialsNotTransferred = true
+  }
   removeCompanionFiles(stagedDb)
   // All this may have taken long.
   if (isComposing()) return 'composeOpen'
@@ -76,6 +83,32 @@ async function stage(
     openAttempts: 0,
   })
   return 'staged'
+}
+
+const LOGINS = `
+  SELECT mail_account_id, incoming_server, incoming_username, outgoing_server, outgoing_username
+  FROM mail_account_credentials`
+
+/**
+ * A backup without passwords leaves this installation's, which are stored by account id. They may stay
+ * only where every account still names its server, or they would be sent to somebody else's.
+ */
+function hasOnlyKnownLogins(path: string, key: string | null): boolean {
+  const loginsOf = (conn: Connection) =>
+    conn
+      .prepare(LOGINS)
+      .raw()
+      .all()
+      .map(login => JSON.stringify(login))
+  const staged = openConnection(path, key, { readonly: true, fileMustExist: true })
+  const agree = () => {
+    const known = loginsOf(db)
+    return loginsOf(staged).every(login => known.includes(login))
+  }
+  // A database from before one of these columns tells nothing.
+  const doAgree = guarded('[backup] the logins in the backup could not be compared:', agree, false)
+  staged.close()
+  return doAgree
 }
 
 async function unpack(
