@@ -70,10 +70,14 @@ test('in the smallest window a chosen folder shows its list, and the header stay
   await page.misses('heading', 'All Drafts')
   await page.close()
 
-  const ukrainian = await pages.open({ answers, width: 800, settings: { language: 'uk' } })
-  await ukrainian.sees('button', 'Відповісти')
-  await ukrainian.until('document.querySelector(".header").scrollWidth <= innerWidth')
-  await ukrainian.close()
+  // The two with the longest words.
+  const offline = { ...answers, 'network:status': () => ({ isOnline: false, lastCheck: 0 }) }
+  for (const language of ['uk', 'pl']) {
+    const wordy = await pages.open({ answers: offline, width: 800, settings: { language } })
+    await wordy.until('document.querySelector(".header .trouble")')
+    await wordy.until('document.querySelector(".header").scrollWidth <= innerWidth')
+    await wordy.close()
+  }
 })
 
 test('an enlarged page still fits into its window', async () => {
