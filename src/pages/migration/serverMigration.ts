@@ -111,6 +111,9 @@ export function useServerMigration() {
       mappings.value = folderMappings
       progress.value = session.progress
       result.value = session.result
+    } else {
+      const [first] = await api.listAccounts()
+      if (first) sides.source.accountId = first.id
     }
     step.value = session?.progress ? 'running' : session?.result ? 'result' : 'servers'
   }
