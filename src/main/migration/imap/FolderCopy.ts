@@ -189,7 +189,8 @@ export class FolderCopy {
     const retried = this.#mapping.retryMails && this.#again.get(uid)
     if (retried?.messageId && retried.messageId !== messageId) return this.#miss(retried, 'folderRebuilt')
 
-    const isCopied = messageId && this.#copiedBefore.has(messageId)
+    // A mail that failed is known to be missing there, whatever other mail has arrived under its Message-ID.
+    const isCopied = messageId && !this.#again.has(uid) && this.#copiedBefore.has(messageId)
     if (isCopied || flagsHaveDeletedMark(mail.flags)) {
       if (!isCopied) this.result.deletedSkipped = (this.result.deletedSkipped ?? 0) + 1
       this.result.skipped++

@@ -136,6 +136,18 @@ test('what a full destination refused is retried, also after the source was renu
   await isCopiedOnce()
 })
 
+test('a refused mail is retried although another one with its Message-ID has arrived', async () => {
+  const { from, to, config } = await pair(1)
+  for (const day of [2, 3]) {
+    const mail = testMail({ body: `Twin ${day}`, headers: { 'Message-ID': '<twin@example.org>' } })
+    await (await from.other()).append('INBOX', mail, [], new Date(Date.UTC(2020, 0, day)))
+  }
+  to.proxy.onCommand(/ APPEND .*\b0?3-Jan-2020/, { refuse: 'NO [OVERQUOTA] Mailbox is full' })
+  assert.partialDeepStrictEqual(await migrate(config), { totalMigrated: 2, totalFailed: 1 })
+  to.proxy.clear()
+  assert.partialDeepStrictEqual(await migrate(config, 'retry-failed'), { success: true, totalMigrated: 1 })
+})
+
 test('an APPEND that stayed without an answer is looked for by the next run', async () => {
   const { to, config, isCopiedOnce } = await pair(3, { maxRetries: 0 })
   to.proxy.onCommand(/ APPEND .*\b0?2-Jan-2020/, { cut: 'after' }, 1)
