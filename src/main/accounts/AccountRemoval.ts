@@ -10,6 +10,7 @@ import { findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { forgetMailboxSwitch } from '#main/folders/MailboxSwitch.ts'
 import { forgetMailboxIdsInSettings } from '#main/folders/operations/MailboxSettingsRefs.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
 import { stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
@@ -151,14 +152,6 @@ async function remove(
   broadcast('refresh-all-mail-data-from-db')
   setImmediate(() => broadcast('imap-sync-reset'))
   return true
-}
-
-async function guarded(failure: string, work: () => unknown): Promise<void> {
-  try {
-    await work()
-  } catch (error) {
-    console.error(failure, error)
-  }
 }
 
 async function deleteExclusiveContacts(accountId: number): Promise<void> {

@@ -8,6 +8,7 @@ import { syncContacts } from '#main/contacts/contactSync.ts'
 import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { cleanupOrphanedLocalMailFiles } from '#main/folders/local/LocalMailStore.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
@@ -90,12 +91,7 @@ function tidyOutgoingStores(): void {
 }
 
 async function fetchQuota(failure: string): Promise<void> {
-  if (!networkMonitor.isOnline) return
-  try {
-    await fetchQuotaForAllAccounts()
-  } catch (error) {
-    console.error(failure, error)
-  }
+  if (networkMonitor.isOnline) await guarded(failure, fetchQuotaForAllAccounts)
 }
 
 /** Without an end time it lasts until the user ends it. */

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 /**
@@ -43,13 +44,8 @@ export function onSignInPausesChanged(listener: () => void): () => void {
 }
 
 function notifyPausesChanged(): void {
-  for (const listener of [...pauseListeners]) {
-    try {
-      listener()
-    } catch (error) {
-      console.error('[sign-in-gate] pause change listener failed:', error)
-    }
-  }
+  for (const listener of [...pauseListeners])
+    guarded('[sign-in-gate] pause change listener failed:', listener)
 }
 
 class SignInGate {

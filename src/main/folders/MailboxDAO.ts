@@ -1,6 +1,6 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { normalizeFlagsToJson, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -257,10 +257,5 @@ function changesRow(sql: string, ...params: unknown[]): boolean {
 
 /** For the writes whose callers only ask whether they happened. */
 export function orFalse(failure: string, work: () => boolean): boolean {
-  try {
-    return work()
-  } catch (error) {
-    console.error(failure, error)
-    return false
-  }
+  return guarded(failure, work, false)
 }

@@ -1,3 +1,5 @@
+import { guarded } from '#main/foundation/failures.ts'
+
 /** A periodic job that runs until it is stopped. */
 export interface PeriodicTask {
   stop(): void
@@ -8,13 +10,7 @@ export interface PeriodicTask {
  * overlap: one that hangs never holds back the next, and a failing one is logged.
  */
 export function runEvery(intervalMs: number, label: string, job: () => unknown): PeriodicTask {
-  const timer = setInterval(async () => {
-    try {
-      await job()
-    } catch (error) {
-      console.error(`[periodic] ${label} failed:`, error)
-    }
-  }, intervalMs)
+  const timer = setInterval(() => guarded(`[periodic] ${label} failed:`, job), intervalMs)
   return { stop: () => clearInterval(timer) }
 }
 
@@ -28,11 +24,6 @@ export function trackCron<T extends PeriodicTask | null | undefined>(task: T): T
 
 /** Stops every tracked job, the last registered first. */
 export function stopTrackedJobs(): void {
-  for (let task = tracked.pop(); task; task = tracked.pop()) {
-    try {
-      task.stop()
-    } catch (error) {
-      console.error('[periodic] a job could not be stopped:', error)
-    }
-  }
+  for (const task of tracked.splice(0).reverse())
+    guarded('[periodic] a job could not be stopped:', () => task.stop())
 }

@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { migrationLog } from '#main/schema/migrationLog.ts'
 import {
   needsContactEmailsMigration,
@@ -50,12 +51,7 @@ export function estimateMailsRowCount(db: Connection): number {
 }
 
 function probe(name: string, isDue: () => boolean): boolean {
-  try {
-    return isDue()
-  } catch (error) {
-    console.error(`[DB] ${name} check failed (skipping migration):`, error)
-    return false
-  }
+  return guarded(`[DB] ${name} check failed (skipping migration):`, isDue, false)
 }
 
 const FLAGS_WINDOW = 5000

@@ -1,3 +1,5 @@
+import { guarded } from '#main/foundation/failures.ts'
+
 /** The agreement that this build ships. Whoever accepted another version is asked again. */
 export const EULA_VERSION = '2026-11-19'
 
@@ -70,13 +72,7 @@ export function createEulaGate(storage: {
       known = { needed: false, updated: false }
       const tasks = waiting
       waiting = []
-      for (const task of tasks) {
-        try {
-          task()
-        } catch (error) {
-          console.error('[eula] a task waiting for the acceptance failed:', error)
-        }
-      }
+      for (const task of tasks) guarded('[eula] a task waiting for the acceptance failed:', task)
       return isStored
     },
 

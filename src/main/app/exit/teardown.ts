@@ -58,11 +58,7 @@ export async function closeForExit(reason: ExitReason): Promise<void> {
   // What pages still ask would start again what ends here.
   channels.close()
   discardSealedPreviews(reason)
-  try {
-    await stopBackgroundActivities()
-  } catch (error) {
-    console.error(`stopBackgroundActivities ${reason} failed:`, error)
-  }
+  await guarded(`stopBackgroundActivities ${reason} failed:`, stopBackgroundActivities)
   discardPlainCopies(reason, { withForward: true, withCompose: composeSavesConfirmed })
   discardSealedForwardExports(reason)
   saveHeldBackTagChanges(db)

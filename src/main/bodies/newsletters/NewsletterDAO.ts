@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
 import type { Confidence } from './NewsletterParser.ts'
@@ -63,12 +64,7 @@ const CANDIDATE_COLUMNS = `m.pid, ifnull(m.uid, 0) AS uid, ${MAIL_ACCOUNT_SQL} A
   lower(ifnull(m.sender_email, '')) AS senderEmail, nullif(m.mail_identity, '') AS identity`
 
 function orNeutral<T>(operation: string, neutral: T, work: () => T): T {
-  try {
-    return work()
-  } catch (error) {
-    console.error(`[NewsletterDAO] ${operation} failed:`, error)
-    return neutral
-  }
+  return guarded(`[NewsletterDAO] ${operation} failed:`, work, neutral)
 }
 
 function changedRows(operation: string, sql: string, params: object = {}): number {
