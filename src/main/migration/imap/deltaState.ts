@@ -1,7 +1,7 @@
 // What earlier runs between two servers have done, in one file for each pair.
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { getCredentialRowForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { mailboxIdentityOf } from '#main/folders/MailboxSwitch.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
@@ -63,7 +63,7 @@ function fileOf({ source, destination }: Pair): string {
 /** Whose mail the two accounts hold; empty where that cannot be told, or the file's name tells it. */
 function mailboxesOf({ source, destination }: Pair): string[] {
   return [source, destination].map(({ mode, accountId }) =>
-    mode === 'existing' && accountId ? mailboxIdentityOf(getStoredCredentialsForMailAccount(accountId)) : '',
+    mode === 'existing' && accountId ? mailboxIdentityOf(getCredentialRowForMailAccount(accountId)) : '',
   )
 }
 
