@@ -37,18 +37,17 @@ interface Row {
 export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing): void {
   if (moved.length === 0) return
   const movingOn = allPidsWithUnfinishedMoves(db)
-  const comingBack = new Set(
+  const queuedTargets = new Set(
     targetsOfQueuedMoves(db).map(({ pid, ...target }) => `${pid} ${mailboxIdOf(target)}`),
   )
   // Until their turn comes, the rows of this very move hold numbers of the source folder.
   const ahead = movingOn.union(new Set(moved.map(mail => mail.mailPid)))
-  const place = db.transaction((mail: MovedMail) => placeRow(mail, movingOn, ahead, placing))
+  const place = db.transaction((mail: MovedMail) => {
+    // The mail goes on from here and comes back later, and the row lies here ahead of that.
+    const isPassing = queuedTargets.has(`${mail.mailPid} ${mailboxIdOf({ ...mail, path: mail.mailboxPath })}`)
+    placeRow(mail, isPassing, movingOn, ahead, placing)
+  })
   for (const mail of moved) {
-    // The row lies here ahead of a later move, which ends it under the number that it has now.
-    if (
-      comingBack.has(`${mail.mailPid} ${mailboxIdOf({ accountId: mail.accountId, path: mail.mailboxPath })}`)
-    )
-      continue
     try {
       place(mail)
     } catch (error) {
@@ -64,6 +63,7 @@ export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing)
 
 function placeRow(
   mail: MovedMail,
+  isPassing: boolean,
   movingOn: ReadonlySet<number>,
   ahead: ReadonlySet<number>,
   placing: Placing,
@@ -79,7 +79,7 @@ function placeRow(
   const isInTarget = row?.mailbox_id === mailboxId
   const hasStayed = !isInTarget && row?.mailbox_id === mailboxIdOf(from) && row.uid === source.uid
   // A later move has taken the row along, or will: that one gets the uid handed over.
-  if (!row || !(isInTarget || hasStayed) || (movingOn.has(pid) && (hasStayed || holderPid))) {
+  if (!row || isPassing || !(isInTarget || hasStayed) || (movingOn.has(pid) && (hasStayed || holderPid))) {
     if (holderPid || hasStayed) placing.staleAccounts.add(accountId)
     return
   }
