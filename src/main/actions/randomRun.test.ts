@@ -230,6 +230,13 @@ async function runSeed(
       return seed % 3 === 0 && server.setUidValidity(user, pick(FOLDERS), 1000 + ++renumberings)
     },
   }
+  /** After a renumbering the app no longer knows its own \Deleted marks. Such a mail shows again, and a move saves it. */
+  const allowSavedMails = async (rows: ProcessRow[]) => {
+    const { accountId, path } = rows[0]!
+    const account = renumberings > 0 && accounts.find(({ id }) => id === accountId)
+    for (const { uid, subject } of account ? await account.mailsIn(path, true) : [])
+      if (rows.some(row => row.uid === uid && row.subject === subject)) allowed.get(subject)!.most++
+  }
   const names = [...Object.keys(steps), 'move', 'move', 'move', 'moveToRole', 'undo']
 
   for (const account of [...accounts, ...accounts, ...accounts]) await deliver(account)
@@ -253,6 +260,7 @@ async function runSeed(
       rows.map(row => `${row.subject} (pid ${row.pid}, ${row.mailboxId} uid ${row.uid})`).join(),
       action ? [command, action] : '',
     )
+    if (name.startsWith('move')) await allowSavedMails(rows)
     await steps[name]!(rows, one, all)
     for (const { id, proxy } of accounts) {
       proxy.clear()
