@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, beforeEach, mock, test } from 'node:test'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { buildThreadsForAccount } from './build/accountBuild.ts'
 import { shutdownThreadBuilder } from './build/threadBuilderPool.ts'
@@ -158,6 +159,27 @@ test('mails may go and come between the chunks of a build', async context => {
   await buildThreadsForAccount(1)
   assert.equal(getThread('1:0@x')?.number_of_mails, 401)
   assert.equal(conversations().length, 1)
+})
+
+test('mails that join others while a build moves those end where a rebuild puts them', async context => {
+  const write = dbAsync.batch
+  const batch = context.mock.method(dbAsync, 'batch')
+  for (let seed = 1; seed <= 10; seed++) {
+    db.exec('DELETE FROM mails; DELETE FROM threads')
+    const mails = randomMailbox(seed, seed % 2 === 0)
+    for (const mail of mails.splice(0, 30)) store(...mail)
+    batch.mock.mockImplementation(statements => {
+      for (const mail of mails.splice(0)) {
+        arrive(...mail)
+        markAccountHasNewMails(1)
+      }
+      return write(statements)
+    })
+    await buildThreadsForAccount(1)
+    const grown = [conversations(), trees()]
+    await rebuildFromNothing()
+    assert.deepEqual(grown, [conversations(), trees()], `seed ${seed}`)
+  }
 })
 
 test('the forecast counts what the conversation will have', () => {

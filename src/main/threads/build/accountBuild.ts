@@ -3,6 +3,8 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import {
+  accountNeedsThreadRebuild,
+  isAccountBatchSyncing,
   isAccountDeleted,
   markAccountHasNewMails,
   takeThreadRebuild,
@@ -16,6 +18,9 @@ import { statementsOfChunk } from './threadDiff.ts'
 /** Between two transactions, for other writers. */
 const PAUSE_MS = 10
 
+/** Mails may arrive without end; the account then stays due, and its next sync builds it. */
+const MAX_ROUNDS = 3
+
 const lastBuildOf = new Map<number, Promise<unknown>>()
 
 /**
@@ -24,9 +29,20 @@ const lastBuildOf = new Map<number, Promise<unknown>>()
  */
 export function buildThreadsForAccount(accountId: number): Promise<void> {
   // Two builds of one account would each write their differences from a state that the other is changing.
-  const build = Promise.resolve(lastBuildOf.get(accountId)).then(() => runBuild(accountId))
+  const build = Promise.resolve(lastBuildOf.get(accountId)).then(() => buildUntilSettled(accountId))
   lastBuildOf.set(accountId, Promise.allSettled([build]))
   return build
+}
+
+/**
+ * A mail that arrives during a build joins others where they are at that moment, and stays behind when the build
+ * then moves them. So the build runs again; for a sync that is still storing mails, another one follows anyway.
+ */
+async function buildUntilSettled(accountId: number): Promise<void> {
+  for (let round = 0; round < MAX_ROUNDS; round++) {
+    await runBuild(accountId)
+    if (!accountNeedsThreadRebuild(accountId) || isAccountBatchSyncing(accountId)) return
+  }
 }
 
 async function runBuild(accountId: number): Promise<void> {
