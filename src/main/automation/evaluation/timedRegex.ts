@@ -5,6 +5,8 @@ import { regexPatternProblem } from '../shared/conditionValidation.ts'
 // refused; what one can cost is bounded instead.
 
 export const REGEX_TIME_LIMIT_MS = 50
+/** Runs that the system gave no processor time to are not held against a pattern. */
+const MAX_STARVED_RUNS = 3
 const MAX_INPUT_LENGTH_FOR_REGEX = 50_000
 const MAX_CACHED_PATTERNS = 200
 const MAX_REMEMBERED_TEXTS = 200
@@ -83,6 +85,16 @@ function entryOf(pattern: string): PatternEntry {
 }
 
 function runWithLimit(pattern: RegExp, text: string): boolean | 'timeout' {
+  for (let run = 1; ; run++) {
+    const before = process.threadCpuUsage()
+    const answer = runOnce(pattern, text)
+    if (answer !== 'timeout' || run === MAX_STARVED_RUNS) return answer
+    const { user, system } = process.threadCpuUsage(before)
+    if ((user + system) / 1000 > REGEX_TIME_LIMIT_MS / 2) return answer
+  }
+}
+
+function runOnce(pattern: RegExp, text: string): boolean | 'timeout' {
   sandbox ??= {
     context: createContext(Object.create(null)),
     script: new Script('found = pattern.test(text)'),
