@@ -10,12 +10,22 @@ export function findSecrets(folder: string, secrets: Record<string, Buffer>): st
     .filter(entry => entry.isFile())
     .flatMap(entry => {
       const path = join(entry.parentPath, entry.name)
-      const content = readFileSync(path)
+      const content = readIfThere(path)
       return forms
         .filter(({ form }) => content.includes(form))
         .map(({ name }) => `${name} in ${relative(folder, path)}`)
     })
   return [...new Set(found)]
+}
+
+/** A running app and its browser remove files of their own. */
+function readIfThere(path: string): Buffer {
+  try {
+    return readFileSync(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    return Buffer.alloc(0)
+  }
 }
 
 /** As it stands, in two bytes a character, in hexadecimal, and in Base64 wherever it begins in a longer text. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { filePart, mailFrom, mixed, textPart } from '#test/mail/cryptoMail.ts'
+import { eventually } from '#test/pages/hands.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
 
@@ -66,7 +67,10 @@ test('a key imported in the settings opens a mail with its passphrase', async ()
   await main.sees('button', 'Encrypted')
   await main.click('button', 'Signed')
   await shows(`Signer: Someone <${BOB}>`)
-  assert.ok((await main.frameTexts()).join().includes('Meet at noon'))
+  await eventually(
+    async () => (await main.frameTexts()).join().includes('Meet at noon'),
+    'the decrypted text',
+  )
   assert.deepEqual(
     findSecrets(app.profile, {
       passphrase: Buffer.from(PASSPHRASE),

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { mailFrom, textPart } from '#test/mail/cryptoMail.ts'
+import { eventually } from '#test/pages/hands.ts'
 import { createPki } from '#test/smimePki.ts'
 
 const BOB = 'bob@example.org'
@@ -61,7 +62,10 @@ test('no picture carries decrypted text out, not even of a sender whose pictures
     smimeAPI.importPKCS12({ mail_account_id: id, fileData: '${pki.pkcs12(alice, 'x')}', password: 'x' }))`)
   await openMail('Leaking')
   await shows('Remote images stay blocked in an encrypt')
-  assert.ok((await main.frameTexts()).join().includes('Sealed words'))
+  await eventually(
+    async () => (await main.frameTexts()).join().includes('Sealed words'),
+    'the decrypted text',
+  )
   assert.ok(!(await main.names('button')).includes('Show images'))
   await frameAllows('img-src data:;')
 })
