@@ -90,7 +90,11 @@ async function deleteSynced(
   }
   // Cut off halfway, the mails would stay with a \Deleted that the user could take along into another folder.
   const inProgress = new WorkInProgress(() => enqueueDelete(folder, mails))
-  const answer = await deleteOnServer(mails, folder)
+  const answer = await deleteOnServer(mails, folder).catch(error => {
+    // The user hears that it failed, so the next start must not finish it.
+    inProgress.end()
+    throw error
+  })
   if (answer !== 'deleted' && answer !== 'unreachable') {
     inProgress.end()
     return answer

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { accountServices } from '#main/connections/accountServices.ts'
+import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { actionsInProgress } from '#main/queue/WorkInProgress.ts'
@@ -82,6 +84,20 @@ test('a delete that the app did not live to finish is finished after the next st
   await cutOff
   await processQueue()
   await assertFolder(account, 'INBOX', 'b')
+})
+
+test('a delete that was told as failed is not finished by the next start', async ({ mock }) => {
+  const account = await accountWithMails(world, 'a')
+  clearGmailDetectionCache(account.id)
+  const unreadable = mock.method(accountServices(), 'getStoredCredentialsForMailAccount', () => {
+    throw new Error('The credentials cannot be read')
+  })
+  assert.equal(await remove(account, 'INBOX', 'a'), false)
+  unreadable.mock.restore()
+  actionsInProgress.clear()
+  resetInterruptedActions()
+  await processQueue()
+  await assertFolder(account, 'INBOX', 'a')
 })
 
 test('emptying takes Trash and Junk only, and its notice names the account that kept its mails', async () => {
