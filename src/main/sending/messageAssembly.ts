@@ -4,6 +4,7 @@ import { toMailAttachment } from '#main/attachments/stores/OutgoingStores.ts'
 import { buildThreadingHeaders } from '#main/bodies/content/headerValues.ts'
 import { htmlToSendPlainText } from '#main/bodies/content/htmlToSendText.ts'
 import { loadReferenceContext } from '#main/compose/MailIdentityDAO.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { extractInlineImages, stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
 import type { SendAttachment } from './channels.ts'
 import { withHeaderFields } from './crypto/wrappers.ts'
@@ -29,22 +30,12 @@ const RESERVED_HEADER_NAMES = ['disposition-notification-to', 'autocrypt', 'auto
 
 /** Throws when a sealed attachment cannot be opened. */
 export function assembleMessage(mail: OutgoingMail, messageId: string): MailComposerOptions {
-  const { to, cc = [], bcc = [] } = mail
-  const named = (list: string[]) =>
-    list.map(entry => {
-      const recipient = namedRecipient(entry, mail.recipientNames)
-      return recipient.name && !entry.includes('<') ? recipient : entry
-    })
   const { pictures, ...bodies } = messageBodies(mail.mail_body)
   const headers = acceptedCallerHeaders(mail.headers)
   if (mail.requestReadReceipt && mail.from)
     headers['Disposition-Notification-To'] = singleLine(extractEmailAddress(mail.from))
   return {
-    from: namedRecipient(mail.from),
-    to: to.length + cc.length === 0 && bcc.length > 0 ? 'undisclosed-recipients:;' : named(to),
-    cc: named(cc),
-    bcc: named(bcc),
-    replyTo: mail.replyTo,
+    ...assembledAddresses(mail),
     subject: mail.subject,
     messageId,
     ...threadingHeaders(mail.mail_account_id, mail.inReplyTo, mail.originalAccountId),
@@ -56,6 +47,24 @@ export function assembleMessage(mail: OutgoingMail, messageId: string): MailComp
     })),
     attachments: [...(mail.attachments ?? []).flatMap(composerAttachment), ...pictures],
     headers,
+  }
+}
+
+export function assembledAddresses({
+  from,
+  to,
+  cc = [],
+  bcc = [],
+  replyTo = [],
+  recipientNames,
+}: SendRequest): MailComposerOptions {
+  const named = (list: string[]) => list.map(entry => namedRecipient(entry, recipientNames))
+  return {
+    from: namedRecipient(from),
+    to: to.length + cc.length === 0 && bcc.length > 0 ? 'undisclosed-recipients:;' : named(to),
+    cc: named(cc),
+    bcc: named(bcc),
+    replyTo: named(replyTo),
   }
 }
 
@@ -100,11 +109,35 @@ export function composerAttachment(attachment: SendAttachment): MailComposerAtta
   ]
 }
 
-/** Reads the attachments' files. The Bcc field is left out unless `keepBcc` is set; the envelope names everybody. */
+/**
+ * The composer leaves out whom it can't read as one address, and goes on. Returns the text for the
+ * user about the first of them, or about a missing sender.
+ */
+export async function addressRefusal({
+  from,
+  to,
+  cc,
+  bcc,
+  replyTo,
+}: MailComposerOptions): Promise<string | null> {
+  const { default: MimeNode } = await import('nodemailer/lib/mime-node')
+  const header = new MimeNode('text/plain').setHeader({ from, to: [to, cc, bcc, replyTo].flat() })
+  const refused = header.getRefusedAddresses()
+  const address = refused.from || refused.to[0]
+  if (address) return t('compose.recipients.invalid', { address })
+  return header.getEnvelope().from ? null : t('compose.problems.noSender')
+}
+
+/**
+ * Reads the attachments' files. A mail that leaves names everybody in its envelope and nobody in a Bcc field, and
+ * throws for an address that can't be used. With `keepBcc` it is the sender's own copy, which may be unfinished.
+ */
 export async function compileMessage(
   options: MailComposerOptions,
   { keepBcc = false } = {},
 ): Promise<{ raw: Buffer; envelope: Envelope }> {
+  const refusal = keepBcc ? null : await addressRefusal(options)
+  if (refusal) throw new Error(refusal)
   const { default: MailComposer } = await import('nodemailer/lib/mail-composer')
   const root = new MailComposer({ ...options, newline: 'windows' }).compile()
   root.keepBcc = keepBcc

@@ -148,6 +148,39 @@ test('a missing file and a mail over the limit are refused before anything is se
   assert.deepEqual(account.line.commands, [])
 })
 
+test('a mail that would leave without one of its recipients, or without its sender, does not leave', async t => {
+  const account = await addSendingAccount(world, t)
+  const submitted = { mail_account_id: account.id, mail_body: 'x', subject: 'x', delaySeconds: 5 }
+  const bob = 'bob@example.org'
+  for (const [from, fields, named] of [
+    [account.user, { to: [bob], cc: ['ann@example..org'] }, 'ann@example..org'],
+    [account.user, { to: [bob], bcc: ['ann@example.org]'] }, 'ann@example.org]'],
+    [account.user, { to: [bob], replyTo: ['(ann@example.org)'] }, '(ann@example.org)'],
+    [
+      account.user,
+      { to: ['Ann, ann@example.org, eve@example.org'] },
+      'Ann, ann@example.org, eve@example.org',
+    ],
+    ['Shop <shop@example,org>', { to: [bob] }, 'Shop <shop@example,org>'],
+  ] as const) {
+    const lists = Object.fromEntries(
+      Object.entries(fields).map(([name, list]) => [name, JSON.stringify(list)]),
+    )
+    const outcome = await sendRequests['schedule-delayed-send']({} as RequestEvent, {
+      ...submitted,
+      to: '[]',
+      from,
+      ...lists,
+    })
+    assert.deepEqual(outcome, { ok: false, error: `“${named}” is not a valid email address.` })
+    assert.deepEqual(
+      await sendMailOrQueue(account.mail({ from, ...(structuredClone(fields) as object) })),
+      outcome,
+    )
+  }
+  assert.deepEqual([getOutboxItems(), account.smtp.received], [[], []])
+})
+
 function pressSend(account: { id: number; user: string }, crypto: string | null, extras: SendExtras = {}) {
   const to = '["bob@example.org"]'
   const send = sendRequests['send-smtp-mail']

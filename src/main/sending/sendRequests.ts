@@ -5,6 +5,7 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import type { CryptoPreflight, Done, SendArguments, SubmittedMail } from './channels.ts'
 import { encryptedReplyRefusal } from './crypto/EncryptedReplyGuard.ts'
 import { preflightCrypto } from './crypto/outgoingCrypto.ts'
+import { addressRefusal, assembledAddresses } from './messageAssembly.ts'
 import { scheduleDelayedSend } from './outbox/delayedSends.ts'
 import { sendMailOrQueue } from './sendMailOrQueue.ts'
 import { addressList, parseCryptoOptions, readSubmittedMail } from './sendRequest.ts'
@@ -12,23 +13,28 @@ import { addressList, parseCryptoOptions, readSubmittedMail } from './sendReques
 export const sendRequests = {
   'smtp:preflight-crypto': (_event, mail) => checkCrypto(mail),
 
-  'send-smtp-mail': (_event, ...values) => {
-    const mail = takeFromUser(submittedMail(values))
+  'send-smtp-mail': async (_event, ...values) => {
+    const mail = await takeFromUser(submittedMail(values))
     return 'error' in mail ? { ok: false, error: mail.error } : sendMailOrQueue(mail.request)
   },
 
-  'schedule-delayed-send': (_event, submitted) => {
-    const mail = takeFromUser(submitted)
+  'schedule-delayed-send': async (_event, submitted) => {
+    const mail = await takeFromUser(submitted)
     return 'error' in mail
       ? { ok: false, error: mail.error }
       : scheduleDelayedSend(mail.request, submitted.delaySeconds)
   },
 } satisfies Handlers
 
-/** The user pressed Send, so even an account whose sign-in is paused is tried. */
-function takeFromUser(mail: SubmittedMail) {
-  smtpSignInGate.allowRetry([Number(mail.mail_account_id)])
-  return readSubmittedMail(mail)
+/**
+ * The user pressed Send, so even an account whose sign-in is paused is tried. What is wrong with an
+ * address is told while the window is still open.
+ */
+async function takeFromUser(submitted: SubmittedMail) {
+  smtpSignInGate.allowRetry([Number(submitted.mail_account_id)])
+  const mail = readSubmittedMail(submitted)
+  const error = 'request' in mail && (await addressRefusal(assembledAddresses(mail.request)))
+  return error ? { error } : mail
 }
 
 function submittedMail(values: SendArguments): SubmittedMail {

@@ -67,12 +67,18 @@ function flatEntries(entry: ParsedAddress): AddressEntry[] {
   return [{ address: entry.address, name: typeof entry.name === 'string' ? entry.name : '' }]
 }
 
-/** A loose test of the form only: one "@" and a dot inside what follows it. */
+/** Nothing invisible, no character that a header reads as its own, and a domain of several labels. */
+const MAIL_ADDRESS =
+  /^(?!.*[\p{Cc}\p{Default_Ignorable_Code_Point}])(?:"[^\s"\\<>@]+"|(?!\.)[^\s"(),:;<>@[\\\]]+)@[\p{L}\p{M}\p{N}_-]+(?:\.[\p{L}\p{M}\p{N}_-]+)+\.?$/u
+
+/**
+ * Whether a mail can be sent there: the MIME composer takes every address that passes. It maps
+ * full-width characters to plain ones, so that form must pass too.
+ */
 export function isValidEmail(value: unknown): boolean {
   if (typeof value !== 'string') return false
-  const [local, domain, ...rest] = value.trim().split('@')
-  if (!local || !domain || rest.length > 0 || /\s/.test(local + domain)) return false
-  return domain.slice(1, -1).includes('.')
+  const address = value.trim()
+  return MAIL_ADDRESS.test(address) && MAIL_ADDRESS.test(address.normalize('NFKC'))
 }
 
 /**

@@ -56,12 +56,34 @@ test('groups of a parsed header are dissolved in order', () => {
   assert.deepEqual(parsedAddressesToEnvelopeFormat(null), [])
 })
 
-test('isValidEmail', () => {
-  for (const address of ['a@b.c', ' ann@mail.example.org '])
+test('an address passes only if the MIME composer takes it, and all of it', async () => {
+  const { default: MimeNode } = await import('nodemailer/lib/mime-node')
+  const recipients = (address: string) =>
+    new MimeNode('text/plain').setHeader({ to: [{ name: '', address }] }).getEnvelope().to
+  for (const address of [
+    'a@b.c',
+    ' ann@mail.example.org ',
+    "o'hara+x@my_host.example.org",
+    'jörg@müller.example',
+    'ann..b.@docomo.example',
+    '"ann."@docomo.example',
+    'ann@example.org.',
+  ]) {
     assert.equal(isValidEmail(address), true, address)
-  for (const address of ['a@b', 'a@.b', 'a@b.', 'a b@c.d', 'a@b@c.d', '@b.c', '', null]) {
-    assert.equal(isValidEmail(address), false, String(address))
+    assert.equal(recipients(address).length, 1, address)
   }
+  for (const address of [
+    ...['a@b', 'a@.b', 'a@b.', 'a b@c.d', 'a@b@c.d', '@b.c', '', null, '.ann@example.org'],
+    ...[
+      '(ann@example.org)',
+      'ann@example.org]',
+      'ann@example..org',
+      'ann@exam\u200Bple.org',
+      'ann@exa/mple.org',
+    ],
+    ...['ann\u00AD@example.org', 'bob@evil.example\uFF0Cann@example.org', 'Ann <ann@example.org>'],
+  ])
+    assert.equal(isValidEmail(address), false, String(address))
 })
 
 test('nobody hides or turns around what is shown of a sender', () => {

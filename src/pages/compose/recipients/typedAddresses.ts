@@ -1,12 +1,16 @@
 import { type AddressEntry, parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
+import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 
 /** Up to a separator that stands outside quotes and angle brackets. */
 const PIECE = /(?:"[^"]*"|<[^>]*>|[^,;\r\n])+/g
 
-/** What was typed or pasted into an address field. Text that is no address stays, so that the field can mark it. */
+/**
+ * What was typed or pasted into an address field. Text that is no address stays, so that the field can mark it;
+ * invisible characters, which come along from web pages, go.
+ */
 export function typedAddresses(text: string): AddressEntry[] {
   const entries: AddressEntry[] = []
-  const pieces = (text.match(PIECE) ?? []).map(piece => piece.trim()).filter(Boolean)
+  const pieces = (text.match(PIECE) ?? []).map(cleanDisplayText).filter(Boolean)
   for (let at = 0; at < pieces.length; at++) {
     let piece = pieces[at]!
     // "Doe, Jane <jane@example.org>" is one person.
