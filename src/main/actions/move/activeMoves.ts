@@ -1,3 +1,5 @@
+import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import type { Debt } from '#main/owed/debts.ts'
 import { beginOnlineMove } from '#main/queue/UserFlagWrites.ts'
 
 /** The live sync leaves these rows alone: the EXPUNGE that a move causes must not delete the row that is to follow. */
@@ -7,6 +9,24 @@ export const activeMovePids = new Set<number>()
 const PROTECTED_AFTER_MOVE_MS = 3_000
 
 const trackers = new Map<number, number>()
+
+const running = new Set<Debt>()
+
+/** From the user's wish to the last row, also while a move waits for its turn. */
+export function runningMoves(): Debt[] {
+  return [...running]
+}
+
+/** Keeps the mails, the target and its account from being deleted until the returned function is called. */
+export function noteRunningMove(pids: readonly number[], target?: MailboxAddress): () => void {
+  const move = {
+    pids,
+    mailboxIds: target ? [formatMailboxId(target.path, target.accountId)] : [],
+    accountIds: target ? [target.accountId] : [],
+  }
+  running.add(move)
+  return () => void running.delete(move)
+}
 
 /** For each mail, the end of the last action that asked to hold it. */
 const turns = new Map<number, Promise<void>>()
@@ -51,7 +71,12 @@ export async function inTurn<T>(pids: readonly number[], work: () => Promise<T>)
  * Runs a move in its turn and after the open flag writes of its mails, which later ones then queue up behind. Never
  * call it with a connection in hand: a write that it waits for may need that connection.
  */
-export function whileMoving<T>(pids: readonly number[], work: () => Promise<T>): Promise<T> {
+export function whileMoving<T>(
+  pids: readonly number[],
+  target: MailboxAddress | undefined,
+  work: () => Promise<T>,
+): Promise<T> {
+  const endMove = noteRunningMove(pids, target)
   return inTurn(pids, async () => {
     const onlineMove = await beginOnlineMove(pids)
     const untrack = trackActiveMovePids(pids)
@@ -61,5 +86,5 @@ export function whileMoving<T>(pids: readonly number[], work: () => Promise<T>):
       onlineMove.end()
       setTimeout(untrack, PROTECTED_AFTER_MOVE_MS).unref()
     }
-  })
+  }).finally(endMove)
 }

@@ -29,6 +29,7 @@ export const moveMessagesToInboxMailbox: RoleMove = async (
   const { ok, failedPids } = await runMove(
     LABEL,
     moveItemsOf(pids, uids, accountId, paths),
+    target,
     options,
     async move => {
       const { behind, settled } = announceGoing(move, target)

@@ -51,7 +51,7 @@ export async function moveMailsToLocalFolder(
     return refusedTransfer(pids, 'Target is not a local folder')
   const target = { accountId: folder.mail_account_id, path: folder.path }
 
-  return whileMoving(pids, async () => {
+  return whileMoving(pids, target, async () => {
     const order = { target, history: startMoveHistory(historyOption, pids) }
     const mails = readPlaces(pids).filter(mail => !isIn(mail, target))
     const threads = threadsOfRows(pidsOf(mails))

@@ -99,6 +99,7 @@ export interface RunningMove extends LocatedMails {
 export async function runMove<Result extends { ok: boolean } & StayedMails & { notRunPids?: number[] }>(
   label: string,
   items: readonly MoveItem[],
+  target: Folder,
   options: MoveOptions,
   body: (move: RunningMove) => Promise<Result>,
 ): Promise<Result> {
@@ -106,7 +107,7 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
   const announcement = createMoveAnnouncement(options.announce, options.skipMoveBroadcast)
   let leftBehind: number[] | 'all' = 'all'
   try {
-    return await whileMoving(pids, async () => {
+    return await whileMoving(pids, target, async () => {
       const history = startMoveHistory(options.history, pids)
       try {
         const move = { ...locateMails(items, label), history, announcement }

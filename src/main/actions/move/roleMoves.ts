@@ -95,9 +95,10 @@ function roleMove(role: Role): RoleMove {
     if (kept.size > 0) report.keptInPlacePids = Array.from(kept, index => pids[index]!)
 
     const going = items.filter((_, index) => !kept.has(index))
-    const result = await runMove(role.label, going, options, move => {
+    const folder = { accountId, path: target.path }
+    const result = await runMove(role.label, going, folder, options, move => {
       const order = {
-        target: { accountId, path: target.path },
+        target: folder,
         history: move.history,
         junkFlagMode: role.junkFlagMode,
         role: { actionType: role.actionType, markAsReadFirst: Boolean(options.markAsReadFirst) },

@@ -57,7 +57,7 @@ export async function moveMessagesToMailboxWithOutcome(
     console.error(`${LABEL}: Local Folders mails cannot be moved into a mail account; move refused`)
     return refusal('source-local', target)
   }
-  return runMove(LABEL, items, options, move => carryOut(move, target, options))
+  return runMove(LABEL, items, target, options, move => carryOut(move, target, options))
 }
 
 function refusal(reason: MoveRefusalReason, { accountId }: Folder): MoveOutcome {

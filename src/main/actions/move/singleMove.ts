@@ -61,7 +61,7 @@ export function moveMessageToMailbox(
   const fields = { mailPid: pid, mail_account_id: accountId }
   return guarded(
     `${LABEL}: move failed: `,
-    () => whileMoving([pid], () => timed(LABEL, fields, move)),
+    () => whileMoving([pid], { accountId, path: toPath }, () => timed(LABEL, fields, move)),
     failure('permanent'),
   )
 }

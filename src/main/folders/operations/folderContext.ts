@@ -1,7 +1,8 @@
 import { findById as findAccount } from '#main/accounts/MailAccountDAO.ts'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { mailboxIdsWithQueuedActions } from '#main/queue/MailboxPendingActions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { foldersInUse } from '#main/owed/removals.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
 import { accountLabelsAreTags } from '#main/tags/GmailAccount.ts'
@@ -56,13 +57,21 @@ export function standingRefusal({ row, subtree, isLocal, accountId }: FolderCont
   return !isLocal && accountLabelsAreTags(db, accountId) ? 'labels-are-tags' : null
 }
 
-/** Why the server cannot be asked now. A queued move would go to the old path, and create the folder there again. */
+/**
+ * Why the server cannot be asked now. A move out of the folder would lose its mails; one into it would go to the old
+ * path, and create the folder there again.
+ */
 export function momentRefusal({ accountId, subtree }: FolderContext): FolderOpRefusal | null {
   if (isAccountDeleted(accountId)) return 'not-found'
   if (!networkMonitor.isOnline) return 'offline'
   if (isSignInPaused(accountId)) return 'sign-in-paused'
-  const queued = mailboxIdsWithQueuedActions(db, accountId)
-  return subtree.some(folder => queued.has(folder.id)) ? 'queued-actions' : null
+  const isInUse = () => {
+    const inUse = foldersInUse(accountId)
+    return subtree.some(folder => inUse.has(folder.id))
+  }
+  return guarded('[folder-ops] could not tell what a folder is needed for:', isInUse, true)
+    ? 'queued-actions'
+    : null
 }
 
 /** Which entries of the folder's menu are enabled. A folder of Local Folders has `deleteLocalMailbox`. */

@@ -47,7 +47,7 @@ test('bodies arrive, also those that the queue did not know; one that the server
 
 test('the body of a mail that a running move has taken from the folder is not given up', async () => {
   const { account, uids, states } = await waitingMails(2)
-  await whileMoving([account.rows('INBOX')[0]!.pid], async () => {
+  await whileMoving([account.rows('INBOX')[0]!.pid], undefined, async () => {
     await (await account.other('INBOX')).messageMove('1', 'Archive', { uid: true })
     await hydrate(account, { INBOX: uids })
   })

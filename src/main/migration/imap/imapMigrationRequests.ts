@@ -6,6 +6,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { MigrationStart } from '../channels.ts'
+import { activeMigration, setActiveMigration } from './activeMigration.ts'
 import { failedMailsFor, loadDeltaState, pendingFailedCount } from './deltaState.ts'
 import { validateConnection } from './endpoints.ts'
 import type {
@@ -17,7 +18,6 @@ import type {
 import { MigrationSession } from './MigrationSession.ts'
 import { runMigration } from './runMigration.ts'
 
-let activeSession: MigrationSession | null = null
 let lastSession: { config: ImapMigrationConfig; result: ImapMigrationResult | null } | null = null
 /** A run waits for the cancelled one before it, whose state it must find saved. */
 let lastRunEnded: Promise<unknown> = Promise.resolve()
@@ -30,8 +30,8 @@ export const imapMigrationRequests = {
   'imap-migrate:cancel': cancelMigration,
   'imap-migrate:session': getMigrationSession,
   'imap-migrate:dismiss': () => {
-    if (!activeSession) lastSession = null
-    return !activeSession
+    if (!activeMigration()) lastSession = null
+    return !activeMigration()
   },
   'imap-migrate:pending-failed': (_event, source, destination, mappings) =>
     guarded(
@@ -48,8 +48,8 @@ export async function stopImapMigration(): Promise<void> {
 }
 
 function cancelMigration(): boolean {
-  activeSession?.cancel()
-  return activeSession !== null
+  activeMigration()?.cancel()
+  return activeMigration() !== null
 }
 
 function listAccounts() {
@@ -68,7 +68,7 @@ function startMigration(
   partToRun: (config: ImapMigrationConfig) => ImapMigrationConfig,
 ): MigrationStart {
   try {
-    if (activeSession && !activeSession.cancelled) throw new Error(t('imapMigration.errors.alreadyRunning'))
+    if (activeMigration()?.cancelled === false) throw new Error(t('imapMigration.errors.alreadyRunning'))
     const config = {
       ...given,
       source: withSessionSecrets(given.source),
@@ -77,13 +77,13 @@ function startMigration(
     if (!config.source || !config.destination) throw new Error(t('imapMigration.errors.invalidEndpoint'))
     const session = new MigrationSession(partToRun(config))
     const remembered: typeof lastSession = { config, result: null }
-    activeSession = session
+    setActiveMigration(session)
     lastSession = remembered
     session.emitProgress()
     lastRunEnded = lastRunEnded.then(async () => {
       const result = await guarded('[ImapMigration] Fatal error:', () => runMigration(session), null)
       remembered.result = result
-      if (activeSession === session) activeSession = null
+      if (activeMigration() === session) setActiveMigration(null)
       if (result) broadcast('imap-migrate:complete', result)
     })
     return { ok: true, sessionId: session.progress.sessionId }
@@ -105,9 +105,10 @@ function buildRetryConfig(config: ImapMigrationConfig): ImapMigrationConfig {
 function getMigrationSession(): RememberedMigration | null {
   if (!lastSession) return null
   const { config, result } = lastSession
+  const running = activeMigration()
   const withoutPassword = ({ password: _, ...endpoint }: MigrationEndpoint) => endpoint
   return {
-    progress: activeSession && { ...activeSession.progress },
+    progress: running && { ...running.progress },
     result,
     config: {
       ...config,

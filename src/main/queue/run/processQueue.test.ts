@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { mock, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { foldersInUse } from '#main/owed/removals.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
@@ -14,7 +15,6 @@ import {
 } from '#test/mail/queuedMail.ts'
 import { discardAction, retryAction } from '../endings/retryAndDiscard.ts'
 import { settleQueuedMovesForAccountRemoval } from '../endings/sweeps.ts'
-import { mailboxIdsWithQueuedActions } from '../MailboxPendingActions.ts'
 import { placeMovedRow } from '../MovedRowPlacement.ts'
 import { enqueueAction } from '../OfflineQueueDAO.ts'
 import { withdrawSupersededFlagActions } from '../overtaking.ts'
@@ -111,7 +111,7 @@ test('a renumbered folder ends its actions for good, and the rows come back', as
   ])
   assert.deepEqual([rowOf(pid)?.path, await account.onServer()], ['INBOX', ['INBOX/a']])
   assert.deepEqual(retryAction(id), { ok: false })
-  assert.equal(mailboxIdsWithQueuedActions(db, account.id).size, 0)
+  assert.equal(foldersInUse(account.id).size, 0)
 })
 
 test('discarding the middle of a chain puts the row where the server has the mail, without its history', async () => {

@@ -1,6 +1,5 @@
 import type { ListResponse } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import type { FolderRecord } from '#main/folders/MailboxDAO.ts'
 import { createOrUpdateMailbox_New, findAllForMailAccount, folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { getCachedMailboxList, setCachedMailboxList } from '#main/folders/MailboxListCache.ts'
@@ -14,7 +13,7 @@ import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { applyLabelsAsTags } from '#main/intake/pipeline/gmailLabels.ts'
 import { isAllSpecialUse, rememberAllMailPathFromList } from '#main/live/gmail/AllMailPath.ts'
 import { settleImportedRuleFoldersAfterList } from '#main/migration/importers/ImportedRuleFolderTargets.ts'
-import { mailboxIdsWithQueuedActions } from '#main/queue/MailboxPendingActions.ts'
+import { foldersInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { labelsAreTags } from '#main/tags/GmailAccount.ts'
 import { retireGmailLabelFolders } from '#main/tags/gmail/GmailLabelFolderRetire.ts'
@@ -122,12 +121,17 @@ export async function pruneVanishedFolders(attempt: Attempt, { all, isFresh }: F
     client,
     revision,
   } = attempt
-  if (!isFresh) return
+  const inUse = guarded(
+    '[sync] could not tell which folders are still needed, none is removed:',
+    () => foldersInUse(accountId),
+    null,
+  )
+  if (!isFresh || !inUse) return
   const mailboxIdOf = (path: string) => formatMailboxId(path, accountId)
   const plan = computeMailboxPrunePlan({
     localRows: findAllForMailAccount(accountId),
     serverMailboxIds: new Set(all.map(({ path }) => mailboxIdOf(path))),
-    blockedByQueue: mailboxIdsWithQueuedActions(db, accountId),
+    blockedByQueue: inUse,
     listWasFresh: isFresh,
     hadFailedMailboxes: false,
     connectionLost: isImapConnectionClosed(client),

@@ -8,7 +8,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { foldersNamedBy, readRules, readSmartFolders } from '#main/folders/operations/storedReferences.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { mailboxIdsWithQueuedActions } from '#main/queue/MailboxPendingActions.ts'
+import { foldersInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { LabelFoldersReport } from '../channels.ts'
 import { isWritableGmailLabel } from '../GmailAccount.ts'
@@ -54,8 +54,8 @@ export async function retireGmailLabelFolders(
     )
     .all(accountId)
     .filter(row => labels.has(row.path))
-  const queued = rows.length > 0 ? mailboxIdsWithQueuedActions(db, accountId) : null
-  const retiring = rows.filter(row => !queued?.has(row.id))
+  const inUse = rows.length > 0 ? foldersInUse(accountId) : null
+  const retiring = rows.filter(row => !inUse?.has(row.id))
   if (retiring.length === 0) return null
 
   for (const folder of retiring) {

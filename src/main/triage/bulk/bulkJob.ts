@@ -1,6 +1,6 @@
 import { setTimeout as sleep, setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { checkBatchSignIn } from '#main/actions/BatchSignInCheck.ts'
-import { trackActiveMovePids } from '#main/actions/move/activeMoves.ts'
+import { noteRunningMove, trackActiveMovePids } from '#main/actions/move/activeMoves.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -63,6 +63,7 @@ interface Run {
   counts: Record<'total' | 'done' | 'failed' | 'queued' | 'keptInPlace' | 'deleted' | 'groups', number>
   skipped: BulkSkip[]
   releaseMovingMark?: () => void
+  endMove?: () => void
 }
 
 let active: { jobId: string; cancel: AbortController } | null = null
@@ -102,6 +103,7 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
 
   // Before the last event: who reacts to it may start the next job at once.
   active = null
+  run.endMove?.()
   if (run.releaseMovingMark) setTimeout(run.releaseMovingMark, MOVING_MARK_GRACE_MS).unref()
   if (job.custom?.reloadsList !== false) {
     broadcast('refresh-all-mail-data-from-db', { reloadMailList: true })
@@ -145,7 +147,11 @@ async function prepare(run: Run): Promise<BulkJobGroup[]> {
   reportProgress(run, 'running')
 
   const movesMails = job.custom ? job.custom.tracksMoves : job.action !== 'seen' && job.action !== 'unseen'
-  if (movesMails) run.releaseMovingMark = trackActiveMovePids(refs.map(ref => ref.pid))
+  if (movesMails) {
+    const pids = refs.map(ref => ref.pid)
+    run.releaseMovingMark = trackActiveMovePids(pids)
+    run.endMove = noteRunningMove(pids, targetOf(job))
+  }
   await yieldToEventLoop()
   if (!job.custom) return buildGroups(job, refs)
   return groupsBy('mail_account_id', refs, { chunkSize: job.custom.chunkSize, run: job.custom.run })
@@ -195,6 +201,11 @@ async function work(run: Run, groups: BulkJobGroup[]): Promise<void> {
 function targetAccountIds(job: BulkJob): readonly number[] {
   if (job.custom) return job.custom.probeAccountIds ?? []
   return job.action === 'move' && job.target ? [job.target.toMailAccountId] : []
+}
+
+function targetOf(job: BulkJob) {
+  const target = job.custom ? null : job.target
+  return target ? { accountId: target.toMailAccountId, path: target.toMailboxPath } : undefined
 }
 
 function stop(run: Run, why: 'cancelled' | 'offline'): void {

@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
+import { mailboxIdOf } from '#main/actions/mailPlaces.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { deleteMailboxFolder } from '#main/folders/operations/deleteFolder.ts'
+import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
+import { moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+async function accountWithFolders(paths: string[], subjects = '') {
+  const account = await world.addAccount()
+  for (const path of paths) await (await account.other()).mailboxCreate(path)
+  for (const subject of subjects.split(' ').filter(Boolean))
+    await account.append(paths[0]!, testMail({ subject }))
+  await account.sync()
+  return account
+}
+
+test('a folder is neither deleted nor renamed while mails are on their way out of it or into it', async t => {
+  const local = ensureLocalMailboxPath(['Kept'])
+  assert.ok(local.ok)
+  const other = await accountWithFolders(['Target'])
+  const targets = {
+    'Local Folders': () => local,
+    'the same account': ({ id }: { id: number }) => ({ accountId: id, path: 'New' }),
+    'another account': () => ({ accountId: other.id, path: 'Target' }),
+  }
+  for (const [name, targetOf] of Object.entries(targets)) {
+    await t.test(name, async () => {
+      const account = await accountWithFolders(['Old', 'New'], 'a b c')
+      const target = targetOf(account)
+      account.proxy.onCommand(/ UID (MOVE|FETCH) /, { delay: 1_000 }, 1)
+      const moving = moveTo(selection(account, 'Old'), target.accountId, target.path)
+      const attempts = [deleteMailboxFolder(account.mailboxId('Old'))]
+      await delay(500)
+      attempts.push(deleteMailboxFolder(account.mailboxId('Old')))
+      if (target.accountId === account.id)
+        attempts.push(renameMailboxFolder(account.mailboxId('New'), 'Newer'))
+      for (const answer of await Promise.all(attempts))
+        assert.deepEqual(answer, { ok: false, code: 'queued-actions' })
+
+      await moving
+      assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: true, path: 'Old' })
+      const arrived = db
+        .prepare<[string], { subject: string }>('SELECT subject FROM mails WHERE mailbox_id = ?')
+        .all(mailboxIdOf(target))
+      assert.equal(subjectsOf(arrived), 'a b c')
+    })
+  }
+})
