@@ -65,9 +65,10 @@ async function listen(folder: string, takeStart: TakeStart): Promise<Server> {
       if (message.length > MAX_MESSAGE) socket.destroy()
     })
     socket.on('end', () => {
-      const { argv, workingDirectory } = JSON.parse(message) as { argv: string[]; workingDirectory: string }
+      const start = parseStart(message)
+      if (!start) return socket.destroy()
       socket.end('taken')
-      takeStart(argv, workingDirectory)
+      takeStart(start.argv, start.workingDirectory)
     })
   })
   await withSocket(folder, path => {
@@ -78,6 +79,17 @@ async function listen(folder: string, takeStart: TakeStart): Promise<Server> {
     })
   })
   return server.unref()
+}
+
+/** Null for what another start didn't write, or not to its end. */
+function parseStart(message: string): { argv: string[]; workingDirectory: string } | null {
+  try {
+    const { argv, workingDirectory } = JSON.parse(message)
+    const isStart = Array.isArray(argv) && [...argv, workingDirectory].every(one => typeof one === 'string')
+    return isStart ? { argv, workingDirectory } : null
+  } catch {
+    return null
+  }
 }
 
 function handOver(folder: string): Promise<boolean> {

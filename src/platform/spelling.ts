@@ -71,10 +71,21 @@ function openDictionary({ language, file }: Dictionary): Promise<Hunspell> {
 }
 
 async function loadChecker(language: string, file: string): Promise<Hunspell> {
-  factory ??= import('hunspell-asm').then(({ loadModule }) => loadModule())
+  factory ??= loadLibrary()
   const { mountBuffer, create } = await factory
   const [rules, words] = ['aff', 'dic'].map(ending =>
     mountBuffer(readFileSync(`${file}.${ending}`), `${language}.${ending}`),
   )
   return create(rules!, words!)
+}
+
+/** The library ends the process with the next error that nobody caught, wherever it comes from. */
+async function loadLibrary(): Promise<HunspellFactory> {
+  const { loadModule } = await import('hunspell-asm')
+  const listeners = process.listeners('uncaughtException')
+  const library = await loadModule()
+  for (const listener of process.listeners('uncaughtException')) {
+    if (!listeners.includes(listener)) process.off('uncaughtException', listener)
+  }
+  return library
 }

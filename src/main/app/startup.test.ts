@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import fs from 'node:fs'
+import { connect } from 'node:net'
 import path from 'node:path'
 import { afterEach, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -56,6 +58,9 @@ test('a second start hands over to the running one', async () => {
   app = await startApp()
   const main = await app.window()
   assert.equal(await app.startSecond(), 0)
+  // One that was ended halfway.
+  const broken = connect(fileOf('instance')).end('{"argv":["a')
+  await once(broken.resume(), 'close')
   assert.equal(await app.startSecond(['mailto:ann@example.com']), 0)
   assert.equal(app.windows().filter(({ url }) => url === main.url).length, 1)
   assert.deepEqual(complaints(), [])
