@@ -9,14 +9,15 @@ import { type AppendFingerprint, type AppendFloor, bareMessageId } from './Appen
 
 const PENDING_APPEND_MAX_AGE_MS = 14 * 86_400_000
 
-interface PendingAppend {
+export interface PendingAppend {
   id: number
   accountId: number
   mailboxPath: string
   contentHash: string
   fingerprint: AppendFingerprint
   floor: AppendFloor | null
-  origin: 'replay' | 'copy' | 'move' | 'draft'
+  /** A discarded draft has no row that leads to what its uploads may have left. */
+  origin: 'replay' | 'copy' | 'move' | 'draft' | 'discarded draft'
   createdAt: number
 }
 
@@ -100,20 +101,31 @@ export function pendingAppendsOf(
   )
 }
 
-/** For drafts, whose every revision has other bytes and the same Message-ID. */
-export function pendingAppendsByMessageId(
+/** For a draft, whose every revision has other bytes and the same Message-ID. */
+export function pendingDraftAppends(
   db: Connection,
   accountId: number,
-  messageId: string | null | undefined,
-  origin: PendingAppend['origin'],
+  mailboxPath: string,
+  messageId: string | null,
 ): PendingAppend[] {
   return readNotes(
     db,
-    'mail_account_id = ? AND message_id = ? AND origin = ?',
+    `mail_account_id = ? AND mailbox_path = ? AND message_id = ? AND origin = 'draft'`,
     accountId,
+    mailboxPath,
     bareMessageId(messageId),
-    origin,
   )
+}
+
+/** For the drafts among them that the user has sent or discarded. */
+export function noteDraftDiscarded(db: Connection, accountId: number, messageId: string | null): number {
+  const sql = `UPDATE pending_appends SET origin = 'discarded draft'
+    WHERE origin = 'draft' AND mail_account_id = ? AND message_id = ?`
+  return prepared(db, sql).run(accountId, bareMessageId(messageId)).changes
+}
+
+export function pendingAppendsOfDiscardedDrafts(db: Connection): PendingAppend[] {
+  return readNotes(db, `origin = 'discarded draft'`)
 }
 
 /** The floor for a look that must find the copy of any of these notes. */

@@ -1,20 +1,24 @@
 import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
 import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
 import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
-import { enqueueAction, withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
+import {
+  broadcastQueueStatus,
+  enqueueAction,
+  withdrawPendingAppendDraft,
+} from '#main/queue/OfflineQueueDAO.ts'
+import { noteDraftDiscarded } from '#main/queue/PendingAppends.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { forgetDraftDebt } from '../upload/DraftUploadDebt.ts'
+import { removeLeftoversOfDiscardedDrafts } from '../upload/discardedDrafts.ts'
 import { withDraftClient } from '../upload/draftConnection.ts'
-import {
-  deleteDraftUidOnServer,
-  pendingDraftAppends,
-  sweepOrphanedDraftRevisions,
-} from '../upload/draftRevisions.ts'
+import { deleteDraftUidOnServer, queueRemoval, withdrawRemoval } from '../upload/draftRevisions.ts'
 import { noteDraftDebtChanged } from '../upload/owedDrafts.ts'
 import { tombstoneDraft } from '../upload/uploadState.ts'
 import { cleanupDraftAttachments } from './DraftAttachmentStore.ts'
@@ -55,41 +59,53 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
     console.warn(`deleteDraftEverywhere: pid ${pid} is not in a drafts mailbox — skipping`)
     return false
   }
-  deleteMailsByPids([pid])
+  // The server's side stands in the queue before it is tried: the app may end at any moment.
+  const { actionId, hasLeftovers } = db.transaction(() => {
+    deleteMailsByPids([pid])
+    return {
+      actionId: revision.uid > 0 ? queueDeletion(pid, revision) : null,
+      hasLeftovers: noteDraftDiscarded(db, revision.accountId, stripDupUidSuffix(revision.identity)) > 0,
+    }
+  })()
   cleanupDraftAttachments(pid)
   refreshDraftLists(revision)
   noteDraftDebtChanged()
-  return revision.uid > 0 || pendingDraftAppends(revision).length > 0 ? deleteOnServer(pid, revision) : true
+  const outcome = actionId ? await deleteOnServer(revision, actionId) : true
+  if (hasLeftovers) await removeLeftoversOfDiscardedDrafts()
+  return outcome
 }
 
-async function deleteOnServer(pid: number, revision: DraftRevision): Promise<DeleteOutcome> {
+/** Behind a queued move, which still needs the UID, the deletion follows the mail. */
+function queueDeletion(pid: number, revision: DraftRevision): number | null {
+  if (!isBehindQueuedMove(pid)) return queueRemoval(revision).actionId
   const { accountId, mailboxPath, uid, uidValidity } = revision
+  enqueueAction('delete', accountId, {
+    mailUids: [uid],
+    mailPids: [pid],
+    mailbox_path: mailboxPath,
+    mailUidValidities: [uidValidity],
+  })
+  return null
+}
+
+async function deleteOnServer(revision: DraftRevision, actionId: number): Promise<DeleteOutcome> {
+  const { accountId, mailboxPath, uid } = revision
   try {
-    const isDone =
-      !isBehindQueuedMove(pid) &&
-      (await withDraftClient(accountId, async client => {
-        if (uid > 0) await deleteDraftUidOnServer(client, revision)
-        await guarded(
-          'deleteDraftEverywhere: revisions an upload left without a uid stay on the server',
-          () => sweepOrphanedDraftRevisions(client, revision, 0),
-        )
-        return true
-      }))
-    if (isDone) return true
+    const isDone = await withDraftClient(accountId, client =>
+      deleteDraftUidOnServer(client, revision).then(() => true),
+    )
+    if (isDone) withdrawRemoval(actionId)
+    else broadcastQueueStatus()
+    return true
   } catch (error) {
-    if (!isNetworkError(error)) {
-      if (error instanceof UidGenerationChangedError)
-        requestUidRemapSync(accountId, mailboxPath, { notify: false })
-      console.error('deleteDraftEverywhere: server delete failed', { pid, uid }, error)
-      return 'server-delete-failed'
+    if (isNetworkError(error)) {
+      broadcastQueueStatus()
+      return true
     }
+    withdrawRemoval(actionId)
+    if (error instanceof UidGenerationChangedError)
+      requestUidRemapSync(accountId, mailboxPath, { notify: false })
+    console.error('deleteDraftEverywhere: server delete failed', { uid }, error)
+    return 'server-delete-failed'
   }
-  if (uid > 0)
-    enqueueAction('delete', accountId, {
-      mailUids: [uid],
-      mailPids: [pid],
-      mailbox_path: mailboxPath,
-      mailUidValidities: [uidValidity],
-    })
-  return true
 }

@@ -1,12 +1,13 @@
-import { randomBytes } from 'node:crypto'
 import { refreshMailboxCountersBackground } from '#main/actions/mailboxCounters.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createOrUpdateMailbox_New, findBySpecialUse } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
+import { releaseDraftsOnlyHere } from '../upload/draftsOnlyHere.ts'
 
 /** A Drafts folder. */
 export interface DraftFolder {
@@ -28,11 +29,6 @@ const REVISION = `
   SELECT m.mail_account_id AS accountId, COALESCE(mb.path, '') AS mailboxPath, MAX(COALESCE(m.uid, 0), 0) AS uid,
     COALESCE(m.uid_validity, 0) AS uidValidity, m.message_id AS identity, mb.special_use AS role
   FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = ?`
-
-/** A draft keeps it through all its revisions. */
-export function newDraftMessageId(): string {
-  return `qxr-draft-${Date.now()}-${randomBytes(6).toString('hex')}@local`
-}
 
 /** The copy that the draft's row names, with the role of its folder; nothing when the row is gone. */
 export function revisionOfDraft(pid: number): (DraftRevision & { role: string | null }) | undefined {
@@ -76,6 +72,22 @@ export function moveDraftRow(
   db.prepare(
     'UPDATE mails SET uid = NULL, seq = NULL, uid_validity = NULL, mailbox_id = @mailboxId, mail_account_id = @accountId WHERE pid = @pid',
   ).run({ pid, mailboxId, accountId })
+}
+
+/** The sync may have stored a copy that this device has uploaded before the draft's own row could name it. */
+export function dropRowsOfCopy(mailboxId: string, uid: number, ownPid = 0): void {
+  const rows = db
+    .prepare<object, { pid: number }>(
+      'SELECT pid FROM mails WHERE mailbox_id = @mailboxId AND uid = @uid AND pid <> @ownPid',
+    )
+    .all({ mailboxId, uid, ownPid })
+    .map(({ pid }) => pid)
+  // The user may have gone on writing in such a row.
+  const released = releaseDraftsOnlyHere(
+    mailboxId,
+    rows.map(pid => ({ pid, uid })),
+  )
+  deleteMailsByPids(rows.filter(pid => !released.includes(pid)))
 }
 
 /** Takes the draft out of the conversations of the account that it left. A row without a UID waits for the next thread build. */

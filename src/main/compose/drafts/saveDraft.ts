@@ -20,9 +20,9 @@ import type {
 } from '../channels.ts'
 import { listByAccount } from '../MailAccountAliasDAO.ts'
 import { normalizeAddress } from '../OwnAddresses.ts'
-import { bumpDraftRevision, noteDraftUploadTarget } from '../upload/DraftUploadDebt.ts'
 import { clearDraftAttachmentMissing } from '../upload/draftMessage.ts'
-import { noteDraftDebtChanged } from '../upload/owedDrafts.ts'
+import { newDraftMessageId } from '../upload/draftsOnlyHere.ts'
+import { noteDraftDebtChanged, oweDraft } from '../upload/owedDrafts.ts'
 import { draftLostWithItsRow, scheduleDraftAppend } from '../upload/uploadGate.ts'
 import { isDraftDeleted } from '../upload/uploadState.ts'
 import { claimDraftWindow, draftHeldBy } from '../windows/DraftWindowRegistry.ts'
@@ -45,7 +45,6 @@ import {
 import {
   ensureLocalDraftsMailbox,
   moveDraftRow,
-  newDraftMessageId,
   refreshDraftLists,
   revisionOfDraft,
   settleDraftAccountChange,
@@ -122,7 +121,10 @@ function createDraft(payload: DraftSavePayload, window: AppWindow | null): Draft
 
   try {
     const saved = { files: storeDraftAttachments(pid, payload.attachments), protection }
-    db.transaction(() => writeFilesAndCrypto(pid, payload, saved))()
+    db.transaction(() => {
+      writeFilesAndCrypto(pid, payload, saved)
+      oweDraft(pid, account.id)
+    })()
     guarded('[MailDraft] could not announce the draft:', () => refreshDraftLists(folder))
     return finishSave(pid, payload, saved, window)
   } catch (error) {
@@ -155,11 +157,11 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
     db.prepare('DELETE FROM attachments WHERE mail_pid = ?').run(pid)
     writeFilesAndCrypto(pid, payload, saved)
     if (movesTo) moveDraftRow(pid, movesTo)
+    oweDraft(pid, account?.id ?? 0)
     return true
   })()
   if (!isWritten) return rowIsGone(pid)
 
-  noteDraftUploadTarget(pid, account?.id ?? 0)
   clearDraftAttachmentMissing(pid)
   guarded('[MailDraft] could not tidy up after the save:', () => {
     pruneUnreferencedDraftAttachments(
@@ -179,7 +181,6 @@ function finishSave(
   { files, protection }: SavedContent,
   window: AppWindow | null,
 ): DraftSaveResult {
-  bumpDraftRevision(pid)
   noteDraftDebtChanged()
   // The window gets its answer first.
   setTimeout(() => void scheduleDraftAppend(pid, { force: payload.forceAppend === true }))

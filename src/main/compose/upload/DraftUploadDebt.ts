@@ -5,6 +5,9 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
  * an upload settles the debt only when the revision that it carried is still the newest.
  */
 
+/** Where the debt is stored, in `tag_keyword_meta`. */
+export const SAVED_DEBT_KEY = 'owed_draft_uploads_v1'
+
 /** A draft that was not saved in this run has revision 0. */
 const revisions = new Map<number, number>()
 const owed = new Set<number>()

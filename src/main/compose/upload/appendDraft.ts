@@ -8,7 +8,13 @@ import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { appendFloorOf, appendMayHaveLanded, makeAppendFingerprint } from '#main/queue/AppendLanding.ts'
 import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
-import { clearPendingAppend, contentHashOf, notePendingAppend } from '#main/queue/PendingAppends.ts'
+import {
+  clearPendingAppend,
+  contentHashOf,
+  notePendingAppend,
+  type PendingAppend,
+  pendingDraftAppends,
+} from '#main/queue/PendingAppends.ts'
 import { encryptDraftToSelf } from '#main/sending/crypto/outgoingCrypto.ts'
 import { writeDraftProtection } from '../drafts/draftProtection.ts'
 import {
@@ -24,14 +30,13 @@ import {
 import { settleDraftRevision } from './DraftUploadDebt.ts'
 import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
 import { buildRawDraftEmail, type DraftUpload, holdDraftWithMissingFiles } from './draftMessage.ts'
-import { readBackDraft } from './draftReadBack.ts'
+import { fetchAppendedCopy, takeOverCopy } from './draftReadBack.ts'
 import {
-  deleteDraftUidOnServer,
-  deleteOrQueue,
-  deleteSupersededDraftRevision,
+  carryOutRemoval,
   findDraftUids,
-  removeDraftRevisionLeftInOtherAccount,
-  sweepOrphanedDraftRevisions,
+  findOwnCopies,
+  queueRemoval,
+  removeOwnCopies,
 } from './draftRevisions.ts'
 import { isDraftDeleted } from './uploadState.ts'
 
@@ -56,7 +61,7 @@ export async function appendDraftToImap(draft: DraftUpload, skipEnqueue: boolean
     if (holdDraftWithMissingFiles(draft)) return false
 
     const isUp = await withDraftClient(draft.accountId, client => uploadOver(client, upload))
-    if (isUp) await finishUpload(upload)
+    if (isUp) finishUpload(upload)
     if (isUp !== null) return isUp
   } catch (error) {
     if (!isNetworkError(error)) {
@@ -82,9 +87,12 @@ async function keepOnDevice(upload: Upload): Promise<false> {
   settleDraftRevision(draft.pid, draft.revision)
   const stale = previousRevisionToRemove(upload)
   if (!changesAccount(upload) || (previous.uid > 0 && !stale)) return false
-  followAccountWithoutUid(upload)
+  const removal = db.transaction(() => {
+    followAccountWithoutUid(upload)
+    return stale && queueRemoval(stale)
+  })()
   refreshDraftLists(previous, target)
-  if (stale) await removeDraftRevisionLeftInOtherAccount(stale)
+  if (removal) await carryOutRemoval(removal)
   return false
 }
 
@@ -94,37 +102,35 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   if (!raw) return false
   await openDraftsFolder(client, target)
   if (isDraftDeleted(draft.pid)) return false
+  // What earlier uploads may have left without an answer goes once the new copy is up.
+  const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)
 
-  const { noteId, ...copy } = await append(client, upload, raw)
-  const appended = { ...target, ...copy, identity: draft.messageId }
-  const sweep = (keepUid: number) =>
-    guarded('appendDraftToImap: could not take down revisions left without a uid', () =>
-      sweepOrphanedDraftRevisions(client, appended, keepUid),
-    )
-
-  if (appended.uid === 0) {
+  const { noteId, uid, uidValidity } = await append(client, upload, raw)
+  const appended = { ...target, uid, uidValidity }
+  if (uid === 0) {
     // The note stays: by it the next upload finds this copy.
     console.warn('appendDraftToImap: appended, but found no uid for the new revision', draft.pid)
-    if (isDraftDeleted(draft.pid)) return sweep(0).then(() => false)
-    db.prepare('UPDATE mails SET message_id = @messageId WHERE pid = @pid').run({
-      pid: draft.pid,
-      messageId: draft.messageId,
-    })
-    if (changesAccount(upload)) followAccountWithoutUid(upload)
-    return true
+    if (!isDraftDeleted(draft.pid) && changesAccount(upload)) followAccountWithoutUid(upload)
+    return !isDraftDeleted(draft.pid)
   }
-  if (!(await readBackDraft(client, draft, appended))) {
-    // Nobody else knows this copy: the deletion saw only the UID that the row had before.
-    if (await deleteOrQueue(appended, () => deleteDraftUidOnServer(client, appended))) await sweep(0)
-    return false
-  }
-  if (changesAccount(upload)) settleDraftAccountChange(draft.pid, { thread: true })
-  // Until the previous revision is down, the note is all that leads to it: the row names the new one.
-  if (await removePrevious(client, upload, appended)) {
+  const copy = draft.protection ? null : await fetchAppendedCopy(client, appended)
+
+  // No wait from here to the end of the transaction: a save or a deletion lands wholly before or after.
+  const isDeleted = isDraftDeleted(draft.pid)
+  const removal = db.transaction(() => {
     clearPendingAppend(db, noteId)
-    await sweep(appended.uid)
-  }
-  return true
+    // Nobody else knows the copy of a deleted draft: the deletion saw only the UID that the row had before.
+    if (isDeleted) return queueRemoval({ ...appended, identity: draft.messageId })
+    takeOverCopy(draft, appended, copy)
+    const stale = previousRevisionToRemove(upload)
+    return stale && queueRemoval({ ...stale, mailboxPath: stale.mailboxPath || appended.mailboxPath })
+  })()
+  if (!isDeleted && changesAccount(upload)) settleDraftAccountChange(draft.pid, { thread: true })
+  if (removal) await carryOutRemoval(removal, changesAccount(upload) && !isDeleted ? undefined : client)
+  await guarded('appendDraftToImap: could not take down what earlier uploads have left', () =>
+    removeOwnCopies(client, target, earlier, isDeleted ? 0 : uid),
+  )
+  return !isDeleted
 }
 
 /** Null for a protected draft that cannot be encrypted: it stays on this device from now on. */
@@ -159,10 +165,9 @@ async function openDraftsFolder(client: ImapFlow, { accountId, mailboxPath }: Dr
 }
 
 /** The APPEND is noted beforehand, because its answer may be lost while its message is stored. */
-async function append(client: ImapFlow, upload: Upload, raw: Buffer) {
-  const { draft, target } = upload
+async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) {
   const { accountId, mailboxPath } = target
-  const noteId = notePendingAppend(db, {
+  const note = {
     accountId,
     mailboxPath,
     contentHash: contentHashOf(raw),
@@ -172,45 +177,44 @@ async function append(client: ImapFlow, upload: Upload, raw: Buffer) {
       from: draft.from.address,
     }),
     floor: appendFloorOf(client, mailboxPath),
-    origin: 'draft',
-  })
+    origin: 'draft' as const,
+  }
+  const noteId = notePendingAppend(db, note)
   const selectedValidity = selectedValidityIfPath(client, mailboxPath)
   try {
     const answer = await runImapCommandChecked(client, 'append', undefined, () =>
       client.append(mailboxPath, raw, ['\\Seen', '\\Draft'], new Date()),
     )
-    const uid = answer.uid || (await findAppendedDraftUid(client, upload))
-    return { noteId, uid, uidValidity: Number(answer.uidValidity ?? selectedValidity) }
+    const uidValidity = Number(answer.uidValidity ?? selectedValidity)
+    if (answer.uid) return { noteId, uid: answer.uid, uidValidity }
   } catch (error) {
     if (!appendMayHaveLanded(error)) clearPendingAppend(db, noteId)
     throw error
   }
+  return { noteId, uid: await findAppendedDraftUid(client, note), uidValidity: selectedValidity }
 }
 
-/** For a server without UIDPLUS. The previous revision bears the same Message-ID, under a lower UID. */
-async function findAppendedDraftUid(client: ImapFlow, upload: Upload): Promise<number> {
+/** For a server without UIDPLUS. A server that changes what it stores is believed when the folder has but one new copy. */
+async function findAppendedDraftUid(
+  client: ImapFlow,
+  note: Pick<PendingAppend, 'contentHash' | 'fingerprint' | 'floor'>,
+): Promise<number> {
+  try {
+    const [own] = await findOwnCopies(client, [note])
+    if (own) return own
+    const added = (await findDraftUids(client, note.fingerprint.messageId)).filter(
+      uid => note.floor && uid >= note.floor.uidNext,
+    )
+    return added.length === 1 ? added[0]! : 0
+  } catch (error) {
+    if (isNetworkError(error)) throw error
+    console.warn('appendDraftToImap: could not look up the new revision:', error)
+    return 0
+  }
+}
+
+function finishUpload(upload: Upload): void {
   const { draft, previous, target } = upload
-  const uids = await guarded('appendDraftToImap: lost the connection while looking up the new revision', () =>
-    findDraftUids(client, draft.messageId),
-  )
-  const newest = Math.max(0, ...(uids ?? []))
-  const isSameFolder = !changesAccount(upload) && previous.mailboxPath === target.mailboxPath
-  return isSameFolder && newest <= previous.uid ? 0 : newest
-}
-
-/** True when this account is rid of it, or has to keep it. */
-async function removePrevious(client: ImapFlow, upload: Upload, appended: DraftRevision): Promise<boolean> {
-  const stale = changesAccount(upload) ? null : previousRevisionToRemove(upload)
-  if (!stale) return true
-  const revision = { ...stale, mailboxPath: stale.mailboxPath || appended.mailboxPath }
-  if (revision.uid === appended.uid && revision.mailboxPath === appended.mailboxPath) return true
-  return deleteOrQueue(revision, () => deleteSupersededDraftRevision(client, revision))
-}
-
-async function finishUpload(upload: Upload): Promise<void> {
-  const { draft, previous, target } = upload
-  const leftBehind = changesAccount(upload) && previousRevisionToRemove(upload)
-  if (leftBehind) await removeDraftRevisionLeftInOtherAccount(leftBehind)
   settleDraftRevision(draft.pid, draft.revision)
   refreshDraftLists(...(changesAccount(upload) ? [previous, target] : [target]))
 }

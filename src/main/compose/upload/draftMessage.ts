@@ -8,6 +8,7 @@ import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   compileMessage,
@@ -17,8 +18,8 @@ import {
 } from '#main/sending/messageAssembly.ts'
 import type { DraftProtection } from '../channels.ts'
 import { parseStoredDraftProtection } from '../drafts/draftProtection.ts'
-import { newDraftMessageId } from '../drafts/draftRows.ts'
 import { draftRevision, draftUploadTarget } from './DraftUploadDebt.ts'
+import { newDraftMessageId } from './draftsOnlyHere.ts'
 
 /** Everything about a draft that its server would see. */
 interface DraftContent {
@@ -75,7 +76,7 @@ export function readDraftUpload(pid: number): DraftUpload | null {
     pid,
     revision: draftRevision(pid),
     accountId: account?.id ?? row.mail_account_id,
-    messageId: row.message_id || newDraftMessageId(),
+    messageId: stripDupUidSuffix(row.message_id) || newDraftMessageId(),
     from: { name: from?.name || account?.name || '', address: from?.address ?? account?.email_address ?? '' },
     to: addresses(row.mail_to),
     cc: addresses(row.mail_cc),

@@ -1,4 +1,5 @@
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
 import { clearDraftAttachmentMissing, isDraftHeldForMissingFiles } from './draftMessage.ts'
 import { noteDraftDebtChanged, pruneOwedDraftsWithoutRow, selectDraftsOwedToServer } from './owedDrafts.ts'
 import { scheduleDraftAppend } from './uploadGate.ts'
@@ -15,6 +16,7 @@ export async function runDraftRetryPass(): Promise<void> {
   try {
     pruneDraftAppendState()
     pruneOwedDraftsWithoutRow()
+    await removeLeftoversOfDiscardedDrafts()
     await uploadInTurn(selectDraftsOwedToServer().filter(pid => !isDraftHeldForMissingFiles(pid)))
   } finally {
     isPassRunning = false

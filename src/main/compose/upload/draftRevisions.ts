@@ -10,20 +10,27 @@ import { identityMatches } from '#main/intake/envelopeIdentity.ts'
 import { stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
 import { assertUidGeneration } from '#main/live/UidGenerationGuard.ts'
 import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
-import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
-import { clearPendingAppend, pendingAppendsByMessageId } from '#main/queue/PendingAppends.ts'
-import type { DraftRevision } from '../drafts/draftRows.ts'
+import { broadcastQueueStatus, enqueueAction, withdrawUnstartedRows } from '#main/queue/OfflineQueueDAO.ts'
+import { clearPendingAppend, contentHashOf, type PendingAppend } from '#main/queue/PendingAppends.ts'
+import { readActions } from '#main/queue/queueRows.ts'
+import { sourceCopiesDeletePayload } from '#main/queue/SourceCopyDeletes.ts'
+import { type DraftFolder, type DraftRevision, dropRowsOfCopy } from '../drafts/draftRows.ts'
 import { selectFolder, withDraftClient } from './draftConnection.ts'
 
 /**
- * Takes revisions of a draft off the server. A UID that is known only from a row may name
- * another mail by now; a second copy of a draft is the lesser harm, a deleted stranger is gone.
+ * Takes revisions of a draft off the server: the one that its row was saved over, and those whose
+ * bytes this device has uploaded. Any other copy under its Message-ID is what another device wrote.
  */
+
+export interface QueuedRemoval {
+  revision: DraftRevision
+  actionId: number
+}
 
 /** Throws for a renumbered folder, a refusal and a lost connection. */
 export async function deleteDraftUidOnServer(
   client: ImapFlow,
-  { accountId, mailboxPath, uid, uidValidity }: DraftRevision,
+  { accountId, mailboxPath, uid, uidValidity }: Omit<DraftRevision, 'identity'>,
 ): Promise<void> {
   await selectFolder(client, mailboxPath)
   assertUidGeneration(client, mailboxPath, [{ uid, uidValidity }])
@@ -42,16 +49,13 @@ export async function deleteDraftUidOnServer(
 }
 
 /** Only when the UID still carries the draft's Message-ID. */
-export async function deleteSupersededDraftRevision(
-  client: ImapFlow,
-  revision: DraftRevision,
-): Promise<void> {
+async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRevision): Promise<void> {
   await selectFolder(client, revision.mailboxPath)
   const message = await client.fetchOne(String(revision.uid), { envelope: true }, { uid: true })
   if (!message) {
     if (isImapConnectionGone(client)) throw imapConnectionGoneError()
-  } else if (identityMatches(revision.identity, message.envelope)) {
-    await deleteDraftUidOnServer(client, { ...revision, uidValidity: 0 })
+  } else if (identityMatches(stripDupUidSuffix(revision.identity), message.envelope)) {
+    await deleteDraftUidOnServer(client, revision)
   } else {
     console.warn(
       `[MailDraft] uid ${revision.uid} of the previous revision now names another mail; left in place`,
@@ -59,73 +63,83 @@ export async function deleteSupersededDraftRevision(
   }
 }
 
-/** Runs a deletion, and queues it when the line is down. True when it was carried out. Never rejects. */
-export async function deleteOrQueue(
-  revision: DraftRevision,
-  remove: () => Promise<unknown>,
-): Promise<boolean> {
-  try {
-    await remove()
-    return true
-  } catch (error) {
-    if (isNetworkError(error)) enqueueDraftRevisionDelete(revision)
-    else console.warn(`[MailDraft] could not take down draft revision uid ${revision.uid}:`, error)
-    return false
-  }
+/**
+ * Before a removal is tried it stands in the queue, so that neither a cut line nor the end of the
+ * app forgets it, and no sync fetches the copy meanwhile. Joins the caller's transaction.
+ */
+export function queueRemoval(revision: DraftRevision): QueuedRemoval {
+  const { accountId, mailboxPath, uid, uidValidity } = revision
+  // Without a pid: by the time of the replay the draft's row names another revision.
+  const payload = sourceCopiesDeletePayload(mailboxPath, [uid], [uidValidity])!
+  return { revision, actionId: enqueueAction('delete', accountId, payload, { silent: true }) }
 }
 
-/** Without a pid: by the time of the replay the draft's row names another revision. */
-function enqueueDraftRevisionDelete({ accountId, mailboxPath, uid, uidValidity }: DraftRevision): void {
-  guarded('[MailDraft] could not queue the deletion of a revision:', () =>
-    enqueueAction('delete', accountId, {
-      mailUids: [uid],
-      mailbox_path: mailboxPath,
-      mailUidValidities: [uidValidity],
-    }),
-  )
-}
-
-/** Over a connection of the old account: in the new one, the same folder and UID may name another draft. Never rejects. */
-export async function removeDraftRevisionLeftInOtherAccount(revision: DraftRevision): Promise<void> {
-  await deleteOrQueue(revision, async () => {
-    if (!findById(revision.accountId)) return
-    const isDone = await withDraftClient(revision.accountId, async client => {
-      await deleteSupersededDraftRevision(client, revision)
-      return true
-    })
-    if (!isDone) enqueueDraftRevisionDelete(revision)
-  })
-}
-
-/** The notes of uploads that may have left a copy which no row names. */
-export function pendingDraftAppends({ accountId, mailboxPath, identity }: DraftRevision): { id: number }[] {
-  if (!identity) return []
-  return pendingAppendsByMessageId(db, accountId, stripDupUidSuffix(identity), 'draft').filter(
-    note => note.mailboxPath === mailboxPath,
-  )
-}
-
-/** Deletes every copy of the draft but `keepUid`, if an upload left a note. A throw keeps the notes for the next try. */
-export async function sweepOrphanedDraftRevisions(
-  client: ImapFlow,
-  draft: DraftRevision,
-  keepUid: number,
+/** Over `client`, else over a connection of the revision's own account. Out of reach it stays queued. Never rejects. */
+export async function carryOutRemoval(
+  { revision, actionId }: QueuedRemoval,
+  client?: ImapFlow,
 ): Promise<void> {
-  const notes = pendingDraftAppends(draft)
+  const remove = (own: ImapFlow) => deleteSupersededDraftRevision(own, revision).then(() => true)
+  try {
+    const isDone = client ? await remove(client) : await withDraftClient(revision.accountId, remove)
+    if (!isDone && findById(revision.accountId)) return broadcastQueueStatus()
+  } catch (error) {
+    if (isNetworkError(error)) return broadcastQueueStatus()
+    console.warn(`[MailDraft] could not take down draft revision uid ${revision.uid}:`, error)
+  }
+  withdrawRemoval(actionId)
+}
+
+/** One that the queue is carrying out stays with it. */
+export function withdrawRemoval(actionId: number): void {
+  guarded('[MailDraft] could not withdraw a finished deletion:', () =>
+    withdrawUnstartedRows(readActions(db, `id = ? AND status = 'pending'`, actionId)),
+  )
+}
+
+/**
+ * Deletes what uploads without an answer have left in the folder, but for `keepUid`, and settles
+ * their notes. A throw keeps the notes for the next try.
+ */
+export async function removeOwnCopies(
+  client: ImapFlow,
+  folder: DraftFolder & { mailboxId: string },
+  notes: readonly PendingAppend[],
+  keepUid = 0,
+): Promise<void> {
   if (notes.length === 0) return
-  const identity = stripDupUidSuffix(draft.identity!)
-  await selectFolder(client, draft.mailboxPath)
-  const uids = await findDraftUids(client, identity)
-  if (!uids) return
-  for (const uid of uids)
-    if (uid !== keepUid) await deleteSupersededDraftRevision(client, { ...draft, uid, identity })
+  await selectFolder(client, folder.mailboxPath)
+  for (const uid of await findOwnCopies(client, notes)) {
+    if (uid === keepUid) continue
+    await deleteDraftUidOnServer(client, { ...folder, uid, uidValidity: 0 })
+    dropRowsOfCopy(folder.mailboxId, uid)
+  }
   for (const { id } of notes) clearPendingAppend(db, id)
 }
 
-/** In the selected folder; null when the server does not answer the search. */
-export async function findDraftUids(client: ImapFlow, messageId: string): Promise<number[] | null> {
+/** In the selected folder: the copies with the very bytes that were noted. */
+export async function findOwnCopies(
+  client: ImapFlow,
+  notes: readonly Pick<PendingAppend, 'contentHash' | 'fingerprint'>[],
+): Promise<number[]> {
+  const hashes = new Set(notes.map(note => note.contentHash))
+  const own: number[] = []
+  for (const messageId of new Set(notes.map(note => note.fingerprint.messageId))) {
+    for (const uid of await findDraftUids(client, messageId)) {
+      const { source } = (await client.fetchOne(String(uid), { source: true }, { uid: true })) || {}
+      if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+      if (source && hashes.has(contentHashOf(source))) own.push(uid)
+    }
+  }
+  return own
+}
+
+/** In the selected folder. Throws when the server does not answer the search. */
+export async function findDraftUids(client: ImapFlow, messageId: string | null): Promise<number[]> {
+  if (!messageId) return []
   const uids = await client.search({ header: { 'Message-ID': getFullMessageId(messageId) } }, { uid: true })
   // On a dead connection the client answers a search with nothing, not with an error.
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
-  return Array.isArray(uids) ? uids : null
+  if (!Array.isArray(uids)) throw new Error('The server refused to search for a draft')
+  return uids
 }

@@ -3,14 +3,15 @@ import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
+  bumpDraftRevision,
   dropDebtOfRemovedDraft,
+  noteDraftUploadTarget,
   owedDraftPids,
   owedDraftTargets,
   restoreOwedDrafts,
+  SAVED_DEBT_KEY,
 } from './DraftUploadDebt.ts'
 import { isUploadOnItsWay } from './uploadState.ts'
-
-const SAVED_DEBT_KEY = 'owed_draft_uploads_v1'
 
 const DRAFTS = "FROM mailboxes mb JOIN mails m ON m.mailbox_id = mb.id WHERE mb.special_use = 'drafts'"
 const IS_LISTED = 'm.pid IN (SELECT value FROM json_each(?))'
@@ -35,31 +36,36 @@ export function pruneOwedDraftsWithoutRow(): void {
 }
 
 /**
- * After every save, upload and deletion. The debt is stored each time and not only at exit:
- * after a crash, too, the draft must go up, and no sync may put the server's older text over it.
+ * For the transaction that writes a draft's new text: not even a crash leaves the text without its
+ * debt, by which it goes up later and which keeps every sync from it.
  */
+export function oweDraft(pid: number, accountId: number): void {
+  noteDraftUploadTarget(pid, accountId)
+  bumpDraftRevision(pid)
+  storeDebt()
+}
+
+/** After every save, upload and deletion. */
 export function noteDraftDebtChanged(): void {
   if (!db.open) return
-  saveOwedDraftUploads()
+  guarded('[drafts] could not save the draft uploads still owed:', storeDebt)
   guarded('[drafts] could not announce the count:', () =>
     broadcast('draft-sync:changed', { unsyncedCount: countDraftsOwedToServer() }),
   )
 }
 
-/** Writes only when the list has changed. Never throws. */
-function saveOwedDraftUploads(): void {
-  guarded('[drafts] could not save the draft uploads still owed:', () => {
-    const debt = { pids: owedDraftPids(), targets: owedDraftTargets() }
-    if (JSON.stringify(debt) === JSON.stringify(savedDebt())) return
-    if (debt.pids.length === 0) {
-      db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(SAVED_DEBT_KEY)
-      return
-    }
-    const value = JSON.stringify({ savedAt: Date.now(), ...debt })
-    db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (@key, @value)').run({
-      key: SAVED_DEBT_KEY,
-      value,
-    })
+/** Writes only when the list has changed. */
+function storeDebt(): void {
+  const debt = { pids: owedDraftPids(), targets: owedDraftTargets() }
+  if (JSON.stringify(debt) === JSON.stringify(savedDebt())) return
+  if (debt.pids.length === 0) {
+    db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(SAVED_DEBT_KEY)
+    return
+  }
+  const value = JSON.stringify({ savedAt: Date.now(), ...debt })
+  db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (@key, @value)').run({
+    key: SAVED_DEBT_KEY,
+    value,
   })
 }
 

@@ -37,6 +37,10 @@ export function dropParkedUpload(state: AppendState): void {
   state.parked = null
 }
 
+export function isUploadRunning(pid: number): boolean {
+  return states.get(pid)?.inFlight === true
+}
+
 export function isUploadOnItsWay(pid: number): boolean {
   const state = states.get(pid)
   return state !== undefined && (state.inFlight || state.parked !== null)

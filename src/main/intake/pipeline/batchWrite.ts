@@ -34,7 +34,12 @@ import {
 } from '../rows/rowLookups.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 import { createTimeBasedYielder, type Yielder } from './timeBasedYielder.ts'
-import { buildUpdatePayloadForExisting, type WriteResult, writePreparedMail } from './writePreparedMail.ts'
+import {
+  buildUpdatePayloadForExisting,
+  namesAnotherCopy,
+  type WriteResult,
+  writePreparedMail,
+} from './writePreparedMail.ts'
 
 // The rows of one batch of prepared mails: one lookup and one transaction for all that are plainly new or
 // plainly known, then the write step for each of the rest, so that one bad row costs only itself.
@@ -138,7 +143,7 @@ function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId 
     const existing = rows.get(item.messageId)
     if (isAwaitedByQueuedMove(db, mailboxId, item.messageId)) plan.singles.push({ item })
     else if (!existing) plan.inserts.push(item)
-    else if (Number(existing.uid) > 0 && existing.uid !== item.uid) plan.singles.push({ item })
+    else if (namesAnotherCopy(existing, item.uid)) plan.singles.push({ item })
     else if (queuedMovePidsForSync(db).has(existing.pid)) plan.singles.push({ item })
     else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
   }

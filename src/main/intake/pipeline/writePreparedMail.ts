@@ -3,6 +3,7 @@ import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { AUTH_RESULT_COLUMN_NAMES } from '#main/authenticity/AuthenticationResultsParser.ts'
 import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
+import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeaders.ts'
@@ -76,8 +77,10 @@ export function writePreparedMail(
   if (existing && !item.isBackgroundHydration && queuedMovePidsForSync(db).has(existing.pid)) {
     return { pid: existing.pid, action: 'ignored', awaitsMove: true }
   }
-  const onOtherUid = existing && Number(existing.uid) > 0 && existing.uid !== item.uid
-  const target = onOtherUid ? rowOnOwnUid(item, mailAccount.id, mailboxId, existing) : existing
+  const target =
+    existing && namesAnotherCopy(existing, item.uid)
+      ? rowOnOwnUid(item, mailAccount.id, mailboxId, existing)
+      : existing
   if (target) return updateRow(item, target)
   if (item.isBackgroundHydration) return { pid: 0, action: 'no-row' }
   if (isAwaitedByQueuedMove(db, mailboxId, item.messageId))
@@ -94,6 +97,11 @@ export function writePreparedMail(
   const { lastInsertRowid: pid, wasIgnored } = insertWithAttachments(item)
   if (wasIgnored) return { pid, action: 'ignored' }
   return { pid, action: existing ? 'dup-inserted' : 'inserted' }
+}
+
+/** A draft that has never been uploaded, or lost its copy, is no copy of what the server has under its id: that text is another device's. */
+export function namesAnotherCopy({ pid, uid }: ExistingRow, fetchedUid: number): boolean {
+  return Number(uid) > 0 ? uid !== fetchedUid : isDraftOnlyHere(pid)
 }
 
 /** In one transaction: after a crash in between, no later pass would store the attachment rows. */

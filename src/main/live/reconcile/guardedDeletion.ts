@@ -1,4 +1,5 @@
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { IS_ONLY_HERE, releaseDraftsOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
@@ -69,6 +70,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
       if (thread_id) threadIds.add(thread_id)
     }
     result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
+    releaseDraftsOnlyHere(mailboxId, free)
   }
 
   await guarded('[sync] Settling the thread counts after the reconcile delete failed:', async () =>
@@ -117,7 +119,7 @@ async function findSurvivors(
 
 async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: MigrationPair[]) {
   const { sql, params } = eligibleRowsSql(place, targets)
-  const eligible = `${sql}
+  const eligible = `${sql} AND NOT ${IS_ONLY_HERE}
     AND NOT EXISTS (SELECT 1 FROM mail_accounts WHERE id = @mailAccountId AND account_type = 'local')`
   const statement = (text: string, more?: object): Statement => ({
     sql: text,

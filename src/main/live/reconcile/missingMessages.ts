@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { updateMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
@@ -66,7 +67,7 @@ async function adoptUidByMessageId(
   { client, mailboxId, uidValidity }: MissingMessagesQuery,
   { pid }: FolderRow,
 ): Promise<boolean> {
-  const messageId = readRow(pid)?.message_id
+  const messageId = isDraftOnlyHere(pid) ? null : readRow(pid)?.message_id
   const uid = messageId ? await searchMessageId(client, String(messageId)) : undefined
   if (!uid) return false
   const holder = db.prepare('SELECT 1 FROM mails WHERE mailbox_id = ? AND uid = ? AND pid <> ?')

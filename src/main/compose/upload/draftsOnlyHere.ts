@@ -1,0 +1,63 @@
+import { randomBytes } from 'node:crypto'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import type { DeletionTarget } from '#main/live/reconcile/ReconcileDeleteGuard.ts'
+import { SAVED_DEBT_KEY } from './DraftUploadDebt.ts'
+import { isUploadRunning } from './uploadState.ts'
+
+/**
+ * Drafts whose text no server has. When the copy that such a draft was saved over leaves the
+ * server, or turns out to be another device's, the draft keeps its row and goes up as a new one.
+ */
+
+/** For `m`, a row of `mails`. A save owes its text in the transaction that writes it, so every connection can ask. */
+export const IS_ONLY_HERE = `(m.draft_protection IS 'device' OR m.pid IN (
+  SELECT owed.value FROM tag_keyword_meta AS saved, json_each(saved.value, '$.pids') AS owed
+  WHERE saved.key = '${SAVED_DEBT_KEY}'))`
+
+const RELEASE = `
+  UPDATE mails SET id = NULL, uid = NULL, seq = NULL, uid_validity = NULL, message_id = @newId
+  WHERE pid = @pid RETURNING mail_account_id AS accountId`
+
+/** The notes of uploads whose answer was lost go with the draft: what they left on the server is still its own. */
+const TAKE_NOTES_ALONG = `
+  UPDATE pending_appends SET message_id = @newId
+  WHERE origin = 'draft' AND mail_account_id = @accountId AND message_id = @oldId`
+
+/** A draft keeps it through all its revisions. */
+export function newDraftMessageId(): string {
+  return `qxr-draft-${Date.now()}-${randomBytes(6).toString('hex')}@local`
+}
+
+export function isDraftOnlyHere(pid: number): boolean {
+  return db.prepare(`SELECT 1 FROM mails AS m WHERE m.pid = ? AND ${IS_ONLY_HERE}`).get(pid) !== undefined
+}
+
+/**
+ * Takes the drafts among these rows off the copies that they name, and returns their pids. One
+ * that is being uploaded stays as it is: it is about to name its new copy.
+ */
+export function releaseDraftsOnlyHere(mailboxId: string, targets: readonly DeletionTarget[]): number[] {
+  const find = db.prepare<object, { message_id: string | null }>(
+    `SELECT m.message_id FROM mails AS m
+     WHERE m.pid = @pid AND m.mailbox_id = @mailboxId AND ifnull(max(ifnull(m.uid, 0), 0) = @uid, 1) AND ${IS_ONLY_HERE}`,
+  )
+  return targets.flatMap(({ pid, uid = null }) => {
+    const draft = find.get({ pid, uid, mailboxId })
+    if (!draft) return []
+    if (!isUploadRunning(pid)) releaseDraft(pid, draft.message_id)
+    return pid
+  })
+}
+
+function releaseDraft(pid: number, messageId: string | null): void {
+  db.transaction(() => {
+    const newId = newDraftMessageId()
+    const row = db.prepare<object, { accountId: number }>(RELEASE).get({ pid, newId })
+    db.prepare(TAKE_NOTES_ALONG).run({
+      newId,
+      accountId: row!.accountId,
+      oldId: stripDupUidSuffix(messageId),
+    })
+  })()
+}
