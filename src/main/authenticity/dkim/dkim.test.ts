@@ -13,13 +13,13 @@ import { ensureDkimDnsCacheTable } from './dkimKeys.ts'
 
 const SIGNER = `
 import dkim, sys
-selector, key, algorithm, forms = (value.encode() for value in sys.argv[1:])
+selector, key, algorithm, forms, length = (value.encode() for value in sys.argv[1:])
 fields = b'from subject message-id list-unsubscribe list-unsubscribe-post'.split()
 sys.stdout.buffer.write(dkim.sign(sys.stdin.buffer.read(), selector, b'shop.example', key,
-  signature_algorithm=algorithm, canonicalize=tuple(forms.split(b'/')), include_headers=fields))`
+  signature_algorithm=algorithm, canonicalize=tuple(forms.split(b'/')), include_headers=fields, length=length == b'true'))`
 const SERVER_PASS = 'Authentication-Results: mx.example.test; dkim=pass header.d=shop.example\r\n'
 
-const newRsa = () => generateKeyPairSync('rsa', { modulusLength: 2048 })
+const newRsa = (modulusLength = 2048) => generateKeyPairSync('rsa', { modulusLength })
 const rsa = newRsa()
 const ed = generateKeyPairSync('ed25519').privateKey.export({ format: 'jwk' })
 const base64 = (url = '') => Buffer.from(url, 'base64url').toString('base64')
@@ -28,13 +28,15 @@ const record = (selector: string, text: string) => ({
   name: `${selector}._domainkey.shop.example`,
   data: text.match(/.{1,200}/g)!,
 })
-const rsaRecord = ({ publicKey } = rsa) =>
-  record('rsa', `v=DKIM1; p=${publicKey.export({ type: 'spki', format: 'der' }).toString('base64')}`)
+const short = newRsa(768)
+const rsaRecord = ({ publicKey } = rsa, selector = 'rsa') =>
+  record(selector, `v=DKIM1; p=${publicKey.export({ type: 'spki', format: 'der' }).toString('base64')}`)
 const names = await startDnsServer([
   rsaRecord(newRsa()),
   rsaRecord(),
   record('ed', `k=ed25519; p=${base64(ed.x)}`),
   record('old', 'v=DKIM1; p='),
+  rsaRecord(short, 'short'),
 ])
 dns.setServers([names.address])
 const world = await startMailWorld()
@@ -46,7 +48,7 @@ after(async () => {
 })
 
 /** Its text has 8-bit bytes that are no UTF-8, and the white space that the canonical forms differ on. */
-function signed(selector = 'rsa', forms = 'relaxed/relaxed'): string {
+function signed(selector = 'rsa', forms = 'relaxed/relaxed', length = false): string {
   const message = [
     'From: Shop <news@shop.example>',
     'Subject:  Two \t',
@@ -64,9 +66,12 @@ function signed(selector = 'rsa', forms = 'relaxed/relaxed'): string {
   const [key, algorithm] =
     selector === 'ed'
       ? [base64(ed.d), 'ed25519-sha256']
-      : [rsa.privateKey.export({ type: 'pkcs1', format: 'pem' }).toString(), 'rsa-sha256']
+      : [
+          (selector === 'short' ? short : rsa).privateKey.export({ type: 'pkcs1', format: 'pem' }).toString(),
+          'rsa-sha256',
+        ]
   return (
-    execFileSync('/usr/bin/python3', ['-c', SIGNER, selector, key, algorithm, forms], {
+    execFileSync('/usr/bin/python3', ['-c', SIGNER, selector, key, algorithm, forms, String(length)], {
       input: Buffer.from(message, 'latin1'),
     }) + message
   )
@@ -90,6 +95,9 @@ test('signatures of an independent signer pass, and tampering does not', async (
     [signed().replace('pay 100', 'pay 900'), 'body_hash_mismatch'],
     [signed('ed').replace('Two', 'Six'), 'signature_invalid'],
     [`From: Boss <boss@shop.example>\r\n${signed()}`, 'from_not_signed'],
+    [signed('rsa', 'relaxed/relaxed', true), 'pass'],
+    [`${signed('rsa', 'relaxed/relaxed', true)}Pay here instead\r\n`, 'body_not_covered'],
+    [signed('short'), 'key_too_short'],
     [signed('old'), 'key_revoked'],
     [signed('gone'), 'key_not_found'],
     [signed().replace('news@shop', 'news@bank'), 'no_sender_signature'],

@@ -35,11 +35,23 @@ export function readDkimMessage(source: Buffer): DkimMessage {
   const fields = (end < 0 ? text : text.slice(0, end))
     .split(/\r\n(?![ \t])/)
     .filter(raw => raw.includes(':'))
-    .map(raw => ({ name: raw.slice(0, raw.indexOf(':')).trim().toLowerCase(), raw }))
+    .map(raw => ({ name: fieldName(raw), raw }))
   return { fields, body: end < 0 ? '' : text.slice(end + 4) }
 }
 
+const fieldName = (raw: string) =>
+  raw
+    .slice(0, raw.indexOf(':'))
+    .replace(/[ \t]+$/, '')
+    .toLowerCase()
 const fieldValue = (raw: string) => raw.slice(raw.indexOf(':') + 1)
+
+/** The values of a field, unfolded. Whoever trusts a signed field must read it here, as the check did. */
+export function dkimFieldValues({ fields }: DkimMessage, name: string): string[] {
+  return fields
+    .filter(field => field.name === name)
+    .map(({ raw }) => Buffer.from(fieldValue(raw).replaceAll(CRLF, ''), 'latin1').toString('utf8').trim())
+}
 
 /** The tags of a signature or a key record; of two with one name the later counts. */
 export function parseDkimTagList(text: string): Map<string, string> {
@@ -94,12 +106,17 @@ function parseSignature(rawHeader: string): DkimSignature | undefined {
   return tag('v') === '1' && required.every(value => value.length > 0) ? parsed : undefined
 }
 
-export function signedBody({ body }: DkimMessage, { relaxedBody, bodyLength = -1 }: DkimSignature): Buffer {
+/** Undefined when the body goes on behind the signed length: anybody may have written that part. */
+export function signedBody(
+  { body }: DkimMessage,
+  { relaxedBody, bodyLength = -1 }: DkimSignature,
+): Buffer | undefined {
   const text = relaxedBody ? body.replace(/[ \t]+/g, ' ').replace(/ (?=\r\n|$)/g, '') : body
   let end = text.length
   while (text.endsWith(CRLF, end)) end -= 2
   const canonical = end === 0 && relaxedBody ? '' : text.slice(0, end) + CRLF
-  return Buffer.from(bodyLength < 0 ? canonical : canonical.slice(0, bodyLength), 'latin1')
+  const isCovered = bodyLength < 0 || bodyLength >= canonical.length
+  return isCovered ? Buffer.from(canonical, 'latin1') : undefined
 }
 
 /** The signed fields, each name taken from the bottom up, then the signature's own field without its value. */
@@ -115,7 +132,7 @@ function relaxField(raw: string): string {
     .replaceAll(CRLF, '')
     .replace(/[ \t]+/g, ' ')
     .replace(/^ | $/g, '')
-  return `${raw.slice(0, raw.indexOf(':')).trim().toLowerCase()}:${value}`
+  return `${fieldName(raw)}:${value}`
 }
 
 /** Only tells that a chain exists. */

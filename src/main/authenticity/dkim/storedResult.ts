@@ -15,6 +15,9 @@ export interface DkimColumns {
   dkim_client_checked_at: number | null
 }
 
+/** Signatures that are whole but prove too little. Servers still let them pass, and honest senders have them. */
+const WEAK_REASONS = ['body_not_covered', 'key_too_short']
+
 type Outcome = Omit<DkimVerificationResult, 'serverResult' | 'serverDomain' | 'discrepancy'>
 
 /** Undefined for a mail that was never verified. */
@@ -70,7 +73,11 @@ function detectDiscrepancy(result: Omit<DkimVerificationResult, 'discrepancy'>):
   if (serverResult === 'pass' && status === 'fail') {
     return result.arcPresent
       ? discrepancy('server_pass_client_fail', 'info', 'forwarding')
-      : discrepancy('server_pass_client_fail', 'danger', 'serverMismatch')
+      : discrepancy(
+          'server_pass_client_fail',
+          WEAK_REASONS.includes(result.reason ?? '') ? 'warning' : 'danger',
+          'serverMismatch',
+        )
   }
   if (status !== 'pass') return null
   if (serverResult === 'fail') return discrepancy('server_fail_client_pass', 'warning', 'serverDiffers')

@@ -9,6 +9,8 @@ const ALGORITHMS = new Map([
   ['rsa-sha1', { keyType: 'rsa', hash: 'sha1' }],
   ['ed25519-sha256', { keyType: 'ed25519', hash: 'sha256' }],
 ])
+/** Shorter keys can be broken, so a signature made with one may be anybody's (RFC 8301). */
+const MIN_RSA_BITS = 1024
 /** Makes a SubjectPublicKeyInfo of the bare key. */
 const ED25519_PREFIX = Buffer.from('302a300506032b6570032100', 'hex')
 
@@ -41,15 +43,20 @@ export function verifyDkimSignatureWithKeys(
   if (signature.expiration !== undefined && verifiedAt > signature.expiration)
     return result('fail', 'expired')
   if (keys.length === 0) return result('fail', 'key_not_found')
-  const usable = keys.filter(({ keyType }) => keyType === algorithm.keyType)
-  if (usable.length === 0) return result('permerror', 'key_algorithm_mismatch')
+  const fitting = keys.filter(({ keyType }) => keyType === algorithm.keyType)
+  if (fitting.length === 0) return result('permerror', 'key_algorithm_mismatch')
+  const usable = fitting.filter(key => (rsaKeyBits(key) ?? MIN_RSA_BITS) >= MIN_RSA_BITS)
+  if (usable.length === 0) return result('fail', 'key_too_short')
   // A From field that was put above the signed one leaves the signature whole, and is the one that the reader sees.
   const senders = message.fields.filter(({ name }) => name === 'from').length
   if (senders > 1 || !signature.signedHeaders.includes('from')) return result('fail', 'from_not_signed')
 
   const digest = (bytes: Buffer) => createHash(algorithm.hash).update(bytes).digest()
-  if (!headersOnly && !digest(signedBody(message, signature)).equals(signature.bodyHash))
-    return result('fail', 'body_hash_mismatch')
+  if (!headersOnly) {
+    const body = signedBody(message, signature)
+    if (!body) return result('fail', 'body_not_covered')
+    if (!digest(body).equals(signature.bodyHash)) return result('fail', 'body_hash_mismatch')
+  }
 
   const header = signedHeader(message, signature)
   const errors: unknown[] = []
@@ -78,7 +85,9 @@ function loadKey({ keyType, publicKey }: PublishedKey): KeyObject {
   })
 }
 
+/** Null for a key of another type, and for one that can't be read. */
 export function rsaKeyBits(key: PublishedKey): number | null {
+  if (key.keyType !== 'rsa') return null
   try {
     return loadKey(key).asymmetricKeyDetails?.modulusLength ?? null
   } catch {

@@ -1,5 +1,5 @@
+import { dkimFieldValues, readDkimMessage } from '#main/authenticity/dkim/dkimMessage.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
-import { parseHeadersBuffer } from '../content/headerValues.ts'
 import { addressesFromRawHeader } from './NewsletterIdentity.ts'
 import { firstUnsubscribeUri } from './NewsletterParser.ts'
 
@@ -31,10 +31,10 @@ interface UnsubscribeMail {
  * a signature covers only the lowest field of a name, so a second one could be anybody's.
  */
 export function readUnsubscribeHeaders(block: Buffer, expectedSender: string): UnsubscribeHeaders | null {
-  const fields = parseHeadersBuffer(block)
+  const message = readDkimMessage(block)
   function only(name: string): string | undefined {
-    const found = fields.filter(({ key }) => key.toLowerCase() === name)
-    return found.length === 1 ? found[0]!.value : undefined
+    const values = dkimFieldValues(message, name)
+    return values.length === 1 ? values[0] : undefined
   }
   const unsubscribe = only('list-unsubscribe')
   const [from, ...others] = addressesFromRawHeader(only('from') ?? '')

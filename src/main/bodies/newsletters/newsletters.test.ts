@@ -130,6 +130,17 @@ test('only an aligned, modern signature over the unsubscribe headers verifies a 
     ],
     unsigned: [mail, null],
     'target changed': [(await signed(mail)).replace('/leave', '/evil'), null],
+    'target put between the fields': [
+      (await signed(mail)).replace(
+        'List-Unsubscribe: ',
+        '\vList-Unsubscribe: <mailto:e@vil.test>\r\nList-Unsubscribe: ',
+      ),
+      { oneClickUrl: 'https://127.0.0.1/leave', mailto: null },
+    ],
+    'target behind a strange fold': [
+      (await signed(mail)).replace(/(List-Unsubscribe: .*\r\n)/, '$1\u00a0<mailto:e@vil.test>:\r\n'),
+      { oneClickUrl: 'https://127.0.0.1/leave', mailto: null },
+    ],
     'target not covered': [await signed(mail, { covers: 'subject' }), null],
     'other domain': [await signed(mail, { domainName: 'ample.org' }), null],
     'top-level domain': [await signed(mail, { domainName: 'org' }), null],

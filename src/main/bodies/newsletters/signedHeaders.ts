@@ -3,8 +3,6 @@ import { parseDkimSignatures, readDkimMessage } from '#main/authenticity/dkim/dk
 import { rsaKeyBits, verifyDkimSignatureWithKeys } from '#main/authenticity/dkim/verifySignature.ts'
 import { isCandidateSignature } from './NewsletterUnsubscribeAuth.ts'
 
-const MIN_RSA_BITS = 1024
-
 /**
  * Null unless the sender's domain signed the unsubscribe targets. Neither the body hash nor an expiry
  * counts. `deadline` is on the clock of `performance.now`.
@@ -33,5 +31,5 @@ export async function verifyHeaderBlock(
 /** The flag "y" marks a key under test, whose mail counts as unsigned. */
 function isAcceptableKey(key: PublishedKey): boolean {
   if (key.flags.some(flag => flag.trim().toLowerCase() === 'y')) return false
-  return key.keyType === 'ed25519' || (key.keyType === 'rsa' && (rsaKeyBits(key) ?? 0) >= MIN_RSA_BITS)
+  return key.keyType === 'ed25519' || rsaKeyBits(key) !== null
 }

@@ -112,7 +112,8 @@ const LOOKS = {
 
 function verdictOf(mail: Mail, domain: string, dkim: DkimVerificationResult | undefined): keyof typeof LOOKS {
   if (mail.auth_dmarc_result === 'fail') return 'failed'
-  if (dkim?.discrepancy?.severity === 'danger') return 'unconfirmed'
+  const { type, severity } = dkim?.discrepancy ?? {}
+  if (type === 'server_pass_client_fail' && severity !== 'info') return 'unconfirmed'
   const isSigned = dkim?.signatures.some(
     signature => signature.status === 'pass' && isRelaxedAligned(signature.domain, domain),
   )
