@@ -5,6 +5,8 @@ import {
   readAuthResultsHeader,
   storedDomainValue,
 } from './AuthResultsGrammar.ts'
+import { organizationOf } from './organization.ts'
+import { isOwnServer } from './ownServers.ts'
 import { isRelaxedAligned } from './shared/alignment.ts'
 
 export const AUTH_RESULT_COLUMN_NAMES = [
@@ -20,17 +22,23 @@ export const AUTH_RESULT_COLUMN_NAMES = [
   'auth_checked',
 ] as const
 
-/** What the receiving server found, by the columns of `mails`. `headers` are in the message's order. */
-export function parseAuthenticationResults(headers: readonly HeaderLine[]) {
+/**
+ * What the receiving server found, by the columns of `mails`. `headers` are in the message's order; fields of a server
+ * that `isOwnServer` does not know say nothing.
+ */
+export function parseAuthenticationResults(
+  headers: readonly HeaderLine[],
+  isOwnServer: (authServId: string) => boolean,
+) {
   const valuesOf = (name: string) =>
     headers.flatMap(({ key, value }) => (key.toLowerCase() === name && value) || [])
-  const block = topmostBlock(valuesOf('authentication-results'))
+  const block = topmostBlock(valuesOf('authentication-results'), isOwnServer)
   const stated = (method: string) =>
     block
       .map(field => field.filter(statement => statement.method === method))
       .find(found => found.length > 0) ?? []
 
-  const spf = agreedStatement(stated('spf')) ?? receivedSpf(valuesOf('received-spf')[0] ?? '')
+  const spf = agreedStatement(stated('spf')) ?? receivedSpf(valuesOf('received-spf')[0] ?? '', isOwnServer)
   const dmarc = agreedStatement(stated('dmarc'))
   const signatures = stated('dkim')
   const passed = signatures.filter(({ result }) => result === 'pass')
@@ -51,18 +59,24 @@ export function parseAuthenticationResults(headers: readonly HeaderLine[]) {
 }
 
 /** Undefined without headers: the row then stays unchecked until a later fetch brings them. */
-export function authResultColumns(headers: readonly HeaderLine[] | undefined) {
-  return headers?.length ? parseAuthenticationResults(headers) : undefined
+export function authResultColumns(accountId: number, headers: readonly HeaderLine[] | undefined) {
+  return headers?.length
+    ? parseAuthenticationResults(headers, name => isOwnServer(accountId, name))
+    : undefined
 }
 
-/** The fields that the user's own provider put on top. Anybody, the sender too, may have written those below. */
-function topmostBlock(values: string[]): AuthStatement[][] {
+/**
+ * The fields that the user's own provider put on top, some with a name for each method. Anybody, the sender too, may
+ * have written those below.
+ */
+function topmostBlock(values: string[], isOwnServer: (authServId: string) => boolean): AuthStatement[][] {
   const block: AuthStatement[][] = []
   let provider: string | undefined
   for (const value of values) {
     const { authServId, malformed, statements } = readAuthResultsHeader(value)
-    provider ??= authServId
-    if (authServId !== provider) break
+    if (provider === undefined && !isOwnServer(authServId)) break
+    provider ??= organizationOf(authServId)
+    if (organizationOf(authServId) !== provider) break
     block.push(statements)
     if (malformed) break
   }
@@ -79,7 +93,9 @@ function agreedStatement(statements: AuthStatement[]): AuthStatement | undefined
   return { method, result }
 }
 
-function receivedSpf(value: string): Partial<AuthStatement> {
+function receivedSpf(value: string, isOwnServer: (name: string) => boolean): Partial<AuthStatement> {
+  const writer = (/\breceiver=([^\s;)]+)/i.exec(value) ?? /^\s*\w+\s*\(([\w.-]+):/.exec(value))?.[1]
+  if (!writer || !isOwnServer(writer.toLowerCase())) return {}
   const text = value.trim().toLowerCase()
   const from = (/envelope-from=([^\s;)]+)/i.exec(value) ?? /sender=([^\s;)]+)/i.exec(value))?.[1]
   return {

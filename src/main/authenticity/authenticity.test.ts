@@ -36,6 +36,14 @@ test('only what the own provider clearly states is a verdict', () => {
       'pass a@b.example 0 fail b.example reject',
     ],
     [['mx; spf=none', 'forged; dmarc=pass header.from=bank.example', 'mx; dmarc=pass'], 'none 0'],
+    [['stranger.example; dmarc=pass header.from=bank.example', 'mx; spf=pass'], '0'],
+    [
+      [
+        'dmarc.mx.example; dmarc=pass header.from=b.example',
+        'spf.mx.example; spf=pass smtp.mailfrom=b.example',
+      ],
+      'pass b.example 0 pass b.example',
+    ],
     [['mx; spf=fail (x; dmarc=pass) smtp.mailfrom="; dkim=pass "@b.example'], 'fail b.example 0'],
     [['mx; dkim=pass header.d=b.example (open; dmarc=fail'], '0 fail'],
     [['mx; dmarc=pass header.from=a.example; dmarc=fail header.from=b.example'], '0 fail'],
@@ -49,6 +57,7 @@ test('only what the own provider clearly states is a verdict', () => {
   for (const [fields, expected] of cases) {
     const { auth_checked: _, ...columns } = parseAuthenticationResults(
       fields.map(value => ({ key: 'Authentication-Results', value })),
+      name => !/stranger/.test(name),
     )
     assert.equal(
       Object.values(columns)

@@ -103,7 +103,7 @@ export function shownBodyOf(parsed: ParsedMessage): TnefApplyOutcome {
 /** Tells bounces, read receipts, reactions and newsletters from ordinary mail and sets the row's columns. */
 export function detectMailKinds(row: MailRow, parsed: ParsedMessage, envelope: MessageEnvelopeObject) {
   const report = detectDeliveryReport(parsed, envelope)
-  Object.assign(row, report.columns, authResultColumns(parsed.headers))
+  Object.assign(row, report.columns, authResultColumns(Number(row.mail_account_id), parsed.headers))
   if (report.receiptRequestedBy) row.mdn_requested = report.receiptRequestedBy
   if (parsed.reaction && row.in_reply_to)
     Object.assign(row, reactionColumns(parsed.reaction, String(row.in_reply_to)))

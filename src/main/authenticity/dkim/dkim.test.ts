@@ -148,3 +148,26 @@ test('unsubscribing trusts only a target that the sender signed', async () => {
     null,
   )
 })
+
+test('only the own server is believed, by the name that most mails carry', async () => {
+  const results = (server: string) =>
+    `Authentication-Results: ${server}; dmarc=pass header.from=bank.example\r\n`
+  const shops = [1, 2, 3, 4, 5, 6].map(number => `shop${number}.example`)
+  for (const [written, forged] of [
+    ['', results('mx.example.test')],
+    [results('mx7.hosting.example'), results('mx.bank.example')],
+  ] as const) {
+    const { id, append, sync } = await world.addAccount()
+    for (const domain of [...shops, 'bank.example'])
+      await append(
+        'INBOX',
+        `${domain === 'bank.example' ? forged : written}From: <a@${domain}>\r\nMessage-ID: <${randomUUID()}@x>\r\n\r\nx`,
+      )
+    await sync()
+    const verdicts = db
+      .prepare('SELECT auth_dmarc_result FROM mails WHERE mail_account_id = ? ORDER BY uid')
+      .pluck()
+      .all(id)
+    assert.deepEqual(verdicts, [...shops.map(() => (written ? 'pass' : null)), null])
+  }
+})

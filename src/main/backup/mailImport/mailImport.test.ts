@@ -82,6 +82,8 @@ test('an mbox comes into a local folder byte for byte, with flags, dates and tag
 })
 
 test('an Apple Mail folder brings attachments and header verdicts; a broken file costs only itself', async () => {
+  // Its server is the one that wrote the verdicts.
+  await world.addAccount()
   const { place, rows } = localFolder('Apple')
   const mail = `Authentication-Results: mx.example.test; spf=pass\r\nDisposition-Notification-To: bob@example.org\r\n${mailFrom('bob@example.org', ENTITY)}`
   const bytes = Buffer.from(mail).toString('latin1')

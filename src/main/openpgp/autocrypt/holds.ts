@@ -31,7 +31,11 @@ export function autocryptMessageHold(
   const [from = '', ...moreFields] = valuesOf('from')
   const senders = addressparser(from, { flatten: true }).filter(({ address }) => address?.includes('@'))
   if (moreFields.length > 0 || senders.length > 1) return 'several-from'
-  const { auth_dmarc_result: result, auth_dmarc_policy: policy } = parseAuthenticationResults(headers)
+  const { auth_dmarc_result: result, auth_dmarc_policy: policy } = parseAuthenticationResults(
+    headers,
+    // Whoever disowns the mail, it teaches no key.
+    () => true,
+  )
   return dmarcDisowns({ result, policy }) ? 'dmarc' : null
 }
 

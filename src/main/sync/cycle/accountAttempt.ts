@@ -1,5 +1,6 @@
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
+import { learnOwnServer } from '#main/authenticity/ownServers.ts'
 import { connectionRevision } from '#main/connections/AccountConnectionRevision.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
@@ -99,6 +100,9 @@ function endForNewSettings(accountId: number): void {
 async function syncFolders(attempt: Attempt): Promise<void> {
   const { mailAccount, client, token, ask, shouldStop } = attempt
   const listing = await listAccountFolders(attempt)
+  await guarded('[sync] learning how the server marks its checks failed:', () =>
+    learnOwnServer(mailAccount.id, client),
+  )
   const outcomes = new Set<VisitOutcome>()
 
   for (const [index, folder] of listing.synced.entries()) {
