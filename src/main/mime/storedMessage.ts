@@ -87,6 +87,6 @@ async function readLocalMessage(row: StoredMailRow, withStructure: boolean): Pro
     from: parseRowJsonArray<MessageAddressObject>(row.mail_from),
     date: row.date ? new Date(row.date) : undefined,
   }
-  const bodyStructure = withStructure ? toImapflowBodyStructure(await readMimeParts(source)) : undefined
+  const bodyStructure = withStructure ? toImapflowBodyStructure(readMimeParts(source)) : undefined
   return { ok: true, fetched: { source, envelope, bodyStructure } }
 }

@@ -40,10 +40,10 @@ function reportedType(part: MimePart): string {
 }
 
 async function attachmentParts(entity: Uint8Array): Promise<MimePart[]> {
-  const parts = await readMimeParts(entity)
+  const parts = readMimeParts(entity)
   const shownCids = new Set<string>()
   for (const { partId } of parts.filter(part => part.contentType === 'text/html')) {
-    const html = (await extractMimePart(entity, partId))?.toString('latin1') ?? ''
+    const html = extractMimePart(entity, partId)?.toString('latin1') ?? ''
     for (const [, cid] of html.matchAll(/\bcid:([^'"\s]{1,256})/g)) shownCids.add(cid!)
   }
   const byId = new Map(parts.map(part => [part.partId, part]))
@@ -89,7 +89,7 @@ export async function listInnerAttachments(entity: Uint8Array): Promise<InnerFil
   for (const part of files) {
     const { cid, disposition, subject } = part
     const partId = ENCRYPTED_PART_PREFIX + part.partId
-    const content = await extractMimePart(entity, part.partId)
+    const content = extractMimePart(entity, part.partId)
     const children = isTNEFAttachment(nameOf(part), part.contentType) ? tnefChildren(content, files) : []
     for (const [index, child] of children.entries()) {
       listed.push({
@@ -129,6 +129,6 @@ export async function extractInnerAttachment(
     const partId = matchAttachmentPart(files, { ...row, part_id: innerPartId })
     return partId ? extractMimePartWithCharset(entity, partId) : null
   }
-  const buf = tnefChildren(await extractMimePart(entity, innerPartId), files)[Number(tnefIndex)]?.content
+  const buf = tnefChildren(extractMimePart(entity, innerPartId), files)[Number(tnefIndex)]?.content
   return buf ? { buf, charset: null } : null
 }

@@ -30,7 +30,7 @@ export async function locatePgpMessage(
 ): Promise<LocatedPgpMessage | null> {
   const hasArmor = raw.includes(ARMOR_BEGIN) || parsedText?.includes(ARMOR_BEGIN)
   if (!hasArmor && !PGP_ENCRYPTED_MARKERS.some(marker => raw.includes(marker))) return null
-  const parts = await readMimeParts(raw)
+  const parts = readMimeParts(raw)
 
   const container = parts.find(part => isPgpMimeContainer(part, parts))
   const payload =
@@ -38,7 +38,7 @@ export async function locatePgpMessage(
     parts.find(
       part => part.parentPartId === container.partId && !part.multipart && part.contentType !== PGP_ENCRYPTED,
     )
-  const bytes = payload && (await extractMimePart(raw, payload.partId))
+  const bytes = payload && extractMimePart(raw, payload.partId)
   if (bytes?.length) {
     const content = findArmoredMessageBlock(bytes.toString('latin1'))?.armored ?? bytes
     return { kind: 'pgp-mime', content, charset: null, isWholeMail: container === parts[0] }
@@ -47,7 +47,7 @@ export async function locatePgpMessage(
   const textPart = parts.find(
     part => part.contentType === 'text/plain' && part.disposition !== 'attachment' && !part.filename,
   )
-  const text = textPart ? (await extractMimePart(raw, textPart.partId))?.toString('latin1') : parsedText
+  const text = textPart ? extractMimePart(raw, textPart.partId)?.toString('latin1') : parsedText
   const block = openingArmoredMessage(text)
   return (
     block && {

@@ -149,13 +149,13 @@ async function readDecrypted(decrypted: Buffer, context: Context): Promise<Incom
 }
 
 async function verifyDetached(source: Buffer, context: Context): Promise<IncomingSmimeResult> {
-  const split = await readDetachedSigned(source, SMIME_SIGNATURE_PART_TYPES)
+  const split = readDetachedSigned(source, SMIME_SIGNATURE_PART_TYPES)
   if (!split.ok) {
     if (split.problem === 'malformed') return { status: 'error', reason: split.detail }
     const reason = `The message carries content its signature does not cover (${split.detail})`
     return { status: 'signed', signatureValid: false, reason }
   }
-  const signature = decodeTransferEncoding(split.signatureHeaders, split.signatureBody)
+  const { signature } = split
   let check = checkCmsSignature(signature, split.signedBytes)
   // A message that was stored with other line ends was signed with CRLF.
   const canonical = check.valid ? split.signedBytes : canonicalizeCrlf(split.signedBytes)
@@ -163,7 +163,7 @@ async function verifyDetached(source: Buffer, context: Context): Promise<Incomin
     const second = checkCmsSignature(signature, canonical)
     if (second.valid) check = second
   }
-  return { status: 'signed', ...judgeSigner(check, context) }
+  return { status: 'signed', ...judgeSigner(check, context), ...(await contentOf(split.signedBytes)) }
 }
 
 async function verifyOpaque(signedData: Buffer, context: Context): Promise<IncomingSmimeResult> {
@@ -177,6 +177,7 @@ async function verifyOpaque(signedData: Buffer, context: Context): Promise<Incom
   }
 }
 
+/** What the reader sees comes from the very bytes that were checked. */
 async function contentOf(entity: Buffer): Promise<Content> {
   const parsed = await parseWithSimpleParser(entity)
   const own = { html: parsed.html || null, text: parsed.text || null }

@@ -1,3 +1,4 @@
+import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -12,7 +13,6 @@ import {
 } from '#main/mime/crypto/cryptoMailRow.ts'
 import { smimeSignedKindOfMessage } from '#main/mime/crypto/cryptoStructure.ts'
 import { decryptStoredMail } from '#main/mime/crypto/MailCryptoContentDAO.ts'
-import { shownBodyOf } from '#main/mime/mailColumns.ts'
 import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { type IncomingSmimeResult, processIncomingSMIME } from './SMIMEMailProcessor.ts'
@@ -75,8 +75,7 @@ async function verify(pid: number, { source: given, announce = true }: VerifyOpt
   const parsed = await parseWithSimpleParser(source)
   const senderAddress = senderOfRow(row, parsed)
   const result = await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress })
-  const isValid = result.status === 'signed' && result.signatureValid
-  const stored = await store(pid, result, announce, isValid ? checkedBodyColumns(shownBodyOf(parsed)) : {})
+  const stored = await store(pid, result, announce, checkedBody(result))
   return isEncrypted(result) ? open(pid, source, announce) : stored
 }
 
@@ -85,6 +84,13 @@ async function open(pid: number, source: Buffer, announce: boolean): Promise<Ver
   const opened = await decryptStoredMail(pid, { source, mode: 'follow-up', announce })
   if (opened.ok || opened.status !== 'unavailable') return { ok: true, changed: true }
   return { ok: false, error: opened.error ?? 'unavailable' }
+}
+
+/** Nothing for a mail whose signed bytes are not told apart. */
+function checkedBody(result: IncomingSmimeResult): MailRow {
+  if (result.status !== 'signed' || result.html === undefined) return {}
+  const text = result.text ?? null
+  return checkedBodyColumns({ html: result.html || plainTextToHtml(text, { flowed: false }), text })
 }
 
 function isEncrypted({ status }: IncomingSmimeResult): boolean {

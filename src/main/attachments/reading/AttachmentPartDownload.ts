@@ -1,8 +1,8 @@
 import type { ImapFlow } from 'imapflow'
 import type { Structure, StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
-import { decodeTransferEncoding } from '#main/bodies/content/partDecoding.ts'
 import { findStructurePart } from '#main/bodies/content/textParts.ts'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
 
 const ATTACHMENT_DOWNLOAD_CHUNK_BYTES = 4 * 1024 * 1024
 const MIN_CHUNK_BYTES = 64 * 1024
@@ -58,7 +58,7 @@ export async function downloadAttachmentPart(
     if (chunk?.length !== maxLength) break
   }
 
-  const buf = decodeTransferEncoding(Buffer.concat(chunks), encoding)
+  const buf = decodeBytes(encoding ?? null, Buffer.concat(chunks))
   if (buf.length > maxBytes) return { kind: 'too-large' }
   return { kind: 'bytes', buf, charset: node.parameters?.charset?.trim().toLowerCase() || null }
 }

@@ -64,7 +64,7 @@ export async function importRawMessageToLocalFolder(
     flags: new Set(flags),
     internalDate: importedMailDate(parsed.date, fallbackDate),
     envelope: { ...parsed, subject: parsed.subject ?? '', bcc: undefined },
-    bodyStructure: toImapflowBodyStructure(await readMimeParts(raw)),
+    bodyStructure: toImapflowBodyStructure(readMimeParts(raw)),
   }
   const row = { ...rowOf(message, parsed, place), message_id: messageId }
   const stored = await storeRawMessage(raw)

@@ -12,7 +12,7 @@ const LATIN1_LABELS = new Set([
   '28591',
   'cp28591',
 ])
-const UTF8_LABELS = new Set(['utf8', 'usascii', 'ascii'])
+export const UTF8_LABELS = new Set(['utf8', 'usascii', 'ascii'])
 const ISO_2022_JP_FAMILY = /^(?:jis$|(?:cs)?iso2022jp|cp5022[012]$)/
 /** The converter knows these too, and would turn the text into digits. */
 const NO_CHARSETS = new Set(['base64', 'hex'])

@@ -1,10 +1,11 @@
 import { findArmoredMessageBlock } from '#main/mime/crypto/armoredMessage.ts'
 import { unwrapInlineSignedText } from '#main/mime/crypto/inlineSignedText.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
+import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
 import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
 import { allNodes, partContentType, type Structure, structurePartFilename } from './EmbeddedMessageFilter.ts'
 import { parseHeadersBuffer } from './headerValues.ts'
-import { decodeBodyPart, decodeTransferEncoding, looksLikeRawMimeContent } from './partDecoding.ts'
+import { decodeBodyPart, looksLikeRawMimeContent } from './partDecoding.ts'
 import { extractTextPartIds, findStructurePart, type TextPartChoice } from './textParts.ts'
 
 const CRYPTO_TYPES = new Set([
@@ -119,7 +120,7 @@ function assemble(
       const bytes = bodyParts.get(section)
       const node = findStructurePart(bodyStructure, section)
       if (!bytes?.length || !node) return []
-      const content = decodeTransferEncoding(bytes, node.encoding?.toLowerCase())
+      const content = decodeBytes(node.encoding?.toLowerCase() ?? null, bytes)
       return [{ node, contentType: partContentType(node), content }]
     })
   const parsed: SelectiveParse = {

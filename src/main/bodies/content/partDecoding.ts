@@ -1,48 +1,55 @@
-import { decodeWithCharset, normalizeCharsetLabel } from './CharsetLabels.ts'
+import { isUtf8 } from 'node:buffer'
+import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
+import { decodeWithCharset, normalizeCharsetLabel, UTF8_LABELS } from './CharsetLabels.ts'
 
 const RAW_MIME_MIN_CHARS = 50
 const RAW_MIME_SCAN_CHARS = 1_000
+const META_SCAN_BYTES = 4_096
+/** In the head of an HTML text, in either form. */
+const META_CHARSET = /<meta\b[^>]{0,200}\bcharset\s*=\s*["']?\s*([\w.:-]+)/i
 
 const warnedLabels = new Set<string>()
 
-/** An "=" that begins neither a soft line break nor a byte stays as it is. */
-export function decodeQuotedPrintable(bytes: Buffer): Buffer {
-  const decoded = bytes
-    .toString('latin1')
-    .replace(/=(?:\r\n|\n\r?|([0-9a-f]{2}))/gi, (_, hex?: string) =>
-      hex ? String.fromCharCode(Number.parseInt(hex, 16)) : '',
-    )
-  return Buffer.from(decoded, 'latin1')
-}
-
-/** `encoding` is in lower case; an unknown one leaves the bytes as they are. */
-export function decodeTransferEncoding(bytes: Buffer, encoding?: string | null): Buffer {
-  if (encoding === 'quoted-printable') return decodeQuotedPrintable(bytes)
-  if (encoding !== 'base64') return bytes
-  // Some senders pad every line, and the decoder would stop at the first padding.
-  const runs = bytes.toString('latin1').split(/=+/)
-  return Buffer.concat(runs.map(run => Buffer.from(run, 'base64')))
-}
-
-/** The text of one fetched part. Never throws: a charset that cannot be used reads as UTF-8. */
+/** The text of one part, transfer-encoded as it was sent; `encoding` is in lower case. Never throws. */
 export function decodeBodyPart(
-  bytes: Buffer | null | undefined,
+  bytes: Uint8Array | null | undefined,
   charset?: string | null,
   encoding?: string | null,
 ): string {
-  if (!bytes?.length) return ''
-  const decoded = decodeTransferEncoding(bytes, encoding)
-  if (!charset) return decoded.toString('utf8')
+  return bytes?.length ? decodeText(decodeBytes(encoding ?? null, bytes), charset) : ''
+}
+
+/** A charset that is unknown or not declared is taken from the text itself. */
+function decodeText(bytes: Buffer, charset: string | null | undefined): string {
   const label = normalizeCharsetLabel(charset)
-  const fallback = 'falling back to utf-8 (further occurrences suppressed)'
+  if (!charset || UTF8_LABELS.has(label)) return decodeUndeclared(bytes)
+  const fallback = 'reading it as undeclared (further occurrences suppressed)'
   try {
-    const text = decodeWithCharset(decoded, charset)
+    const text = decodeWithCharset(bytes, charset)
     if (text !== null) return text
     warnOnce(label, `[Charset] Unknown charset "${charset}" — ${fallback}`)
   } catch (error) {
     warnOnce(`error:${label}`, `[Charset] Decode failed for "${charset}" — ${fallback}:`, error)
   }
-  return decoded.toString('utf8')
+  return decodeUndeclared(bytes)
+}
+
+/**
+ * As UTF-8, unless the text says otherwise about itself or most of what is not ASCII would be lost. Senders that
+ * declare nothing, or UTF-8 by mistake, mostly write windows-1252.
+ */
+export function decodeUndeclared(bytes: Buffer): string {
+  if (bytes.includes('\x1b$')) return decodeWithCharset(bytes, 'iso-2022-jp') ?? bytes.toString()
+  if (isUtf8(bytes)) return bytes.toString()
+  const own = META_CHARSET.exec(bytes.toString('latin1', 0, META_SCAN_BYTES))?.[1]
+  if (own && !UTF8_LABELS.has(normalizeCharsetLabel(own))) {
+    const text = decodeWithCharset(bytes, own)
+    if (text !== null) return text
+  }
+  const text = bytes.toString()
+  let [lost, read] = [0, 0]
+  for (const [char] of text.matchAll(/[^\0-\x7f]/gu)) char === '\ufffd' ? lost++ : read++
+  return lost > read ? (decodeWithCharset(bytes, 'windows-1252') ?? text) : text
 }
 
 function warnOnce(key: string, ...message: unknown[]): void {

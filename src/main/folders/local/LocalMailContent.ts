@@ -95,7 +95,7 @@ async function readPart(
     const child = (await deriveTnefChildren(message))[tnefChildIndex(row.part_id) ?? -1]
     return child?.content ? { buf: child.content, charset: null } : null
   }
-  const partId = matchAttachmentPart(await readMimeParts(message), row, row.position)
+  const partId = matchAttachmentPart(readMimeParts(message), row, row.position)
   return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null
 }
 
@@ -116,7 +116,7 @@ export async function readLocalCalendarText(
       id === undefined ? undefined : await readLocalAttachment(id, { maxBytes: MAX_CALENDAR_BYTES })
     if (attachment?.kind === 'bytes') return attachment
     const message = await readRawForPid(pid)
-    const partId = message && firstLeafOfType(await readMimeParts(message), 'text/calendar')
+    const partId = message && firstLeafOfType(readMimeParts(message), 'text/calendar')
     return partId ? extractMimePartWithCharset(message, partId, MAX_CALENDAR_BYTES) : null
   }
   const part = await guarded(`[LocalMailContent] invitation of pid ${pid} not readable:`, read)

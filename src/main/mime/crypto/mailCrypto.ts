@@ -12,7 +12,7 @@ import {
   withoutSignatureAttachment,
 } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
 import type { ParsedMessage } from '../parser/parsedMessage.ts'
-import { type DecryptionOptions, renderPgpPayload, tryDecryptPgpMessage } from './pgpDecryption.ts'
+import { type DecryptionOptions, shownBySignature, tryDecryptPgpMessage } from './pgpDecryption.ts'
 import { processSmime } from './smimeContent.ts'
 
 // What OpenPGP and S/MIME make of one complete message. Every path ends here, so a mail reads the same whichever
@@ -111,9 +111,6 @@ async function processPgp(
     parsed.attachments = withoutSignatureAttachment(parsed.attachments, check.armoredSignature)
   return {
     columns: { pgp_status: 'signed', ...pgpSignatureColumns(check.verdict) },
-    shown:
-      check.kind === 'armored' && check.literal
-        ? await renderPgpPayload(check.literal, check.located)
-        : undefined,
+    shown: (await shownBySignature(check)) ?? undefined,
   }
 }

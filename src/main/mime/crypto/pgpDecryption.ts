@@ -21,6 +21,7 @@ import {
 import {
   checkPgpMimeSigned,
   hasFilesBeside,
+  type SignatureCheckResult,
   withCoverage,
 } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
 import { classifySignatures, keysOf } from '#main/openpgp/signatures/PgpSignatureVerifier.ts'
@@ -150,6 +151,15 @@ async function openMessage(
     (payload.entity && (await checkPgpMimeSigned(payload.entity.bytes, context))?.verdict)
   const signature = verdict ? withCoverage(verdict, { attachments: hasFilesOutside }) : null
   return { status: 'decrypted', ...payload, signature, sessionKeys }
+}
+
+/** What a signed mail shows: the text of the very bytes that were checked. Null when it stays as it is. */
+export async function shownBySignature(
+  check: SignatureCheckResult,
+): Promise<{ html: string | null; text: string | null } | null> {
+  if (check.kind === 'pgp-mime' && check.signedBytes)
+    return shownBodyOf(await parseWithSimpleParser(check.signedBytes))
+  return check.kind === 'armored' && check.literal ? renderPgpPayload(check.literal, check.located) : null
 }
 
 /** What decrypted or signed bytes show. They are parsed alone: nothing of the mail around them gets in. */

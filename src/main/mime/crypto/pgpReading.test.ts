@@ -127,6 +127,13 @@ test('a mail never looks more trustworthy than it is', async () => {
       good.replace('boundary="sig"', `boundary="sig"; boundary*=utf-8''z`),
       'invalid unsigned-content',
     ],
+    [
+      'a boundary that only some readers see',
+      good
+        .replace('boundary="sig"', '(x)boundary=evil; boundary="sig"')
+        .replace('\r\n\r\n', `\r\n\r\n--evil\r\n${textPart('to Mallory')}\r\n--evil--\r\n`),
+      'invalid unsigned-content',
+    ],
     ['cut off', good.replace('--sig--', ''), 'error malformed'],
     ['wrapped in unsigned parts', mixed(textPart('to Mallory'), good), 'none'],
     ['text around the block', textPart(`To Mallory:\r\n${clear}`), 'valid partial'],

@@ -39,13 +39,9 @@ export async function processSmime(
     smime_signed_by: result.signerFingerprint ?? result.signerEmail ?? null,
     smime_signature_valid: result.status === 'encrypted' ? null : Number(result.signatureValid === true),
   }
-  const innerMime = result.status === 'signed' ? result.innerMime : result.decryptedRaw
-  if (!innerMime) return { columns: verdict }
+  if (result.html === undefined) return { columns: verdict }
   const text = result.text ?? null
-  return {
-    encryption: 'decrypted',
-    columns: verdict,
-    innerMime,
-    shown: { html: result.html || plainTextToHtml(text, { flowed: false }), text },
-  }
+  const shown = { html: result.html || plainTextToHtml(text, { flowed: false }), text }
+  const innerMime = result.status === 'signed' ? result.innerMime : result.decryptedRaw
+  return { columns: verdict, shown, ...(innerMime && { encryption: 'decrypted', innerMime }) }
 }

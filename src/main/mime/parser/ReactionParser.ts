@@ -1,12 +1,6 @@
 import type { MessageStructureObject } from 'imapflow'
-import {
-  asBuffer,
-  decodeBytes,
-  findBoundary,
-  findHeaderBodySeparator,
-  headerBlocksOf,
-  parseMimeParams,
-} from '../raw/MimeRaw.ts'
+import { allParts, fieldOf, partContent, splitSource } from '../parts/splitSource.ts'
+import { asBuffer, parseMimeParams } from '../raw/MimeRaw.ts'
 
 // A reaction answers a mail with one emoji: in a JSON part of Gmail's own type, or in a part with the
 // disposition "reaction" (RFC 9078).
@@ -17,16 +11,10 @@ const EMOJI_REGEX =
 const MAX_EMOJI_LENGTH = 64
 /** How far into a part's text the emoji is looked for. */
 const MAX_SEARCHED_CHARS = 10_000
-const MAX_DEPTH = 20
 
 export interface Reaction {
   emoji: string
   source: 'gmail' | 'rfc9078'
-}
-
-interface Leaf {
-  headers: Map<string, string>
-  body: Buffer
 }
 
 let segmenter: Intl.Segmenter | undefined
@@ -60,12 +48,14 @@ export function detectReaction(
     return null
 
   let standard: string | null = null
-  for (const { headers, body } of walkMimeParts(bytes)) {
-    const value = (name: string) => parseMimeParams(headers.get(name)).value
-    const text = () => decodeBytes(value('content-transfer-encoding'), body).toString()
-    const emoji = value('content-type').startsWith(GMAIL_TYPE) ? gmailEmoji(text()) : null
+  for (const part of allParts(splitSource(bytes))) {
+    const type = part.contentType.value
+    const isStandard = parseMimeParams(fieldOf(part, 'content-disposition')).value === 'reaction'
+    if (part.parts.length > 0 || !(isStandard || type.startsWith(GMAIL_TYPE))) continue
+    const text = partContent(bytes, part).toString()
+    const emoji = type.startsWith(GMAIL_TYPE) ? gmailEmoji(text) : null
     if (emoji) return { emoji, source: 'gmail' }
-    if (value('content-disposition') === 'reaction') standard ??= extractFirstEmoji(text())
+    if (isStandard) standard ??= extractFirstEmoji(text)
   }
   return standard ? { emoji: standard, source: 'rfc9078' } : null
 }
@@ -85,21 +75,4 @@ function extractFirstEmoji(text: string): string | null {
     if (segment.length <= MAX_EMOJI_LENGTH && EMOJI_REGEX.test(segment)) return segment
   }
   return null
-}
-
-function* walkMimeParts(entity: Buffer, depth = 0): Generator<Leaf> {
-  const headers = new Map(headerBlocksOf(entity).map(block => [block.lowerName, block.value]))
-  const body = entity.subarray(findHeaderBodySeparator(entity)?.bodyStart ?? entity.length)
-  const { value: type, params } = parseMimeParams(headers.get('content-type'))
-  if (!type.startsWith('multipart/')) return yield { headers, body }
-  if (!params.boundary || depth >= MAX_DEPTH) return
-  const delimiterLength = Buffer.byteLength(params.boundary) + 2
-  let delimiter = findBoundary(body, params.boundary)
-  while (delimiter >= 0) {
-    const start = delimiter + delimiterLength
-    if (body.toString('latin1', start, start + 2) === '--') return
-    delimiter = findBoundary(body, params.boundary, start)
-    // The line break that ends the delimiter reads as an empty first line, which is passed over.
-    yield* walkMimeParts(body.subarray(start, delimiter < 0 ? body.length : delimiter), depth + 1)
-  }
 }

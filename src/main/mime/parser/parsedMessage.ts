@@ -1,17 +1,14 @@
-import type { AddressObject, Attachment, HeaderLines, SimpleParserOptions } from 'mailparser'
+import type { AddressObject, HeaderLines, SimpleParserOptions } from 'mailparser'
+import type { StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import type { AddressEntry, ParsedAddresses } from '#main/foundation/addresses/addressHeaders.ts'
 import { unwrapInlineSignedText } from '../crypto/inlineSignedText.ts'
 import { embedCidImages } from '../EmbeddedCidImages.ts'
-import { normalizeDisposition } from '../InlineAttachmentRule.ts'
-import { MAX_MIME_PARTS } from '../raw/limits.ts'
-import {
-  asBuffer,
-  findBoundary,
-  findHeaderBodySeparator,
-  parseMimeParams,
-  topLevelContentType,
-} from '../raw/MimeRaw.ts'
-import { detectReaction, isReactionPart, type Reaction } from './ReactionParser.ts'
+import { contentOf, textPartsOf } from '../parts/mailContent.ts'
+import { leavesOf, partsOfStructure, reportedType } from '../parts/partRoles.ts'
+import { bodyBytes, partContent } from '../parts/splitSource.ts'
+import { asBuffer } from '../raw/MimeRaw.ts'
+import { type MimePart, readMimeParts, toImapflowBodyStructure } from '../raw/RawMimeWalk.ts'
+import { detectReaction, type Reaction } from './ReactionParser.ts'
 
 export interface HeaderLine {
   key: string
@@ -22,6 +19,8 @@ export interface ParsedAttachment {
   filename: string
   contentType: string
   size: number
+  /** The IMAP section, as the parser counts. */
+  partId?: string
   /** A parse in the worker pool keeps it only for report parts, keys and winmail.dat. */
   content?: Buffer | null
   /** "attachment" also for a part without the header. */
@@ -42,7 +41,9 @@ export interface ParsedMessage {
   text?: string | null
   /** Only when the text held a cleartext-signed block; `text` is then without its armor and `html` absent. */
   pgpInlineSigned?: { partial: boolean; attachments: boolean; signedText: string }
+  /** All parts that are neither text nor another form of it: signatures and reports too. */
   attachments: ParsedAttachment[]
+  structure?: StructureNode | undefined
   /** One entry for each occurrence, unfolded. */
   headers: HeaderLine[]
   reaction?: Reaction | null
@@ -59,27 +60,33 @@ export interface ParsedMessage {
   references?: string[]
 }
 
-const PARSER_OPTIONS: SimpleParserOptions & { maxChildNodes: number } = {
-  keepCidLinks: true,
-  // The app makes its own previews and links, in less than half the time.
-  skipHtmlToText: true,
-  skipTextLinks: true,
-  maxChildNodes: MAX_MIME_PARTS,
-}
+/** The parser reads the header alone, and refuses one of a mebibyte. */
+const MAX_HEADER_BYTES = 1_000_000
+const HEADER_OPTIONS: SimpleParserOptions = { keepCidLinks: true, skipHtmlToText: true, skipTextLinks: true }
 
-/** Parses on the calling thread, which the parser holds for most of the time. Throws when it cannot. */
+/** Parses on the calling thread, and holds it for all of the content. Throws when it cannot. */
 export async function parseWithSimpleParser(source: Uint8Array | string): Promise<ParsedMessage> {
   const bytes = typeof source === 'string' ? Buffer.from(source) : asBuffer(source)
   const { simpleParser } = await import('mailparser')
-  const mail = await simpleParser(bytes, PARSER_OPTIONS)
-  const attachments = mail.attachments
-    .filter(part => !isReactionPart(part.contentType, part.contentDisposition))
-    .map(attachmentEntry)
+  const parts = readMimeParts(bytes)
+  const mail = await simpleParser(
+    bytes.subarray(0, Math.min(parts[0]!.source.bodyStart, MAX_HEADER_BYTES)),
+    HEADER_OPTIONS,
+  )
+  const structure = toImapflowBodyStructure(parts)!
+  const root = partsOfStructure(structure)
+  const byId = new Map(parts.map(part => [part.partId, part]))
+  const attachments = leavesOf(root)
+    .filter(({ role }) => !['text', 'variant', 'reaction'].includes(role))
+    .map(({ id }) => attachmentEntry(bytes, byId.get(id)!))
+  const { html, text } = contentOf(
+    root,
+    new Map(textPartsOf(root).map(({ id }) => [id, bodyBytes(bytes, byId.get(id)!.source)])),
+  )
   const headers = headersFromMailparser(mail)
-  const text = mail.text || (mail.html || mail.attachments.length > 0 ? null : textOfBrokenMultipart(bytes))
   const signed = unwrapInlineSignedText(text)
   return {
-    html: signed ? null : embedCidImages(mail.html || null, mail.attachments),
+    html: signed ? null : embedCidImages(html, attachments),
     text: signed?.text ?? text,
     ...(signed && {
       pgpInlineSigned: {
@@ -89,6 +96,7 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
       },
     }),
     attachments,
+    structure,
     headers,
     reaction: detectReaction(bytes, mail.inReplyTo),
     bcc: mail.bcc && [mail.bcc].flat().map(({ value }) => ({ value: value ?? [] })),
@@ -131,15 +139,17 @@ function rawValueOf(line: string): string {
   return (/[\u0100-\uFFFF]/.test(value) ? value : Buffer.from(value, 'latin1').toString()).trim()
 }
 
-function attachmentEntry(part: Attachment): ParsedAttachment {
+function attachmentEntry(message: Buffer, part: MimePart): ParsedAttachment {
+  const content = partContent(message, part.source)
   return {
     filename: part.filename ?? '',
-    contentType: part.contentType || '',
-    size: part.size ?? part.content.length,
-    content: part.content,
-    contentDisposition: part.contentDisposition ?? 'attachment',
-    rawDisposition: normalizeDisposition(part.headers.get('content-disposition')),
-    cid: part.cid || null,
+    contentType: reportedType(part.contentType, part.filename),
+    size: content.length,
+    partId: part.partId,
+    content,
+    contentDisposition: part.disposition ?? 'attachment',
+    rawDisposition: part.disposition,
+    cid: part.cid,
   }
 }
 
@@ -152,12 +162,4 @@ function addressEntries(header: AddressObject | AddressObject[] | undefined): Ad
 function dateOf(headers: HeaderLine[]): Date | undefined {
   const time = Date.parse(headers.find(({ key }) => key === 'date')?.value ?? '')
   return Number.isNaN(time) ? undefined : new Date(time)
-}
-
-/** A multipart message whose boundary never appears has no parts. Its body is still worth reading. */
-function textOfBrokenMultipart(source: Buffer): string | null {
-  const { value, params } = parseMimeParams(topLevelContentType(source))
-  if (!value.startsWith('multipart/')) return null
-  if (params.boundary && findBoundary(source, params.boundary) >= 0) return null
-  return source.toString('utf8', findHeaderBodySeparator(source)?.bodyStart ?? source.length).trim() || null
 }

@@ -6,7 +6,7 @@ const CR = 0x0d
 const LF = 0x0a
 const EQUALS = 0x3d
 
-interface HeaderBlock {
+export interface HeaderBlock {
   /** As the source spells it. */
   name: string
   lowerName: string
@@ -49,11 +49,14 @@ export function splitHeaderBlocks(section: string): HeaderBlock[] {
   })
 }
 
-/** The first occurrence of a parameter wins. RFC 2231 sections stay separate keys, and nothing is decoded. */
+/**
+ * The first occurrence of a parameter wins, and comments before a name count for nothing. RFC 2231 sections stay
+ * separate keys, and nothing is decoded.
+ */
 export function parseMimeParams(header: string | null | undefined): MimeParams {
   const text = header ?? ''
   const params = new Map<string, string>()
-  const start = /;\s*([^\s=;]+)\s*=\s*/g
+  const start = /;(?:\s|\([^()]*\))*([^\s=;()]+)(?:\s|\([^()]*\))*=\s*/g
   const token = /[^;\s]*/y
   for (let match = start.exec(text); match; match = start.exec(text)) {
     const from = start.lastIndex
@@ -64,7 +67,14 @@ export function parseMimeParams(header: string | null | undefined): MimeParams {
     const name = match[1]!.toLowerCase()
     if (!params.has(name)) params.set(name, value)
   }
-  return { value: text.split(';', 1)[0]!.trim().toLowerCase(), params: Object.fromEntries(params) }
+  return {
+    value: text
+      .split(';', 1)[0]!
+      .replace(/\([^()]*\)/g, '')
+      .trim()
+      .toLowerCase(),
+    params: Object.fromEntries(params),
+  }
 }
 
 function closingQuote(text: string, opening: number): number {
@@ -116,11 +126,18 @@ export function decodeBytes(encoding: string | null, body: Uint8Array): Buffer {
   const bytes = asBuffer(body)
   if (encoding === 'quoted-printable') return decodeQuotedPrintable(bytes)
   if (encoding !== 'base64') return bytes
-  return Buffer.from(bytes.toString('latin1').replace(/[^A-Za-z0-9+/=]+/g, ''), 'base64')
+  const latin1 = bytes.toString('latin1')
+  // The decoder takes these for the letters of another alphabet.
+  const text = /[-_]/.test(latin1) ? latin1.replace(/[-_]+/g, '') : latin1
+  // Some senders pad every line, and the decoder would stop at the first padding.
+  const padding = text.indexOf('=')
+  if (padding < 0 || /^[=\s]*$/.test(text.slice(padding, padding + 100))) return Buffer.from(text, 'base64')
+  return Buffer.concat(text.split(/=+/).map(run => Buffer.from(run, 'base64')))
 }
 
-function decodeQuotedPrintable(encoded: Buffer): Buffer {
-  const bytes = Buffer.from(encoded.toString('latin1').replace(/=\r?\n/g, ''), 'latin1')
+/** An "=" that begins neither a soft line break nor a byte stays as it is. */
+export function decodeQuotedPrintable(encoded: Buffer): Buffer {
+  const bytes = Buffer.from(encoded.toString('latin1').replace(/=[ \t]*\r?\n/g, ''), 'latin1')
   let length = 0
   for (let index = 0; index < bytes.length; index++) {
     const byte = bytes[index]!

@@ -1,16 +1,21 @@
-import { pipeline, Readable } from 'node:stream'
 import type { MessageStructureObject } from 'imapflow'
-import type { SplitterChunk, SplitterNode } from 'mailsplit'
-import { decodeEncodedWords } from './EncodedWords.ts'
-import { MAX_MIME_PARTS } from './limits.ts'
-import { asBuffer, decodeBytes, headerBlocksOf, parseMimeParams } from './MimeRaw.ts'
+import { headerText, parameterText } from '../parts/headerText.ts'
+import {
+  allParts,
+  bodyBytes,
+  encodingOf,
+  fieldOf,
+  partContent,
+  type SourcePart,
+  splitSource,
+} from '../parts/splitSource.ts'
+import { decodeBytes, parseMimeParams } from './MimeRaw.ts'
 import { extractHeaderField } from './RawMessageHeaders.ts'
 
 // The parts of a message that is held as bytes, under the numbers that an IMAP server gives them, so that the
 // part id of an attachment row leads to the same part in a stored copy. An embedded message is one leaf.
 
 const EMBEDDED_HEAD_MAX_BYTES = 64 * 1024
-const READ_BYTES = 64 * 1024
 
 const GENERIC_TYPES = [
   '',
@@ -23,8 +28,6 @@ const GENERIC_TYPES = [
 const SIZED_ENCODINGS = [null, 'base64', '7bit', '8bit', 'binary']
 const SIZE_TOLERANCE_BYTES = 256
 const SIZE_TOLERANCE_SHARE = 0.1
-
-type MessageBytes = Uint8Array | Readable
 
 export interface MimePart {
   /** '' for a multipart root. */
@@ -45,6 +48,10 @@ export interface MimePart {
   isEmbeddedMessage: boolean
   /** The subject of an embedded message. */
   subject: string | null
+  format: string | null
+  delsp: string | null
+  /** Where it stands in the message. */
+  source: SourcePart
 }
 
 /** What is read of a row of `attachments`. */
@@ -62,149 +69,71 @@ interface ExtractedPart {
   contentTypeHeader: string | null
 }
 
-type WalkStep = { node: SplitterNode; partId: string; parentPartId: string | null } | { body: Buffer }
-
-/** Leaving the loop early closes an input stream. */
-async function* walk(message: MessageBytes): AsyncGenerator<WalkStep> {
-  const { default: mailsplit } = await import('mailsplit')
-  const splitter = new mailsplit.Splitter({ ignoreEmbedded: true, maxChildNodes: MAX_MIME_PARTS })
-  const input = message instanceof Uint8Array ? Readable.from(slicesOf(asBuffer(message))) : message
-  // An error of either stream ends the loop below.
-  pipeline(input, splitter, () => {})
-  const numbered = new Map<SplitterNode, { partId: string; children: number }>()
-  for await (const chunk of splitter as AsyncIterable<SplitterChunk>) {
-    if (chunk.type === 'body') yield { body: chunk.value }
-    if (chunk.type !== 'node') continue
-    const parent = chunk.parentNode ? numbered.get(chunk.parentNode) : undefined
-    let partId = chunk.multipart ? '' : '1'
-    if (parent) partId = `${parent.partId}${parent.partId && '.'}${++parent.children}`
-    numbered.set(chunk, { partId, children: 0 })
-    yield { node: chunk, partId, parentPartId: parent?.partId ?? null }
-  }
+/** Every entity in document order, the root first. */
+export function readMimeParts(message: Uint8Array): MimePart[] {
+  return allParts(splitSource(message)).map(part => describePart(message, part))
 }
 
-function* slicesOf(bytes: Buffer): Generator<Buffer> {
-  for (let start = 0; start < bytes.length; start += READ_BYTES)
-    yield bytes.subarray(start, start + READ_BYTES)
-}
-
-/** Every entity in document order, the root first. Throws when the message cannot be read. */
-export async function readMimeParts(message: MessageBytes): Promise<MimePart[]> {
-  const parts: MimePart[] = []
-  const embeddedHeads = new Map<MimePart, Buffer[]>()
-  for await (const step of walk(message)) {
-    const current = parts.at(-1)
-    if ('node' in step) {
-      const part = describePart(step.node, step.partId, step.parentPartId)
-      parts.push(part)
-      if (part.isEmbeddedMessage) embeddedHeads.set(part, [])
-    } else if (current) {
-      if (current.encodedSize < EMBEDDED_HEAD_MAX_BYTES) embeddedHeads.get(current)?.push(step.body)
-      current.encodedSize += step.body.length
-    }
-  }
-  for (const [part, chunks] of embeddedHeads) {
-    const head = decodeBytes(part.encoding, Buffer.concat(chunks).subarray(0, EMBEDDED_HEAD_MAX_BYTES))
-    part.subject = headerText(extractHeaderField(head, 'subject'))
-  }
-  return parts
-}
-
-function describePart(node: SplitterNode, partId: string, parentPartId: string | null): MimePart {
-  const fields = headerBlocksOf(node.getHeaders())
-  const field = (name: string) => fields.find(block => block.lowerName === name)?.value
-  const { value, params } = parseMimeParams(field('content-type'))
-  // Without the header the splitter guesses a type from the file name; a server does not.
-  const contentType = (value && node.contentType) || 'text/plain'
+function describePart(message: Uint8Array, source: SourcePart): MimePart {
+  const { id, parent, contentType, parts } = source
+  const disposition = parseMimeParams(fieldOf(source, 'content-disposition'))
+  const name = parameterText(contentType, 'name') || null
+  const parameter = (key: string) => contentType.params[key]?.trim().toLowerCase() || null
+  const encoding = encodingOf(source) || null
+  const isEmbeddedMessage = contentType.value === 'message/rfc822'
+  const body = bodyBytes(message, source)
+  const head = isEmbeddedMessage && decodeBytes(encoding, body.subarray(0, EMBEDDED_HEAD_MAX_BYTES))
   return {
-    partId,
-    parentPartId,
-    contentType,
-    multipart: Boolean(node.multipart),
-    disposition: node.disposition || null,
-    filename: node.filename || null,
-    name: headerText(params.name),
-    cid: withoutBrackets(field('content-id')),
-    encoding: node.encoding || null,
-    charset: node.charset || null,
-    protocol: params.protocol?.toLowerCase() ?? null,
-    encodedSize: 0,
-    isEmbeddedMessage: contentType === 'message/rfc822',
-    subject: null,
+    partId: id,
+    parentPartId: parent?.id ?? null,
+    contentType: contentType.value,
+    multipart: parts.length > 0 || contentType.value.startsWith('multipart/'),
+    disposition: disposition.value || null,
+    filename: parameterText(disposition, 'filename') || name,
+    name,
+    cid: withoutBrackets(fieldOf(source, 'content-id')),
+    encoding,
+    charset: parameter('charset'),
+    protocol: parameter('protocol'),
+    format: parameter('format'),
+    delsp: parameter('delsp'),
+    encodedSize: parts.length > 0 ? 0 : body.length,
+    isEmbeddedMessage,
+    subject: (head && headerText(extractHeaderField(head, 'subject'))) || null,
+    source,
   }
-}
-
-function headerText(latin1: string | null | undefined): string | null {
-  return decodeEncodedWords(Buffer.from(latin1 ?? '', 'latin1').toString()).trim() || null
 }
 
 function withoutBrackets(cid: string | null | undefined): string | null {
   return (cid ?? '').trim().replace(/^<|>$/g, '') || null
 }
 
-/** The decoded leaf of that id, or null. With `maxBytes` the rest of the message is not read. */
-export async function extractMimePartWithContentType(
-  message: MessageBytes,
+/** The decoded leaf of that id, or null. */
+export function extractMimePartWithContentType(
+  message: Uint8Array,
   partId: string,
-  maxBytes?: number,
-): Promise<ExtractedPart | null> {
-  const steps = walk(message)
-  try {
-    for (let next = await steps.next(); !next.done; next = await steps.next()) {
-      const step = next.value
-      if (!('node' in step) || step.node.multipart || step.partId !== partId) continue
-      return {
-        buf: await decodeBody(
-          step.node,
-          steps,
-          maxBytes && maxBytes > 0 ? maxBytes : Number.POSITIVE_INFINITY,
-        ),
-        charset: (step.node.charset || '').trim().toLowerCase() || null,
-        contentTypeHeader: extractHeaderField(step.node.getHeaders(), 'content-type') || null,
-      }
-    }
-    return null
-  } finally {
-    await steps.return(undefined)
+  maxBytes = Number.POSITIVE_INFINITY,
+): ExtractedPart | null {
+  const part = allParts(splitSource(message)).find(({ id }) => id === partId)
+  if (!part || part.parts.length > 0 || part.contentType.value.startsWith('multipart/')) return null
+  return {
+    buf: partContent(message, part).subarray(0, maxBytes || undefined),
+    charset: part.contentType.params.charset?.trim().toLowerCase() || null,
+    contentTypeHeader: fieldOf(part, 'content-type'),
   }
 }
 
-async function decodeBody(
-  node: SplitterNode,
-  steps: AsyncIterable<WalkStep>,
-  limit: number,
-): Promise<Buffer> {
-  async function* body() {
-    for await (const step of steps) {
-      if ('node' in step) return
-      yield step.body
-    }
-  }
-  const chunks: Buffer[] = []
-  let length = 0
-  for await (const chunk of pipeline(Readable.from(body()), node.getDecoder(), () => {})) {
-    chunks.push(chunk)
-    length += chunk.length
-    if (length >= limit) break
-  }
-  return Buffer.concat(chunks, Math.min(length, limit))
-}
-
-export async function extractMimePartWithCharset(
-  message: MessageBytes,
+export function extractMimePartWithCharset(
+  message: Uint8Array,
   partId: string,
   maxBytes?: number,
-): Promise<Pick<ExtractedPart, 'buf' | 'charset'> | null> {
-  const part = await extractMimePartWithContentType(message, partId, maxBytes)
+): Pick<ExtractedPart, 'buf' | 'charset'> | null {
+  const part = extractMimePartWithContentType(message, partId, maxBytes)
   return part && { buf: part.buf, charset: part.charset }
 }
 
-export async function extractMimePart(
-  message: MessageBytes,
-  partId: string,
-  maxBytes?: number,
-): Promise<Buffer | null> {
-  return (await extractMimePartWithContentType(message, partId, maxBytes))?.buf ?? null
+export function extractMimePart(message: Uint8Array, partId: string, maxBytes?: number): Buffer | null {
+  return extractMimePartWithContentType(message, partId, maxBytes)?.buf ?? null
 }
 
 export function firstLeafOfType(parts: readonly MimePart[], type: string): string | null {
@@ -291,11 +220,16 @@ export function toImapflowBodyStructure(parts: readonly MimePart[]): MessageStru
 }
 
 function structureNodeOf(part: MimePart): MessageStructureObject {
-  const { partId, name, charset, protocol, disposition, filename, cid, encoding, subject } = part
+  const { partId, name, charset, protocol, format, delsp, disposition, filename, cid, encoding, subject } =
+    part
   return {
     ...(partId && { part: partId }),
     type: part.contentType,
-    parameters: { ...(name && { name }), ...(charset && { charset }), ...(protocol && { protocol }) },
+    parameters: Object.fromEntries(
+      Object.entries({ name, charset, protocol, format, delsp }).filter((entry): entry is [string, string] =>
+        Boolean(entry[1]),
+      ),
+    ),
     ...(disposition && { disposition }),
     ...(filename && { dispositionParameters: { filename } }),
     ...(cid && { id: `<${cid}>` }),

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict'
-import { Readable } from 'node:stream'
 import { test } from 'node:test'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { formatAddressHeaderForWire } from './AddressHeaderWire.ts'
@@ -100,8 +99,8 @@ const message = Buffer.from(
   ]),
 )
 
-test('parts are numbered as a server numbers them, and an embedded message is one leaf', async () => {
-  const parts = await readMimeParts(message)
+test('parts are numbered as a server numbers them, and an embedded message is one leaf', () => {
+  const parts = readMimeParts(message)
   assert.deepEqual(
     parts.map(part => part.partId),
     ['', '1', '1.1', '1.2', '2', '3', '4'],
@@ -112,22 +111,16 @@ test('parts are numbered as a server numbers them, and an embedded message is on
   assert.equal(structure.childNodes![2]!.envelope?.subject, 'Grüße')
 })
 
-test('one part is extracted, from bytes or from a stream', async () => {
-  assert.deepEqual(await extractMimePart(message, '2'), pdf)
-  assert.equal(String(await extractMimePart(Readable.from([message]), '2', 4)), 'pdfp')
-  assert.equal((await extractMimePart(message, '1.2'))?.length, 0)
-  assert.equal(await extractMimePart(message, '1'), null)
-  assert.equal(String(await extractMimePart(Buffer.from(filePart('a', 'a/b', 'alone')), '1')), 'alone')
-  const failing = new Readable({
-    read() {
-      this.destroy(new Error('unreadable'))
-    },
-  })
-  await assert.rejects(extractMimePart(failing, '2'), /unreadable/)
+test('one part is extracted', () => {
+  assert.deepEqual(extractMimePart(message, '2'), pdf)
+  assert.equal(String(extractMimePart(message, '2', 4)), 'pdfp')
+  assert.equal(extractMimePart(message, '1.2')?.length, 0)
+  assert.equal(extractMimePart(message, '1'), null)
+  assert.equal(String(extractMimePart(Buffer.from(filePart('a', 'a/b', 'alone')), '1')), 'alone')
 })
 
-test('an attachment row never gets the bytes of another part', async () => {
-  const parts = await readMimeParts(message)
+test('an attachment row never gets the bytes of another part', () => {
+  const parts = readMimeParts(message)
   const cases: [AttachmentRowFacts, string | null][] = [
     [{ part_id: '2', filename: 'other.pdf', mime_type: 'application/octet-stream', size: pdf.length }, '2'],
     [{ part_id: '4', filename: 'Report 2024 (final).pdf' }, '2'],

@@ -21,9 +21,8 @@ import { verifyDetached, verifySignedMessage } from './PgpSignatureVerifier.ts'
 const MAX_TEXT_PARTS_TRIED = 20
 
 export type SignatureCheckResult = { verdict: PgpSignatureVerdict } & (
-  | { kind: 'pgp-mime'; armoredSignature: string | null }
+  | { kind: 'pgp-mime'; armoredSignature: string | null; signedBytes: Buffer | null }
   | { kind: 'inline' }
-  /** The caller shows the literal data in place of the armor. */
   | { kind: 'armored'; literal: Uint8Array | null; located: LocatedPgpMessage }
 )
 
@@ -56,16 +55,17 @@ export async function checkPgpMimeSigned(
   context: VerificationContext,
 ): Promise<SignatureCheckResult | null> {
   if (!isPgpMimeSignedMessage({ source: raw })) return null
-  const parts = await extractPgpMimeSignedParts(raw)
+  const parts = extractPgpMimeSignedParts(raw)
   if (!parts.ok) {
     const verdict = keylessVerdict(parts.problem === 'malformed' ? 'error' : 'invalid', parts.problem)
-    return { kind: 'pgp-mime', verdict, armoredSignature: null }
+    return { kind: 'pgp-mime', verdict, armoredSignature: null, signedBytes: null }
   }
   const { signedBytes, armoredSignature } = parts
   return {
     kind: 'pgp-mime',
     verdict: await verifyDetached(signedBytes, armoredSignature, context),
     armoredSignature,
+    signedBytes,
   }
 }
 
@@ -75,12 +75,12 @@ async function checkInlineSigned(
   context: VerificationContext,
   shown: NonNullable<ParsedMessage['pgpInlineSigned']>,
 ): Promise<PgpSignatureVerdict> {
-  const texts = (await readMimeParts(raw)).filter(
+  const texts = readMimeParts(raw).filter(
     part => part.contentType === 'text/plain' && part.disposition !== 'attachment',
   )
   let verdict = keylessVerdict('error', 'malformed')
   for (const { partId } of texts.slice(0, MAX_TEXT_PARTS_TRIED)) {
-    const part = await extractMimePartWithContentType(raw, partId)
+    const part = extractMimePartWithContentType(raw, partId)
     const block = part && extractCleartextSignedBytes(part.buf)
     if (!block) continue
     verdict = keylessVerdict('invalid', 'unsigned-content')

@@ -11,14 +11,14 @@ import {
   loadCryptoMailRow,
   senderOfRow,
 } from '#main/mime/crypto/cryptoMailRow.ts'
-import { renderPgpPayload, tryDecryptPgpMessage } from '#main/mime/crypto/pgpDecryption.ts'
+import { shownBySignature, tryDecryptPgpMessage } from '#main/mime/crypto/pgpDecryption.ts'
 import { shownBodyOf } from '#main/mime/mailColumns.ts'
-import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { getSessionKeys, putSessionKeys } from '#main/security/DecryptedContentCache.ts'
 import { awaitsCheck, keylessVerdict, pgpSignatureColumns } from '../shared/verdicts.ts'
 import { verificationContextOf } from './candidateKeys.ts'
-import { checkSourceSignature, type SignatureCheckResult } from './PgpSignatureCheck.ts'
+import { checkSourceSignature } from './PgpSignatureCheck.ts'
 
 /** The root's second part, else the last signature file that has no part id. */
 const DELETE_SIGNATURE_FILE = `
@@ -81,15 +81,9 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   const columns = {
     pgp_status: 'signed',
     ...pgpSignatureColumns(result.verdict),
-    ...checkedBodyColumns(await shownOf(result, parsed)),
+    ...checkedBodyColumns((await shownBySignature(result)) ?? shownBodyOf(parsed)),
   }
   return write(pid, columns, { dropsSignatureFile: result.kind === 'pgp-mime' })
-}
-
-async function shownOf(result: SignatureCheckResult, parsed: ParsedMessage) {
-  return result.kind === 'armored' && result.literal
-    ? renderPgpPayload(result.literal, result.located)
-    : shownBodyOf(parsed)
 }
 
 async function write(

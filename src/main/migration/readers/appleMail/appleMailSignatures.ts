@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { decodeQuotedPrintable } from '#main/bodies/content/partDecoding.ts'
+import { decodeQuotedPrintable } from '#main/mime/raw/MimeRaw.ts'
 import type { ParsedAccount, ParsedSignature } from '../../importModel.ts'
 import { fallbackSignatureName } from '../../SignatureText.ts'
 import { signsEverything } from '../accountParts.ts'

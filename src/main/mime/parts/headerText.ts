@@ -1,0 +1,34 @@
+import { decodeWithCharset } from '#main/bodies/content/CharsetLabels.ts'
+import { decodeUndeclared } from '#main/bodies/content/partDecoding.ts'
+import { decodeEncodedWords } from '../raw/EncodedWords.ts'
+import type { MimeParams } from '../raw/MimeRaw.ts'
+
+const MAX_SECTIONS = 100
+
+/** A header value as its reader sees it; '' for none. It comes with one character for each byte. */
+export function headerText(latin1: string | null | undefined): string {
+  return latin1 ? decodeEncodedWords(decodeUndeclared(Buffer.from(latin1, 'latin1'))).trim() : ''
+}
+
+/** A parameter as its reader sees it, also one that is encoded or cut into sections (RFC 2231); '' for none. */
+export function parameterText({ params }: MimeParams, name: string): string {
+  const sections = [params[`${name}*`]]
+  if (sections[0] === undefined) {
+    sections.pop()
+    for (let index = 0; index < MAX_SECTIONS; index++) {
+      const encoded = params[`${name}*${index}*`]
+      const section = encoded === undefined ? params[`${name}*${index}`] : encoded
+      if (section === undefined) break
+      // A section that is not encoded may hold a percent sign of its own.
+      sections.push(encoded === undefined ? section.replaceAll('%', '%25') : section)
+    }
+    if (sections.length === 0) return headerText(params[name])
+  }
+  const whole = sections.join('')
+  const [, charset, encoded] = /^([^']*)'[^']*'(.*)$/s.exec(whole) ?? [null, '', whole]
+  const latin1 = encoded!.replace(/%([0-9a-f]{2})/gi, (_, hex: string) =>
+    String.fromCharCode(Number.parseInt(hex, 16)),
+  )
+  const bytes = Buffer.from(latin1, 'latin1')
+  return ((charset && decodeWithCharset(bytes, charset)) || decodeUndeclared(bytes)).trim()
+}

@@ -1,0 +1,89 @@
+import { detectMimeType } from 'nodemailer/lib/mime-funcs'
+import {
+  isEmbeddedMessagePart,
+  partContentType,
+  type StructureNode,
+} from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { normalizeDisposition } from '../InlineAttachmentRule.ts'
+import { isReactionPart } from '../parser/ReactionParser.ts'
+
+// What each part of a message is. Everybody who shows, lists, forwards or checks parts asks here, whether the structure
+// came from the server or from the message's own bytes. The place of a part decides before its type, and never its name.
+
+/**
+ * "text": shown as text of the mail. "variant": a form of the text that this app does not show. "signature" and
+ * "envelope": what the message is signed or encrypted with. "report": the machine-readable part of a report.
+ * "reaction": an answer by emoji. All else is a file, also a picture that the text shows.
+ */
+export type PartRole =
+  'text' | 'variant' | 'file' | 'signature' | 'envelope' | 'report' | 'reaction' | 'container'
+
+export interface MessagePart {
+  /** The IMAP section; '' for a multipart root. */
+  id: string
+  /** In lower case. */
+  type: string
+  role: PartRole
+  node: StructureNode
+  /** None for an embedded message, which is one file. */
+  parts: MessagePart[]
+}
+
+const READABLE_TEXTS = ['text/plain', 'text/html', 'text/enriched', 'text/richtext', 'text/markdown']
+const REPORTS = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers']
+const SIGNATURES = [
+  'application/pgp-signature',
+  'application/pkcs7-signature',
+  'application/x-pkcs7-signature',
+]
+const ENVELOPES = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
+/** Of the names that programs give to an S/MIME message when they do not know its type. */
+const ENVELOPE_NAME = /^smime\.p7m$/i
+
+export function partsOfStructure(root: StructureNode): MessagePart {
+  return describe(root, null, 0)
+}
+
+function describe(node: StructureNode, parent: MessagePart | null, index: number): MessagePart {
+  const type = partContentType(node)
+  const children = isEmbeddedMessagePart(node) ? [] : (node.childNodes ?? [])
+  const isContainer = children.length > 0 || type.startsWith('multipart/')
+  const part: MessagePart = {
+    id: node.part ?? (parent || isContainer ? '' : '1'),
+    type,
+    role: isContainer ? 'container' : roleOf(node, type, parent, index),
+    node,
+    parts: [],
+  }
+  part.parts = children.map((child, place) => describe(child, part, place))
+  return part
+}
+
+function roleOf(node: StructureNode, type: string, parent: MessagePart | null, index: number): PartRole {
+  if (parent?.type === 'multipart/encrypted') return 'envelope'
+  if (parent?.type === 'multipart/signed' && index === 1 && SIGNATURES.includes(type)) return 'signature'
+  if (!parent && isSmimeEnvelope(node, type)) return 'envelope'
+  if (isReactionPart(type, node.disposition)) return 'reaction'
+  const isInline = (normalizeDisposition(node.disposition) ?? 'inline') === 'inline'
+  if (REPORTS.includes(type) && isInline) return 'report'
+  if (READABLE_TEXTS.includes(type) && isInline) return 'text'
+  const isVariant = parent?.type === 'multipart/alternative' && type.startsWith('text/') && isInline
+  return isVariant && type !== 'text/calendar' ? 'variant' : 'file'
+}
+
+/** Whether a message of this type is itself an S/MIME message, and no mail with a file of that kind. */
+function isSmimeEnvelope(node: StructureNode, type: string): boolean {
+  if (ENVELOPES.includes(type)) return true
+  const names = [node.parameters?.name, node.dispositionParameters?.filename]
+  return type === 'application/octet-stream' && names.some(name => ENVELOPE_NAME.test(name ?? ''))
+}
+
+/** The parts that hold something, in the order of the message. */
+export function leavesOf(part: MessagePart): MessagePart[] {
+  return part.role === 'container' ? part.parts.flatMap(leavesOf) : [part]
+}
+
+/** Many programs send every file as "application/octet-stream". Its name then tells the type. */
+export function reportedType(type: string, filename: string | null | undefined): string {
+  return type === 'application/octet-stream' && filename ? detectMimeType(filename) : type
+}
