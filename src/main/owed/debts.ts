@@ -26,8 +26,10 @@ export type Scope = { pids: readonly number[] } | { mailboxIds: readonly string[
 const LEDGERS = {
   /** A queued change of mails that stay where they are, or of a label. */
   change: () => queuedDebts('change'),
-  /** Its mails lie in the source, or ahead of it in the target. */
-  move: () => [...queuedDebts('move'), ...runningMoves()],
+  /** Its mails lie ahead of it in the target. */
+  queuedMove: () => queuedDebts('move'),
+  /** Its mails lie in the source until the server has moved them. */
+  runningMove: runningMoves,
   /** A draft whose newest text is only here. */
   draft: draftDebts,
   outbox: outboxDebts,
@@ -45,11 +47,6 @@ export function debtsOf(scope: Scope, kinds: readonly DebtKind[] = ALL_KINDS): (
       .filter(needs)
       .map(debt => ({ kind, ...debt })),
   )
-}
-
-/** Those of the mails that a debt of these kinds needs. */
-export function owedPids(pids: readonly number[], kinds?: readonly DebtKind[]): Set<number> {
-  return new Set(debtsOf({ pids }, kinds).flatMap(debt => debt.pids)).intersection(new Set(pids))
 }
 
 /** Every folder that they name, or that holds one of their mails. */

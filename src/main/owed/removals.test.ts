@@ -3,9 +3,12 @@ import { after, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
 import { mailboxIdOf } from '#main/actions/mailPlaces.ts'
+import { noteRunningMove } from '#main/actions/move/activeMoves.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { findById } from '#main/folders/MailboxDAO.ts'
 import { deleteMailboxFolder } from '#main/folders/operations/deleteFolder.ts'
 import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
+import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
 import { moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 
@@ -20,6 +23,19 @@ async function accountWithFolders(paths: string[], subjects = '') {
   await account.sync()
   return account
 }
+
+test('what another program deletes stays here while this device needs it, with its folder', async () => {
+  const account = await accountWithFolders(['Old'], 'moving gone')
+  const [moving] = account.rows('Old')
+  const folders = [{ id: account.mailboxId('Old'), path: 'Old' }]
+  await (await account.other()).mailboxDelete('Old')
+  const endMove = noteRunningMove([moving!.pid])
+  assert.equal(await removeLocalMailboxes(account.id, folders, ''), 0)
+  assert.equal(subjectsOf(account.rows('Old')), 'moving')
+  endMove()
+  await account.sync()
+  assert.deepEqual([account.rows('Old'), findById(account.mailboxId('Old'))], [[], undefined])
+})
 
 test('a folder is neither deleted nor renamed while mails are on their way out of it or into it', async t => {
   const local = ensureLocalMailboxPath(['Kept'])

@@ -1,21 +1,54 @@
+import { db } from '#main/database/sqliteDatabase.ts'
 import { type DebtKind, debtsOf, foldersOf } from './debts.ts'
 
 /**
- * Which debts stop which removal. The deletions of mails, folders and accounts ask here; what they are refused stays
- * until the debt is settled, or the user decides.
+ * Which debts stop which removal. Every deletion of mails, folders and accounts asks here; what it is refused stays
+ * until the debt is settled, or the user decides. All questions throw when the answer can't be told.
  */
 const STOPS = {
+  /** A mail that the server no longer has, or that has lost its folder. */
+  mail: {
+    change: false,
+    queuedMove: true,
+    runningMove: true,
+    draft: true,
+    outbox: false,
+    sentCopy: true,
+    migration: false,
+  },
   /** By the sync, or by the user, who is told to try again later. */
-  folder: { change: true, move: true, draft: true, outbox: false, sentCopy: true, migration: true },
+  folder: {
+    change: true,
+    queuedMove: true,
+    runningMove: true,
+    draft: true,
+    outbox: false,
+    sentCopy: true,
+    migration: true,
+  },
 } satisfies Record<string, Record<DebtKind, boolean>>
 
-type Removal = keyof typeof STOPS
-
-function kindsThatStop(removal: Removal): DebtKind[] {
+function stoppersOf(removal: keyof typeof STOPS): DebtKind[] {
   return (Object.keys(STOPS[removal]) as DebtKind[]).filter(kind => STOPS[removal][kind])
 }
 
-/** The folders of an account that must neither be removed nor renamed now. Throws when that can't be told. */
+/** Those of the mails whose rows must stay, although the server or their folder is without them. */
+export function mailsInUse(pids: readonly number[]): Set<number> {
+  const needed = debtsOf({ pids }, stoppersOf('mail')).flatMap(debt => debt.pids)
+  return new Set(pids).intersection(new Set(needed))
+}
+
+/** False while the folder has mails: rows that must stay, or that arrived a moment ago. */
+export function deleteEmptyFolder(id: string): boolean {
+  return db.transaction(() => {
+    const isEmpty = 'NOT EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @id)'
+    const { changes } = db.prepare(`DELETE FROM mailboxes WHERE id = @id AND ${isEmpty}`).run({ id })
+    if (changes > 0) db.prepare('DELETE FROM mailbox_state WHERE id = ?').run(id)
+    return changes > 0
+  })()
+}
+
+/** The folders of an account that must neither be removed nor renamed now. */
 export function foldersInUse(accountId: number): Set<string> {
-  return foldersOf(debtsOf({ accountId }, kindsThatStop('folder')))
+  return foldersOf(debtsOf({ accountId }, stoppersOf('folder')))
 }

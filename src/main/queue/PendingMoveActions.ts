@@ -43,19 +43,6 @@ export function hasUnfinishedMoveForPid(db: Connection, pid: unknown): boolean {
   return pidsWithUnfinishedMoves(db, [pid]).size > 0
 }
 
-/** The pids that the sync may delete; null when the queue cannot be asked, and then it deletes nothing. */
-export function withoutQueuedMoveRows(db: Connection, pids: readonly number[]): number[] | null {
-  const filter = () => {
-    const moving = pidsWithUnfinishedMoves(db, pids)
-    return pids.filter(pid => !moving.has(pid))
-  }
-  return guarded(
-    '[sync] could not ask the queue for moves it still owes, deleting nothing this time:',
-    filter,
-    null,
-  )
-}
-
 /** `allPidsWithUnfinishedMoves` for a sync that asks with every batch: reused for a moment. Never throws. */
 export function queuedMovePidsForSync(db: Connection): Set<number> {
   if (syncSnapshot && wallAgeMs(syncSnapshot.takenAt) < SYNC_SNAPSHOT_MS) return syncSnapshot.pids

@@ -2,14 +2,15 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readFolderRowsAsync } from '#main/live/reconcile/FolderRowSnapshot.ts'
 import { deleteMissingMessagesAsync } from '#main/live/reconcile/guardedDeletion.ts'
+import { deleteEmptyFolder } from '#main/owed/removals.ts'
 import { clearFlaggedDeletionsForMailbox } from '#main/queue/FlaggedDeletions.ts'
 import { clearPendingMailDeletions, persistPendingMailDeletions } from '#main/queue/PendingMailDeletions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isShuttingDown } from './SyncState.ts'
 
 /**
- * Takes folders out of the database with their mails, except those that a move still needs. `why`
- * completes the log line. Returns how many went; a quit leaves the rest to the next sync.
+ * Takes folders out of the database with their mails. A folder with a mail that is still needed stays, and a later
+ * sync comes back to it. `why` completes the log line. Returns how many went; a quit leaves the rest to the next sync.
  */
 export async function removeLocalMailboxes(
   accountId: number,
@@ -24,10 +25,7 @@ export async function removeLocalMailboxes(
     persistPendingMailDeletions(accountId, path, targets)
     await deleteMissingMessagesAsync({ mailAccountId: accountId, mailboxId, mailboxPath: path, targets })
     clearPendingMailDeletions(pids)
-    db.transaction(() => {
-      db.prepare('DELETE FROM mailbox_state WHERE id = ?').run(mailboxId)
-      db.prepare('DELETE FROM mailboxes WHERE id = ?').run(mailboxId)
-    })()
+    if (!deleteEmptyFolder(mailboxId)) continue
     clearFlaggedDeletionsForMailbox(db, accountId, path)
     removed++
   }

@@ -1,9 +1,11 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { withoutQueuedMoveRows } from '#main/queue/PendingMoveActions.ts'
+import { mailsInUse } from '#main/owed/removals.ts'
+import { allPidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
 import { readFolderRowsAsync } from './FolderRowSnapshot.ts'
 import { deleteMissingMessagesAsync } from './guardedDeletion.ts'
 import { markRefetchedFallbackMails } from './RefetchedFallbackMails.ts'
@@ -40,16 +42,15 @@ export async function remapLocalUidsAfterUidValidityChange(
 
   const fallbackProvable = server.allIdentified && !isMailboxSwitchPending(accountId, mailboxPath)
   const plan = planUidRemap(locals, server.uidsByIdentity, { fallbackProvable })
+  const debts = guarded('[uid-remap] could not tell which rows are still needed:', () => ({
+    moving: allPidsWithUnfinishedMoves(db),
+    inUse: mailsInUse(plan.dropped),
+  }))
+  const dropped = new Set(plan.dropped).difference(debts?.inUse ?? new Set())
   // The row of a queued move still has the UID of the folder that it comes from.
-  const dropped = withoutQueuedMoveRows(db, plan.dropped)
-  const unplaced = withoutQueuedMoveRows(db, plan.unplaced)
-  const droppedPids = new Set(dropped)
-  const rows = locals.filter(({ pid }) => droppedPids.has(pid))
-  if (
-    !dropped ||
-    !unplaced ||
-    !(await dropRowsForRefetch({ mailAccountId: accountId, mailboxId, mailboxPath, rows }))
-  ) {
+  const unplaced = [...plan.unplaced, ...(debts?.inUse ?? [])].filter(pid => !debts?.moving.has(pid))
+  const rows = locals.filter(({ pid }) => dropped.has(pid))
+  if (!debts || !(await dropRowsForRefetch({ mailAccountId: accountId, mailboxId, mailboxPath, rows }))) {
     console.error(
       `[sync] Skipping ${maskName(mailboxPath)}: rows without a Message-ID of its old UIDVALIDITY could not be removed`,
     )
@@ -114,7 +115,7 @@ async function dropRowsForRefetch({
       rows.map(row => row.message_id ?? null),
     )
     const result = await deleteMissingMessagesAsync({ ...folder, targets: rows.map(({ pid }) => ({ pid })) })
-    const kept = result.keptMoving.length + result.keptQueued.length
+    const kept = result.keptMoving.length + result.keptOwed.length
     if (kept > 0)
       console.warn(`[uid-remap] ${kept} row(s) without a Message-ID in ${name} could not be removed`)
     else

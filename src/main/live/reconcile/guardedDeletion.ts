@@ -1,15 +1,14 @@
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { IS_ONLY_HERE, releaseDraftsOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { mailsInUse } from '#main/owed/removals.ts'
 import { replayPendingMailDeletionsCore } from '#main/queue/PendingMailDeletions.ts'
-import { withoutQueuedMoveRows } from '#main/queue/PendingMoveActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isShuttingDown } from '#main/sync/SyncState.ts'
 import { announceThreadCounts, settleThreadsAsync } from '#main/threads/ThreadSettle.ts'
@@ -38,7 +37,8 @@ interface DeletionResult {
   /** No longer at the place that the target names. */
   keptElsewhere: number[]
   keptMoving: number[]
-  keptQueued: number[]
+  /** This device still needs them: a move, a draft or a sent mail that the server lacks. */
+  keptOwed: number[]
 }
 
 interface MigrationPair {
@@ -50,7 +50,7 @@ interface MigrationPair {
 export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<DeletionResult> {
   const { mailAccountId, mailboxId } = order
   const targets = normalizeReconcileTargets(order.targets)
-  const result: DeletionResult = { deleted: [], keptElsewhere: [], keptMoving: [], keptQueued: [] }
+  const result: DeletionResult = { deleted: [], keptElsewhere: [], keptMoving: [], keptOwed: [] }
   if (targets.length === 0) return result
   const doomed = new Set(targets.map(({ pid }) => pid))
   const threadIds = new Set<string>()
@@ -62,7 +62,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
       [],
     )
     // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
-    const free = withoutMovingRows(chunk, result)
+    const free = withoutRowsInUse(chunk, result)
     if (free.length === 0) continue
     const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs)
     for (const { pid, thread_id } of removed) {
@@ -81,16 +81,15 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
   return result
 }
 
-function withoutMovingRows(targets: DeletionTarget[], result: DeletionResult): DeletionTarget[] {
-  // A queue that cannot be asked may need every row.
-  const unqueued = new Set(
-    withoutQueuedMoveRows(
-      db,
-      targets.map(({ pid }) => pid),
-    ) ?? [],
+function withoutRowsInUse(targets: DeletionTarget[], result: DeletionResult): DeletionTarget[] {
+  const pids = targets.map(({ pid }) => pid)
+  const inUse = guarded(
+    '[sync] could not tell which mails are still needed, none is deleted:',
+    () => mailsInUse(pids),
+    new Set(pids),
   )
   return targets.filter(({ pid }) => {
-    if (!unqueued.has(pid)) result.keptQueued.push(pid)
+    if (inUse.has(pid)) result.keptOwed.push(pid)
     else if (activeMovePids.has(pid)) result.keptMoving.push(pid)
     else return true
     return false
@@ -165,10 +164,10 @@ async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: Migra
 function logKeptReconcileRows(mailboxPath: string, result: DeletionResult): void {
   const moved = result.keptElsewhere.length
   const moving = result.keptMoving.length
-  const queued = result.keptQueued.length
-  if (moved + moving + queued === 0) return
+  const owed = result.keptOwed.length
+  if (moved + moving + owed === 0) return
   console.info(
-    `[sync] reconcile kept ${moved + moving + queued} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, queued ${queued}`,
+    `[sync] reconcile kept ${moved + moving + owed} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, owed ${owed}`,
   )
 }
 

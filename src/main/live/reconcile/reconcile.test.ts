@@ -35,7 +35,7 @@ test('a deletion touches only the rows that are still where they were judged', a
     deleted: [gone],
     keptElsewhere: [renumbered, moved],
     keptMoving: [moving],
-    keptQueued: [],
+    keptOwed: [],
   })
 })
 

@@ -1,5 +1,7 @@
 import type { ListResponse } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import type { FolderRecord } from '#main/folders/MailboxDAO.ts'
 import { createOrUpdateMailbox_New, findAllForMailAccount, folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { getCachedMailboxList, setCachedMailboxList } from '#main/folders/MailboxListCache.ts'
@@ -144,6 +146,8 @@ export async function pruneVanishedFolders(attempt: Attempt, { all, isFresh }: F
 
   const gone: Mailbox[] = []
   for (const folder of plan.toRemove) {
+    // Some servers go on answering for a deleted folder to the connection that has it selected.
+    if (isMailboxSelected(client, folder.path)) await withMailboxLock(client, 'INBOX', () => {})
     // A list that was cut short looks like a deleted folder; the folder itself tells them apart.
     const stillAnswers =
       !plan.namespaceTwins.includes(folder) &&
