@@ -8,15 +8,18 @@ import {
   parseRows,
 } from './rowShaping.ts'
 
-test('JSON columns arrive parsed, what people wrote stays text', () => {
+test('JSON columns arrive parsed, every other text stays as it is', () => {
   const row = {
     pid: 1,
     flags: '["seen","seen"]',
     mail_to: '[{"address":"a@b.c"}]',
     data: '{"from":"INBOX"}',
+    settings_json: '{}',
+    payload: '12',
     parents: '[broken',
     subject: '[1,2]',
-    mb_path: '[2024]',
+    message_id: '[1]',
+    pattern: '{}',
     mail_body: null,
   }
   assert.equal(parseRow(row), row)
@@ -25,9 +28,12 @@ test('JSON columns arrive parsed, what people wrote stays text', () => {
     flags: new Set(['seen']),
     mail_to: [{ address: 'a@b.c' }],
     data: { from: 'INBOX' },
+    settings_json: {},
+    payload: '12',
     parents: '[broken',
     subject: '[1,2]',
-    mb_path: '[2024]',
+    message_id: '[1]',
+    pattern: '{}',
     mail_body: null,
   })
   assert.deepEqual(parseRows([undefined, { flags: '{}' }]), [undefined, { flags: {} }])

@@ -1,6 +1,6 @@
 /**
  * JSON columns of database rows. Rows of the main connection arrive shaped:
- * JSON text is a list or record already, and `flags` a set. Rows of the worker
+ * such a column is a list or record already, and `flags` a set. Rows of the worker
  * pool arrive as stored. `parseRow` gives both the same shape; the readers below
  * take one column in either form and hand out a copy that is the caller's own.
  */
@@ -8,20 +8,24 @@
 export type Row = Record<string, unknown>
 
 /**
- * What people wrote, and names given elsewhere. A mail with the subject "[1]" or
- * a folder named "[2024]" keeps its text, although that happens to be JSON.
+ * The columns that hold JSON, stored or built by a query; a name ending in `_json` declares itself. Every other
+ * text stays as it is: a Message-ID may read `[1]`, and a pattern `{}`.
  */
-const PLAIN_TEXT_COLUMN =
-  /(?:^|_)(?:subject|body|preview|snippet|text|html|notes?|name|filename|path|label|title|description|summary|company|group|keyword|value|tag|reason|error|uid)$/
+const JSON_COLUMNS = new Set(
+  `flags permanent_flags parents mb_flags mb_permanent_flags mb_parents pending_body_uids
+  mail_to mail_from mail_sender mail_cc mail_bcc mail_replyto mail_references draft_crypto_choice tags attachments
+  to_addresses cc_addresses bcc_addresses reply_to tracked_recipients validation_warnings checks_run
+  data payload fingerprint top_largest`.split(/\s+/),
+)
 
 /** Shapes a raw row in place and returns it. */
 function parseDbJsonColumns<R extends object>(row: R): R {
   const columns = row as Row
   for (const column of Object.keys(columns)) {
     const value = columns[column]
-    if (typeof value !== 'string' || !/^[[{]/.test(value) || PLAIN_TEXT_COLUMN.test(column)) continue
+    if (typeof value !== 'string' || !(JSON_COLUMNS.has(column) || column.endsWith('_json'))) continue
     const parsed = parsedJson(value)
-    if (parsed === undefined) continue
+    if (typeof parsed !== 'object' || parsed === null) continue
     columns[column] = column === 'flags' && Array.isArray(parsed) ? new Set(parsed) : parsed
   }
   return row

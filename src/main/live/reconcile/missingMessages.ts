@@ -68,7 +68,7 @@ async function adoptUidByMessageId(
   { pid }: FolderRow,
 ): Promise<boolean> {
   const messageId = isDraftOnlyHere(pid) ? null : readRow(pid)?.message_id
-  const uid = messageId ? await searchMessageId(client, String(messageId)) : undefined
+  const uid = messageId ? await searchMessageId(client, messageId) : undefined
   if (!uid) return false
   const holder = db.prepare('SELECT 1 FROM mails WHERE mailbox_id = ? AND uid = ? AND pid <> ?')
   if (holder.get(mailboxId, uid, pid)) return false

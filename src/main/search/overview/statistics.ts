@@ -1,6 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { parseRow } from '#main/foundation/rowShaping.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { searchSettings } from '../settings.ts'
 import { buildSeries, getCalendarWindow } from '../shared/statisticsRollup.ts'
@@ -79,7 +78,13 @@ function normalizeOverviewParams(raw: unknown) {
 }
 
 async function readParts(params: Params): Promise<StatisticsParts> {
-  const row = parseRow((await dbAsync.get<OverviewRow>(buildOverviewSql(), [boundValues(params)]))!)
+  const stored = (await dbAsync.get<object>(buildOverviewSql(), [boundValues(params)]))!
+  const row = Object.fromEntries(
+    Object.entries(stored).map(([part, value]) => [
+      part,
+      typeof value === 'string' ? JSON.parse(value) : value,
+    ]),
+  ) as OverviewRow
   const max = (rows: { count: number }[]) => rows.reduce((most, { count }) => Math.max(most, count), 0)
   return {
     summary: { current: row.current, previous: row.covered ? row.previous : null },
