@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 
 /** Holds the imports to the directions that docs/architecture.md gives, and refuses rings. Types may be taken from anywhere. */
 
-const LOWER_FOLDERS = ['foundation', 'i18n', 'database', 'runtime', 'connections']
+const LOWER_FOLDERS = ['foundation', 'i18n', 'database', 'runtime', 'connections', 'identity']
 const ALIAS = /^#(main|platform|bridge|pages|locales)\//
 const VALUE_IMPORT = /^(?:import|export) (?!type\b)[^'=]*?from '([#.][^']+)'|\bimport\('([#.][^']+)'\)/gm
 

@@ -2,7 +2,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 
 /**
  * From a message to its copies, and from a reference to the account that

@@ -7,8 +7,8 @@ import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { checkEnvelopeIdentity } from '#main/intake/envelopeIdentity.ts'
-import { resolveMailIdentity } from '#main/intake/MailIdentity.ts'
+import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
+import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { readMimeParts, toImapflowBodyStructure } from './raw/RawMimeWalk.ts'
 
 // A row keeps only body and preview. Whoever needs the whole message again gets it here, on a connection of its

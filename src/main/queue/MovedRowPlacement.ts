@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
-import { withDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { withDupUidSuffix } from '#main/identity/storedId.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { settleThreads, threadIdsOfPids } from '#main/threads/ThreadSettle.ts'
 import { allPidsWithUnfinishedMoves, hasUnfinishedMoveForPid } from './PendingMoveActions.ts'

@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { resolveMailIdentity } from '#main/intake/MailIdentity.ts'
+import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { installedThunderbirdTags } from '#main/migration/thunderbird/ThunderbirdTagList.ts'
 import { keywordsIn } from './keywords/KeywordTagReconcile.ts'
 import { primaryKeyword, tagIdForKeyword } from './keywords/TagKeywordStore.ts'

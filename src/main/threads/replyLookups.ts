@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import {
   isThreadReport,
   type ReportColumns,

@@ -1,5 +1,5 @@
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 
 // What every way of putting a mail into a conversation shares, so that all of them reach the same result.
 

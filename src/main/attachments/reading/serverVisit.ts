@@ -5,7 +5,7 @@ import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClie
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { checkEnvelopeIdentity } from '#main/intake/envelopeIdentity.ts'
+import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { isOnServer, resolveAccountId, type ServerPlace } from './readRows.ts'
 
 /** A mail on its server, while its folder is selected and locked. */

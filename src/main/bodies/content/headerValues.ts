@@ -1,5 +1,5 @@
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
-import { stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
 
 /** The most ids that an outgoing References header carries. */

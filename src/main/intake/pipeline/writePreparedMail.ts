@@ -10,10 +10,10 @@ import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeader
 import { guarded } from '#main/foundation/failures.ts'
 import { flagColorForServerFlags } from '#main/foundation/flags/flagColors.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { withDupUidSuffix } from '#main/identity/storedId.ts'
 import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
-import { withDupUidSuffix } from '../MailIdentity.ts'
 import { addMailInDB, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
 import type { MailRow } from '../rows/MailWriteSql.ts'
 import {

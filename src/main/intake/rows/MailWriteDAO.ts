@@ -5,10 +5,10 @@ import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
 import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
 import { announceThreadCounts, settleThreads, threadIdsOfPids } from '#main/threads/ThreadSettle.ts'
-import { isFallbackMessageId } from '../MailIdentity.ts'
 import {
   buildMailInsertSql,
   buildMailUpdateByPidSql,

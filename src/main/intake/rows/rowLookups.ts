@@ -1,9 +1,9 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
-import { isFallbackMessageId, stripDupUidSuffix } from '../MailIdentity.ts'
 import type { MailRow } from './MailWriteSql.ts'
 
 // Which row of a folder already holds a fetched mail. Whatever stores fetched mails asks here.

@@ -1,4 +1,4 @@
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 
 /**
  * Mails without a Message-ID whose rows were deleted so that they are fetched again. When they come

@@ -3,7 +3,7 @@ import { isImapConnectionGone, isTransientFetchFailure } from '#main/connections
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { identitiesOfEnvelope } from '#main/intake/envelopeIdentity.ts'
+import { identitiesOfEnvelope } from '#main/identity/envelopeIdentity.ts'
 import { fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
 
 const REMAP_FETCH_QUERY = { uid: true, envelope: true }

@@ -1,4 +1,4 @@
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { FolderRow } from './FolderRowSnapshot.ts'
 
 interface RemapPlan {

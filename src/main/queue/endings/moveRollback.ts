@@ -2,7 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxSwitchedAt } from '#main/folders/MailboxSwitchPending.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
-import { isFallbackMessageId, withDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { isFallbackMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { payloadNamesUids } from '#main/live/UidGenerationGuard.ts'
 import {
   collectQueuedMoveHistory,

@@ -1,7 +1,7 @@
 import type { ImapFlow, SearchObject } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
-import { plainMessageId } from '#main/intake/MailIdentity.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 
 /**
  * The UID of a message in the selected folder; null unless exactly one fits. Servers differ in which search finds

@@ -1,4 +1,4 @@
-import { stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { Container, type Row, type Tick } from './containers.ts'
 
 // Links messages by In-Reply-To and References, in the manner of the JWZ algorithm. No container is made for a

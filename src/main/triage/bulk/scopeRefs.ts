@@ -4,7 +4,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
-import { isFallbackMessageId } from '#main/intake/MailIdentity.ts'
+import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 
 /** One mail of a bulk job, as it lay when the job collected it. */

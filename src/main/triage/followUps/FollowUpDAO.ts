@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
-import { resolveMailIdentity } from '#main/intake/MailIdentity.ts'
+import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type {

@@ -1,7 +1,7 @@
 import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { resolveMailIdentity } from '#main/intake/MailIdentity.ts'
+import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { SnoozeRefusal, SnoozeRequest, SnoozeResult } from '../channels.ts'
 import { announceSnoozeChange, deleteSnooze, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'

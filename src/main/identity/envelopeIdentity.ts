@@ -4,7 +4,7 @@ import {
   legacyFallbackMessageId,
   type MessageEnvelope,
 } from '#main/foundation/mails/messageIds.ts'
-import { storedMessageIdOf } from './MailIdentity.ts'
+import { storedMessageIdOf } from './storedId.ts'
 
 // Whether the message that a server holds under a uid is still the mail of a stored row.
 
