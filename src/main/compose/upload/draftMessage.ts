@@ -8,7 +8,7 @@ import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
+import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   compileMessage,
