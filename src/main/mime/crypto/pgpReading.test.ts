@@ -185,6 +185,19 @@ test('a name that somebody else appended to a key is not the key’s, and a floo
   assert.equal(verdictOf(await receive(account, mailFrom(BOB, flooded))), 'error malformed')
 })
 
+test('a key that is confirmed for one address vouches for no other that its owner adds', async () => {
+  const account = await world.addAccount()
+  const dora = await trustedSigner('dora@example.org')
+  gpg.run(['--quick-add-uid', dora, 'Boss <boss@example.org>'])
+  const enclosed = filePart('key.asc', Buffer.from(gpg.publicKey(dora)), 'application/pgp-keys')
+  const signed = gpg.signed(mixed(textPart('Hi'), enclosed), dora)
+  assert.equal(verdictOf(await receive(account, mailFrom('dora@example.org', signed))), 'valid')
+  assert.equal(
+    verdictOf(await receive(account, mailFrom('boss@example.org', signed))),
+    'valid-unconfirmed key-unconfirmed',
+  )
+})
+
 test('a signature inside a locked mail is checked again with the passphrase', async () => {
   const { account, fingerprint } = await accountWithKey({ passphrase: 'sesame' })
   const { pid } = await receive(

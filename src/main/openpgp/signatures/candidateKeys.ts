@@ -1,4 +1,5 @@
 import type { Key } from 'openpgp'
+import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseAutocryptHeaders, readAutocryptKey } from '../autocrypt/AutocryptParser.ts'
@@ -31,11 +32,13 @@ export interface VerificationContext {
   sameMailArmoredKeys: readonly string[]
 }
 
-function trustOfRecord(row: KeyRow): Trust {
+function trustOfRecord(row: KeyRow, senderAddress: string | null): Trust {
   const trust = trustOf(row)
   if (trust === 'rejected') return trust
   if (row.is_private) return 'own'
-  return trust === 'pending' || trust === 'autocrypt' ? trust : 'trusted'
+  if (trust === 'pending' || trust === 'autocrypt') return trust
+  // The owner can add any address to a key, after the user has confirmed it for this one.
+  return normalizeAddress(row.email) === senderAddress ? 'trusted' : 'pending'
 }
 
 /** In the order of `TRUST_ORDER`. */
@@ -60,7 +63,7 @@ export async function loadVerificationCandidates(
     const key =
       armored_key &&
       (await guarded(`[PgpSignatureCheck] unreadable key ${fingerprint}`, () => readArmoredKey(armored_key)))
-    if (key) candidates.push({ key, trust: trustOfRecord(row) })
+    if (key) candidates.push({ key, trust: trustOfRecord(row, senderAddress) })
   }
   candidates.push(...carriedKeys.map(key => ({ key, trust: 'same-mail' as const })))
   return candidates.sort((a, b) => TRUST_ORDER.indexOf(a.trust) - TRUST_ORDER.indexOf(b.trust))
