@@ -45,10 +45,14 @@ export function createPki() {
     openssl,
     file,
     issue,
-    authority: (name: string, { extensions = [], ...options }: Issuing = {}) =>
+    authority: (name: string, { extensions = [], ...options }: Issuing = {}, pathLength?: number) =>
       issue(name, {
         ...options,
-        extensions: ['basicConstraints = CA:true', 'keyUsage = keyCertSign, cRLSign', ...extensions],
+        extensions: [
+          `basicConstraints = CA:true${pathLength === undefined ? '' : `, pathlen:${pathLength}`}`,
+          'keyUsage = keyCertSign, cRLSign',
+          ...extensions,
+        ],
       }),
     person: (address: string, { extensions = [], ...options }: Issuing = {}) =>
       issue(address.split('@')[0]!, {

@@ -12,6 +12,9 @@ export type ChainReason =
   | 'untrusted-root'
   | 'incomplete-chain'
   | 'not-a-ca'
+  /** An authority of the chain may not vouch for this address, or for further authorities. */
+  | 'outside-limits'
+  | 'unknown-extension'
 
 export interface Revocation {
   status: 'good' | 'revoked' | 'unknown'

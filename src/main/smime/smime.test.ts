@@ -321,6 +321,34 @@ test('a chain says why it does not vouch', () => {
     assert.deepEqual([valid, reason], [false, expected])
 })
 
+test('an authority vouches only within its limits', () => {
+  const anchors = trustedAnchors()
+  const reasonOf = (limit: string, address: string, extensions: string[] = []) => {
+    const authority = pki.authority('Corp', { by: root, key: EC, extensions: [limit] })
+    const below = pki.authority('Below', { by: authority, key: EC })
+    const person = pki.person(address, { by: below, key: EC, extensions })
+    const { valid, reason } = validateChain(certOf(person), [certOf(below), certOf(authority)], anchors)
+    return valid ? 'valid' : reason
+  }
+  const corp = 'nameConstraints = critical, permitted;email:corp.example, permitted;email:.corp.example'
+  for (const [limit, address, expected] of [
+    [corp, 'ann@corp.example', 'valid'],
+    [corp, 'ann@eu.corp.example', 'valid'],
+    [corp, 'boss@bank.example', 'outside-limits'],
+    [corp, 'boss@notcorp.example', 'outside-limits'],
+    ['nameConstraints = excluded;email:.bank.example', 'boss@eu.bank.example', 'outside-limits'],
+    ['1.2.3.4 = critical, ASN1:NULL', 'ann@corp.example', 'unknown-extension'],
+  ] as const)
+    assert.equal(reasonOf(limit, address), expected, `${limit} ${address}`)
+  assert.equal(reasonOf(corp, 'ann@corp.example', ['1.2.3.4 = critical, ASN1:NULL']), 'unknown-extension')
+
+  const last = pki.authority('Last', { by: root, key: EC }, 0)
+  const below = pki.authority('Below', { by: last, key: EC })
+  const person = pki.person(BOB, { by: below, key: EC })
+  assert.equal(validateChain(certOf(person), [certOf(below), certOf(last)], anchors).reason, 'outside-limits')
+  assert.ok(validateChain(certOf(pki.person(BOB, { by: last, key: EC })), [certOf(last)], anchors).valid)
+})
+
 test('nothing is encrypted to a certificate that is for signing only', async () => {
   const erin = 'erin@example.org'
   const recommendation = async (keyUsage: string) => {

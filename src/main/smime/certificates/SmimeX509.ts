@@ -127,7 +127,7 @@ export function alternativeNames(cert: X509Certificate, kind: 'email' | 'DNS'): 
     .flatMap(entry => (entry.startsWith(`${kind}:`) ? entry.slice(kind.length + 1) : []))
 }
 
-function emailsOf(cert: X509Certificate): string[] {
+export function emailsOf(cert: X509Certificate): string[] {
   const inSubject = attributesOf(cert.subject).flatMap(
     line => /^(?:emailAddress|E)=(.*)/.exec(line)?.[1] ?? [],
   )

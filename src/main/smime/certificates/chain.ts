@@ -1,5 +1,6 @@
 import type { X509Certificate } from 'node:crypto'
 import type { ChainReason, TrustedCA } from '../channels.ts'
+import { limitProblemOf } from './issuerLimits.ts'
 import { allowsEmail, epochSeconds, fingerprintOf, tryCert, validAt } from './SmimeX509.ts'
 import { enabledAuthorities } from './TrustedCADAO.ts'
 
@@ -64,7 +65,8 @@ export function validateChain(
       if (!itself) chain.push(anchor.cert)
       const until = anchor.authority.distrust_after
       const distrusted = until && epochSeconds(leaf.validFromDate.getTime()) > until
-      return distrusted ? { ...refuse('distrusted'), anchor } : { valid: true, chain, anchor }
+      const problem = distrusted ? 'distrusted' : limitProblemOf(chain)
+      return problem ? { ...refuse(problem), anchor } : { valid: true, chain, anchor }
     }
     const issuer = intermediates.find(
       cert => !chain.some(({ raw }) => raw.equals(cert.raw)) && issuedBy(current, cert),
