@@ -105,6 +105,20 @@ for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
   })
 }
 
+test('what the user knows of other people’s keys outlives the account that brought them', async () => {
+  const accountId = addAccount('short.example.test')
+  const stores = { pgp_keys: 'armored_key', smime_certificates: 'cert_pem' }
+  for (const [table, material] of Object.entries(stores))
+    for (const row of [`'friend', 0, 'rejected'`, `'own', 0, 'trusted'`, `'own', 1, 'trusted'`])
+      db.exec(`INSERT INTO ${table} (mail_account_id, fingerprint, is_private, trust_status, ${material})
+        VALUES (${accountId}, ${row}, 'x')`)
+  assert.equal(await removeMailAccount(accountId), true)
+  for (const table of Object.keys(stores))
+    assert.deepEqual(db.prepare(`SELECT fingerprint, trust_status FROM ${table}`).raw().all(), [
+      ['friend', 'rejected'],
+    ])
+})
+
 test('the user hears when Google does not confirm that the access has ended', async () => {
   const accountId = addAccount('imap.gmail.com')
   google.refusal = { error: 'temporarily_unavailable' }

@@ -74,6 +74,11 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
   { sql: 'DELETE FROM replay_uid_overrides WHERE mail_account_id = @accountId' },
   { sql: 'DELETE FROM newsletters WHERE mail_account_id = @accountId' },
   { sql: "DELETE FROM tag_keyword_meta WHERE key = 'all_mail_poll_cursor:' || @accountId" },
+  // Keys and certificates of other people, and what the user decided about them, serve the other accounts too.
+  ...['pgp_keys', 'smime_certificates'].map(table => ({
+    sql: `UPDATE ${table} SET mail_account_id = NULL WHERE mail_account_id = @accountId AND is_private = 0
+      AND fingerprint NOT IN (SELECT fingerprint FROM ${table} WHERE is_private = 1)`,
+  })),
   {
     step: 'Removing snoozed mails from Pendravell...',
     sql: `DELETE FROM snoozed_mails WHERE ${OF_ACCOUNT_OR_ITS_MAILS}`,
