@@ -209,3 +209,25 @@ test('a lock hides what the window shows, and gives it back', async () => {
   assert.equal(await page.evaluate('document.activeElement === window.before'), true)
   await page.close()
 })
+
+test('a lock keeps what is being typed in a dialog, and lets no other dialog above it', async () => {
+  const page = await pages.open({ answers: NO_ACCOUNTS })
+  await page.evaluate(`document.querySelector('[data-application-menu]').focus()`)
+  await page.push('open-new-mailbox-modal', { mailboxId: '', mail_account_id: 1 })
+  await page.until(`document.activeElement.matches('dialog input')`)
+  await page.type('Voyages')
+  Object.assign(page.answers, locked())
+  await page.push('security:lock-changed', { locked: true })
+  await page.sees('heading', 'Pendravell is locked')
+  const question = { requestId: 'a', filename: 'plan.exe', ext: 'exe', kind: 'executable' }
+  await page.push('attachment:open-confirm-request', question as never)
+  await page.until(`document.activeElement.type === 'password'`)
+  assert.deepEqual(await page.names('heading'), ['Pendravell is locked'])
+  assert.deepEqual(await page.names('textbox'), ['Master password'])
+
+  await page.push('security:lock-changed', { locked: false })
+  await page.misses('heading', 'Pendravell is locked')
+  await page.click('button', 'Cancel')
+  await page.until(`document.querySelector('dialog input').value === 'Voyages'`)
+  await page.close()
+})
