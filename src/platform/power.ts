@@ -1,3 +1,4 @@
+import { appEvents } from './browser/appState.ts'
 import { type BusSignal, hasSessionBus, sessionBus, systemBus } from './dbus.ts'
 import { Emitter } from './emitter.ts'
 import { type SessionState, scriptedSystem } from './systems/system.ts'
@@ -58,6 +59,8 @@ class SystemPower extends Emitter<PowerEvents> implements Power {
       this.emit('resume')
     }
     this.#noteLock(state.isLocked)
+    if (state.ending === 'asked') appEvents.emit('query-session-end')
+    if (state.ending === 'begun') appEvents.emit('session-end')
   }
 
   async #watchSystem(): Promise<void> {

@@ -15,6 +15,8 @@ interface FileChoice {
 export interface SessionState {
   idleSeconds: number
   isLocked: boolean
+  /** Windows only: the session is asked whether it may end, or does end. */
+  ending?: 'asked' | 'begun' | null
 }
 
 /** What Linux offers over D-Bus and in desktop files, these systems offer through programs of their own. */

@@ -4,8 +4,11 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
+import { eventually } from '#test/pages/hands.ts'
+import { appEvents } from '../browser/appState.ts'
 import { showOpenDialog, showSaveDialog } from '../fileDialogs.ts'
 import { opener } from '../opener.ts'
+import { power } from '../power.ts'
 import { isSessionLocked, macOS } from './macOS.ts'
 import { INPUT_VARIABLE } from './scripts.ts'
 
@@ -50,6 +53,17 @@ test('what Windows cannot open is reported with its reason', async () => {
   assert.equal(await opener.openPath('/notes.xyz'), 'No application is associated')
   standIn('')
   assert.equal(await opener.openPath('/notes.txt'), '')
+})
+
+test('the end of a Windows session is told before it comes', async t => {
+  const states = ['"ending":"asked"', '"ending":null', '"ending":"begun"']
+  standIn(states.map(state => `echo '{"idleSeconds":1,"isLocked":false,${state}}'`).join('\n'))
+  const told: string[] = []
+  for (const name of ['query-session-end', 'session-end'] as const)
+    t.after(appEvents.on(name, () => told.push(name)))
+  power.on('shutdown', () => {})
+  await eventually(() => told.length === 2, 'both')
+  assert.deepEqual(told, ['query-session-end', 'session-end'])
 })
 
 test('the locked screen of another user of a Mac does not count', () => {

@@ -72,17 +72,22 @@ const WATCH_SESSION = `
       int[] info = { 8, 0 };
       return GetLastInputInfo(info) ? unchecked((uint)(Environment.TickCount - info[1])) / 1000 : 0;
     }'
-  Register-ObjectEvent ([Microsoft.Win32.SystemEvents]) SessionSwitch
+  foreach ($name in 'SessionSwitch', 'SessionEnding', 'SessionEnded') {
+    Register-ObjectEvent ([Microsoft.Win32.SystemEvents]) $name -SourceIdentifier $name
+  }
   $app = Get-Process -Id $in.pid
   $isLocked = $false
   while (-not $app.HasExited) {
     $change = Wait-Event -Timeout 5
+    $ending = $null
     if ($change) {
+      if ($change.SourceIdentifier -eq 'SessionEnding') { $ending = 'asked' }
+      if ($change.SourceIdentifier -eq 'SessionEnded') { $ending = 'begun' }
       Remove-Event -EventIdentifier $change.EventIdentifier
       if ($change.SourceEventArgs.Reason -eq 'SessionLock') { $isLocked = $true }
       if ($change.SourceEventArgs.Reason -eq 'SessionUnlock') { $isLocked = $false }
     }
-    Answer @{ idleSeconds = [Session.Activity]::IdleSeconds(); isLocked = $isLocked }
+    Answer @{ idleSeconds = [Session.Activity]::IdleSeconds(); isLocked = $isLocked; ending = $ending }
   }`
 
 export const windowsSystem: ScriptedSystem = {
