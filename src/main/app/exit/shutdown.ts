@@ -1,4 +1,5 @@
 import { discardPlainCopies, discardSealedPreviews } from '#main/attachments/PreviewFiles.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitState.ts'
 import { saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -17,13 +18,14 @@ export function handleBeforeQuit(event: Preventable): void {
   if (getExitPhase() === 'done') return
   event.preventDefault()
   if (!beginTeardown()) return
-  saveWindowStateNow()
-  discardSealedPreviews('quit')
-  discardPlainCopies('quit')
+  // First of all: from here on nobody else ends the app, so whatever fails must not keep it open.
   const hardExit = setTimeout(() => {
     console.error('[shutdown] cleanup exceeded 24s, forcing exit')
     app.exit()
   }, HARD_EXIT_MS)
+  guarded('[shutdown] saving the place of the window failed:', saveWindowStateNow)
+  discardSealedPreviews('quit')
+  discardPlainCopies('quit')
   saveWindowsForExit()
     .then(() => within(OUTBOX_FLUSH_MS, 'outbox flush', flushDelayedSendsForShutdown()))
     .then(() => closeForExit('on before-quit'))
