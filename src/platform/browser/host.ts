@@ -3,6 +3,7 @@ import { type BrowserConnection, GoneError } from './connection.ts'
 import { type LaunchOptions, launch, NoWindowsError, type RunningBrowser } from './launch.ts'
 import { loadPageScripts, type PageScripts } from './pageScripts.ts'
 import { PageTarget } from './pageTarget.ts'
+import { releaseProfile } from './profileLock.ts'
 import type { BrowserEvents, PausedRequest, TargetInfo } from './protocol.ts'
 
 type HostEvents = {
@@ -102,6 +103,8 @@ export class BrowserHost extends Emitter<HostEvents> {
     this.#scripts ??= loadPageScripts()
     // Without a reason to wait all this happens at once: what the caller does next may take long.
     if (this.#ending) await this.#ending
+    const release = releaseProfile(options.profile)
+    if (release) await release
     const running = launch(options)
     this.#current = running
     const { connection } = running

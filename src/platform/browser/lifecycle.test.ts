@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { eventually } from '#test/pages/hands.ts'
@@ -75,4 +76,13 @@ test('a second start hands its arguments to the first, and a killed one blocks n
   next.child.kill('SIGTERM')
   assert.equal(await next.ended(), 0)
   assert.match(next.output(), /quitting/)
+})
+
+test('a profile that another computer was using when its power went starts here', async t => {
+  const profile = join(bus.folder, 'copied')
+  mkdirSync(join(profile, 'browser'), { recursive: true })
+  symlinkSync('elsewhere-4321', join(profile, 'browser/SingletonLock'))
+  const app = start(profile)
+  t.after(() => app.stop())
+  await app.says('ready')
 })
