@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
+import { secureStorage } from '#platform/secureStorage.ts'
 import { createTestProfile } from '#test/profile.ts'
 import { isOrphanedEncryptedDatabase } from '../encryption/lostKey.ts'
 import { probeDatabaseLockWithRetry } from './lockProbe.ts'
@@ -29,4 +30,13 @@ test('a file that another process holds is asked for again, then reported, and n
   holder.disconnect()
   await once(holder, 'exit')
   assert.equal(await retry, null)
+})
+
+test('a locked keyring is no file in use', async () => {
+  profile.settings.set('encryptedDbKey', Buffer.from('sealed').toString('base64'))
+  mock.method(secureStorage, 'decrypt', () => {
+    throw new Error('The keyring is locked')
+  })
+  mock.method(console, 'error', () => {})
+  assert.equal(await probeDatabaseLockWithRetry(1), null)
 })

@@ -1,5 +1,4 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { errorMessage } from '#main/foundation/failures.ts'
 import { type Connection, openConnection } from '../connection.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { getOrCreateDatabaseKey } from '../encryption/databaseKey.ts'
@@ -12,7 +11,9 @@ export function probeDatabaseLock(): Error | null {
     conn.pragma('wal_checkpoint(PASSIVE)')
     return null
   } catch (error) {
-    return /locked|busy/i.test(errorMessage(error)) ? (error as Error) : null
+    // Not by its text: a keyring that is locked says so in the same words.
+    const code = String((error as { code?: unknown } | null)?.code)
+    return /^SQLITE_(BUSY|LOCKED)/.test(code) ? (error as Error) : null
   } finally {
     conn?.close()
   }
