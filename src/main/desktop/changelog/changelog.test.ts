@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { settings } from '#main/foundation/settings.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { changelogTextRuns } from '../shared/changelogText.ts'
 import { parseChangelog } from './ChangelogParser.ts'
@@ -40,11 +41,17 @@ test('asterisks inside a code span are no bold mark', () => {
   ])
 })
 
-test('an update writes one mail; a first start, the same version and a downgrade write none', async t => {
+test('an update writes one mail; a first run, the same version and a downgrade write none', async t => {
   const database = openTestDatabase()
   t.after(() => database.close())
+  settings().set('appSettings.hasCompletedFirstRun', false)
   assert.deepEqual(
-    ['0.0.9', '0.0.10', '0.0.10.0', '0.0.9'].map(version => checkAndInsertChangelogMail(version)),
+    ['0.0.7', '0.0.8'].map(version => checkAndInsertChangelogMail(version)),
+    [false, false],
+  )
+  settings().set('appSettings.hasCompletedFirstRun', true)
+  assert.deepEqual(
+    ['0.0.8', '0.0.10', '0.0.10.0', '0.0.9'].map(version => checkAndInsertChangelogMail(version)),
     [false, true, false, false],
   )
   const bodies = db

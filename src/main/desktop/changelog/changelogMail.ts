@@ -1,4 +1,5 @@
 import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
@@ -24,12 +25,17 @@ const INSERT_THREAD = `
   INSERT INTO threads (thread_id, root_uid, number_of_mails, created_at, updated_at, mail_account_id)
   SELECT @threadId, 0, 1, @now, @now, 0 WHERE NOT EXISTS (SELECT 1 FROM threads WHERE thread_id = @threadId)`
 
-/** After an update, writes one mail that tells what is new; a new installation gets none. After a throw the next start tries again. */
+/**
+ * After an update, writes one mail that tells what is new. A new installation gets none, also when it
+ * is updated before its first run is over: the database has to be empty to be encrypted then. After a
+ * throw the next start tries again.
+ */
 export function checkAndInsertChangelogMail(version = app.version): boolean {
   const lastSeen = settings().get(LAST_SEEN_KEY)
   const isKnown = typeof lastSeen === 'string' && lastSeen !== ''
   if (isKnown && compareVersions(version, lastSeen) <= 0) return false
-  const isInserted = isKnown && insertChangelogSystemMail(version, getChangesSinceVersion(lastSeen))
+  const isNew = !isKnown || isFirstRunPending()
+  const isInserted = !isNew && insertChangelogSystemMail(version, getChangesSinceVersion(lastSeen))
   settings().set(LAST_SEEN_KEY, version)
   if (isInserted) console.info(`Inserted changelog system mail for v${version}`)
   return isInserted

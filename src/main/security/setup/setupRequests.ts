@@ -3,7 +3,9 @@ import { getSetupEncryptionKeyForDisplay, isFirstRunPending } from '#main/databa
 import { applyDatabaseEncryptionChoice } from '#main/database/encryption/encryptionChoice.ts'
 import { clearNewKeyNotice } from '#main/database/encryption/localDataReset.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
+import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -73,6 +75,15 @@ async function finishFirstRun(encrypt: boolean, page: Page): Promise<void> {
     await applyDatabaseEncryptionChoice(encrypt)
   } catch (error) {
     console.error('[Setup] Failed to apply database encryption choice:', error)
+  }
+  // The wizard has promised it, and shown a key for it.
+  if (encrypt && !isDatabaseOpenedEncrypted()) {
+    sendTo(page, 'show-toast', {
+      type: 'warning',
+      title: t('settings.security.data'),
+      message: t('settings.security.notEncrypted'),
+      timeoutMs: 0,
+    })
   }
   console.info(`[Setup] First-run setup completed, databaseEncryption=${encrypt}`)
   if (isAccountSetupNeeded() && !page.isDestroyed()) sendTo(page, 'needs-account-setup')
