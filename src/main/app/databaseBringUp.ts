@@ -16,7 +16,8 @@ import {
   needsDecryptToPlaintextMigration,
 } from '#main/database/encryption/conversionToPlain.ts'
 import { isOrphanedEncryptedDatabase } from '#main/database/encryption/lostKey.ts'
-import { closeDB, db, initDB } from '#main/database/sqliteDatabase.ts'
+import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
+import { closeDB, db, initDB, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { probeDatabaseLockWithRetry } from '#main/database/upkeep/lockProbe.ts'
 import {
@@ -91,10 +92,14 @@ async function recoverLostKey(): Promise<void> {
   if (!(await handleOrphanedDatabase())) app.quit()
 }
 
-/** After a lost key, the user has entered the recovery key or given up the mail that it protected. */
+/**
+ * A master password that went with the keyring can never be right again. It goes once the user has
+ * entered the recovery key or given up the mail, and beside a database that anybody can read.
+ */
 function settleSecrets(): void {
   sealReadableSecrets()
-  if (wasKeyLost) forgetUncheckableMasterPassword()
+  const protectsNothing = !isDatabaseOpenedEncrypted() && isSecureStorageAvailable()
+  if (wasKeyLost || protectsNothing) forgetUncheckableMasterPassword()
 }
 
 async function decryptIfChosen(): Promise<void> {

@@ -110,6 +110,20 @@ test('without the settings, which hold the key, the database is left to the user
   assert.match(app.log(), /settings file was damaged and is kept as config\.damaged-\d+\.json/)
 })
 
+test('a master password that went with the keyring locks nobody out of mail that anybody can read', async () => {
+  const sealedElsewhere = Buffer.alloc(200, 1).toString('base64')
+  const appSettings = { hasCompletedFirstRun: true, security: { databaseEncryption: false } }
+  app = await startApp({
+    settings: { masterPasswordHash: sealedElsewhere, masterPasswordSalt: sealedElsewhere, appSettings },
+  })
+  const main = await app.window()
+  await main.sees('button', 'Open security settings')
+  assert.deepEqual(
+    await main.evaluate('securityAPI.isMasterPasswordSet().then(({ locked }) => locked)'),
+    false,
+  )
+})
+
 test('a database that cannot be opened ends the start with a message', async () => {
   app = await startApp({ prepare: profile => fs.mkdirSync(path.join(profile, 'mails')) })
   assert.equal(await app.ended(), 0)

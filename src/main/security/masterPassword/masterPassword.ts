@@ -46,7 +46,7 @@ export function isRecordVouchedFor(): boolean {
 
 let isNewPasswordWanted = false
 
-/** For whoever has just entered the recovery key: a record that went with the keyring can never be checked again. */
+/** To be called only where the password protects nothing any more. */
 export function forgetUncheckableMasterPassword(): void {
   const hash = store.get('masterPasswordHash')
   if (!hash || openMasterPasswordRecord(hash, store.get('masterPasswordSalt'))) return
