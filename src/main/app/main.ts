@@ -1,5 +1,6 @@
 import { enableCompileCache } from 'node:module'
 import path from 'node:path'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { overrideConsole, startLog } from '#main/foundation/log/Logger.ts'
 import { provideSettings } from '#main/foundation/settings.ts'
 import { setupLinuxDevModeIcon } from '#main/runtime/MainProcessHelper.ts'
@@ -22,7 +23,7 @@ installIpcSenderGuard()
 closeDebugSurface()
 provideSettings(store)
 
-if (await app.requestSingleInstanceLock()) {
+if (await isOnlyInstance()) {
   // A link can be handed over while the rest still loads.
   const links = [...process.argv]
   const stopListening = app.on('second-instance', argv => links.push(...argv))
@@ -38,4 +39,20 @@ if (await app.requestSingleInstanceLock()) {
 } else {
   // The running instance has got this one's arguments.
   app.exit(0)
+}
+
+/** Nothing has been loaded yet that could translate what went wrong. */
+async function isOnlyInstance(): Promise<boolean> {
+  try {
+    return await app.requestSingleInstanceLock()
+  } catch (error) {
+    const { showErrorBox } = await import('#platform/errorBox.ts')
+    const folder = guarded('No profile folder:', () => app.getPath('userData'), '')
+    showErrorBox(
+      'Pendravell could not start',
+      'It cannot write to its own folder. Check whether the disk is full or write-protected, and who owns ' +
+        `the folder.\n\n${[folder, errorMessage(error)].join('\n')}`,
+    )
+    process.exit(1)
+  }
 }

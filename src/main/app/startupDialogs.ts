@@ -111,11 +111,17 @@ export function showStartupErrorDialog(error: unknown, step: StartupStep, logCon
   logger.error(`[STARTUP ERROR] ${logContext}:`, error)
   try {
     const key: MessageKey = `dialog.startupError.step.${step}`
-    const text = `${t(key)}\n\n${logger.getUserFriendlyError(error)}${t('dialog.startupError.outro')}`
+    const text = isDiskFull(error)
+      ? t('dialog.startupError.diskFull')
+      : `${t(key)}\n\n${logger.getUserFriendlyError(error)}${t('dialog.startupError.outro')}`
     dialogs.showErrorBox(t('dialog.startupError.title'), text)
   } catch (dialogError) {
     console.error('Failed to show error dialog:', dialogError)
   }
+}
+
+function isDiskFull(error: unknown): boolean {
+  return /ENOSPC|SQLITE_FULL|disk is full/.test(`${Object(error).code} ${errorMessage(error)}`)
 }
 
 /** Another process holds the database; the user can look which one, try again or quit. */

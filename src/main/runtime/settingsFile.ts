@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { SettingsStore } from '#main/foundation/settings.ts'
 
 type Content = Record<string, unknown>
@@ -28,6 +29,8 @@ export function createFileStore(file: string): FileStore {
     get: key => structuredClone(memberAt(reader.read(), segmentsOf(key))),
     has: key => memberAt(reader.read(), segmentsOf(key)) !== undefined,
     set(key, value) {
+      // Many starts set again what is there, and must not fail for want of space on the disk.
+      if (value !== undefined && isDeepStrictEqual(memberAt(reader.read(), segmentsOf(key)), value)) return
       const segments = segmentsOf(key)
       const content = structuredClone(reader.read())
       const top = segments[0]!
