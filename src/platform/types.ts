@@ -258,6 +258,12 @@ export interface Page extends Events<PageEvents> {
   replaceMisspelling(word: string): void
   addWordToDictionary(word: string): void
   setZoomFactor(factor: number): void
+  /**
+   * Takes the page out of sight and reach, until it is called with null: it draws nothing and
+   * takes no input, and its window has this title, also after the page was loaded again. It
+   * goes on running and keeps its state.
+   */
+  conceal(title: string | null): void
   /** On A4, unless the document's styles name another size. */
   printToPDF(): Promise<Buffer>
   /** Opens the system's print dialog; returns whether something was printed, as far as it can be known. */

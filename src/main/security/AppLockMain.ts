@@ -9,7 +9,7 @@ import { windows } from '#platform/windows.ts'
 import { type AppLock, createAppLock } from './AppLock.ts'
 import { clearDecryptedContent } from './DecryptedContentCache.ts'
 import { isEulaPending, runWhenEulaAccepted } from './EulaAcceptanceMain.ts'
-import { concealPage, uncoverPage } from './pageConcealment.ts'
+import { provideLockState } from './guards/IpcSenderGuard.ts'
 
 const IDLE_CHECK_INTERVAL_MS = 15_000
 export const DEFAULT_TIMEOUT_MINUTES = 5
@@ -32,11 +32,11 @@ function theLock(): AppLock<AppWindow> {
     {
       lockableWindows: () => windows.all().filter(isLockable),
       hideWindow(window) {
-        concealPage(window.page)
+        window.page.conceal(app.name)
         window.hide()
       },
       showWindow(window, minimized) {
-        uncoverPage(window.page)
+        window.page.conceal(null)
         window.show()
         if (minimized) window.minimize()
       },
@@ -156,6 +156,7 @@ export function installAppLockGuards(): void {
   isInstalled = true
   recordAppActivity()
   theLock()
+  provideLockState(isAppLocked)
   app.on('window-created', window => {
     const hideWhileLocked = () => {
       if (isLockable(window)) theLock().hideWhileLocked(window)

@@ -57,6 +57,8 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   #load: PromiseWithResolvers<void> | null = null
   #zoom = 1
   #title = ''
+  /** The title that stands in for the page's own while the page is concealed. */
+  #concealedAs: string | null = null
   #onRefusedWindow: (url: string) => void = () => {}
 
   constructor(window: AppWindow | null, preferences: PagePreferences) {
@@ -77,6 +79,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     target.ownNavigation = url
     if (this.#html !== null) target.writtenDocuments.set(this.address, this.#html)
     target.prepare(this.preferences, backgroundColor)
+    if (this.#concealedAs !== null) void this.#applyConcealment(target).catch(() => {})
     target.on('will-navigate', (event, url, isMain) => this.emit('will-frame-navigate', event, url, isMain))
     target.on('navigated', (url, frameId) =>
       this.#noteNavigation(target, url, frameId === target.targetId, frameId),
@@ -214,6 +217,11 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     this.#use(target => this.#applyTitle(target))
   }
 
+  conceal(title: string | null): void {
+    this.#concealedAs = title
+    this.#use(target => this.#applyConcealment(target))
+  }
+
   /** Adds a mark before the title, whatever the page has put there, or takes it off again. */
   markTitle(isMarked: boolean): void {
     const title = "document.title.replace(/^● /, '')"
@@ -270,6 +278,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     if (!isMainFrame) return
     if (url.startsWith('chrome-error:')) return this.#failLoad('The document could not be read')
     this.#url = url
+    if (this.#concealedAs !== null) this.#use(() => this.#applyConcealment(target))
     this.emit('did-navigate', url)
   }
 
@@ -297,7 +306,17 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 
   #applyTitle(target: PageTarget): Promise<void> {
-    return target.evaluate(`void (document.title = ${JSON.stringify(this.#title)})`)
+    return target.evaluate(`void (document.title = ${JSON.stringify(this.#concealedAs ?? this.#title)})`)
+  }
+
+  async #applyConcealment(target: PageTarget): Promise<void> {
+    const isConcealed = this.#concealedAs !== null
+    target.tell('Input.setIgnoreInputEvents', { ignore: isConcealed })
+    await this.#applyTitle(target)
+    const visibility = isConcealed ? 'hidden' : ''
+    await target.evaluate(
+      `document.documentElement.style.setProperty('content-visibility', '${visibility}', 'important')`,
+    )
   }
 
   #takeReport(report: ShellReport, frame: CallingFrame): void {

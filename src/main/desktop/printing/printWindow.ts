@@ -1,7 +1,7 @@
 import { guarded } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { staticWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
-import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
+import { onAppLocked, refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { allowRemotePicturesBy } from '#main/security/remotePictures.ts'
 import type { Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
@@ -42,6 +42,8 @@ async function withPrintWindow<T>(
     ...PRINT_WINDOW_SIZE,
     page: staticWindowWebPreferences({ javascript: false, offscreen }),
   })
+  // The dialog of a minimized window would stay open, with a picture of the mail.
+  const stopWatching = offscreen ? () => {} : onAppLocked(() => window.destroy())
   try {
     window.page.setWindowOpenHandler(() => {})
     window.page.on('will-frame-navigate', event => event.preventDefault())
@@ -49,6 +51,7 @@ async function withPrintWindow<T>(
     await window.loadHTML(buildPrintDocument(job))
     return await use(window.page)
   } finally {
+    stopWatching()
     window.destroy()
   }
 }

@@ -3,13 +3,27 @@ import { channels } from '#platform/channels.ts'
 import type { Page, RequestEvent } from '#platform/types.ts'
 import { hasLeftAppDocument } from '../DocumentHistory.ts'
 import { type Exemption, refusalOf } from './IpcSenderPolicy.ts'
+import { mayAskWhileLocked } from './lockPolicy.ts'
 
 const exemptions = new Map<number, Exemption>()
 const logged = new Set<string>()
 
+let isLocked = () => false
+
 /** From here on no channel answers anybody but the app's own pages. */
 export function installIpcSenderGuard(): void {
-  channels.setGuard((event, channel) => (isAllowed(event, channel) ? null : 'IPC sender rejected'))
+  channels.setGuard((event, channel, kind) => {
+    if (!isAllowed(event, channel)) return 'IPC sender rejected'
+    const isRefused = kind === 'request' && isLocked() && !mayAskWhileLocked(channel)
+    if (!isRefused) return null
+    console.warn(`[AppLock] refused "${channel}"`)
+    return 'Pendravell is locked'
+  })
+}
+
+/** From here on the lock holds for every page's requests. */
+export function provideLockState(isAppLocked: () => boolean): void {
+  isLocked = isAppLocked
 }
 
 /** Gives a window that is not the app's a few channels of its own, until it is closed. */

@@ -1,0 +1,131 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import type { AppWindow } from '#test/app.ts'
+import { plainMail, startDesktopApp } from '#test/desktopApp.ts'
+import { eventually } from '#test/pages/hands.ts'
+
+const PASSWORD = 'correct horse battery'
+const MAIL = {
+  type: 'mailto',
+  to: ['bob@example.org'],
+  cc: [],
+  bcc: [],
+  subject: 'The vault',
+  body: 'It opens at nine.',
+}
+
+let desk: Awaited<ReturnType<typeof startDesktopApp>>
+before(async () => {
+  desk = await startDesktopApp({ mails: [plainMail('Harvest')] })
+  await desk.main.evaluate(`securityAPI.setMasterPassword({ password: '${PASSWORD}' })`)
+})
+after(() => desk.close())
+
+async function lock(): Promise<void> {
+  await desk.main.evaluate('void securityAPI.lockApp()')
+  await desk.main.sees('heading', 'Pendravell is locked')
+}
+
+async function unlock(): Promise<void> {
+  const main = await desk.app.window()
+  await main.fill('Master password', PASSWORD)
+  await main.press('Enter')
+  await main.misses('heading', 'Pendravell is locked')
+}
+
+/** The titles of the windows that a taskbar lists, by their ids. A window may go while it is asked. */
+function taskbar(): Map<string, string> {
+  try {
+    const ids = desk.xdotool('search', '--name', 'Pendravell').trim().split('\n')
+    return new Map(ids.map(id => [id, desk.xdotool('getwindowname', id).trim()]))
+  } catch {
+    return new Map()
+  }
+}
+
+const showsTitle = (part: string) =>
+  eventually(() => [...taskbar().values()].some(title => title.includes(part)), `the title ${part}`)
+
+const showsNoTitle = () =>
+  eventually(() => [...taskbar().values()].every(title => title === 'Pendravell'), 'neutral titles')
+
+async function subjectsIn(folder: string): Promise<string[]> {
+  const found = await desk.imap.doveadm('fetch', '-u', 'alice@example.test', 'hdr.subject', 'mailbox', folder)
+  return found.match(/(?<=subject: ).*/g) ?? []
+}
+
+async function openDraft(): Promise<AppWindow> {
+  await desk.main.evaluate(`void windowAPI.openComposeMailWindow(${JSON.stringify(MAIL)})`)
+  const draft = await desk.app.window('compose-mail')
+  await draft.until("document.querySelector('main:not([inert])')")
+  return draft
+}
+
+async function openThread(): Promise<AppWindow> {
+  await desk.openMail('Harvest')
+  await desk.main.evaluate(
+    `document.querySelector('.mail-list .row').dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))`,
+  )
+  const thread = await desk.app.window('#/thread')
+  await thread.until("document.body.innerText.includes('Harvest')")
+  return thread
+}
+
+test('no key reaches a window behind the lock, however often the taskbar brings it back', async () => {
+  const { smtp, xdotool } = desk
+  const behind = [await openDraft(), await openThread()]
+  await showsTitle('Harvest')
+  for (const window of behind)
+    await window.evaluate("window.keys = 0, addEventListener('keydown', () => window.keys++, true)")
+  await lock()
+  await showsNoTitle()
+  const keys = ['ctrl+a', 'ctrl+c', 'ctrl+Return', 'Delete'].flatMap(key => ['key', key])
+  for (let round = 0; round < 8; round++)
+    for (const id of taskbar().keys()) xdotool('windowactivate', id, 'sleep', '0.1', ...keys)
+  for (const window of behind) assert.equal(await window.evaluate('keys'), 0)
+  await showsNoTitle()
+
+  await unlock()
+  await showsTitle('Harvest')
+  await showsTitle('The vault')
+  assert.deepEqual([smtp.received.length, await subjectsIn('INBOX')], [0, ['Harvest']])
+  xdotool('search', '--name', 'Harvest', 'windowactivate', 'sleep', '0.5', 'key', 'shift')
+  await behind[1]!.until('keys > 0')
+})
+
+test('behind the lock no page moves or sends mail, and what was on its way goes on', async () => {
+  const { app, main, smtp, imap } = desk
+  const draft = await app.window('compose-mail')
+  await draft.click('button', 'Send')
+  await eventually(() => !app.windows().includes(draft), 'the window closes')
+  const thread = await app.window('#/thread')
+  await lock()
+  for (const call of ['emailAPI.moveMessagesToTrashMailbox([1])', 'smtpAPI.scheduleDelayedSend({})'])
+    assert.equal(await thread.evaluate(`${call}.catch(String)`), 'Error: Pendravell is locked')
+  await eventually(() => smtp.received.length === 1, 'the mail of the outbox')
+  await imap.deliver('alice@example.test', plainMail('Meanwhile'))
+  await unlock()
+  await main.until("document.body.innerText.includes('Meanwhile')")
+  assert.deepEqual((await subjectsIn('INBOX')).sort(), ['Harvest', 'Meanwhile'])
+})
+
+test('a print dialog closes with the lock, and a crash brings no subject into the taskbar', async () => {
+  const { app, main } = desk
+  const isPrinting = () => app.windows().some(({ url }) => url.startsWith('https://document.'))
+  await main.evaluate("void windowAPI.printMail({ subject: 'Harvest', html: 'The harvest was good.' })")
+  await eventually(isPrinting, 'the dialog')
+  await lock()
+  await eventually(() => !isPrinting(), 'no dialog')
+
+  app.killBrowser()
+  await eventually(() => !app.windows().includes(main), 'the end of the windows')
+  const titles = new Set<string>()
+  await eventually(() => {
+    for (const title of taskbar().values()) titles.add(title)
+    return taskbar().size === 2
+  }, 'both windows')
+  await showsNoTitle()
+  assert.doesNotMatch([...titles].join(), /Harvest/)
+  await unlock()
+  await showsTitle('Harvest')
+})
