@@ -1,3 +1,4 @@
+import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { runOneTimeBodyRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
@@ -32,6 +33,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 0,
     run: askForNewMasterPassword,
     ifItFails: '[startup] asking for a new master password failed:',
+  },
+  {
+    afterMs: 0,
+    run: removeLeftoversOfDiscardedDrafts,
+    ifItFails: '[startup] taking down what discarded drafts left on the server failed:',
   },
   { afterMs: 3_000, run: runFirstSync, ifItFails: 'Initial email sync failed:' },
   {

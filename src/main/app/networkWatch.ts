@@ -1,5 +1,6 @@
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
+import { checkpointBeforeSleep } from '#main/database/upkeep/walCheckpoints.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
 import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
@@ -48,6 +49,7 @@ export function startNetworkMonitor(): void {
 
 export function startWakeHandling(): void {
   installSystemWake(power)
+  power.on('suspend', checkpointBeforeSleep)
   onSystemWake(
     createWakeRecovery({
       isLeaving,

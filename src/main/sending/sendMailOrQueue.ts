@@ -1,12 +1,20 @@
+import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { originalAccountForSend } from '#main/compose/MailIdentityDAO.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { rememberLastUsedSender } from '#main/desktop/composeWindows/NewMailSender.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { SendOutcome } from './channels.ts'
 import { suggestFollowUp } from './followUpSuggestion.ts'
 import type { OutgoingMail } from './messageAssembly.ts'
-import { addToOutbox } from './outbox/OutboxDAO.ts'
+import {
+  addToOutbox,
+  endDirectSend,
+  holdForDirectSend,
+  removeDeliveredRow,
+  removeFromOutbox,
+} from './outbox/OutboxDAO.ts'
 import { generateStableMessageId } from './outgoingAddresses.ts'
 import { attachmentLimitRefusal, missingAttachmentRefusal } from './sendChecks.ts'
 import type { SendRequest } from './sendRequest.ts'
@@ -14,7 +22,8 @@ import { type SendResult, sendSMTPMail } from './sendSMTPMail.ts'
 
 /**
  * Sends a mail that the user wrote, or keeps it in the outbox. Only a network failure queues:
- * after any other failure the mail was refused, and the user must hear of that now.
+ * after any other failure the mail was refused, and the user must hear of that now. The draft goes
+ * with the mail.
  */
 export async function sendMailOrQueue(request: SendRequest): Promise<SendOutcome> {
   const outcome = await sendOrQueueOnce(request)
@@ -51,10 +60,32 @@ async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
     missingAttachmentRefusal(attachments) ?? attachmentLimitRefusal(request.mail_body, attachments)
   if (error) return { ok: false, error }
   const mail = { ...withOriginalAccount(request), messageId: generateStableMessageId(request.from) }
-  if (!networkMonitor.isOnline) return queue(mail)
+  const { isOnline } = networkMonitor
+  try {
+    // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.
+    const outboxId = addToOutbox(mail, isOnline ? 'sending' : 'pending')
+    if (!isOnline) return { ok: true, queued: true, outboxId }
+    return await holdForDirectSend(outboxId, sendFromOutbox(outboxId, mail))
+  } catch (error) {
+    console.error('[send] Failed to queue mail in outbox:', error)
+    return { ok: false, error: errorMessage(error) }
+  }
+}
+
+async function sendFromOutbox(outboxId: number, mail: SendRequest): Promise<SendOutcome> {
   const result = await attemptSend(mail)
-  if (result.ok) return result
-  if (result.offline) return queue(mail)
+  if (result.ok) {
+    removeDeliveredRow(outboxId)
+    if (mail.draftPid) void deleteDraftEverywhere(mail.draftPid)
+    return result
+  }
+  if (result.offline) {
+    endDirectSend(outboxId, 'pending')
+    return { ok: true, queued: true, outboxId }
+  }
+  // During a quit nobody reads the answer, and the next start shows the refusal in the outbox.
+  if (isLeaving()) endDirectSend(outboxId, 'failed', result.error)
+  else removeFromOutbox(outboxId)
   const needsSignIn = result.refusal?.cause === 'reauth-required'
   return { ok: false, error: result.error, ...(needsSignIn && { reauth_required: true }) }
 }
@@ -64,14 +95,5 @@ async function attemptSend(mail: OutgoingMail): Promise<SendResult & { offline?:
     return await sendSMTPMail(mail)
   } catch (error) {
     return { ok: false, error: errorMessage(error), offline: isNetworkError(error) }
-  }
-}
-
-function queue(mail: OutgoingMail): SendOutcome {
-  try {
-    return { ok: true, queued: true, outboxId: addToOutbox(mail) }
-  } catch (error) {
-    console.error('[send] Failed to queue mail in outbox:', error)
-    return { ok: false, error: errorMessage(error) }
   }
 }

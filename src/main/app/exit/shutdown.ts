@@ -4,6 +4,7 @@ import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitS
 import { saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { flushDelayedSendsForShutdown } from '#main/sending/outbox/delayedSends.ts'
+import { sendsUnderWayEnded } from '#main/sending/outbox/processOutbox.ts'
 import { app } from '#platform/app.ts'
 import type { Preventable } from '#platform/types.ts'
 import { isMailtoLink } from '../mailto/MailtoLink.ts'
@@ -41,6 +42,7 @@ export async function restartApp(): Promise<boolean> {
   if (!beginTeardown()) return false
   try {
     await saveWindowsForExit()
+    await within(OUTBOX_FLUSH_MS, 'sends under way', sendsUnderWayEnded())
     await closeForExit('before restart')
   } catch (error) {
     console.error('app:restart teardown failed:', error)

@@ -8,17 +8,14 @@ import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
 import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
-import {
-  broadcastQueueStatus,
-  enqueueAction,
-  withdrawPendingAppendDraft,
-} from '#main/queue/OfflineQueueDAO.ts'
+import { enqueueAction, withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
 import { noteDraftDiscarded } from '#main/queue/PendingAppends.ts'
+import type { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { forgetDraftDebt } from '../upload/DraftUploadDebt.ts'
 import { removeLeftoversOfDiscardedDrafts } from '../upload/discardedDrafts.ts'
 import { withDraftClient } from '../upload/draftConnection.ts'
-import { deleteDraftUidOnServer, queueRemoval, withdrawRemoval } from '../upload/draftRevisions.ts'
+import { beginRemoval, deleteDraftUidOnServer } from '../upload/draftRevisions.ts'
 import { noteDraftDebtChanged } from '../upload/owedDrafts.ts'
 import { tombstoneDraft } from '../upload/uploadState.ts'
 import { cleanupDraftAttachments } from './DraftAttachmentStore.ts'
@@ -60,24 +57,24 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
     return false
   }
   // The server's side stands in the queue before it is tried: the app may end at any moment.
-  const { actionId, hasLeftovers } = db.transaction(() => {
+  const { removal, hasLeftovers } = db.transaction(() => {
     deleteMailsByPids([pid])
     return {
-      actionId: revision.uid > 0 ? queueDeletion(pid, revision) : null,
+      removal: revision.uid > 0 ? queueDeletion(pid, revision) : null,
       hasLeftovers: noteDraftDiscarded(db, revision.accountId, stripDupUidSuffix(revision.identity)) > 0,
     }
   })()
   cleanupDraftAttachments(pid)
   refreshDraftLists(revision)
   noteDraftDebtChanged()
-  const outcome = actionId ? await deleteOnServer(revision, actionId) : true
+  const outcome = removal ? await deleteOnServer(revision, removal) : true
   if (hasLeftovers) await removeLeftoversOfDiscardedDrafts()
   return outcome
 }
 
 /** Behind a queued move, which still needs the UID, the deletion follows the mail. */
-function queueDeletion(pid: number, revision: DraftRevision): number | null {
-  if (!isBehindQueuedMove(pid)) return queueRemoval(revision).actionId
+function queueDeletion(pid: number, revision: DraftRevision): WorkInProgress | null {
+  if (!isBehindQueuedMove(pid)) return beginRemoval(revision)
   const { accountId, mailboxPath, uid, uidValidity } = revision
   enqueueAction('delete', accountId, {
     mailUids: [uid],
@@ -88,21 +85,21 @@ function queueDeletion(pid: number, revision: DraftRevision): number | null {
   return null
 }
 
-async function deleteOnServer(revision: DraftRevision, actionId: number): Promise<DeleteOutcome> {
+async function deleteOnServer(revision: DraftRevision, removal: WorkInProgress): Promise<DeleteOutcome> {
   const { accountId, mailboxPath, uid } = revision
   try {
     const isDone = await withDraftClient(accountId, client =>
       deleteDraftUidOnServer(client, revision).then(() => true),
     )
-    if (isDone) withdrawRemoval(actionId)
-    else broadcastQueueStatus()
+    if (isDone) removal.end()
+    else removal.leaveToQueue()
     return true
   } catch (error) {
     if (isNetworkError(error)) {
-      broadcastQueueStatus()
+      removal.leaveToQueue()
       return true
     }
-    withdrawRemoval(actionId)
+    removal.end()
     if (error instanceof UidGenerationChangedError)
       requestUidRemapSync(accountId, mailboxPath, { notify: false })
     console.error('deleteDraftEverywhere: server delete failed', { uid }, error)

@@ -32,10 +32,10 @@ import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
 import { buildRawDraftEmail, type DraftUpload, holdDraftWithMissingFiles } from './draftMessage.ts'
 import { fetchAppendedCopy, takeOverCopy } from './draftReadBack.ts'
 import {
+  beginRemoval,
   carryOutRemoval,
   findDraftUids,
   findOwnCopies,
-  queueRemoval,
   removeOwnCopies,
 } from './draftRevisions.ts'
 import { isDraftDeleted } from './uploadState.ts'
@@ -89,10 +89,10 @@ async function keepOnDevice(upload: Upload): Promise<false> {
   if (!changesAccount(upload) || (previous.uid > 0 && !stale)) return false
   const removal = db.transaction(() => {
     followAccountWithoutUid(upload)
-    return stale && queueRemoval(stale)
+    return stale && beginRemoval(stale)
   })()
   refreshDraftLists(previous, target)
-  if (removal) await carryOutRemoval(removal)
+  if (stale && removal) await carryOutRemoval(stale, removal)
   return false
 }
 
@@ -117,16 +117,16 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
 
   // No wait from here to the end of the transaction: a save or a deletion lands wholly before or after.
   const isDeleted = isDraftDeleted(draft.pid)
+  // Nobody else knows the copy of a deleted draft: the deletion saw only the UID that the row had before.
+  const stale = isDeleted ? { ...appended, identity: draft.messageId } : previousRevisionToRemove(upload)
   const removal = db.transaction(() => {
     clearPendingAppend(db, noteId)
-    // Nobody else knows the copy of a deleted draft: the deletion saw only the UID that the row had before.
-    if (isDeleted) return queueRemoval({ ...appended, identity: draft.messageId })
-    takeOverCopy(draft, appended, copy)
-    const stale = previousRevisionToRemove(upload)
-    return stale && queueRemoval({ ...stale, mailboxPath: stale.mailboxPath || appended.mailboxPath })
+    if (!isDeleted) takeOverCopy(draft, appended, copy)
+    return stale && beginRemoval(stale)
   })()
   if (!isDeleted && changesAccount(upload)) settleDraftAccountChange(draft.pid, { thread: true })
-  if (removal) await carryOutRemoval(removal, changesAccount(upload) && !isDeleted ? undefined : client)
+  if (stale && removal)
+    await carryOutRemoval(stale, removal, stale.accountId === target.accountId ? client : undefined)
   await guarded('appendDraftToImap: could not take down what earlier uploads have left', () =>
     removeOwnCopies(client, target, earlier, isDeleted ? 0 : uid),
   )
@@ -220,7 +220,7 @@ function finishUpload(upload: Upload): void {
 }
 
 function previousRevisionToRemove({ draft, previous }: Upload): DraftRevision | null {
-  if (previous.uid === 0) return null
+  if (previous.uid === 0 || !previous.mailboxPath) return null
   if (!isBehindQueuedMove(draft.pid)) return previous
   console.warn(
     "appendDraftToImap: a queued move still owes the old revision's uid, left on the server",

@@ -1,19 +1,17 @@
 import type { ImapFlow } from 'imapflow'
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { deleteUidRangeOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { assertUidGeneration } from '#main/live/UidGenerationGuard.ts'
 import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
-import { broadcastQueueStatus, enqueueAction, withdrawUnstartedRows } from '#main/queue/OfflineQueueDAO.ts'
+import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
 import { clearPendingAppend, contentHashOf, type PendingAppend } from '#main/queue/PendingAppends.ts'
-import { readActions } from '#main/queue/queueRows.ts'
 import { sourceCopiesDeletePayload } from '#main/queue/SourceCopyDeletes.ts'
+import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { type DraftFolder, type DraftRevision, dropRowsOfCopy } from '../drafts/draftRows.ts'
 import { selectFolder, withDraftClient } from './draftConnection.ts'
 
@@ -21,11 +19,6 @@ import { selectFolder, withDraftClient } from './draftConnection.ts'
  * Takes revisions of a draft off the server: the one that its row was saved over, and those whose
  * bytes this device has uploaded. Any other copy under its Message-ID is what another device wrote.
  */
-
-export interface QueuedRemoval {
-  revision: DraftRevision
-  actionId: number
-}
 
 /** Throws for a renumbered folder, a refusal and a lost connection. */
 export async function deleteDraftUidOnServer(
@@ -67,34 +60,27 @@ async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRe
  * Before a removal is tried it stands in the queue, so that neither a cut line nor the end of the
  * app forgets it, and no sync fetches the copy meanwhile. Joins the caller's transaction.
  */
-export function queueRemoval(revision: DraftRevision): QueuedRemoval {
-  const { accountId, mailboxPath, uid, uidValidity } = revision
+export function beginRemoval({ accountId, mailboxPath, uid, uidValidity }: DraftRevision): WorkInProgress {
   // Without a pid: by the time of the replay the draft's row names another revision.
   const payload = sourceCopiesDeletePayload(mailboxPath, [uid], [uidValidity])!
-  return { revision, actionId: enqueueAction('delete', accountId, payload, { silent: true }) }
+  return new WorkInProgress(() => enqueueAction('delete', accountId, payload, { silent: true }))
 }
 
-/** Over `client`, else over a connection of the revision's own account. Out of reach it stays queued. Never rejects. */
+/** Over `client`, else over a connection of the revision's own account. Never rejects. */
 export async function carryOutRemoval(
-  { revision, actionId }: QueuedRemoval,
+  revision: DraftRevision,
+  removal: WorkInProgress,
   client?: ImapFlow,
 ): Promise<void> {
   const remove = (own: ImapFlow) => deleteSupersededDraftRevision(own, revision).then(() => true)
   try {
     const isDone = client ? await remove(client) : await withDraftClient(revision.accountId, remove)
-    if (!isDone && findById(revision.accountId)) return broadcastQueueStatus()
+    if (!isDone) return removal.leaveToQueue()
   } catch (error) {
-    if (isNetworkError(error)) return broadcastQueueStatus()
+    if (isNetworkError(error)) return removal.leaveToQueue()
     console.warn(`[MailDraft] could not take down draft revision uid ${revision.uid}:`, error)
   }
-  withdrawRemoval(actionId)
-}
-
-/** One that the queue is carrying out stays with it. */
-export function withdrawRemoval(actionId: number): void {
-  guarded('[MailDraft] could not withdraw a finished deletion:', () =>
-    withdrawUnstartedRows(readActions(db, `id = ? AND status = 'pending'`, actionId)),
-  )
+  removal.end()
 }
 
 /**

@@ -46,6 +46,11 @@ async function periodicCheckpoint(): Promise<void> {
   inFlight = false
 }
 
+/** The computer goes to sleep, from which it may not wake. Also during a sync, which can go on for long. */
+export function checkpointBeforeSleep(): void {
+  if (connection) void checkpoint('sleep')
+}
+
 async function checkpoint(label: string): Promise<void> {
   try {
     const [result] = await dbAsync.walCheckpointPassive()

@@ -1,3 +1,4 @@
+import { commitDurably } from '#main/accounts/sealedCredentials.ts'
 import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -38,7 +39,7 @@ const INSERT = `
   ) VALUES (
     @accountId, @subject, @body, @from, @to, @cc, @bcc, @replyTo,
     @inReplyTo, @forwardedOf, '[]', @cryptoOptions, @names, @readReceipt,
-    'pending', @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
+    @status, @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
     @icsPayload, @draftPid, @messageId
   )`
 
@@ -48,23 +49,28 @@ const COUNTS = `
 
 /** Rows whose mail is out but which could not be deleted; they must not be sent again. */
 const owedRemovals = new Set<number>()
+/** Rows of mails that are being sent outside the loop. */
+const directSends = new Map<number, Promise<unknown>>()
 /** Items whose files a compose window still uses, although their row is gone. */
 const reopenedItems = new Set<number>()
 
-/** Returns the item's id. Throws with a text for the user, and then leaves nothing behind. */
-export function addToOutbox(mail: QueuedMail): number {
+/**
+ * Returns the item's id. Throws with a text for the user, and then leaves nothing behind. What the
+ * outbox commits survives a power failure: a mail must neither be lost with it nor go out again.
+ */
+export function addToOutbox(mail: QueuedMail, status: 'pending' | 'sending' = 'pending'): number {
   const { attachments = [] } = mail
   const tooLarge = attachmentLimitRefusal(mail.mail_body, attachments)
   if (tooLarge) throw new Error(tooLarge)
   const { options, passphrase } = withoutPassphrase(mail.pgpOptions)
   let id = 0
   try {
-    db.transaction(() => {
-      id = Number(db.prepare(INSERT).run(insertValues(mail, options)).lastInsertRowid)
+    commitDurably(() => {
+      id = Number(db.prepare(INSERT).run({ ...insertValues(mail, options), status }).lastInsertRowid)
       if (attachments.length === 0) return
       const copies = JSON.stringify(copyAttachmentsToOutbox(id, attachments))
       db.prepare('UPDATE outbox SET attachments_json = @copies WHERE id = @id').run({ copies, id })
-    })()
+    })
   } catch (error) {
     if (id) removeOutboxFiles(id)
     console.error('[Outbox] Failed to queue mail with attachments:', error)
@@ -135,7 +141,7 @@ export function removeFromOutbox(id: number): void {
 }
 
 export function deleteOutboxRowKeepAttachments(id: number): void {
-  db.prepare('DELETE FROM outbox WHERE id = ?').run(id)
+  commitDurably(() => db.prepare('DELETE FROM outbox WHERE id = ?').run(id))
   dropOutboxPassphrase(id)
   broadcastOutboxStatus()
 }
@@ -155,8 +161,33 @@ export function retryDeliveredRemovals(): void {
   for (const id of [...owedRemovals]) removeDeliveredRow(id)
 }
 
-export function isRemovalOwed(id: number): boolean {
-  return owedRemovals.has(id)
+/** True for a row that says "sending" although no attempt was cut off. */
+export function isSendSettledElsewhere(id: number): boolean {
+  return owedRemovals.has(id) || directSends.has(id)
+}
+
+/** Keeps the loop off the row while `send` runs, and the quit from ending it. */
+export async function holdForDirectSend<T>(id: number, send: Promise<T>): Promise<T> {
+  directSends.set(id, send)
+  try {
+    return await send
+  } finally {
+    directSends.delete(id)
+  }
+}
+
+/** For a mail that did not leave. */
+export function endDirectSend(id: number, status: 'pending' | 'failed', error: string | null = null): void {
+  db.prepare('UPDATE outbox SET status = @status, last_error = @error WHERE id = @id').run({
+    id,
+    status,
+    error,
+  })
+  broadcastOutboxStatus()
+}
+
+export async function directSendsEnded(): Promise<void> {
+  await Promise.allSettled(directSends.values())
 }
 
 /** Gives an item that failed, or that waits for a sign-in, all its attempts back. */

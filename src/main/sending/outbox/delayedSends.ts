@@ -6,7 +6,7 @@ import type { DelayedSend } from '../channels.ts'
 import { withOriginalAccount } from '../sendMailOrQueue.ts'
 import type { SendRequest } from '../sendRequest.ts'
 import { addToOutbox } from './OutboxDAO.ts'
-import { processOutboxWhenFree } from './processOutbox.ts'
+import { processOutboxWhenFree, sendsUnderWayEnded } from './processOutbox.ts'
 
 /** A mail that can still be taken back is an outbox row with a due time. The row lasts; its timer is rebuilt at start. */
 
@@ -102,4 +102,5 @@ export async function flushDelayedSendsForShutdown(): Promise<void> {
     .run({ now: Date.now() })
   if (changes > 0) console.log(`[Outbox] Released ${changes} delayed send(s) for the shut-down`)
   await processOutboxWhenFree()
+  await sendsUnderWayEnded()
 }

@@ -2,7 +2,7 @@ import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { isRemovalOwed, type OutboxRow, removeDeliveredRow } from './OutboxDAO.ts'
+import { isSendSettledElsewhere, type OutboxRow, removeDeliveredRow } from './OutboxDAO.ts'
 
 /** A post-send job, or the mail in the Sent folder: either exists only after the server took it. */
 const WAS_ACCEPTED = `
@@ -23,7 +23,7 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
   const rows = db
     .prepare<[number], OutboxRow>("SELECT * FROM outbox WHERE status = 'sending' OR ? AND status = 'editing'")
     .all(Number(includeEditing))
-    .filter(({ id }) => !isRemovalOwed(id))
+    .filter(({ id }) => !isSendSettledElsewhere(id))
   for (const row of rows) {
     if (wasAccepted(row)) {
       removeDeliveredRow(row.id)

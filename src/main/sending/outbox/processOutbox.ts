@@ -1,3 +1,4 @@
+import { commitDurably } from '#main/accounts/sealedCredentials.ts'
 import { sendCalendarReplyFromOutbox } from '#main/calendar/replies/deliverReply.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
@@ -17,6 +18,7 @@ import { mayHaveBeenDelivered } from '../smtpSignIn.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
   broadcastOutboxStatus,
+  directSendsEnded,
   type OutboxRow,
   removeDeliveredRow,
   retryDeliveredRemovals,
@@ -54,6 +56,11 @@ export async function processOutbox(): Promise<number> {
   }
 }
 
+/** Waits until no mail is between this device and its server. */
+export async function sendsUnderWayEnded(): Promise<void> {
+  await Promise.allSettled([running, directSendsEnded()])
+}
+
 /** For a mail that became due just now, which a run that is going has not seen. */
 export async function processOutboxWhenFree(): Promise<number> {
   while (running) await running.catch(() => {})
@@ -72,7 +79,7 @@ async function sendDueRows(): Promise<number> {
   for (const { id, mail_account_id: accountId } of due) {
     // Asked for each mail: the one before it may have stopped the account.
     if (accountsToSkip().includes(accountId)) continue
-    const row = db.prepare<[number], OutboxRow>(CLAIM).get(id)
+    const row = commitDurably(() => db.prepare<[number], OutboxRow>(CLAIM).get(id))
     const outcome = row && (await attempt(row))
     if (outcome === 'delivered') delivered++
     if (outcome === 'offline') break

@@ -1,3 +1,4 @@
+import { commitDurably } from '#main/accounts/sealedCredentials.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
@@ -79,7 +80,7 @@ export function enqueueSentCopy(copy: NewSentCopy): number | null {
   if (!hasCopy && !copy.in_reply_to && !copy.forwarded_of && !redirectedPid) return null
   const file = copy.raw ? persistRawMail(copy.raw) : null
   try {
-    const { lastInsertRowid } = db.prepare(INSERT).run({
+    const job = {
       accountId: copy.mail_account_id,
       messageId: copy.message_id || null,
       file,
@@ -93,7 +94,9 @@ export function enqueueSentCopy(copy: NewSentCopy): number | null {
       appendDone: hasCopy ? 0 : 1,
       status: copy.rawPending ? 'awaiting-raw' : 'pending',
       now: Date.now(),
-    })
+    }
+    // It is the proof that the mail is out. After a power failure without it, the mail would go out again.
+    const { lastInsertRowid } = commitDurably(() => db.prepare(INSERT).run(job))
     broadcastSentSyncStatus()
     return Number(lastInsertRowid)
   } catch (error) {
