@@ -17,7 +17,7 @@ export function checkSingleLink(href: string, displayText = ''): PhishingSignal[
   const [link] = targets
   if (!link) return []
   const text = readLinkText(displayText).slice(0, MAX_TEXT_LENGTH)
-  const shown = shownDomain(text)
+  const shown = shownDomain(text, href)
   const mismatch =
     shown && !targets.some(({ domain }) => sameSite(shown, domain))
       ? signal('linkMismatch', `Display: ${text} — Href: ${href}`, {

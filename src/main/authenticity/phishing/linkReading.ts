@@ -1,4 +1,5 @@
 import { domainToUnicode } from 'node:url'
+import { getDomain, parse } from 'tldts'
 
 // A link is read as a browser would open it, and its text as the reader sees it.
 
@@ -7,6 +8,16 @@ const MAX_CHECKED_URL_LENGTH = 8192
 const INVISIBLE = /[\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]/gu
 const OPENING = /[\s"'«»\u2018-\u201f‹›([<{]/
 const CLOSING = /[\s"'«»\u2018-\u201f‹›)\]>}.,;:!?]/
+const FILE_SERVICES = [
+  'sharepoint.com',
+  '1drv.ms',
+  'google.com',
+  'dropbox.com',
+  'box.com',
+  'icloud.com',
+  'github.com',
+  'gitlab.com',
+]
 const WEB_ADDRESS = /^https?:\/\//i
 
 export interface LinkTarget {
@@ -73,9 +84,18 @@ export function readLinkText(text: string): string {
   return seen.slice(start, end)
 }
 
-/** The domain that a text presents itself as. */
-export function shownDomain(text: string): string | undefined {
+/** The domain that the text of a link presents itself as. The name of a file is none. */
+export function shownDomain(text: string, href: string): string | undefined {
   if (WEB_ADDRESS.test(text)) return readLinkDestination(text.split(/\s/, 1)[0]!)?.domain
   const name = /^([a-z0-9][a-z0-9.-]*\.[a-z]{2,})(?::\d{1,5})?(?:\/.*)?$/i.exec(text)?.[1]
-  return text.includes('@') ? undefined : name && readLinkDestination(`https://${name}`)?.domain
+  if (!name || text.includes('@') || !parse(name).isIcann || isFileName(name, href)) return undefined
+  return readLinkDestination(`https://${name}`)?.domain
+}
+
+/** Some endings of files are also top-level domains. */
+function isFileName(name: string, href: string): boolean {
+  if (/^[^.]+\.(?:zip|mov)$/i.test(name)) return true
+  if (!/^[^.]+\.(?:md|ps|py|rs|sh|pl|pm|cc|ai)$/i.test(name)) return false
+  const isShared = FILE_SERVICES.includes(getDomain(href) ?? '')
+  return isShared || decoded(href).toLowerCase().includes(`/${name.toLowerCase()}`)
 }

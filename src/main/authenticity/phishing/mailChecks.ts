@@ -1,14 +1,14 @@
 import { domainToUnicode } from 'node:url'
 import type { HTMLElement } from 'node-html-parser'
-import { getDomainWithoutSuffix } from 'tldts'
 import { classifyAttachmentRisk, sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import type { DkimDiscrepancy, PhishingSignal } from '../channels.ts'
 import { organizationOf } from '../organization.ts'
 import type { CheckId } from '../settings.ts'
 import { domainOfAuthValue } from '../shared/alignment.ts'
 import { isBimiAuthEligible, type StoredAuthResults } from '../shared/bimiEligibility.ts'
-import { lookalikeOf } from './brandLikeness.ts'
-import { RESELLER_WORDS, SENDER_BRANDS } from './knownHosts.ts'
+import { isDomainOf, lookalikeOf } from './brandLikeness.ts'
+import { BRANDS } from './brands.ts'
+import { RESELLER_WORDS } from './knownHosts.ts'
 import { checkSingleLink } from './linkChecks.ts'
 import { decoded } from './linkReading.ts'
 import { signal } from './signals.ts'
@@ -47,15 +47,14 @@ function senderSpoof({ senderName, senderAddress, senderDomain: domain }: MailFa
   // A mailing list names its author with "via".
   const shown = / via /.test(name) ? undefined : /[\w.+-]+@[\w-]+(\.[\w-]+)+/.exec(name)?.[0]
   const claimed = claimedBrand(name)
-  const isOwnDomain =
-    claimed?.domains.includes(organizationOf(domain)) ||
-    claimed?.tokens.includes(getDomainWithoutSuffix(domain) ?? '')
   const lookalike = lookalikeOf(domain)
   return [
     shown && !sameOrganization(shown, domain)
       ? signal('senderOtherAddress', senderName, { shown, address: senderAddress })
       : undefined,
-    claimed && !isOwnDomain ? signal('senderBrand', senderName, { brand: claimed.name, domain }) : undefined,
+    claimed && !isDomainOf(claimed, domain)
+      ? signal('senderBrand', senderName, { brand: claimed.name, domain })
+      : undefined,
     // Free mail services lie close to the brands, and say nothing about who writes from them.
     lookalike && claimed ? signal('senderLookalike', senderAddress, { domain, brand: lookalike }) : undefined,
   ]
@@ -65,7 +64,7 @@ function claimedBrand(name: string) {
   const words = name.split(/[^\p{L}\p{N}]+/u).filter(Boolean)
   if (words.some(word => RESELLER_WORDS.includes(word))) return undefined
   const spellings = [words, words.filter(word => !OFFICIAL_WORDS.test(word))].map(kept => kept.join(''))
-  return SENDER_BRANDS.find(({ tokens }) => tokens.some(token => spellings.includes(token)))
+  return BRANDS.find(({ tokens }) => tokens.some(token => spellings.includes(token)))
 }
 
 function linkAnalysis({ body, ownAddresses, auth, senderDomain }: MailFacts) {
