@@ -3,6 +3,11 @@ export function formatMailboxId(path: string, accountId: number): string {
   return `${accountId}-${path}`
 }
 
+/** Where a mail lies, also one whose folder has no row, as Gmail's All Mail. Takes the SQL of a mailbox id. */
+export function mailboxPathSql(id: string): string {
+  return `substr(${id}, instr(${id}, '-') + 1)`
+}
+
 export interface MailboxAddress {
   accountId: number
   path: string

@@ -4,6 +4,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -32,9 +33,8 @@ type StoredMessageResult = { ok: true; fetched: StoredMessage | null } | { ok: f
 
 const STORED_MAIL_ROW = `
   SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_from, m.date,
-    m.tnef_status, folder.path AS mailbox_path, account.account_type
+    m.tnef_status, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, account.account_type
   FROM mails AS m
-  LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
   LEFT JOIN mail_accounts AS account ON account.id = m.mail_account_id
   WHERE m.pid = ?`
 

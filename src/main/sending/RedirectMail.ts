@@ -8,6 +8,7 @@ import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addr
 import { resolveFromSelection, type SenderIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -46,7 +47,7 @@ interface RedirectTarget {
 
 const REDIRECT_TARGET_SQL = `
   SELECT m.pid, m.uid, COALESCE(NULLIF(m.mail_account_id, 0), mb.mail_account_id) AS mail_account_id, m.message_id,
-    m.subject, m.uid_validity, mb.path, mb.special_use, mb.uid_validity AS folder_uid_validity
+    m.subject, m.uid_validity, ${mailboxPathSql('m.mailbox_id')} AS path, mb.special_use, mb.uid_validity AS folder_uid_validity
   FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = ?`
 
 export const redirectRequests = {

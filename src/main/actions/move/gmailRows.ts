@@ -1,6 +1,7 @@
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { gmailMessageKeys, groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import { specialUseOf } from '../MailBroadcastDAO.ts'
 import type { Folder, MailPlace } from '../mailPlaces.ts'
@@ -19,7 +20,8 @@ interface GmailRow {
 }
 
 const ROWS = `
-  SELECT m.pid, m.mail_account_id, m.mailbox_id, m.server_id, m.message_id, folder.special_use, folder.path
+  SELECT m.pid, m.mail_account_id, m.mailbox_id, m.server_id, m.message_id, folder.special_use,
+    ${mailboxPathSql('m.mailbox_id')} AS path
   FROM mails AS m LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id`
 
 const ROWS_BY_PID = `${ROWS} WHERE m.pid IN (SELECT value FROM json_each(?))`

@@ -1,6 +1,6 @@
 import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 
 /** Where the server keeps a mail. */
 export interface ServerPlace {
@@ -27,14 +27,13 @@ export interface AttachmentReadRow extends ServerPlace {
   sender_email: string | null
 }
 
-const PLACE_COLUMNS =
-  'm.uid, m.uid_validity, m.mail_identity, m.mail_account_id, m.mailbox_id, mb.path AS mailbox_path'
-const WITH_FOLDER = 'LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id'
+const PLACE_COLUMNS = `m.uid, m.uid_validity, m.mail_identity, m.mail_account_id, m.mailbox_id,
+  ${mailboxPathSql('m.mailbox_id')} AS mailbox_path`
 
 function readRows(condition: string, params: object): AttachmentReadRow[] {
   const sql = `SELECT a.id, a.mail_pid, a.filename, a.part_id, a.mime_type, a.cid, a.size, a.filepath,
       a.draft_local, a.cached_path, m.sender_email, ${PLACE_COLUMNS}
-    FROM attachments a JOIN mails m ON m.pid = a.mail_pid ${WITH_FOLDER} WHERE ${condition} ORDER BY a.id`
+    FROM attachments a JOIN mails m ON m.pid = a.mail_pid WHERE ${condition} ORDER BY a.id`
   return db.prepare(sql).all(params) as AttachmentReadRow[]
 }
 
@@ -58,9 +57,9 @@ export function missingAttachmentIds(ids: readonly number[]): number[] {
 
 /** Null for a mail that is gone, lies in Local Folders or has no place on its server yet. */
 export function serverPlaceOfMail(mailPid: number): ServerPlace | null {
-  const place = db
-    .prepare(`SELECT ${PLACE_COLUMNS} FROM mails m ${WITH_FOLDER} WHERE m.pid = @mailPid`)
-    .get({ mailPid }) as ServerPlace | undefined
+  const place = db.prepare(`SELECT ${PLACE_COLUMNS} FROM mails m WHERE m.pid = @mailPid`).get({ mailPid }) as
+    | ServerPlace
+    | undefined
   return place && isOnServer(place) ? place : null
 }
 

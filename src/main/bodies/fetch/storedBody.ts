@@ -4,6 +4,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import {
   type BodyState,
   bodyStateSql,
@@ -43,8 +44,8 @@ interface FetchedBody {
 
 export function readBodyRows(pids: readonly number[]): BodyRow[] {
   const sql = `SELECT m.pid, m.uid, m.uid_validity, m.mail_identity, m.mail_account_id, m.mailbox_id, m.size,
-      ${bodyStateSql('m.mail_body')} AS state, mb.path AS mailbox_path, ma.account_type
-    FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id LEFT JOIN mail_accounts ma ON ma.id = m.mail_account_id
+      ${bodyStateSql('m.mail_body')} AS state, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, ma.account_type
+    FROM mails m LEFT JOIN mail_accounts ma ON ma.id = m.mail_account_id
     WHERE m.pid IN (SELECT value FROM json_each(@pids))`
   return db.prepare(sql).all({ pids: JSON.stringify(pids) }) as BodyRow[]
 }

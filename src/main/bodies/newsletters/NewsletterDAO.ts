@@ -1,5 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
 import type { Confidence } from './NewsletterParser.ts'
@@ -60,7 +61,7 @@ const UPSERT_SQL = `
 const MAIL_ACCOUNT_SQL = 'coalesce(nullif(m.mail_account_id, 0), mb.mail_account_id, 0)'
 const MAX_CANDIDATES = 30
 const CANDIDATE_COLUMNS = `m.pid, ifnull(m.uid, 0) AS uid, ${MAIL_ACCOUNT_SQL} AS mailAccountId,
-  ifnull(mb.path, '') AS mailboxPath, ifnull(mb.special_use, '') AS mailboxSpecialUse,
+  ${mailboxPathSql('m.mailbox_id')} AS mailboxPath, ifnull(mb.special_use, '') AS mailboxSpecialUse,
   lower(ifnull(m.sender_email, '')) AS senderEmail, nullif(m.mail_identity, '') AS identity`
 
 function orNeutral<T>(operation: string, neutral: T, work: () => T): T {

@@ -3,6 +3,7 @@ import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import type { CryptoContentStatus } from '../channels.ts'
@@ -27,7 +28,7 @@ type CheckedSource =
 export const CRYPTO_MAIL_ROWS = `
   SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_identity, m.mail_from,
     m.date, ifnull(m.mail_body, '') IN ('', '${UNAVAILABLE_MAIL_BODY}') AS lacks_body, m.pgp_status, m.pgp_signature_state,
-    m.smime_status, m.crypto_content_status, folder.path AS mailbox_path, account.account_type
+    m.smime_status, m.crypto_content_status, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, account.account_type
   FROM mails AS m
   LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
   LEFT JOIN mail_accounts AS account ON account.id = m.mail_account_id`

@@ -1,4 +1,5 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { parseRow, type Row } from '#main/foundation/rowShaping.ts'
@@ -25,7 +26,7 @@ const FOLDER_COLUMNS = `
   id path name delimiter flags permanent_flags special_use is_exists mail_account_id
   amount_messages amount_unseen parent_path parents order_number uid_validity`
 
-const PATH_OF_MAILBOX_ID = `substr(m.mailbox_id, instr(m.mailbox_id, '-') + 1)`
+const PATH_OF_MAILBOX_ID = mailboxPathSql('m.mailbox_id')
 
 /** What a combined view says of a folder whose row is missing. */
 const FOLDER_FALLBACKS: Record<string, string> = {

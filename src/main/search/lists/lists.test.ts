@@ -5,6 +5,7 @@ import { writeSetting } from '#main/foundation/settings.ts'
 import { openTestDatabase } from '#test/database.ts'
 import type { GroupMembersRequest } from '../channels.ts'
 import { listSettings } from '../settings.ts'
+import { findMailsForCriteriaAsync } from '../smartFolders/smartFolderMails.ts'
 import {
   findUnsyncedContactMailsAfterPidAsync,
   markMailsAsContactSyncedAsync,
@@ -243,6 +244,7 @@ test('what lost its folder or account is cleaned up, and nothing else', async ()
   thread('of nobody', 9)
   mail(1, '1-INBOX', { thread_id: 't' })
   mail(2, '1-Gone', { thread_id: 't' })
+  mail(3, '1-[Gmail]/All Mail')
   for (const [mail_account_id, mailbox_path] of [
     [1, 'INBOX'],
     [1, 'Gone'],
@@ -260,4 +262,12 @@ test('what lost its folder or account is cleaned up, and nothing else', async ()
     { id: '1-[Gmail]/All Mail' },
   ])
   assert.deepEqual(await cleanupOrphanedRecordsAsync(), { mails: 0, threads: 0, mailboxStates: 0 })
+
+  // What a smart folder counts must be listed, or its badge could never be cleared.
+  const listed = await findMailsForCriteriaAsync(
+    { matchMode: 'ALL', conditions: [{ field: 'subject', operator: 'not_contains', value: 'x' }] },
+    {},
+    {},
+  )
+  assert.deepEqual([pidsOf(listed), listed[1]?.mailbox_id], [[1, 3], '1-[Gmail]/All Mail'])
 })

@@ -1,7 +1,9 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { mailsInUse } from '#main/owed/removals.ts'
 import { announceThreadCounts, settleThreads } from '#main/threads/ThreadSettle.ts'
 
 interface OrphanCounts {
@@ -13,17 +15,20 @@ interface OrphanCounts {
 const MAILS_PER_TRANSACTION = 500
 const MAIL_DEPENDANTS = ['attachments', 'thread_messages', 'thread_events', 'snoozed_mails']
 
-const HAS_NO_FOLDER = 'NOT EXISTS (SELECT 1 FROM mailboxes WHERE mailboxes.id = mails.mailbox_id)'
 const HAS_NO_ACCOUNT = 'mail_account_id NOT IN (SELECT id FROM mail_accounts)'
 
-/** Gmail's All Mail is watched without ever getting a folder row; its state must outlive restarts. */
+/** Gmail's All Mail never gets a folder row, but holds every archived mail, and a state that must outlive restarts. */
+const hasLostFolder = (mailboxId: string, path: string) => `
+  NOT EXISTS (SELECT 1 FROM mailboxes WHERE mailboxes.id = ${mailboxId})
+  AND (${HAS_NO_ACCOUNT} OR NOT (${path} LIKE '[Gmail]/%' OR ${path} LIKE '[Google Mail]/%'))`
+
+const IS_ORPHANED = hasLostFolder('mails.mailbox_id', mailboxPathSql('mails.mailbox_id'))
+
 const DELETE_ORPHANED_STATES = `
-  DELETE FROM mailbox_state
-  WHERE NOT EXISTS (SELECT 1 FROM mailboxes WHERE mailboxes.id = mailbox_state.id)
-    AND (${HAS_NO_ACCOUNT} OR NOT (mailbox_path LIKE '[Gmail]/%' OR mailbox_path LIKE '[Google Mail]/%'))`
+  DELETE FROM mailbox_state WHERE ${hasLostFolder('mailbox_state.id', 'mailbox_path')}`
 
 /**
- * Deletes mails without a folder, threads without an account and sync states without a folder.
+ * Deletes mails without a folder that nobody needs any more, threads without an account and sync states without a folder.
  * Never rejects; what a failed run leaves is found by the next.
  */
 export async function cleanupOrphanedRecordsAsync(): Promise<OrphanCounts> {
@@ -43,12 +48,14 @@ export async function cleanupOrphanedRecordsAsync(): Promise<OrphanCounts> {
 }
 
 async function deleteOrphanedMails(): Promise<number> {
-  const orphans = await dbAsync.all<{ pid: number; thread_id: string | null }>(
-    `SELECT pid, thread_id FROM mails WHERE pid IN (SELECT pid FROM mails WHERE ${HAS_NO_FOLDER})`,
+  const found = await dbAsync.all<{ pid: number; thread_id: string | null }>(
+    `SELECT pid, thread_id FROM mails WHERE pid IN (SELECT pid FROM mails WHERE ${IS_ORPHANED})`,
   )
+  const inUse = mailsInUse(found.map(({ pid }) => pid))
+  const orphans = found.filter(({ pid }) => !inUse.has(pid))
   if (orphans.length === 0) return 0
   // Asked again with every delete: a mail whose folder has come back meanwhile is spared.
-  const stillOrphaned = `SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND ${HAS_NO_FOLDER}`
+  const stillOrphaned = `SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND ${IS_ORPHANED}`
   const deletes = [
     ...MAIL_DEPENDANTS.map(table => `DELETE FROM ${table} WHERE mail_pid IN (${stillOrphaned})`),
     `DELETE FROM mails WHERE pid IN (${stillOrphaned})`,

@@ -142,7 +142,7 @@ async function readPids(
 ): Promise<number[]> {
   const row = await dbAsync.get<{ pids: string }>(
     `SELECT json_group_array(pid) AS pids FROM (
-      SELECT m.pid ${fromWhere} AND +m.mailbox_id IN (SELECT id FROM mailboxes)
+      SELECT m.pid ${fromWhere}
       ORDER BY ${Object.hasOwn(ORDERS, orderBy) ? ORDERS[orderBy] : ORDERS.newest} LIMIT @limit OFFSET @offset)`,
     [{ ...params, ...paging }],
     options,

@@ -2,7 +2,7 @@ import type { MoveItem } from '#main/actions/mailPlaces.ts'
 import type { Connection } from '#main/database/connection.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
-import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
@@ -40,7 +40,7 @@ export interface ScopeMailRow {
 export const REF_COLUMNS_SQL = 'm.pid, m.uid, m.uid_validity, m.message_id, m.mail_account_id, m.mailbox_id'
 
 const REFS = `
-  SELECT ${REF_COLUMNS_SQL}, mb.path AS mailbox_path, mb.special_use
+  SELECT ${REF_COLUMNS_SQL}, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, mb.special_use
   FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id`
 
 export function toScopeMailRef(row: ScopeMailRow): ScopeMailRef {
@@ -75,16 +75,14 @@ export function refFolderRole(ref: Pick<ScopeMailRef, 'special_use'>): string {
   return normalizeImapflowValue(ref.special_use ?? '')
 }
 
-/** Adds path and role of each mail's folder. A mail without a folder row cannot be addressed, and is dropped. */
+/** Adds path and role of each mail's folder. */
 export async function enrichScopeMailRefs(rows: readonly ScopeMailRow[]): Promise<ScopeMailRef[]> {
   if (rows.length === 0) return []
-  const folders = await dbAsync.all<{ id: string; mailbox_path: string; special_use: string | null }>(
-    'SELECT id, path AS mailbox_path, special_use FROM mailboxes',
+  const folders = await dbAsync.all<{ id: string; special_use: string | null }>(
+    'SELECT id, special_use FROM mailboxes',
   )
   const byId = new Map(folders.map(folder => [folder.id, folder]))
-  return rows
-    .filter(row => byId.has(row.mailbox_id))
-    .map(row => toScopeMailRef({ ...row, ...byId.get(row.mailbox_id) }))
+  return rows.map(row => toScopeMailRef({ ...row, ...byId.get(row.mailbox_id) }))
 }
 
 /** Where these mails are now; one whose row is gone is missing. */
