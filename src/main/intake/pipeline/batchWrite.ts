@@ -27,10 +27,8 @@ import type { MailRow } from '../rows/MailWriteSql.ts'
 import {
   type ExistingRow,
   fetchedMailKey,
-  findCrossMailboxCopies,
   findRowsOfFetchedMails,
-  hasRealMailBody,
-  inheritBodyFromCopy,
+  inheritBodiesOfCopies,
 } from '../rows/rowLookups.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 import { createTimeBasedYielder, type Yielder } from './timeBasedYielder.ts'
@@ -174,14 +172,12 @@ async function inheritBodies(
   target: BatchTarget,
   maybeYield: Yielder,
 ): Promise<void> {
-  const withoutBody = inserts.filter(item => !hasRealMailBody(item.tempMessage.mail_body))
-  for (const chunk of chunkArray(withoutBody, COPIES_PER_LOOKUP)) {
-    const copies = findCrossMailboxCopies(
+  for (const chunk of chunkArray(inserts, COPIES_PER_LOOKUP)) {
+    inheritBodiesOfCopies(
       target.mailAccount.id,
       target.mailboxId,
-      chunk.map(item => item.messageId),
+      chunk.map(item => item.tempMessage),
     )
-    for (const item of chunk) inheritBodyFromCopy(item.tempMessage, copies.get(item.messageId))
     await maybeYield()
   }
 }

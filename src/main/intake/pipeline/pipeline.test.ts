@@ -86,18 +86,25 @@ test('every mail gets exactly one row, however often it is fetched and whatever 
   ])
 })
 
-test('a new row takes the body of its copy in another folder, but never by a made-up id', async () => {
+test('a new row takes the body of the same mail in another folder, and never that of a namesake', async () => {
   const inbox = newFolder()
+  const sent = { internalDate: new Date(5_000_000), size: 900 }
   await inbox.store(
-    inbox.prepare(1, '<a@x>', withText('known')),
-    inbox.prepare(2, undefined, withText('private')),
+    inbox.prepare(1, '<a@x>', { ...withText('known'), ...sent }),
+    inbox.prepare(2, undefined, { ...withText('private'), ...sent }),
   )
-  const archive = newFolder(inbox.mailAccount, 'Archive')
-  await archive.store(archive.prepare(1, '<a@x>'), archive.prepare(2, undefined))
-  assert.deepEqual(archive.rows('mail_preview, body_search_text'), [
-    ['known', 'known'],
-    ['', ''],
-  ])
+  const cases: [string | undefined, object, string][] = [
+    ['<a@x>', sent, 'known'],
+    ['<a@x>', { ...sent, size: 11_000_000 }, ''],
+    ['<a@x>', { ...sent, internalDate: new Date(6_000_000) }, ''],
+    ['<a@x>', {}, ''],
+    [undefined, sent, ''],
+  ]
+  for (const [index, [id, traits, text]] of cases.entries()) {
+    const folder = newFolder(inbox.mailAccount, `Folder ${index}`)
+    await folder.store(folder.prepare(1, id, traits))
+    assert.deepEqual(folder.rows('mail_preview, body_search_text'), [[text, text]])
+  }
 })
 
 test('an update keeps what only this device knows', async () => {

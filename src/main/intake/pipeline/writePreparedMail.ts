@@ -16,13 +16,7 @@ import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/Pendin
 import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
 import { addMailInDB, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
 import type { MailRow } from '../rows/MailWriteSql.ts'
-import {
-  type ExistingRow,
-  findCrossMailboxCopies,
-  hasRealMailBody,
-  inheritBodyFromCopy,
-  rowsOnUids,
-} from '../rows/rowLookups.ts'
+import { type ExistingRow, inheritBodiesOfCopies, rowsOnUids } from '../rows/rowLookups.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 
 // The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.
@@ -88,11 +82,8 @@ export function writePreparedMail(
 
   if (existing) {
     row.message_id = withDupUidSuffix(item.messageId, item.uid)
-  } else if (!hasRealMailBody(row.mail_body)) {
-    inheritBodyFromCopy(
-      row,
-      findCrossMailboxCopies(mailAccount.id, mailboxId, [item.messageId]).get(item.messageId),
-    )
+  } else {
+    inheritBodiesOfCopies(mailAccount.id, mailboxId, [row])
   }
   const { lastInsertRowid: pid, wasIgnored } = insertWithAttachments(item)
   if (wasIgnored) return { pid, action: 'ignored' }

@@ -1,6 +1,8 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
+import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
@@ -38,12 +40,6 @@ export interface ExistingRow {
   draftContentPending?: boolean
 }
 
-interface CrossFolderCopy {
-  pid: number
-  mail_body: string | null
-  mail_preview: string | null
-}
-
 const FACTS = `m.pid, m.uid, m.mailbox_id, m.priority, m.is_bounce, m.is_read_receipt, m.bounce_checked,
   m.mail_bcc, m.message_id, m.flag_color, m.thread_id`
 
@@ -61,13 +57,11 @@ const ROWS_ON_UIDS = `
  * text quoted in the answer.
  */
 const COPIES_ELSEWHERE = `
-  SELECT m.pid, m.message_id, m.mail_body, m.mail_preview FROM json_each(@ids) AS wanted CROSS JOIN mails AS m
-  WHERE m.pid = (
-    SELECT pid FROM mails
-    WHERE message_id = wanted.value AND mail_account_id = @accountId AND mailbox_id != @mailboxId
-      AND coalesce(crypto_content_status, pgp_status, smime_status, draft_protection) IS NULL
-    ORDER BY ${bodyStateSql('mail_body')} != 'present', pid LIMIT 1
-  )`
+  SELECT ${TRAIT_COLUMNS}, m.pid FROM json_each(@ids) AS wanted CROSS JOIN mails AS m
+  WHERE m.message_id = wanted.value AND m.mail_account_id = @accountId AND m.mailbox_id != @mailboxId
+    AND coalesce(crypto_content_status, pgp_status, smime_status, draft_protection) IS NULL
+    AND ${bodyStateSql('mail_body')} = 'present'
+  ORDER BY m.pid`
 
 export function fetchedMailKey(item: {
   messageId: string
@@ -170,26 +164,29 @@ export function rowsOnUids(accountId: number, mailboxId: string, uids: readonly 
   return rows as (ExistingRow & { uid: number; uid_validity: number | null })[]
 }
 
-/** For each id one row in another folder of the account, with a body if there is such a one. */
-export function findCrossMailboxCopies(
-  accountId: number,
-  mailboxId: string,
-  messageIds: readonly string[],
-): Map<string, CrossFolderCopy> {
-  const ids = JSON.stringify(messageIds.filter(id => !isFallbackMessageId(id)))
-  const rows = prepared(db, COPIES_ELSEWHERE).all({ accountId, mailboxId, ids })
-  return new Map((rows as (CrossFolderCopy & { message_id: string })[]).map(row => [row.message_id, row]))
-}
-
 export function hasRealMailBody(body: unknown): boolean {
   return bodyStateOf(body) === 'present'
 }
 
-/** Gives a row that is about to be inserted without a body that of its copy, so that nobody has to fetch it. */
-export function inheritBodyFromCopy(row: MailRow, copy: CrossFolderCopy | null | undefined): void {
-  if (!copy || isFallbackMessageId(row.message_id)) return
-  if (hasRealMailBody(row.mail_body) || !hasRealMailBody(copy.mail_body)) return
-  row.mail_body = copy.mail_body
-  row.mail_preview = copy.mail_preview || row.mail_preview || ''
-  row.body_search_text = mailBodySearchText(copy.mail_body)
+/**
+ * Gives rows that are about to be inserted without a body that of the same mail in another folder, so that nobody has to
+ * fetch it. Another mail may well have the same Message-ID.
+ */
+export function inheritBodiesOfCopies(accountId: number, mailboxId: string, rows: readonly MailRow[]): void {
+  const waiting = rows.filter(row => !hasRealMailBody(row.mail_body) && !isFallbackMessageId(row.message_id))
+  const ids = JSON.stringify([...new Set(waiting.map(row => row.message_id))])
+  const copies = prepared<TraitRow & { pid: number }>(db, COPIES_ELSEWHERE).all({ accountId, mailboxId, ids })
+  const copiesOf = Map.groupBy(copies, copy => copy.message_id)
+  for (const row of waiting) {
+    const traits = traitsOf(row)
+    const copy = copiesOf.get(row.message_id)?.find(other => compareMails(traits, traitsOf(other)) === 'same')
+    if (!copy) continue
+    const { mail_body, mail_preview } = prepared<Pick<Mail, 'mail_body' | 'mail_preview'>>(
+      db,
+      'SELECT mail_body, mail_preview FROM mails WHERE pid = ?',
+    ).get(copy.pid)!
+    row.mail_body = mail_body
+    row.mail_preview = mail_preview || row.mail_preview || ''
+    row.body_search_text = mailBodySearchText(mail_body)
+  }
 }
