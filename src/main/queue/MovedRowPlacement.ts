@@ -31,6 +31,7 @@ interface MovedRow {
   message_id: string | null
   identity: string | null
   server_id: string | null
+  isLocal: number | null
 }
 
 /** Points a row at the target folder. Throws on a database error. */
@@ -43,7 +44,9 @@ export function placeMovedRow(
   const row = prepared<MovedRow>(
     db,
     `
-    SELECT mail_account_id AS accountId, uid, message_id, mail_identity AS identity, server_id FROM mails WHERE pid = ?
+    SELECT mail_account_id AS accountId, uid, message_id, mail_identity AS identity, server_id,
+      (SELECT account_type = 'local' FROM mail_accounts WHERE id = mail_account_id) AS isLocal
+    FROM mails WHERE pid = ?
   `,
   ).get(pid)
   if (!row) return { ok: false, reason: 'gone' }
@@ -52,13 +55,19 @@ export function placeMovedRow(
     return { ok: false, reason: 'uid-taken' }
 
   const twin = rowNamed(db, accountId, mailboxId, row.identity, pid)
-  const messageId = twin ? withDupUidSuffix(row.identity!, uid ?? row.uid ?? 0) : row.identity
+  // No server tells of the mails of Local Folders, so two rows are two mails.
+  const isLocalTwin = twin && row.isLocal && accountId === row.accountId
+  const messageId = isLocalTwin
+    ? freeLocalName(db, accountId, mailboxId, row.identity!, pid)
+    : twin
+      ? withDupUidSuffix(row.identity!, uid ?? row.uid ?? 0)
+      : row.identity
   const columns: Record<string, unknown> = { mailbox_id: mailboxId }
   if (uid) {
     const generation = uidValidityOf(target.uidValidity) || targetUidValidity(db, mailboxId)
     Object.assign(columns, { uid, seq: target.seq ?? null }, generation && { uid_validity: generation })
     if (twin) columns.id = clientMailId(row.server_id, target.mailboxPath, generation, uid)
-  } else if (twin) {
+  } else if (twin && !isLocalTwin) {
     // Gmail keeps one message under several labels.
     const isSameMail = row.server_id && row.server_id === twin.server_id && accountId === row.accountId
     const isNameTaken = rowNamed(db, accountId, mailboxId, messageId, pid)
@@ -72,6 +81,20 @@ export function placeMovedRow(
   const assignments = Object.keys(columns).map(column => `${column} = @${column}`)
   prepared(db, `UPDATE mails SET ${assignments} WHERE pid = @pid`).run({ ...columns, pid })
   return { ok: true, renamed }
+}
+
+/** The name for one more mail of a folder of Local Folders: its id, with a suffix where that is taken. */
+export function freeLocalName(
+  db: Connection,
+  accountId: number,
+  mailboxId: string,
+  messageId: string,
+  pid: number,
+): string {
+  let name = messageId
+  for (let number = pid; rowNamed(db, accountId, mailboxId, name, pid); number++)
+    name = withDupUidSuffix(messageId, number)
+  return name
 }
 
 /** The row of a folder, other than `pid`, that is stored under this `message_id`. */

@@ -5,15 +5,15 @@ import type { StoredMessage } from '#main/folders/local/LocalMailFiles.ts'
 import { discardUnreferencedRaw, linkRawToPid, rawSourceForPid } from '#main/folders/local/LocalMailStore.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { isFallbackMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
+import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
+import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
 import { isLocalMailAccount } from '../BatchSignInCheck.ts'
 import type { LocalTransferResult } from '../channels.ts'
-import { rowNamed } from '../copy/copyRows.ts'
 import type { CapturedMail } from '../copy/localCapture.ts'
 import {
   assertTargetExists,
@@ -133,15 +133,12 @@ async function commitAndDelete(
 /** Puts the row into the folder with its message, unless the folder holds that message already. */
 function commitRow(mail: MailPlace, stored: StoredMessage | null, target: Folder): Arrival {
   assertTargetExists(target)
-  const holder = rowNamed(target, mail.messageId)
-  if (holder && isSameMessage(mail, stored, rawSourceForPid(holder))) {
-    if (stored && !rawSourceForPid(holder)) linkRawToPid(holder, stored)
+  const holder = stored && holderOf(stored, mail.messageId, target)
+  if (holder) {
     deleteMailsByPids([mail.pid])
     return { ...mail, carrierPid: holder }
   }
-  let name = mail.messageId
-  for (let number = mail.pid; rowNamed(target, name); number++)
-    name = withDupUidSuffix(mail.messageId, number)
+  const name = freeLocalName(db, target.accountId, mailboxIdOf(target), mail.messageId, mail.pid)
   db.prepare(`
     UPDATE mails SET mail_account_id = ?, mailbox_id = ?, message_id = nullif(?, ''), uid = NULL, seq = NULL, uid_validity = NULL
     WHERE pid = ?
@@ -150,7 +147,13 @@ function commitRow(mail: MailPlace, stored: StoredMessage | null, target: Folder
   return { ...mail, carrierPid: mail.pid }
 }
 
-/** Different mails do share a Message-ID now and then, so where both messages are at hand their bytes decide. */
-function isSameMessage(mail: MailPlace, stored: StoredMessage | null, held: StoredMessage | null): boolean {
-  return stored?.sha256 && held?.sha256 ? stored.sha256 === held.sha256 : !isFallbackMessageId(mail.messageId)
+/** The row of the folder with these very bytes. */
+function holderOf({ sha256 }: StoredMessage, identity: string, folder: Folder): number | undefined {
+  const rows = db
+    .prepare<[number, string, string], TraitRow & { pid: number }>(`
+      SELECT ${TRAIT_COLUMNS}, m.pid FROM mails m
+      WHERE m.mail_account_id = ? AND m.mail_identity = ? AND +m.mailbox_id = ?
+    `)
+    .all(folder.accountId, identity, mailboxIdOf(folder))
+  return rows.find(row => compareMails({ sha256 }, traitsOf(row)) === 'same')?.pid
 }
