@@ -26,6 +26,17 @@ test('nothing is deleted without a second yes, and closing the question quits', 
   profile.remove()
 })
 
+test('a keyring that is locked can be unlocked, and nothing has to be given up', async t => {
+  const profile = createTestProfile({ secure: false })
+  t.after(() => profile.remove())
+  profile.settings.set('encryptedDbKey', 'sealed')
+  const ask = mock.method(dialogs, 'showMessage', async () => ({ response: 0 }))
+  assert.equal(await handleOrphanedDatabase(), true)
+  const [, { buttons, detail }] = ask.mock.calls[0]!.arguments as unknown as [null, Record<string, string>]
+  assert.deepEqual([buttons![0], detail!.includes('keyring')], ['Try again', true])
+  assert.equal(profile.settings.get('encryptedDbKey'), 'sealed')
+})
+
 test('the tool that shows who holds the database', () => {
   const toolOf = (platform: NodeJS.Platform, env = {}) => dbLockedDialogPlatform(platform, env).toolPath
   assert.equal(toolOf('win32'), 'C:\\Windows\\System32\\Taskmgr.exe')

@@ -1,6 +1,15 @@
+import { statfsSync } from 'node:fs'
 import path from 'node:path'
-import { getDatabaseEncryptionKey, storeDatabaseKey } from '#main/database/encryption/databaseKey.ts'
-import { resetOrphanedDatabase, tryRestoreDatabaseKey } from '#main/database/encryption/lostKey.ts'
+import {
+  getDatabaseEncryptionKey,
+  storeDatabaseKey,
+  storedDatabaseKey,
+} from '#main/database/encryption/databaseKey.ts'
+import {
+  isOrphanedEncryptedDatabase,
+  resetOrphanedDatabase,
+  tryRestoreDatabaseKey,
+} from '#main/database/encryption/lostKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { createSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -9,8 +18,12 @@ import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'
 import { wantsNewMasterPassword } from '#main/security/masterPassword/masterPassword.ts'
+import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { opener } from '#platform/opener.ts'
+
+/** Too little for the files that the database makes for itself as it opens. */
+const FULL_BELOW_BYTES = 100_000
 
 /**
  * The encrypted database is there, but no stored key opens it. True when the start
@@ -18,22 +31,29 @@ import { opener } from '#platform/opener.ts'
  */
 export async function handleOrphanedDatabase(): Promise<boolean> {
   for (;;) {
+    const isKeyringAway = storedDatabaseKey() !== null && !isSecureStorageAvailable()
+    const choices = [
+      { label: t('dialog.orphanedDb.recovery.enterKey'), settle: restoreKey },
+      { label: t('dialog.orphanedDb.recovery.resetData'), settle: resetData },
+      { label: t('dialog.orphanedDb.recovery.quit'), settle: null },
+    ]
+    if (isKeyringAway)
+      choices.unshift({
+        label: t('dialog.dbLocked.retry'),
+        settle: async () => !isOrphanedEncryptedDatabase(),
+      })
     const { response } = await dialogs.showMessage(null, {
       type: 'warning',
       title: t('dialog.orphanedDb.recovery.title'),
       message: t('dialog.orphanedDb.recovery.message'),
-      detail: t('dialog.orphanedDb.recovery.detail'),
-      buttons: [
-        t('dialog.orphanedDb.recovery.enterKey'),
-        t('dialog.orphanedDb.recovery.resetData'),
-        t('dialog.orphanedDb.recovery.quit'),
-      ],
+      detail: t(`dialog.orphanedDb.recovery.${isKeyringAway ? 'keyringAway' : 'detail'}`),
+      buttons: choices.map(({ label }) => label),
       defaultId: 0,
-      cancelId: 2,
+      cancelId: choices.length - 1,
     })
-    if (response === 2) return false
-    const isSettled = response === 0 ? await restoreKey() : await resetData()
-    if (isSettled) return true
+    const settle = choices[response]?.settle
+    if (!settle) return false
+    if (await settle()) return true
   }
 }
 
@@ -111,7 +131,7 @@ export function showStartupErrorDialog(error: unknown, step: StartupStep, logCon
   logger.error(`[STARTUP ERROR] ${logContext}:`, error)
   try {
     const key: MessageKey = `dialog.startupError.step.${step}`
-    const text = isDiskFull(error)
+    const text = isDiskFull()
       ? t('dialog.startupError.diskFull')
       : `${t(key)}\n\n${logger.getUserFriendlyError(error)}${t('dialog.startupError.outro')}`
     dialogs.showErrorBox(t('dialog.startupError.title'), text)
@@ -120,8 +140,10 @@ export function showStartupErrorDialog(error: unknown, step: StartupStep, logCon
   }
 }
 
-function isDiskFull(error: unknown): boolean {
-  return /ENOSPC|SQLITE_FULL|disk is full/.test(`${Object(error).code} ${errorMessage(error)}`)
+/** The error itself often speaks of something else, such as a file that could not be opened. */
+function isDiskFull(): boolean {
+  const { bavail, bsize } = statfsSync(app.getPath('userData'))
+  return bavail * bsize < FULL_BELOW_BYTES
 }
 
 /** Another process holds the database; the user can look which one, try again or quit. */
