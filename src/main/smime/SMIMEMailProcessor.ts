@@ -1,8 +1,8 @@
 import type { X509Certificate } from 'node:crypto'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
 import {
-  canonicalizeCrlf,
   decodeTransferEncoding,
   findHeaderBodySeparator,
   parseMimeParams,

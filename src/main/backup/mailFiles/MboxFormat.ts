@@ -12,7 +12,7 @@ export function mboxEntry(
 ): Buffer {
   const ending = lineEndingOf(message)
   // Latin-1 maps every byte to itself.
-  const escaped = message.toString('latin1').replace(/^>*From /gm, '>$&')
+  const escaped = message.toString('latin1').replace(/(?<![^\n])>*From /g, '>$&')
   const lastLine = escaped.endsWith('\n') ? '' : ending
   return Buffer.from(mboxFromLine(sender, date) + ending + escaped + lastLine + ending, 'latin1')
 }

@@ -42,7 +42,7 @@ for (const [name, file, messages] of FILES) {
 }
 
 test('a message comes out of an entry as it went in', async () => {
-  const message = `Subject: \xe4\r\n\r\n${SEPARATOR}\r\n>From a quote\r\n\r\n`
+  const message = `Subject: \xe4\r\n\r\n${SEPARATOR}\r\n>From a quote\rFrom a Mac\r\n\r\n`
   const entry = mboxEntry('ann@example.org', new Date(0), bytes(message))
   assert.deepEqual(await messagesOf(Buffer.concat([entry, entry]), 5), [message, message])
 })

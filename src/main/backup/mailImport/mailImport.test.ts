@@ -133,6 +133,19 @@ for (const cut of ['before', 'after'] as const) {
   })
 }
 
+test('a strict server gets no bare line feed', async () => {
+  const account = await world.addAccount()
+  const mail = testMail()
+  const request = {
+    ...mboxOf(mail.replaceAll('\r\n', '\n')),
+    mail_account_id: account.id,
+    mailbox_path: 'Archive',
+  }
+  assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 1 })
+  const sent = account.proxy.commands.find(command => command.includes(' APPEND '))
+  assert.match(sent!, new RegExp(`\\{${mail.length}\\+?\\}`))
+})
+
 test('a refused mail has failed; one whose answer was lost and that cannot be looked for is uncertain', async () => {
   const account = await world.addAccount()
   const request = { ...mboxOf(testMail()), mail_account_id: account.id, mailbox_path: 'Archive' }

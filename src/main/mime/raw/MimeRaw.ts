@@ -157,15 +157,6 @@ function hexDigit(byte: number | undefined): number {
   return Number.parseInt(String.fromCharCode(byte ?? 0), 16)
 }
 
-/** CRLF line ends, the form that signatures are made over. Canonical input comes back without a copy. */
-export function canonicalizeCrlf(input: Uint8Array): Buffer {
-  const bytes = asBuffer(input)
-  const isStray = (byte: number, index: number) =>
-    (byte === LF && bytes[index - 1] !== CR) || (byte === CR && bytes[index + 1] !== LF)
-  if (!bytes.some(isStray)) return bytes
-  return Buffer.from(bytes.toString('latin1').replace(/\r\n?|\n/g, '\r\n'), 'latin1')
-}
-
 /** The fields that describe the entity, which a signature covers together with the body. */
 export function entityHeaderBlocks(blocks: readonly HeaderBlock[]): HeaderBlock[] {
   return blocks.filter(isEntityField)

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { formatAddressHeaderForWire } from './AddressHeaderWire.ts'
 import { decodeEncodedWords } from './EncodedWords.ts'
 import {
   buildOuterCryptoHeaders,
-  canonicalizeCrlf,
   decodeTransferEncoding,
   findBoundary,
   findHeaderBodySeparator,

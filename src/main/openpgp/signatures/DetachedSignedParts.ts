@@ -1,5 +1,6 @@
+import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { entityBytes, partContent, type SourcePart, splitSource } from '#main/mime/parts/splitSource.ts'
-import { asBuffer, canonicalizeCrlf, parseMimeParams } from '#main/mime/raw/MimeRaw.ts'
+import { asBuffer, parseMimeParams } from '#main/mime/raw/MimeRaw.ts'
 
 // A detached signature vouches for the first part of a multipart/signed, yet its verdict stands over the whole
 // mail. So the signed bytes are handed out only when nothing else could be shown: no reader, the server that lists
