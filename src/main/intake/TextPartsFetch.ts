@@ -1,5 +1,5 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow, MessageStructureObject } from 'imapflow'
-import { extractTextPartIds } from '#main/bodies/content/textParts.ts'
+import { chooseTextParts } from '#main/bodies/content/textParts.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { cleanUids } from '#main/sync/folder/fetchInBatches.ts'
 
@@ -21,9 +21,9 @@ interface PartGroup {
 
 /** The sections of the text, of delivery reports and of small key files. Every message has a part 1. */
 function textPartIdsOf(structure: MessageStructureObject | null | undefined): string[] {
-  const { textPartId, htmlPartId, dsnPartIds, keyPartIds } = extractTextPartIds(structure)
-  const text = [textPartId, htmlPartId].flatMap(id => id || [])
-  return [...new Set([...(text.length > 0 ? text : ['1']), ...dsnPartIds, ...keyPartIds])].sort()
+  const { texts, reports, keys } = chooseTextParts(structure)
+  const ids = [...texts, ...reports, ...keys].map(({ id }) => id)
+  return [...new Set(texts.length > 0 ? ids : ['1', ...ids])].sort()
 }
 
 export function groupUidsByBodyParts(messages: Structures): Map<string, PartGroup> {

@@ -18,29 +18,38 @@ export function normalizeDisposition(value: unknown): string | null {
 /** The size of a body times its mail's parts. Beyond it no reference is searched for, and the part is a file. */
 const MAX_SEARCHED_BYTES = 128 * 1024 * 1024
 
+/** The reading pane shows no larger picture in the text. */
+export const MAX_INLINE_IMAGE_BYTES = 5 * 1024 * 1024
+/** The pages cannot draw these. */
+const UNDRAWABLE_TYPES = ['image/heic', 'image/heif', 'image/tiff', 'image/tif', 'image/jp2']
+
 interface RuleOperands {
   mailPid: string
   body: string
   cid: string
   mime: string
   disposition: string
+  size: string
 }
 
-/** 1 for a picture of the text, 0 for a file; the operands are SQL expressions. */
-export function inlineRuleSql({ mailPid, body, cid, mime, disposition }: RuleOperands): string {
+/**
+ * 1 for a picture of the text, 0 for a file; the operands are SQL expressions. What the pane cannot place in the text
+ * is a file, or nobody would ever see it.
+ */
+export function inlineRuleSql({ mailPid, body, cid, mime, disposition, size }: RuleOperands): string {
   const bare = `lower(trim(trim(trim(${cid}), '<>')))`
-  const isImage = `ifnull(${mime}, '') LIKE 'image/%'`
+  const type = `lower(ifnull(${mime}, ''))`
+  const isImage = `${type} LIKE 'image/%'`
   const partCount = `(SELECT count(*) FROM attachments part WHERE part.mail_pid = ${mailPid})`
   return `CASE
     WHEN ifnull(${bare}, '') = '' THEN 0
+    WHEN ${holdsTextSql(body)} AND ${isImage} AND ${isNamedInMarkerSql(body, bare)} THEN 1
+    WHEN ${size} > ${MAX_INLINE_IMAGE_BYTES} THEN 0
     WHEN ${bare} LIKE '%${OWN_INLINE_CID_SUFFIX}' THEN 1
-    WHEN ${holdsTextSql(body)} THEN CASE
-      WHEN ${isImage} AND ${isNamedInMarkerSql(body, bare)} THEN 1
-      WHEN octet_length(${body}) * ${partCount} > ${MAX_SEARCHED_BYTES} THEN 0
-      ELSE ${isReferencedSql(body, bare)}
-    END
-    WHEN lower(trim(ifnull(${disposition}, ''))) = 'attachment' THEN 0
-    ELSE ${isImage}
+    WHEN NOT ${isImage} OR ${type} IN (${UNDRAWABLE_TYPES.map(name => `'${name}'`).join()}) THEN 0
+    WHEN ${holdsTextSql(body)} THEN
+      octet_length(${body}) * ${partCount} <= ${MAX_SEARCHED_BYTES} AND ${isPlacedSql(body, bare)}
+    ELSE lower(trim(ifnull(${disposition}, ''))) != 'attachment'
   END`
 }
 
@@ -60,13 +69,16 @@ function isNamedInMarkerSql(body: string, bare: string): string {
 
 // Senders write the reference with or without the angle bracket and with "@" escaped or not. A substring
 // search: as a LIKE pattern a Content-ID of many kilobytes would fail, and with it the whole INSERT.
-function isReferencedSql(body: string, bare: string): string {
-  const needles = ['cid:', 'cid:<', 'cid:%3c'].flatMap(prefix => [
-    `'${prefix}' || ${bare}`,
-    `'${prefix}' || replace(${bare}, '@', '%40')`,
-  ])
-  const found = needles.map(needle => `instr(lower(${body}), ${needle}) > 0`)
-  return `(${body} LIKE '%cid:%' AND (${found.join(' OR ')}))`
+function isPlacedSql(body: string, bare: string): string {
+  const ids = [bare, `replace(${bare}, '@', '%40')`]
+  const references = ['cid:', 'cid:<', 'cid:%3c'].flatMap(prefix => ids.map(id => `'${prefix}' || ${id}`))
+  const found = (needles: string[]) =>
+    `(${needles.map(needle => `instr(lower(${body}), ${needle}) > 0`).join(' OR ')})`
+  // A link to a picture, or a background, does not place it.
+  const sources = ['src="', "src=''", 'src='].flatMap(start =>
+    references.map(reference => `'${start}' || ${reference}`),
+  )
+  return `(${body} LIKE '%cid:%' AND ${found(references)} AND ${found(sources)})`
 }
 
 /** The rule for a stored row of `attachments`, over the body of its mail. */
@@ -77,6 +89,7 @@ export function inlineRuleForRowSql(alias: string): string {
     cid: `${alias}.cid`,
     mime: `${alias}.mime_type`,
     disposition: `${alias}.disposition`,
+    size: `${alias}.size`,
   }
   return `CASE WHEN ifnull(${alias}.cid, '') = '' THEN 0 ELSE ifnull(
     (SELECT ${inlineRuleSql({ ...operands, body: 'mail.mail_body' })} FROM mails mail WHERE mail.pid = ${mailPid}),

@@ -1,16 +1,14 @@
-import { detectMimeType } from 'nodemailer/lib/mime-funcs'
-import { isSMIMEPayloadAttachment } from '#main/attachments/rows/partClassification.ts'
 import { embeddedMessageFilename } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
 import type { ParsedAttachment, ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
-import { isReactionPart } from '#main/mime/parser/ReactionParser.ts'
+import { leavesOf, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
+import { partContent } from '#main/mime/parts/splitSource.ts'
 import {
   type AttachmentRowFacts,
-  extractMimePart,
-  extractMimePartWithCharset,
   type MimePart,
   matchAttachmentPart,
   readMimeParts,
+  toImapflowBodyStructure,
 } from '#main/mime/raw/RawMimeWalk.ts'
 import { applyTNEFToParsed } from '#main/mime/tnef/tnefExpansion.ts'
 import { isTNEFAttachment } from '#main/mime/tnef/tnefParts.ts'
@@ -19,7 +17,6 @@ import { isTNEFAttachment } from '#main/mime/tnef/tnefParts.ts'
 // followed by ":tnef:" and an index for a file out of a winmail.dat. Their bytes are stored nowhere.
 
 const TNEF_CHILD_MARK = ':tnef:'
-const BODY_TYPES = ['text/plain', 'text/html', 'message/delivery-status']
 
 export interface InnerFile {
   partId: string
@@ -32,37 +29,13 @@ export interface InnerFile {
 
 const nameOf = (part: MimePart) => part.filename ?? part.name ?? ''
 
-/** As the parser reports it, so that a file has one type inside and outside an encryption. */
-function reportedType(part: MimePart): string {
-  return part.contentType === 'application/octet-stream' && nameOf(part)
-    ? detectMimeType(nameOf(part))
-    : part.contentType
-}
-
-async function attachmentParts(entity: Uint8Array): Promise<MimePart[]> {
+function attachmentParts(entity: Uint8Array): MimePart[] {
   const parts = readMimeParts(entity)
-  const shownCids = new Set<string>()
-  for (const { partId } of parts.filter(part => part.contentType === 'text/html')) {
-    const html = extractMimePart(entity, partId)?.toString('latin1') ?? ''
-    for (const [, cid] of html.matchAll(/\bcid:([^'"\s]{1,256})/g)) shownCids.add(cid!)
-  }
-  const byId = new Map(parts.map(part => [part.partId, part]))
-  const parentOf = ({ parentPartId }: MimePart) =>
-    parentPartId === null ? undefined : byId.get(parentPartId)
-  const isEnvelope = (part: MimePart) => {
-    if (parentOf(part)?.contentType === 'multipart/signed' && /(?:^|\.)2$/.test(part.partId)) return true
-    let ancestor = parentOf(part)
-    while (ancestor && ancestor.contentType !== 'multipart/encrypted') ancestor = parentOf(ancestor)
-    return ancestor !== undefined
-  }
-  return parts.filter(part => {
-    const { contentType, disposition, cid } = part
-    const isBodyText = BODY_TYPES.includes(contentType) && (disposition ?? 'inline') === 'inline'
-    const isShownPicture = cid !== null && shownCids.has(cid) && /^image\/\w+$/.test(reportedType(part))
-    if (part.multipart || isBodyText || isShownPicture || isReactionPart(contentType, disposition))
-      return false
-    return !isEnvelope(part) && !isSMIMEPayloadAttachment({ filename: nameOf(part), contentType })
-  })
+  const files = leavesOf(partsOfStructure(toImapflowBodyStructure(parts)!)).filter(
+    ({ role }) => role === 'file',
+  )
+  const ids = new Set(files.map(({ id }) => id))
+  return parts.filter(({ partId }) => ids.has(partId))
 }
 
 /** In the order in which the sync numbers them; the other files decide whether a meeting becomes an invitation. */
@@ -82,14 +55,13 @@ function tnefChildren(content: Buffer | null, files: readonly MimePart[]): Parse
   return parsed.attachments.filter(file => file.isTNEFChild)
 }
 
-/** Throws when the entity cannot be read. */
-export async function listInnerAttachments(entity: Uint8Array): Promise<InnerFile[]> {
-  const files = await attachmentParts(entity)
+export function listInnerAttachments(entity: Uint8Array): InnerFile[] {
+  const files = attachmentParts(entity)
   const listed: InnerFile[] = []
   for (const part of files) {
     const { cid, disposition, subject } = part
     const partId = ENCRYPTED_PART_PREFIX + part.partId
-    const content = extractMimePart(entity, part.partId)
+    const content = partContent(entity, part.source)
     const children = isTNEFAttachment(nameOf(part), part.contentType) ? tnefChildren(content, files) : []
     for (const [index, child] of children.entries()) {
       listed.push({
@@ -108,8 +80,8 @@ export async function listInnerAttachments(entity: Uint8Array): Promise<InnerFil
     listed.push({
       partId,
       filename: nameOf(part) || unnamed,
-      mimeType: reportedType(part),
-      size: content?.length ?? 0,
+      mimeType: reportedType(part.contentType, nameOf(part)),
+      size: content.length,
       cid,
       disposition,
     })
@@ -118,17 +90,18 @@ export async function listInnerAttachments(entity: Uint8Array): Promise<InnerFil
 }
 
 /** The file that a row stands for, or null rather than a neighbour: a later reading may number the parts differently. */
-export async function extractInnerAttachment(
+export function extractInnerAttachment(
   entity: Uint8Array,
   row: AttachmentRowFacts & { part_id: string | null },
-): Promise<{ buf: Buffer; charset: string | null } | null> {
+): { buf: Buffer; charset: string | null } | null {
   const [, innerPartId, tnefIndex] = /^ENC:([\d.]+)(?::tnef:(\d+))?$/.exec(row.part_id ?? '') ?? []
   if (!innerPartId) return null
-  const files = await attachmentParts(entity)
-  if (tnefIndex === undefined) {
-    const partId = matchAttachmentPart(files, { ...row, part_id: innerPartId })
-    return partId ? extractMimePartWithCharset(entity, partId) : null
-  }
-  const buf = tnefChildren(extractMimePart(entity, innerPartId), files)[Number(tnefIndex)]?.content
+  const files = attachmentParts(entity)
+  const partId = tnefIndex ? innerPartId : matchAttachmentPart(files, { ...row, part_id: innerPartId })
+  const part = files.find(file => file.partId === partId)
+  if (!part) return null
+  const content = partContent(entity, part.source)
+  if (tnefIndex === undefined) return { buf: content, charset: part.charset }
+  const buf = tnefChildren(content, files)[Number(tnefIndex)]?.content
   return buf ? { buf, charset: null } : null
 }

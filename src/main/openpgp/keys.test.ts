@@ -165,13 +165,16 @@ test('an expired confirmed key stops the mail, and a revoked one gives way only 
   assert.deepEqual(await choiceBeside('robbed@example.org', revocation), ['ok', 'direct', true])
 })
 
-test('the files of a decrypted mail are those that a reader would see, and a row opens its own or none', async () => {
+test('the files and pictures of a decrypted mail are listed, and a row opens its own or none', () => {
   const picture = `Content-ID: <logo>\r\n${filePart('logo.png', FILE, 'image/png')}`
   const [html, bill] = [textPart('<img src="cid:logo">', 'text/html'), filePart('bill.pdf', FILE)]
-  const files = await listInnerAttachments(Buffer.from(mixed(html, picture, bill)))
+  const files = listInnerAttachments(Buffer.from(mixed(html, picture, bill)))
   assert.deepEqual(
     files.map(({ partId, filename, mimeType }) => [partId, filename, mimeType]),
-    [['ENC:3', 'bill.pdf', 'application/pdf']],
+    [
+      ['ENC:2', 'logo.png', 'image/png'],
+      ['ENC:3', 'bill.pdf', 'application/pdf'],
+    ],
   )
   const row = {
     part_id: 'ENC:3',
@@ -181,12 +184,8 @@ test('the files of a decrypted mail are those that a reader would see, and a row
     cid: null,
   }
   const other = filePart('other.zip', Buffer.from('PK'), 'application/zip')
-  const readFrom = async (...parts: string[]) =>
-    (await extractInnerAttachment(Buffer.from(mixed(...parts)), row))?.buf
-  assert.deepEqual(
-    [await readFrom(html, bill, other), await readFrom(html, picture, other)],
-    [FILE, undefined],
-  )
+  const readFrom = (...parts: string[]) => extractInnerAttachment(Buffer.from(mixed(...parts)), row)?.buf
+  assert.deepEqual([readFrom(html, bill, other), readFrom(html, picture, other)], [FILE, undefined])
 })
 
 test('a key server is believed in nothing', async t => {

@@ -1,27 +1,22 @@
-import {
-  ownNodes,
-  partContentType,
-  type Structure,
-  structurePartFilename,
-} from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import type { Structure } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isEncryptedContainerStructure, isSyntheticPartId } from '#main/mime/crypto/cryptoStructure.ts'
+import { MAX_INLINE_IMAGE_BYTES } from '#main/mime/InlineAttachmentRule.ts'
+import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { downloadAttachmentFromServer, readEach } from '../reading/attachmentBytes.ts'
 import { dataUrlOf } from '../reading/attachmentPreviews.ts'
 import { type AttachmentReadRow, readRowsOfMail, serverPlaceOfMail } from '../reading/readRows.ts'
 import { type OpenMail, visitOnServer } from '../reading/serverVisit.ts'
 import { INSERT_ATTACHMENT_SQL } from '../rows/attachmentRows.ts'
-import { isInlineCidImagePart, mimeTypeOnly, unnamedPartFallbackName } from '../rows/partClassification.ts'
-import { rowOfNode } from '../rows/rowDecision.ts'
+import { mimeTypeOnly } from '../rows/partClassification.ts'
+import { rowOfPart } from '../rows/rowDecision.ts'
 import { cidKey, findCidImageRefs, withoutCidBrackets } from '../shared/cidImages.ts'
 import { hasCachedCopy } from '../stores/AttachmentCache.ts'
 
 // The pictures that a mail's text shows by Content-ID: their rows, and their bytes for the reading pane.
-
-const MAX_INLINE_IMAGE_BYTES = 5 * 1024 * 1024
 
 /** "checked": some reference has no picture, and asking again would not help. "unavailable": it might, later. */
 type RowsState = 'complete' | 'checked' | 'unavailable'
@@ -31,10 +26,11 @@ const comparisons = new Map<number, Promise<RowsState>>()
 
 function pictureRowsOf(mailPid: number): AttachmentReadRow[] {
   return readRowsOfMail(mailPid).filter(
-    ({ cid, mime_type, size }) =>
-      cid && mimeTypeOnly(mime_type).startsWith('image/') && size <= MAX_INLINE_IMAGE_BYTES,
+    ({ cid, mime_type, size }) => cid && isPicture(mime_type) && size <= MAX_INLINE_IMAGE_BYTES,
   )
 }
+
+const isPicture = (type: string | null) => mimeTypeOnly(type).startsWith('image/')
 
 function inlineImageCidsWithoutRow(mailPid: number, html: string | null | undefined): Set<string> {
   const known = new Set(readRowsOfMail(mailPid).map(({ cid }) => cidKey(cid)))
@@ -48,9 +44,9 @@ export function addMissingInlineImageRows(
   onlyCids: ReadonlySet<string>,
 ): number {
   if (isEncryptedContainerStructure(structure)) return 0
-  const pictures = ownNodes(structure).filter(
-    node => node.part && isInlineCidImagePart(node) && onlyCids.has(cidKey(node.id)),
-  )
+  const pictures = (structure ? filesOf(partsOfStructure(structure)) : [])
+    .map(rowOfPart)
+    .filter(({ partId, cid, mimeType }) => partId && cid && onlyCids.has(cidKey(cid)) && isPicture(mimeType))
   if (pictures.length === 0) return 0
 
   return db.transaction(() => {
@@ -58,15 +54,10 @@ export function addMissingInlineImageRows(
     const parts = new Set(rows.map(row => row.part_id))
     const keys = new Set(rows.map(row => cidKey(row.cid)))
     let added = 0
-    for (const node of pictures) {
-      if (parts.has(node.part!) || keys.has(cidKey(node.id))) continue
-      const name = structurePartFilename(node) || unnamedPartFallbackName(partContentType(node), node.part)
-      db.prepare(INSERT_ATTACHMENT_SQL).run({
-        ...rowOfNode(node, name),
-        cid: withoutCidBrackets(node.id!).trim(),
-        mailPid,
-      })
-      keys.add(cidKey(node.id))
+    for (const row of pictures) {
+      if (parts.has(row.partId) || keys.has(cidKey(row.cid))) continue
+      db.prepare(INSERT_ATTACHMENT_SQL).run({ ...row, mailPid })
+      keys.add(cidKey(row.cid))
       added++
     }
     return added

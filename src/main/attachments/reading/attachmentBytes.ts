@@ -1,17 +1,13 @@
 import fs from 'node:fs'
-import {
-  ownNodes,
-  type Structure,
-  structurePartFilename,
-} from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { type Structure, structurePartFilename } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readLocalAttachment } from '#main/folders/local/LocalMailContent.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
 import { readEncryptedAttachment } from '#main/mime/crypto/EncryptedAttachmentContent.ts'
+import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { cachedOrDerivedBuffer } from '#main/mime/tnef/TnefChildContent.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
-import { isStoredAttachmentPart, mimeTypeOnly } from '../rows/partClassification.ts'
 import { cacheAttachment, getCachedCharset } from '../stores/AttachmentCache.ts'
 import { readStoredFile } from '../stores/OutgoingStores.ts'
 import { downloadAttachmentPart } from './AttachmentPartDownload.ts'
@@ -127,9 +123,7 @@ export async function downloadAttachmentFromServer(
   row: AttachmentReadRow,
   { maxBytes, caller, allowLoneFallback = true }: ReadLimits & { allowLoneFallback?: boolean },
 ): Promise<AttachmentRead> {
-  const includeCalendar = mimeTypeOnly(row.mime_type) === 'text/calendar'
-  const partId =
-    row.part_id || resolvePartIdByFilename(structure, row.filename, { allowLoneFallback, includeCalendar })
+  const partId = row.part_id || resolvePartIdByFilename(structure, row.filename, { allowLoneFallback })
   const part = partId ? await downloadAttachmentPart(client, uid, partId, { maxBytes, structure }) : null
   if (part?.kind === 'too-large') return { kind: 'too-large', row }
   if (part?.kind !== 'bytes') {
@@ -150,10 +144,9 @@ export async function downloadAttachmentFromServer(
 function resolvePartIdByFilename(
   structure: Structure,
   filename: string,
-  { allowLoneFallback = false, includeCalendar = false } = {},
+  { allowLoneFallback = false } = {},
 ): string | undefined {
-  const files = ownNodes(structure).filter(node => isStoredAttachmentPart(node, { includeCalendar }))
+  const files = structure ? filesOf(partsOfStructure(structure)) : []
   const lone = allowLoneFallback && files.length === 1 ? files[0] : undefined
-  const node = files.find(file => filename !== '' && structurePartFilename(file) === filename) ?? lone
-  return node && (node.part ?? '1')
+  return (files.find(({ node }) => filename !== '' && structurePartFilename(node) === filename) ?? lone)?.id
 }

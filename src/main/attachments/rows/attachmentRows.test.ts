@@ -74,6 +74,7 @@ test('structure and parser give the same rows, and a second pass adds none', asy
     '5 attachment-5.pdf',
     '6 Re_ Q3_.eml',
     '7 image-7.png',
+    '8 smime.p7s',
     '9 invite.ics',
   ]
   saveAttachments(message, 1)

@@ -20,14 +20,14 @@ const ADOPT_LEGACY_UNNAMED_SQL = `UPDATE attachments SET part_id = @partId WHERE
 
 const DROP_TNEF_CONTAINERS_SQL = `DELETE FROM attachments WHERE mail_pid = @mailPid AND (
   mime_type LIKE 'application/ms-tnef%' OR mime_type LIKE 'application/vnd.ms-tnef%'
-  OR lower(filename) IN ('winmail.dat', 'win.dat'))`
+  OR lower(filename) IN ('winmail.dat', 'win.dat')) AND ifnull(part_id, '') NOT IN (SELECT value FROM json_each(@kept))`
 
 interface Message {
   bodyStructure?: Structure
   source?: Buffer | null | undefined
 }
 
-type Parsed = { attachments?: readonly ParsedAttachment[] | null } | null | undefined
+type Parsed = { attachments?: readonly ParsedAttachment[] | null; structure?: Structure } | null | undefined
 
 interface Options {
   /** Off for Local Folders, whose stored message holds the files. */
@@ -38,7 +38,7 @@ interface Options {
 function rowsOf(message: Message, parsed: Parsed): DecidedRow[] {
   return isEncryptedContainerMessage(message)
     ? []
-    : decideAttachmentRows(message.bodyStructure, parsed?.attachments)
+    : decideAttachmentRows(message.bodyStructure ?? parsed?.structure, parsed?.attachments)
 }
 
 type RowName = Pick<NewAttachmentRow, 'partId' | 'filename'>
@@ -65,7 +65,10 @@ export function saveAttachments(
   const rows = rowsOf(message, parsed)
   if (rows.length === 0) return 0
   if (rows.some(({ partId }) => isTNEFChildPartId(partId)))
-    db.prepare(DROP_TNEF_CONTAINERS_SQL).run({ mailPid })
+    db.prepare(DROP_TNEF_CONTAINERS_SQL).run({
+      mailPid,
+      kept: JSON.stringify(rows.map(({ partId }) => partId ?? '')),
+    })
 
   const stored = db
     .prepare<[number], RowName>('SELECT part_id AS partId, filename FROM attachments WHERE mail_pid = ?')

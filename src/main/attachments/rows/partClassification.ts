@@ -1,18 +1,4 @@
-import {
-  isAttachmentLeaf,
-  isEmbeddedMessagePart,
-  partContentType,
-  type StructureNode,
-  structurePartFilename,
-} from '#main/bodies/content/EmbeddedMessageFilter.ts'
-import { normalizeDisposition } from '#main/mime/InlineAttachmentRule.ts'
-
-const NEVER_A_FILE = [
-  'application/pgp-signature',
-  'application/pgp-encrypted',
-  'application/pkcs7-signature',
-  'application/x-pkcs7-signature',
-]
+import type { StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 
 /** Types whose subtype is their extension. */
 const SUBTYPE_IS_EXTENSION =
@@ -27,6 +13,16 @@ const EXTENSIONS = new Map(
     'image/vnd.microsoft.icon': 'ico',
     'image/x-ms-bmp': 'bmp',
     'image/x-png': 'png',
+    'text/plain': 'txt',
+    'text/html': 'html',
+    'text/csv': 'csv',
+    'text/vcard': 'vcf',
+    'text/x-vcard': 'vcf',
+    'text/directory': 'vcf',
+    'application/pkcs7-mime': 'p7m',
+    'application/x-pkcs7-mime': 'p7m',
+    'application/pkcs7-signature': 'p7s',
+    'application/x-pkcs7-signature': 'p7s',
     'application/pdf': 'pdf',
     'application/zip': 'zip',
     'application/x-zip-compressed': 'zip',
@@ -60,34 +56,6 @@ export function mimeTypeOnly(contentType: string | null | undefined): string {
   return (contentType ?? '').split(';', 1)[0]!.trim().toLowerCase()
 }
 
-export function isInlineCidImagePart(part: StructureNode): boolean {
-  return Boolean(part.id?.trim()) && isAttachmentLeaf(part) && partContentType(part).startsWith('image/')
-}
-
-/** A file that its sender gave no name. Texts, reports and signatures are none. */
-function isUnnamedFilePart(part: StructureNode): boolean {
-  if (!isAttachmentLeaf(part) || structurePartFilename(part)) return false
-  const type = partContentType(part)
-  if (/^(?:$|text\/|multipart\/|message\/)/.test(type)) return isEmbeddedMessagePart(part)
-  return !NEVER_A_FILE.includes(type) && !isInlineCidImagePart(part)
-}
-
-/** Whether a node gets an attachment row. */
-export function isStoredAttachmentPart(
-  part: StructureNode,
-  { includeCalendar = false, includeCidImages = false, includeUnnamedFiles = false } = {},
-): boolean {
-  if (!isAttachmentLeaf(part)) return false
-  const disposition = normalizeDisposition(part.disposition) ?? 'inline'
-  return (
-    disposition === 'attachment' ||
-    (disposition === 'inline' && structurePartFilename(part) !== '') ||
-    (includeCalendar && partContentType(part) === 'text/calendar') ||
-    (includeCidImages && isInlineCidImagePart(part)) ||
-    (includeUnnamedFiles && isUnnamedFilePart(part))
-  )
-}
-
 /** Such as "attachment-2.pdf" or "image-1.2.png". Stored, so never translated. */
 export function unnamedPartFallbackName(
   contentType: string | null | undefined,
@@ -103,15 +71,4 @@ export function unnamedPartFallbackName(
 export function decodedPartSize({ size = 0, encoding }: StructureNode): number {
   if (!(size > 0)) return 0
   return encoding?.trim().toLowerCase() === 'base64' ? Math.floor(size * BASE64_DECODED_PER_ENCODED) : size
-}
-
-/** The signature or envelope of an S/MIME mail, which the user sees as a verdict and not as a file. */
-export function isSMIMEPayloadAttachment(file: {
-  filename?: string | null
-  contentType?: string | null
-}): boolean {
-  return (
-    /\.p7[ms]$/i.test(file.filename ?? '') ||
-    /^application\/(?:x-)?pkcs7-(?:signature|mime)/i.test(file.contentType ?? '')
-  )
 }

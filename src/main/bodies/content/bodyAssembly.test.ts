@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { assembleBodyFromBodyParts, classifyLiveMessage, shouldFallBackToSource } from './bodyAssembly.ts'
 import type { StructureNode } from './EmbeddedMessageFilter.ts'
 import { decodeBodyPart } from './partDecoding.ts'
-import { extractTextPartIds } from './textParts.ts'
+import { chooseTextParts } from './textParts.ts'
 
 const leaf = (part: string, type: string, more: Partial<StructureNode> = {}): StructureNode => ({
   part,
@@ -20,31 +20,6 @@ const parts = (texts: Record<string, string>) =>
   new Map(Object.entries(texts).map(([id, text]) => [id, Buffer.from(text, 'latin1')]))
 const ALTERNATIVE = multipart('alternative', [leaf('1', 'text/plain'), leaf('2', 'text/html')])
 
-test('the body is the first text that is neither a file nor inside a forwarded mail', () => {
-  const forwarded = leaf('2', 'message/rfc822', { childNodes: [leaf('2.1', 'text/html')] })
-  const cases: [StructureNode, (string | undefined)[]][] = [
-    [{ type: 'text/html' }, [undefined, '1']],
-    [{ type: 'text/plain', disposition: 'attachment' }, [undefined, undefined]],
-    [
-      multipart('mixed', [leaf('1', 'text/plain'), leaf('2', 'text/html', { disposition: 'attachment' })]),
-      ['1', undefined],
-    ],
-    [
-      multipart('mixed', [
-        leaf('1', 'text/plain'),
-        forwarded,
-        leaf('3', 'text/html'),
-        leaf('4', 'text/plain'),
-      ]),
-      ['1', '3'],
-    ],
-  ]
-  for (const [structure, expected] of cases) {
-    const { textPartId, htmlPartId } = extractTextPartIds(structure)
-    assert.deepEqual([textPartId, htmlPartId], expected)
-  }
-})
-
 test('small key files travel with the text, except inside an encryption', () => {
   const key = (part: string, size: number) => leaf(part, 'application/pgp-keys', { size })
   const structure = multipart('mixed', [
@@ -52,7 +27,10 @@ test('small key files travel with the text, except inside an encryption', () => 
     key('2', 524_289),
     multipart('encrypted', [key('3.1', 5)], '3'),
   ])
-  assert.deepEqual(extractTextPartIds(structure).keyPartIds, ['1'])
+  assert.deepEqual(
+    chooseTextParts(structure).keys.map(({ id }) => id),
+    ['1'],
+  )
 })
 
 test('parts are decoded by their encoding and charset', t => {

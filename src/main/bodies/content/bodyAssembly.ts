@@ -1,21 +1,16 @@
 import { findArmoredMessageBlock } from '#main/mime/crypto/armoredMessage.ts'
 import { unwrapInlineSignedText } from '#main/mime/crypto/inlineSignedText.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
+import { contentOf } from '#main/mime/parts/mailContent.ts'
+import { type MessagePart, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
-import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
-import { allNodes, partContentType, type Structure, structurePartFilename } from './EmbeddedMessageFilter.ts'
+import { plainTextToHtml } from '../shared/PlainTextToHtml.ts'
+import { type Structure, structurePartFilename } from './EmbeddedMessageFilter.ts'
 import { parseHeadersBuffer } from './headerValues.ts'
 import { decodeBodyPart, looksLikeRawMimeContent } from './partDecoding.ts'
-import { extractTextPartIds, findStructurePart, type TextPartChoice } from './textParts.ts'
+import { chooseTextParts, MAX_TEXT_SECTIONS } from './textParts.ts'
 
-const CRYPTO_TYPES = new Set([
-  'multipart/encrypted',
-  'multipart/signed',
-  'application/pkcs7-mime',
-  'application/pkcs7-signature',
-  'application/x-pkcs7-mime',
-  'application/x-pkcs7-signature',
-])
+const RAW_MIME_SCAN_BYTES = 2_000
 
 /** Section number to the bytes that the server sent for it, still transfer-encoded. */
 type PartMap = ReadonlyMap<string, Buffer>
@@ -28,7 +23,7 @@ interface SelectivelyFetched {
 
 interface AssemblyOptions {
   uid?: number
-  /** The last chance to get a body: the plain text then stands in for a missing HTML part. */
+  /** The last chance to get a body: the parts that came then stand alone. */
   isBackgroundHydration?: boolean
   debugLog?: (line: string) => void
 }
@@ -49,32 +44,22 @@ interface AssembledBody {
   html: string | null
   /** Null when the assembly failed. */
   parsed: SelectiveParse | null
-  /** The structure names an HTML part, but none could be extracted. */
+  /** The structure names a text part that could not be extracted. */
   deferredForBackground: boolean
 }
 
-/** The decoded text and HTML part; null for one that is missing or came as raw MIME. */
-function decodeChosenParts(
-  choice: TextPartChoice,
+/** Null for a part that did not come, or came as raw MIME. */
+function bytesOf(
+  { id, node }: MessagePart,
   parts: PartMap,
-  { uid, debugLog }: AssemblyOptions = {},
-): { text: string | null; html: string | null } {
-  function decode(kind: string, section?: string, charset?: string, encoding?: string): string | null {
-    if (!section) return null
-    const bytes = [parts.get(section), parts.get(`${section}.1`)].find(found => found?.length)
-    const text = decodeBodyPart(bytes, charset, encoding)
-    if (!looksLikeRawMimeContent(text)) return text || null
-    debugLog?.(`[Sync] Rejected raw MIME content as ${kind} body for uid=${uid}, partId=${section}`)
-    return null
-  }
-  return {
-    text: decode('text', choice.textPartId, choice.textCharset, choice.textEncoding),
-    html: decode('HTML', choice.htmlPartId, choice.htmlCharset, choice.htmlEncoding),
-  }
-}
-
-function flowOptionsOf(choice: TextPartChoice): { flowed: boolean; delSp: boolean } {
-  return { flowed: choice.textFormat === 'flowed', delSp: choice.textDelSp === 'yes' }
+  { uid, debugLog }: AssemblyOptions,
+): Buffer | null {
+  const bytes = [parts.get(id), parts.get(`${id}.1`)].find(found => found?.length)
+  if (!bytes) return node.size === 0 ? Buffer.alloc(0) : null
+  const start = decodeBytes(node.encoding?.toLowerCase() ?? null, bytes.subarray(0, RAW_MIME_SCAN_BYTES))
+  if (!looksLikeRawMimeContent(start.toString('latin1'))) return bytes
+  debugLog?.(`[Sync] Rejected raw MIME content as body for uid=${uid}, partId=${id}`)
+  return null
 }
 
 /** Never throws. Ask `shouldFallBackToSource` before storing the result. */
@@ -95,46 +80,44 @@ function assemble(
   options: AssemblyOptions,
 ): AssembledBody {
   if (!bodyParts) throw new Error('The server sent no body parts')
-  const choice = extractTextPartIds(bodyStructure)
-  const flow = flowOptionsOf(choice)
-  const decoded = decodeChosenParts(choice, bodyParts, options)
-  const signed = decoded.text ? unwrapInlineSignedText(decoded.text) : null
-  const text = signed ? signed.text : decoded.text
-  const htmlPart = signed ? null : decoded.html
-
-  const lacksHtml = !signed && !htmlPart && choice.htmlPartId !== undefined
-  const deferredForBackground = lacksHtml && !options.isBackgroundHydration
+  const { texts, reports, keys } = chooseTextParts(bodyStructure)
+  const found = texts.map(part => [part.id, bytesOf(part, bodyParts, options)] as const)
+  const fetched = new Map(found.flatMap(([id, bytes]) => (bytes ? [[id, bytes]] : [])))
+  const isIncomplete = fetched.size < texts.length
+  const deferredForBackground = isIncomplete && !options.isBackgroundHydration
   if (deferredForBackground) {
     options.debugLog?.(
-      `[Sync] HTML part ${choice.htmlPartId} expected but not extracted for uid=${options.uid}, deferring to on-demand fetch`,
+      `[Sync] Text parts expected but not extracted for uid=${options.uid}, deferring to on-demand fetch`,
     )
-  } else if (lacksHtml) {
+  } else if (isIncomplete) {
     console.warn(
-      `[Background Hydration] HTML part ${choice.htmlPartId} not extractable for uid=${options.uid}, using text fallback`,
+      `[Background Hydration] Text parts not extractable for uid=${options.uid}, using the others alone`,
     )
   }
-  const html = htmlPart ?? (text !== null && !deferredForBackground ? plainTextToHtml(text, flow) : null)
 
-  const fetched = (sections: string[]) =>
-    sections.flatMap(section => {
-      const bytes = bodyParts.get(section)
-      const node = findStructurePart(bodyStructure, section)
-      if (!bytes?.length || !node) return []
-      const content = decodeBytes(node.encoding?.toLowerCase() ?? null, bytes)
-      return [{ node, contentType: partContentType(node), content }]
+  const content = bodyStructure
+    ? contentOf(partsOfStructure(bodyStructure), fetched)
+    : { html: null, text: null }
+  const signed = content.text ? unwrapInlineSignedText(content.text) : null
+  const text = signed ? signed.text : content.text
+  const ownHtml = signed ? null : content.html
+  const html = deferredForBackground ? null : (ownHtml ?? (plainTextToHtml(text, { flowed: false }) || null))
+
+  const contentsOf = (parts: readonly MessagePart[]) =>
+    parts.flatMap(({ id, node, type }) => {
+      const bytes = bodyParts.get(id)
+      if (!bytes?.length) return []
+      return [{ node, contentType: type, content: decodeBytes(node.encoding?.toLowerCase() ?? null, bytes) }]
     })
   const parsed: SelectiveParse = {
-    html: htmlPart,
-    text: text && flow.flowed ? unflowText(text, flow.delSp) : text,
+    html: ownHtml,
+    text,
     attachments: [],
-    reportParts: fetched(choice.dsnPartIds).map(({ node, contentType, content }) => ({
+    reportParts: contentsOf(reports).map(({ node, contentType, content }) => ({
       contentType,
       content: decodeBodyPart(content, node.parameters?.charset),
     })),
-    keyParts: fetched(choice.keyPartIds).map(({ node, ...key }) => ({
-      ...key,
-      filename: structurePartFilename(node),
-    })),
+    keyParts: contentsOf(keys).map(({ node, ...key }) => ({ ...key, filename: structurePartFilename(node) })),
     headers: html === null ? [] : parseHeadersBuffer(headers),
   }
   if (signed)
@@ -148,6 +131,16 @@ export function shouldFallBackToSource({ parsed, deferredForBackground }: Assemb
   return Boolean(parsed.pgpInlineSigned || (parsed.text && findArmoredMessageBlock(parsed.text)))
 }
 
+/** Signed and encrypted content is read from the source alone; an attached file of that kind is a file. */
+function isProtected({ role, type, parts }: MessagePart): boolean {
+  return (
+    role === 'envelope' ||
+    type === 'multipart/signed' ||
+    type === 'multipart/encrypted' ||
+    parts.some(isProtected)
+  )
+}
+
 /**
  * How to get the body of a message of `size` bytes without downloading more than `threshold`:
  * its text parts, its whole source, or not at all for now.
@@ -157,14 +150,12 @@ export function classifyLiveMessage(
   size: number,
   threshold: number,
 ): 'source' | 'selective' | 'metadata' {
-  const { textPartId, htmlPartId } = extractTextPartIds(structure)
-  const sections = [textPartId, htmlPartId].filter(section => section !== undefined)
-  if (sections.length === 0 || allNodes(structure).some(node => CRYPTO_TYPES.has(partContentType(node)))) {
-    return size <= threshold ? 'source' : 'metadata'
-  }
-  const textBytes = sections.reduce(
-    (sum, section) => sum + (findStructurePart(structure, section)?.size ?? size),
-    0,
-  )
+  const { texts } = chooseTextParts(structure)
+  const needsSource =
+    texts.length === 0 ||
+    (texts.length === MAX_TEXT_SECTIONS && size <= threshold) ||
+    (structure && isProtected(partsOfStructure(structure)))
+  if (needsSource) return size <= threshold ? 'source' : 'metadata'
+  const textBytes = texts.reduce((sum, { node }) => sum + (node.size ?? size), 0)
   return textBytes <= threshold ? 'selective' : 'metadata'
 }

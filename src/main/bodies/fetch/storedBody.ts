@@ -14,7 +14,7 @@ import {
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
 import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
-import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
 import { mailPreview } from '../content/MailPreviewText.ts'
@@ -94,11 +94,11 @@ export async function writeBodyFromSource(
   return { html }
 }
 
+/** What was too much for a parser thread is never tried on this one, which every window waits for. */
 async function parse(source: Buffer, uid: number, isPatient: boolean): Promise<ParsedMessage> {
   const parsed = await parseMailInWorker(source, uid, isPatient)
-  if (!parsed.error) return parsed
-  console.warn(`${TAG} Worker parsing failed, using fallback:`, parsed.error)
-  return parseWithSimpleParser(source)
+  if (parsed.error) throw new Error(parsed.error)
+  return parsed
 }
 
 function markBody(pid: number, marker: string, meaning: string): Promise<void> {

@@ -10,6 +10,10 @@ interface Paragraph {
   parts: string[]
 }
 
+/** A text of nothing but quote marks would become a page many times as large. */
+const MAX_QUOTE_DEPTH = 50
+const MAX_QUOTES = 10_000
+
 const URL_CHAR = String.raw`\w\-.~:?#@!$&'()*+,;=%/`
 const LOCAL_PART_CHAR = String.raw`[\w.%+-]`
 const ADDRESS = String.raw`${LOCAL_PART_CHAR}+@[a-z0-9.-]+\.[a-z]{2,}`
@@ -26,7 +30,11 @@ export function plainTextToHtml(text: string | null | undefined, options: FlowOp
   if (!text) return ''
   let html = ''
   let open = 0
-  for (const { depth, parts } of paragraphsOf(text, options)) {
+  let quotes = 0
+  for (const paragraph of paragraphsOf(text, options)) {
+    const { parts } = paragraph
+    const depth = quotes < MAX_QUOTES ? Math.min(paragraph.depth, MAX_QUOTE_DEPTH) : open
+    quotes += Math.abs(depth - open)
     html += depth > open ? '<blockquote>'.repeat(depth - open) : '</blockquote>'.repeat(open - depth)
     open = depth
     const line = parts.join('')

@@ -1,5 +1,4 @@
 import path from 'node:path'
-import { isSMIMEPayloadAttachment } from '#main/attachments/rows/partClassification.ts'
 import { cidKey, findCidImageRefs } from '#main/attachments/shared/cidImages.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { embeddedCidKeys, OWN_INLINE_CID_SUFFIX } from '#main/mime/EmbeddedCidImages.ts'
@@ -47,7 +46,7 @@ function adoptRows(pid: number, copies: { id: number; filePath: string }[]): voi
   })()
 }
 
-/** The rows that somebody attached: no picture of the text, no signature of a text that is about to change, no container. */
+/** The rows that somebody attached: no picture of the text and no container. */
 function selectExternalDraftAttachments(rows: DraftPartRow[], body: string): DraftPartRow[] {
   if (rows.some(row => row.draft_local)) return []
   const shown = new Set(findCidImageRefs(body))
@@ -60,8 +59,6 @@ function selectExternalDraftAttachments(rows: DraftPartRow[], body: string): Dra
       key.endsWith(OWN_INLINE_CID_SUFFIX) ||
       shown.has(key) ||
       (embedded.has(key) && contentType.startsWith('image/'))
-    const isSignature =
-      contentType === 'application/pgp-signature' || isSMIMEPayloadAttachment({ filename, contentType })
-    return !isPicture && !isSignature && !(isUnpacked && isTNEFAttachment(filename, contentType))
+    return !isPicture && !(isUnpacked && isTNEFAttachment(filename, contentType))
   })
 }

@@ -27,7 +27,7 @@ import {
   shownBodyOf,
 } from '#main/mime/mailColumns.ts'
 import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
-import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { DISABLED_SCOPE, writePathProfiler } from '#main/sync/SyncProfiler.ts'
@@ -170,8 +170,7 @@ async function readBody(message: FetchMessageObject, options: PrepareOptions): P
   }
 
   if (!isPatient && source.length > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
-  const parsed =
-    (await parseInPool(source, uid, isPatient)) ?? (isPatient ? await parseHere(source, uid) : null)
+  const parsed = await parseInPool(source, uid, isPatient)
   profiler.record('parse:email-body', performance.now() - startedAt, { size: source.length })
   if (!parsed) return { state: inBackground ? 'parse-failed' : 'deferred' }
   const { html, text } = shownBodyOf(parsed)
@@ -186,7 +185,10 @@ export function isSourceWorthALook(message: FetchMessageObject): boolean {
   return (message.size ?? 0) <= MAX_TEXTLESS_SOURCE_BYTES && !isEncryptedContainerMessage(message)
 }
 
-/** The pool logs why a parse gave nothing. */
+/**
+ * The pool logs why a parse gave nothing. What ended one of its threads would end the app, so no message is parsed
+ * here instead.
+ */
 async function parseInPool(
   source: Buffer,
   uid: number,
@@ -198,11 +200,6 @@ async function parseInPool(
   if (!result || result.error) return null
   writePathProfiler(inBackground)?.record('parse:worker-queue-wait', result.queueTimeMs ?? 0)
   return result
-}
-
-function parseHere(source: Buffer, uid: number): Promise<ParsedMessage | null> {
-  const logText = `[Background Hydration] Main thread fallback also failed for uid=${uid}, will not retry:`
-  return guarded(logText, () => parseWithSimpleParser(source), null)
 }
 
 function bodyColumns(body: Body, source: Buffer | undefined): { mail_body: string; mail_preview: string } {

@@ -7,10 +7,7 @@ import {
 } from '#main/openpgp/encryptedNotices.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
-import {
-  checkSourceSignature,
-  withoutSignatureAttachment,
-} from '#main/openpgp/signatures/PgpSignatureCheck.ts'
+import { checkSourceSignature } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
 import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { type DecryptionOptions, shownBySignature, tryDecryptPgpMessage } from './pgpDecryption.ts'
 import { processSmime } from './smimeContent.ts'
@@ -72,7 +69,7 @@ const CLOSED = {
   },
 } as const
 
-/** S/MIME is looked at only when OpenPGP finds nothing. A checked signature leaves `parsed.attachments`. Never rejects. */
+/** S/MIME is looked at only when OpenPGP finds nothing. Never rejects. */
 export async function processMailCrypto(
   source: Buffer,
   parsed: ParsedMessage,
@@ -80,7 +77,7 @@ export async function processMailCrypto(
 ): Promise<MailCryptoResult> {
   const result =
     (await guarded('PGP processing failed:', () => processPgp(source, parsed, context))) ??
-    (await guarded('processIncomingSMIME failed:', () => processSmime(source, parsed, context)))
+    (await guarded('processIncomingSMIME failed:', () => processSmime(source, context)))
   return { ...result, columns: { ...NO_VERDICTS, ...result?.columns } }
 }
 
@@ -107,8 +104,6 @@ async function processPgp(
 
   const check = await checkSourceSignature(source, parsed, verification)
   if (!check) return null
-  if (check.kind === 'pgp-mime')
-    parsed.attachments = withoutSignatureAttachment(parsed.attachments, check.armoredSignature)
   return {
     columns: { pgp_status: 'signed', ...pgpSignatureColumns(check.verdict) },
     shown: (await shownBySignature(check)) ?? undefined,

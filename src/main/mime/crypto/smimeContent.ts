@@ -1,8 +1,6 @@
-import { isSMIMEPayloadAttachment } from '#main/attachments/rows/partClassification.ts'
 import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { SMIME_KEY_MISSING_NOTICE_BODY, SMIME_LOCKED_NOTICE_BODY } from '#main/openpgp/encryptedNotices.ts'
 import { processIncomingSMIME } from '#main/smime/SMIMEMailProcessor.ts'
-import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { isEncryptedContainerSource } from './cryptoStructure.ts'
 import type { MailCryptoContext, MethodResult } from './mailCrypto.ts'
 
@@ -17,16 +15,11 @@ const CLOSED = {
   },
 } as const
 
-/** Null for a mail whose own type is not S/MIME. Signature and envelope leave `parsed.attachments`. */
-export async function processSmime(
-  source: Buffer,
-  parsed: ParsedMessage,
-  context: MailCryptoContext,
-): Promise<MethodResult | null> {
+/** Null for a mail whose own type is not S/MIME. */
+export async function processSmime(source: Buffer, context: MailCryptoContext): Promise<MethodResult | null> {
   const { accountId, senderAddress, skipAutoCollect } = context
   const result = await processIncomingSMIME(source, accountId ?? 0, { senderAddress, skipAutoCollect })
   if (result.status === 'not-smime') return null
-  parsed.attachments = parsed.attachments.filter(file => !isSMIMEPayloadAttachment(file))
   const columns = { smime_status: result.status, smime_error: result.reason ?? null }
   if (result.status === 'encrypted-key-missing' || result.status === 'encrypted-locked')
     return { ...CLOSED[result.status], columns }

@@ -1,6 +1,6 @@
 import { decodeBodyPart } from '#main/bodies/content/partDecoding.ts'
 import { plainTextToHtml, unflowText } from '#main/bodies/shared/PlainTextToHtml.ts'
-import type { MessagePart } from './partRoles.ts'
+import { type MessagePart, shownBytesOf } from './partRoles.ts'
 
 // The text of a message, put together from all its text parts in their order.
 
@@ -11,6 +11,10 @@ export interface MailContent {
   text: string | null
 }
 
+/** Of all text parts together. */
+const MAX_SHOWN_BYTES = 2 * 1024 * 1024
+/** A text is cut at the end of a line, unless that is further away. */
+const MAX_LINE_CHARS = 1_000
 /** A longer HTML text is not searched for something to see. */
 const MAX_BLANK_CHARS = 200_000
 /** What stands for something to see where a part has no words. */
@@ -21,21 +25,42 @@ export function textPartsOf(part: MessagePart): MessagePart[] {
   return part.role === 'text' ? [part] : part.parts.flatMap(textPartsOf)
 }
 
-/** `bytes` holds the text parts by section, transfer-encoded as they were sent. A part without bytes is left out. */
-export function contentOf(part: MessagePart, bytes: ReadonlyMap<string, Uint8Array>): MailContent {
-  if (part.role === 'text') return contentOfText(part, bytes.get(part.id))
-  const contents = part.parts.map(child => contentOf(child, bytes))
-  return part.type === 'multipart/alternative' ? bestOf(contents) : joined(contents)
+/**
+ * `bytes` holds the text parts by section, transfer-encoded as they were sent. A part without bytes is left out, and
+ * one that is too long is cut.
+ */
+export function contentOf(root: MessagePart, bytes: ReadonlyMap<string, Uint8Array>): MailContent {
+  let room = MAX_SHOWN_BYTES
+  const read = (part: MessagePart): MailContent => {
+    if (part.role === 'text') {
+      const whole = bytes.get(part.id) ?? new Uint8Array()
+      const shown = whole.subarray(0, Math.min(room, shownBytesOf(part.type)))
+      room -= shown.length
+      return contentOfText(part, shown, shown.length < whole.length)
+    }
+    const contents = part.parts.map(read)
+    return part.type === 'multipart/alternative' ? bestOf(contents) : joined(contents)
+  }
+  return read(root)
 }
 
-function contentOfText({ type, node }: MessagePart, bytes: Uint8Array | undefined): MailContent {
+function contentOfText({ type, node }: MessagePart, bytes: Uint8Array, isCut: boolean): MailContent {
   const parameter = (name: string) => node.parameters?.[name]?.trim().toLowerCase()
   const decoded = decodeBodyPart(bytes, parameter('charset'), node.encoding?.trim().toLowerCase())
-  if (type === 'text/html') return { html: isBlankHtml(decoded) ? null : decoded, text: null }
+  if (type === 'text/html') {
+    const html = isCut ? `${withoutOpenTag(decoded)}<p>[…]</p>` : decoded
+    return { html: isBlankHtml(html) ? null : html, text: null }
+  }
   let text = decoded.replaceAll('\r\n', '\n')
+  if (isCut) text = `${text.slice(0, Math.max(text.lastIndexOf('\n'), text.length - MAX_LINE_CHARS))}\n[…]`
   if (type === 'text/enriched' || type === 'text/richtext') text = textOfEnriched(text)
   else if (parameter('format') === 'flowed') text = unflowText(text, parameter('delsp') === 'yes')
   return { html: null, text: text || null }
+}
+
+function withoutOpenTag(html: string): string {
+  const tag = html.lastIndexOf('<')
+  return tag > html.lastIndexOf('>') ? html.slice(0, tag) : html
 }
 
 /** The forms of one text: the richest that has something to see, and beside it the plain one. */

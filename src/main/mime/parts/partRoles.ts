@@ -3,6 +3,7 @@ import {
   isEmbeddedMessagePart,
   partContentType,
   type StructureNode,
+  structurePartFilename,
 } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { isReactionPart } from '../parser/ReactionParser.ts'
@@ -37,6 +38,8 @@ const SIGNATURES = [
   'application/x-pkcs7-signature',
 ]
 const ENVELOPES = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
+const MAX_PLAIN_BYTES = 256 * 1024
+const MAX_HTML_BYTES = 1024 * 1024
 /** Of the names that programs give to an S/MIME message when they do not know its type. */
 const ENVELOPE_NAME = /^smime\.p7m$/i
 
@@ -76,6 +79,25 @@ function isSmimeEnvelope(node: StructureNode, type: string): boolean {
   if (ENVELOPES.includes(type)) return true
   const names = [node.parameters?.name, node.dispositionParameters?.filename]
   return type === 'application/octet-stream' && names.some(name => ENVELOPE_NAME.test(name ?? ''))
+}
+
+/** The files of a message, the pictures of its text among them. */
+export function filesOf(root: MessagePart): MessagePart[] {
+  const leaves = leavesOf(root)
+  const body = leaves.find(({ role }) => role === 'text')
+  return leaves.filter(
+    part => part.role === 'file' || (part.role === 'text' && isFileToo(part, part === body)),
+  )
+}
+
+/** A text that its sender named as a file, or that is too long to be shown whole. */
+function isFileToo({ type, node }: MessagePart, isBody: boolean): boolean {
+  return (!isBody && structurePartFilename(node) !== '') || (node.size ?? 0) > shownBytesOf(type)
+}
+
+/** How much of a text part is shown. A page of many megabytes would hold its window for seconds. */
+export function shownBytesOf(type: string): number {
+  return type === 'text/html' ? MAX_HTML_BYTES : MAX_PLAIN_BYTES
 }
 
 /** The parts that hold something, in the order of the message. */

@@ -1,4 +1,3 @@
-import { isSMIMEPayloadAttachment } from '#main/attachments/rows/partClassification.ts'
 import { cacheAttachment, getCachedBuffer } from '#main/attachments/stores/AttachmentCache.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { fetchRawSourceBuffer } from '#main/folders/MailRawSourceDAO.ts'
@@ -7,7 +6,7 @@ import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
 import { loadStoredMailRow } from '../storedMessage.ts'
 import { applyTNEFToParsed } from './tnefExpansion.ts'
-import { isTNEFAttachment, isTNEFChildPartId } from './tnefParts.ts'
+import { isTNEFChildPartId } from './tnefParts.ts'
 
 // A file out of a winmail.dat has no part of its own on the server, so the attachment cache holds its only copy.
 // When that is lost, the file is taken out of the server's message again.
@@ -47,10 +46,6 @@ export async function deriveTnefChildren(source: Uint8Array): Promise<DerivedFil
   applyTNEFToParsed(parsed)
   return parsed.attachments
     .filter(({ isTNEFChild }) => isTNEFChild)
-    .filter(
-      ({ filename, contentType }) =>
-        !isSMIMEPayloadAttachment({ filename, contentType }) && !isTNEFAttachment(filename, contentType),
-    )
     .map(({ filename, content }) => ({ filename: filename || 'attachment', content: content ?? null }))
 }
 

@@ -1,10 +1,6 @@
 import { isPgpMimeSignedMessage } from '#main/mime/crypto/cryptoStructure.ts'
 import { canonicalSignedText, extractCleartextSignedBytes } from '#main/mime/crypto/inlineSignedText.ts'
-import {
-  type ParsedAttachment,
-  type ParsedMessage,
-  parseWithSimpleParser,
-} from '#main/mime/parser/parsedMessage.ts'
+import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
 import { extractMimePartWithContentType, readMimeParts } from '#main/mime/raw/RawMimeWalk.ts'
 import {
   isEncryptedMessage,
@@ -14,14 +10,14 @@ import {
 } from '../pgpMessage.ts'
 import { keylessVerdict, type PgpSignatureVerdict, type SignatureReason } from '../shared/verdicts.ts'
 import type { VerificationContext } from './candidateKeys.ts'
-import { extractPgpMimeSignedParts, isPgpSignatureAttachment } from './DetachedSignedParts.ts'
+import { extractPgpMimeSignedParts } from './DetachedSignedParts.ts'
 import { verifyDetached, verifySignedMessage } from './PgpSignatureVerifier.ts'
 
 /** Each one costs a walk through the message. */
 const MAX_TEXT_PARTS_TRIED = 20
 
 export type SignatureCheckResult = { verdict: PgpSignatureVerdict } & (
-  | { kind: 'pgp-mime'; armoredSignature: string | null; signedBytes: Buffer | null }
+  | { kind: 'pgp-mime'; signedBytes: Buffer | null }
   | { kind: 'inline' }
   | { kind: 'armored'; literal: Uint8Array | null; located: LocatedPgpMessage }
 )
@@ -58,13 +54,12 @@ export async function checkPgpMimeSigned(
   const parts = extractPgpMimeSignedParts(raw)
   if (!parts.ok) {
     const verdict = keylessVerdict(parts.problem === 'malformed' ? 'error' : 'invalid', parts.problem)
-    return { kind: 'pgp-mime', verdict, armoredSignature: null, signedBytes: null }
+    return { kind: 'pgp-mime', verdict, signedBytes: null }
   }
   const { signedBytes, armoredSignature } = parts
   return {
     kind: 'pgp-mime',
     verdict: await verifyDetached(signedBytes, armoredSignature, context),
-    armoredSignature,
     signedBytes,
   }
 }
@@ -113,19 +108,4 @@ export function withCoverage(
   if (partial) reasons.push('partial')
   if (attachments) reasons.push('unsigned-attachments')
   return { ...verdict, reasons }
-}
-
-/** The checked signature is shown as the verdict, not as a file. One that the signed part carries stays. */
-export function withoutSignatureAttachment(
-  attachments: ParsedAttachment[],
-  armoredSignature: string | null,
-): ParsedAttachment[] {
-  const bare = (text: string | null | undefined) => text?.replace(/\s/g, '')
-  const checked = attachments.find(
-    file =>
-      isPgpSignatureAttachment(file) &&
-      armoredSignature &&
-      bare(file.content?.toString('latin1')) === bare(armoredSignature),
-  )
-  return attachments.filter(file => file !== checked)
 }

@@ -52,6 +52,7 @@ const INLINE_RULE_OF_NEW_BODY = inlineRuleSql({
   cid: 'cid',
   mime: 'mime_type',
   disposition: 'disposition',
+  size: 'size',
 })
 
 /** By name, each as it goes on behind it. */

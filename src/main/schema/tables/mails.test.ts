@@ -38,7 +38,7 @@ test('what a mail row computes itself', () => {
 })
 
 test('which parts are pictures of the text', () => {
-  const image = { mime: 'image/png', disposition: null, cid: '<Logo.Part1>' }
+  const image = { mime: 'image/png', size: 1, disposition: null, cid: '<Logo.Part1>' }
   const marker = '<meta name="zvcids" content=" logo.part1 ">'
   const cases: [part: object, body: string | null, isInline: 0 | 1][] = [
     [{ ...image, cid: null }, '<img src="cid:logo.part1">', 0],
@@ -47,7 +47,12 @@ test('which parts are pictures of the text', () => {
     [image, '<img src="cid:other">', 0],
     [image, `Hello${marker}`, 1],
     [{ ...image, mime: 'application/pdf' }, `Hello${marker}`, 0],
-    [{ ...image, mime: 'application/pdf' }, '<a href="cid:%3Clogo.part1%3E">', 1],
+    [{ ...image, mime: 'application/pdf' }, '<img src="cid:logo.part1">', 0],
+    [image, '<img src="cid:%3Clogo.part1%3E">', 1],
+    [image, '<a href="cid:logo.part1">the picture</a>', 0],
+    [{ ...image, mime: 'image/heic' }, '<img src="cid:logo.part1">', 0],
+    [{ ...image, size: 6_000_000 }, '<img src="cid:logo.part1">', 0],
+    [{ ...image, size: 6_000_000 }, `Hello${marker}`, 1],
     [image, '__ZV_METADATA__', 1],
     [{ ...image, disposition: 'attachment' }, '__ZV_METADATA__', 0],
     [{ ...image, mime: 'application/pdf' }, null, 0],
@@ -55,7 +60,7 @@ test('which parts are pictures of the text', () => {
   ]
   const insert = db.prepare(`
     INSERT INTO attachments (mail_pid, filename, size, mime_type, disposition, cid)
-    VALUES (@pid, 'part', 1, @mime, @disposition, @cid) RETURNING id
+    VALUES (@pid, 'part', @size, @mime, @disposition, @cid) RETURNING id
   `)
   const isInline = db.prepare('SELECT is_inline FROM attachments WHERE id = ?').pluck()
   for (const [part, body, expected] of cases) {
