@@ -557,6 +557,7 @@ export interface Placeholders {
   'blockedSenders.question': 'pattern'
   'blockedSenders.willMoveOne': 'count' | 'folder'
   'blockedSenders.willMoveMany': 'count' | 'folder'
+  'blockedSenders.ownAddress': 'address'
   'movingOver.failed': 'error'
   'movingOver.doneOf': 'kind' | 'done' | 'total'
   'movingOver.notes.pop-accounts-not-set-up': 'names'

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isArrivalHeld } from '#main/arrivals/waitingArrivals.ts'
 import { hasDeferredAutomationFor } from '#main/automation/engine/deferredQueue.ts'
 import { getBounceSettings } from '#main/bodies/kinds/BounceSettings.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -28,7 +29,9 @@ function cleanupMode() {
 }
 
 function mustWait({ pid, accountId }: Cleanup): boolean {
-  return (accountId !== undefined && isAccountBatchSyncing(accountId)) || hasDeferredAutomationFor(pid)
+  if (accountId !== undefined && isAccountBatchSyncing(accountId)) return true
+  // Its rules come first.
+  return hasDeferredAutomationFor(pid) || isArrivalHeld(pid)
 }
 
 /** For a bounce that has just arrived. While its account is being synchronised, the cleanup waits. */

@@ -1,6 +1,7 @@
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { forgetOldKnownMails } from '#main/identity/knownMails.ts'
 import { runOneTimeBodyRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { runSmimeBackfill } from '#main/intake/repairs/SmimeBackfill.ts'
 import { runCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
@@ -45,6 +46,7 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     run: cleanupOrphanedRecordsAsync,
     ifItFails: '[startup] Failed to clean up orphaned records:',
   },
+  { afterMs: 11_000, run: forgetOldKnownMails, ifItFails: '[known-mails] dropping old notes failed:' },
   { afterMs: 12_000, run: adoptTagsFromStoredFlags, ifItFails: '[startup] adopting stored tags failed:' },
   {
     afterMs: 14_000,

@@ -5,6 +5,7 @@ import {
 } from '#main/accounts/credentialsUpkeep.ts'
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { createMissingCredentialsStore } from '#main/accounts/sealedCredentials.ts'
+import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
 import { ensureBimiCacheTable } from '#main/authenticity/bimi/bimiCache.ts'
 import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
@@ -136,6 +137,7 @@ const AFTER_DATABASE: readonly Step[] = [
     run: keepThreadRebuildMarks,
     ifItFails: '[ThreadBuilder] Could not restore the accounts due a thread build:',
   },
+  { run: () => holdUnfinishedArrivals(), ifItFails: 'holdUnfinishedArrivals failed:' },
   { run: startImapLiveSyncForAccounts, ifItFails: 'startImapLiveSyncForAccounts failed:' },
   { run: startNetworkMonitor, ifItFails: 'NetworkMonitor start failed:' },
   { run: startWakeHandling, ifItFails: 'Wake handling start failed:' },

@@ -3,7 +3,7 @@ import { reportRatio } from '#test/bench.ts'
 import { fillInbox } from '#test/mail/generatedMail.ts'
 import { testRule } from '#test/rules.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
-import { applyAutomationRulesForMailInsertion } from './engine/arrivalRules.ts'
+import { actOn, judgeMail } from './engine/ruleRun.ts'
 import { replaceAutomationRules } from './store/AutomationRuleDAO.ts'
 
 const MAILS = 10_000
@@ -52,8 +52,10 @@ reportRatio(
 // A sync runs rules on its newest mails only. This is what it would cost if every mail met them.
 const pids = ruled.account.rows('INBOX').map(row => row.pid)
 const allMs = await costMs(async () => {
-  for (const mailPid of pids)
-    await applyAutomationRulesForMailInsertion({ mailPid, readHeaders: () => undefined })
+  for (const pid of pids) {
+    const judgement = judgeMail(pid, () => undefined)
+    if (judgement) await actOn(judgement)
+  }
 })
 reportRatio('the same with the rules judging every mail', bare.ms + allMs, bare.ms, 1.3)
 await world.close()

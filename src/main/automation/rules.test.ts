@@ -3,6 +3,8 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
+import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
+import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t as translate } from '#main/i18n/mainI18n.ts'
 import { saveConfig } from '#main/integrations/configs.ts'
@@ -11,7 +13,6 @@ import { cancelBulkScopeAction } from '#main/triage/bulk/bulkJob.ts'
 import { testRule } from '#test/rules.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { processDeferredAutomationQueue } from './engine/deferredQueue.ts'
-import { holdRulesForBody, settleHeldRules } from './engine/heldMails.ts'
 import { replaceAutomationRules } from './store/AutomationRuleDAO.ts'
 import { automationSubsystem } from './subsystem.ts'
 
@@ -181,14 +182,14 @@ test('a mail held in an earlier run waits while its body is pending, and an unde
   const setBody = db.prepare('UPDATE mails SET mail_body = @body, body_search_text = @body WHERE pid = @pid')
   for (const pid of [comes, never]) {
     setBody.run({ pid, body: '__ZV_METADATA__' })
-    holdRulesForBody(pid, account.mailboxId('INBOX'), undefined)
+    holdArrival(pid)
   }
-  await settleHeldRules()
+  await settleArrivals()
   assert.equal(account.rows('INBOX').length, 2)
 
   setBody.run({ pid: comes, body: `${'\n'.repeat(200)}Something else` })
   db.prepare('UPDATE automation_pending_rules SET held_at = 1 WHERE pid = ?').run(never)
-  await until(() => settleHeldRules().then(() => !db.prepare('SELECT 1 FROM automation_pending_rules').get()))
+  await until(() => settleArrivals().then(() => !db.prepare('SELECT 1 FROM automation_pending_rules').get()))
   assert.deepEqual(await subjectsIn(account, 'Trash'), ['Comes'])
 })
 
@@ -235,7 +236,7 @@ test('a catastrophic pattern is told of once, and a rule whose folder is gone pa
   ])
   for (const end of '12') await account.append('INBOX', testMail({ subject: `${'z'.repeat(60)}${end}` }))
   await account.sync()
-  await processDeferredAutomationQueue()
+  await settleArrivals()
   assert.deepEqual(
     (await account.onServer('INBOX')).map(mail => mail.flags.has('\\Seen')),
     [false, false],
@@ -321,7 +322,7 @@ test('a webhook is called for an arriving mail, and no more than five times in a
   ])
   await account.append('INBOX', testMail())
   await account.sync()
-  await processDeferredAutomationQueue()
+  await settleArrivals()
   assert.equal(calls, 1)
   const result = await requests['automation-rules:run-on-folder'](event, {
     jobId: 'job',

@@ -1,11 +1,11 @@
 import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import { scheduleSettleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { AutomationRequests, FolderRunRefusal, FolderRunRequest, RuleRefusal } from './channels.ts'
-import { scheduleSettleHeldRules } from './engine/heldMails.ts'
 import { runRuleOnMails } from './engine/runRuleOnMails.ts'
 import { readFolder } from './evaluation/buildRuleContext.ts'
 import { installRegexTimeoutNotice } from './evaluation/regexTimeoutNotice.ts'
@@ -27,7 +27,7 @@ import { announceRulesChanged } from './store/ruleCache.ts'
 export const automationSubsystem: Subsystem<AutomationRequests> = {
   join() {
     installRegexTimeoutNotice()
-    onBodyArrivals(scheduleSettleHeldRules)
+    onBodyArrivals(scheduleSettleArrivals)
   },
 
   requests: {

@@ -1,10 +1,12 @@
+import { getAllOwnAddresses, OWN_ADDRESSES_CTE } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { BlockRule } from './channels.ts'
+import type { BlockRule, NewBlockedPattern } from './channels.ts'
 import { normalizeEmail } from './shared/contactInput.ts'
 import { IS_LIVE_SQL } from './store/contactSql.ts'
 
-// Who is blocked, in memory: the sync asks for every mail.
+// Who is blocked, in memory: the sync asks for every mail. Nobody can block himself: spam often comes under the
+// address of its recipient, and his own sent mail would follow it into the junk folder.
 
 interface Blocks {
   emails: Set<string>
@@ -22,6 +24,10 @@ const MATCHERS = new Map<string, (address: string, pattern: string) => boolean>(
   ['starts_with', (address, pattern) => address.startsWith(pattern)],
   ['ends_with', (address, pattern) => address.endsWith(pattern)],
 ])
+
+/** For a column of lower-case addresses. */
+export const isNotOwnSql = (column: string) =>
+  `${column} NOT IN (WITH ${OWN_ADDRESSES_CTE} SELECT addr FROM own_addresses)`
 
 let cached: Blocks | undefined
 
@@ -42,8 +48,16 @@ export function isEmailBlocked(email: unknown): boolean {
   const address = normalizeEmail(email)
   if (!address) return false
   const { emails, patterns } = ensureBlockedCacheLoaded()
-  return (
-    emails.has(address) ||
-    patterns.some(rule => MATCHERS.get(rule.match_type)?.(address, rule.pattern.toLowerCase()))
-  )
+  const isBlocked = emails.has(address) || patterns.some(rule => matchesRule(address, rule))
+  return isBlocked && !getAllOwnAddresses().has(address)
+}
+
+function matchesRule(address: string, { match_type, pattern }: BlockRule): boolean {
+  return MATCHERS.get(match_type)?.(address, pattern.trim().toLowerCase()) ?? false
+}
+
+/** The user's own address that the rule would block; such a rule is refused. */
+export function ownAddressMatchedBy({ pattern, match_type }: NewBlockedPattern): string | null {
+  const rule = { pattern: pattern ?? '', match_type: match_type || 'exact' }
+  return [...getAllOwnAddresses()].find(address => rule.pattern.trim() && matchesRule(address, rule)) ?? null
 }

@@ -1,3 +1,4 @@
+import { getAllOwnAddresses } from '#main/compose/OwnAddresses.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
@@ -12,6 +13,8 @@ import {
   ensureBlockedCacheLoaded,
   invalidateBlockedCache,
   isEmailBlocked,
+  isNotOwnSql,
+  ownAddressMatchedBy,
 } from './blockedCache.ts'
 import { blockedPatternWhere } from './blockedPatternWhere.ts'
 import type { BlockedPattern, BlockRule, NewBlockedPattern } from './channels.ts'
@@ -32,17 +35,21 @@ const FLAG_ADDRESSES = `
       IN (SELECT value FROM json_each(@addresses))))
     AND is_from_blocked_sender IS NOT @flag`
 
-/** The addresses that a contact blocks; a deleted one blocks none. */
+const FROM_OTHERS = isNotOwnSql('sender_email')
+
+/** The addresses that a contact blocks; a deleted one blocks none, and nobody blocks himself. */
 export function blockedAddressesOf(contact: Contact | null): string[] {
-  return contact?.is_blocked && !contact.is_deleted ? addressesOf(contact) : []
+  if (!contact?.is_blocked || contact.is_deleted) return []
+  return [...new Set(addressesOf(contact)).difference(getAllOwnAddresses())]
 }
 
-/** An address that no contact has gets one, under `name`. */
+/** An address that no contact has gets one, under `name`. Null for the user's own address, which can't be blocked. */
 export async function setContactBlocked(
   email: string,
   blocked: boolean,
   name?: string,
 ): Promise<Contact | null> {
+  if (blocked && ownAddressMatchedBy({ pattern: email })) return null
   const before = getContactByEmail(email)
   const form = { email, is_blocked: blocked }
   const contact = before ? updateContact(form) : createContact({ ...form, name })
@@ -85,7 +92,7 @@ export function getAllBlockedPatterns(): BlockedPattern[] {
 
 export async function addBlockedPattern(rule: NewBlockedPattern): Promise<BlockedPattern | null> {
   const pattern = trimOrNull(rule.pattern)
-  if (!pattern) return null
+  if (!pattern || ownAddressMatchedBy(rule)) return null
   const sql = 'INSERT INTO blocked_patterns (pattern, match_type, description) VALUES (?, ?, ?) RETURNING *'
   const row = db
     .prepare<unknown[], BlockedPattern>(sql)
@@ -117,7 +124,9 @@ export async function recalculateAllBlockedStatus(): Promise<void> {
   invalidateBlockedCache()
   await flagMails([
     { sql: 'UPDATE mails SET is_from_blocked_sender = 0 WHERE is_from_blocked_sender = 1' },
-    { sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE sender_email IN (${BLOCKED_ADDRESSES_SQL})` },
+    {
+      sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE ${FROM_OTHERS} AND sender_email IN (${BLOCKED_ADDRESSES_SQL})`,
+    },
     ...ensureBlockedCacheLoaded().patterns.flatMap(flagPattern),
   ])
   announceFullRefresh()
@@ -126,7 +135,12 @@ export async function recalculateAllBlockedStatus(): Promise<void> {
 function flagPattern({ pattern, match_type }: BlockRule): Statement[] {
   const where = blockedPatternWhere(match_type, pattern, 'sender_email')
   return where
-    ? [{ sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE ${where.sql}`, params: [where.params] }]
+    ? [
+        {
+          sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE ${FROM_OTHERS} AND ${where.sql}`,
+          params: [where.params],
+        },
+      ]
     : []
 }
 

@@ -143,6 +143,8 @@ export interface ContactRequests extends ImportRequests {
   'blocked-patterns:add': (rule: NewBlockedPattern) => BlockedPattern | null
   /** How many stored mails the pattern would move. */
   'blocked-patterns:count-matches': (rule: NewBlockedPattern) => number
+  /** The user's own address that the rule would block, for which it is refused. */
+  'blocked-patterns:own-address': (rule: NewBlockedPattern) => string | null
   'blocked-patterns:remove': (id: number) => boolean
   'blocked-contact:unblock': (email: string) => Contact | null
   'contact:is-email-blocked': (email: string) => boolean

@@ -4,7 +4,12 @@ import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers, Subsystem } from '#main/runtime/requests.ts'
-import { ensureBlockedCacheLoaded, invalidateBlockedCache, isEmailBlocked } from './blockedCache.ts'
+import {
+  ensureBlockedCacheLoaded,
+  invalidateBlockedCache,
+  isEmailBlocked,
+  ownAddressMatchedBy,
+} from './blockedCache.ts'
 import {
   addBlockedPattern,
   countBlockedPatternMatches,
@@ -134,6 +139,7 @@ const blockRequests = {
     guarded('removeBlockedPattern failed:', () => removeBlockedPattern(id), false),
   'blocked-patterns:count-matches': (_event, rule) =>
     guarded('blocked-patterns:count-matches failed:', () => countBlockedPatternMatches(rule), 0),
+  'blocked-patterns:own-address': (_event, rule) => ownAddressMatchedBy(rule),
   'contact:is-email-blocked': (_event, email) => isEmailBlocked(email),
   'blocked-data:get-for-cache': () => {
     const { emails, patterns } = ensureBlockedCacheLoaded()

@@ -27,6 +27,7 @@ import { recheckMultiSenderPgpVerdicts, updateLegacyPgpVerdicts } from '#main/sc
 import { repairThreadAccountMismatch } from '#main/schema/repairs/threadAccountMismatch.ts'
 import { hasColumn, isEmpty, tableExists } from '#main/schema/schemaProbes.ts'
 import { createAccountTables } from '#main/schema/tables/accounts.ts'
+import { setupArrivalTables } from '#main/schema/tables/arrivals.ts'
 import { createAttachments, setupAttachmentInlineRule } from '#main/schema/tables/attachments.ts'
 import {
   createAutomationRuleTables,
@@ -121,6 +122,7 @@ function setUpOtherTables(db: Connection, { encrypted }: { encrypted: boolean })
   setupLocalMailSourcesTable(db, log)
 
   createAccountTables(db, log)
+  setupArrivalTables(db)
   rewriteProtonBridgeLocalhost(db, log)
   unifyGmailProviders(db, log)
   unifyMicrosoftProviders(db, log)

@@ -99,6 +99,7 @@ function listMethods({ request }: Calls) {
     getAllBlockedContacts: request('blocked-contacts:get-all'),
     addBlockedPattern: request('blocked-patterns:add'),
     countBlockedPatternMatches: request('blocked-patterns:count-matches'),
+    findOwnAddressMatchedBy: request('blocked-patterns:own-address'),
     removeBlockedPattern: request('blocked-patterns:remove'),
     unblockContact: request('blocked-contact:unblock'),
     isEmailBlocked: request('contact:is-email-blocked'),

@@ -2,11 +2,13 @@ import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { readFolder } from '../evaluation/buildRuleContext.ts'
+import type { RuleEvaluationContext } from '../evaluation/contextTypes.ts'
 import { collectExecutableActions, rulesUndecided } from '../evaluation/RuleEvaluator.ts'
 import { automationSettings } from '../settings.ts'
 import { AUTOMATION_MOVE_ACTIONS } from '../shared/catalogue.ts'
-import { holdRulesForBody } from './heldMails.ts'
-import { actOn, judgeMail } from './ruleRun.ts'
+import { type RuleAction, valueAsText } from '../shared/ruleTypes.ts'
+import { waitsForSync } from './deferredQueue.ts'
+import { type Judgement, judgeMail } from './ruleRun.ts'
 
 interface ArrivingMail {
   mailPid: number
@@ -25,30 +27,34 @@ export function rulesRunInFolder(mailboxId: string, listedSpecialUse?: string | 
 }
 
 /**
- * When a rule needs the missing body, no rule acts now, not even a decided one: they all run later and in
- * order, so that one which stops later rules still can. Never rejects.
+ * Whether the mail has to wait as a whole: for the body that a rule needs, or for a sync that uses a server which an
+ * action needs. No rule acts before, not even a decided one: they all run later and in order, so that one which stops
+ * later rules still can.
  */
-export function applyAutomationRulesForMailInsertion({ mailPid, readHeaders }: ArrivingMail): Promise<void> {
-  return guarded('applyAutomationRulesForMailInsertion failed:', async () => {
-    const judgement = judgeMail(mailPid, readHeaders)
-    if (!judgement) return
-    const { context, results } = judgement
-    if (
-      rulesUndecided(results) &&
-      !context.bodyKnown &&
-      holdRulesForBody(mailPid, context.mailboxId, readHeaders())
-    )
-      console.log('[automation] mailPid', mailPid, 'waits for its body before the rules run')
-    else await actOn(judgement)
-  })
+export function mustRulesWait(
+  { context, results }: Judgement,
+  { mayWaitForBody }: { mayWaitForBody: boolean },
+): boolean {
+  if (mayWaitForBody && rulesUndecided(results) && !context.bodyKnown) return true
+  return waitsForSync(collectExecutableActions(results), context.mailAccountId)
 }
 
 /** For the notifier, which keeps such a mail quiet. In doubt it is false, and the mail is announced. */
 export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingMail): boolean {
-  const results =
-    guarded('checkAutomationWouldMoveMail failed:', () => judgeMail(mailPid, readHeaders))?.results ?? []
+  const judgement = guarded('checkAutomationWouldMoveMail failed:', () => judgeMail(mailPid, readHeaders))
   return (
-    !rulesUndecided(results) &&
-    collectExecutableActions(results).some(({ type }) => AUTOMATION_MOVE_ACTIONS.has(type))
+    !!judgement &&
+    !rulesUndecided(judgement.results) &&
+    collectExecutableActions(judgement.results).some(action => leadsAway(action, judgement.context))
   )
+}
+
+/** A move to where the mail lies changes nothing. */
+function leadsAway(
+  { type, value }: RuleAction,
+  { mailboxId, mailboxSpecialUse }: RuleEvaluationContext,
+): boolean {
+  if (!AUTOMATION_MOVE_ACTIONS.has(type)) return false
+  if (type === 'move_to_mailbox') return valueAsText(value) !== mailboxId
+  return type !== `move_to_${normalizeImapflowValue(mailboxSpecialUse ?? '')}`
 }

@@ -44,10 +44,8 @@ export async function runOrDeferActions(
   accountId: number,
 ): Promise<void> {
   const pid = run.mailPid
-  const waitsForSync = actions.some(
-    action => shouldDeferAction(action) && needsSyncingAccount(action, accountId),
-  )
-  const deferred = waitsForSync || queue.has(pid) ? actions.filter(shouldDeferAction) : []
+  const mustWait = waitsForSync(actions, accountId) || queue.has(pid)
+  const deferred = mustWait ? actions.filter(shouldDeferAction) : []
   const immediate = actions.filter(action => !deferred.includes(action))
 
   const { retryFrom = immediate.length } = await executeAutomationActions(immediate, run)
@@ -64,6 +62,11 @@ export async function runOrDeferActions(
   console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
   // The sync may have ended while the other actions ran.
   if (isRunnable(queue.get(pid)![0]!)) void processDeferredAutomationQueue()
+}
+
+/** Whether an action needs a server that a sync is using. */
+export function waitsForSync(actions: readonly RuleAction[], accountId: number): boolean {
+  return actions.some(action => shouldDeferAction(action) && needsSyncingAccount(action, accountId))
 }
 
 /** An integration may have to fetch the mail's text or a file first. */

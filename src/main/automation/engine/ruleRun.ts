@@ -5,7 +5,7 @@ import type { AutomationRule } from '../shared/ruleTypes.ts'
 import { getAutomationRulesSnapshot, getExecutableRules } from '../store/ruleCache.ts'
 import { runOrDeferActions } from './deferredQueue.ts'
 
-interface Judgement {
+export interface Judgement {
   context: RuleEvaluationContext
   /** Only of the rules that matched or stayed undecided, in their order. */
   results: RuleResult[]

@@ -1,4 +1,3 @@
-import { parseHeadersBuffer, sliceHeaderBlock } from '#main/bodies/content/headerValues.ts'
 import { fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -159,18 +158,6 @@ function readIsSnoozed(pid: number): boolean | undefined {
 /** In the batch sync, rules run before the mail has joined its conversation. */
 function threadMailCountOf({ thread, mail_account_id, pid }: Mail): number | undefined {
   return thread?.number_of_mails || forecastThreadMailCount(db, mail_account_id, pid)
-}
-
-/** Never the empty text: against that, "does not contain" would hold for every mail. */
-export function extractHeaderString({
-  headers,
-  source,
-}: {
-  headers?: Buffer
-  source?: Buffer
-}): string | undefined {
-  const lines = parseHeadersBuffer(source ? sliceHeaderBlock(source) : headers)
-  return lines.map(({ key, value }) => `${key}: ${value}`).join('\n') || undefined
 }
 
 /** For integrations: fetches a missing body as opening the mail would. Never rejects. */

@@ -1,3 +1,4 @@
+import { BEGIN_NEW_FIRST_READINGS } from '#main/arrivals/appearance.ts'
 import type { Connection } from '#main/database/connection.ts'
 import type { HeldWork } from '../channels.ts'
 
@@ -10,6 +11,8 @@ const RESTORED_MARKER = 'backup:restored'
 export function holdRestoredQueues(conn: Connection): HeldWork {
   const change = (sql: string, ...values: string[]) => conn.prepare(sql).run(...values).changes
   change('UPDATE pending_sent_copies SET probe_first = 1')
+  // Rules and blocks have dealt with the mail since then, too.
+  for (const sql of BEGIN_NEW_FIRST_READINGS) change(sql)
   return {
     outboxHeld: change(
       `UPDATE outbox SET status = 'failed', attempts = 0, last_error = ? WHERE status IN ('pending', 'sending', 'editing')`,

@@ -5,7 +5,7 @@ import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { noteImportedUid } from '#main/live/NewMailArrivals.ts'
+import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import {
   type AppendFingerprint,
@@ -90,6 +90,7 @@ class ImportAppender {
     if (!client) return 'failed'
     const [fingerprint, size] = [fingerprintOfEnvelope(parsed), crlfSize(raw)]
     if (held?.holds(fingerprint, size)) return 'duplicate'
+    noteAppendedMail(this.#run.accountId, { messageId: parsed.messageId, size, receivedAt: date })
     const storable = flags.filter(flag => keywordsAllowed || flag.startsWith('\\'))
     const outcome = await this.#append(raw, storable, date, fingerprint)
     if (outcome === 'imported') held?.add(fingerprint, size)
@@ -151,7 +152,6 @@ class ImportAppender {
   #noteLanded({ uid, uidValidity }: { uid?: number; uidValidity?: unknown }): void {
     const run = this.#run
     run.floor = raiseAppendFloor(run.floor, uid, uidValidity)
-    if (uid) noteImportedUid(run.accountId, run.path, uidValidity, uid)
   }
 
   async #connected(): Promise<ImapFlow | null> {

@@ -1,4 +1,4 @@
-import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
+import { isEmailBlocked, ownAddressMatchedBy } from '#main/contacts/blockedCache.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { createContact, getContactByEmail, setContactPreference } from '#main/contacts/store/ContactDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -53,7 +53,12 @@ async function setSendersBlocked(senders: Sender[], blocked: boolean, page: Page
   const failure = blocked ? 'mainProcess.toast.contactBlockFailed' : 'mainProcess.toast.contactUnblockFailed'
   const done: string[] = []
   for (const { email, name } of senders) {
-    if (await guarded('Changing a block failed:', () => setContactBlocked(email, blocked, name)))
+    const isOwn = blocked && ownAddressMatchedBy({ pattern: email })
+    if (isOwn)
+      sendToast(page, 'error', 'mainProcess.toast.contactsTitle', 'blockedSenders.ownAddress', {
+        address: email,
+      })
+    else if (await guarded('Changing a block failed:', () => setContactBlocked(email, blocked, name)))
       done.push(email)
     else sendToast(page, 'error', 'mainProcess.toast.contactsTitle', failure, { email })
   }

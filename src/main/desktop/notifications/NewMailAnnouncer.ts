@@ -1,14 +1,15 @@
 import type { MessageEnvelopeObject } from 'imapflow'
 import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { cameInThisRun } from '#main/arrivals/appearance.ts'
 import { maybeNotifyBounce } from '#main/bodies/kinds/BounceNotifier.ts'
 import { getBounceSettings } from '#main/bodies/kinds/BounceSettings.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { isMailboxNotificationsEnabled } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import { folderAnnouncesNewMail } from '#main/live/FolderStatusPoll.ts'
-import { claimArrival, isNewArrival } from '#main/live/NewMailArrivals.ts'
 import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
 import { desktopSettings } from '../settings.ts'
 import { type Notice, queueNotice } from './noticeBursts.ts'
@@ -40,7 +41,10 @@ type Outcome =
   | 'disabled'
   | 'queued'
 
-/** Told of every row that a fetch has inserted, and decides whether the user hears of it. Never rejects. */
+const MAX_ANNOUNCED = 5_000
+const announced = new Set<string>()
+
+/** Told of every mail that arrived, and decides whether the user hears of it. Never rejects. */
 export function announceIfNewArrival(request: AnnounceRequest): Promise<Outcome> {
   return guarded('[new-mail] announce failed:', () => announce(request), 'no-row' as const)
 }
@@ -48,11 +52,11 @@ export function announceIfNewArrival(request: AnnounceRequest): Promise<Outcome>
 async function announce(request: AnnounceRequest): Promise<Outcome> {
   const { accountId, mailboxPath: path, uid, pid, tempMessage: row, flags = [], wouldRuleMove } = request
   if (!(pid > 0)) return 'no-row'
-  if (!isNewArrival(accountId, path, request.uidValidity, uid)) return 'not-arrival'
+  if (!cameInThisRun(formatMailboxId(path, accountId), request.uidValidity, uid)) return 'not-arrival'
   if (!folderAnnouncesNewMail(path, request.mailboxSpecialUse, isGmailAccount(accountId))) return 'folder'
   if ([...flags].some(flag => flag.toLowerCase() === '\\seen')) return 'seen'
 
-  const claim = () => claimArrival(accountId, String(row.message_id ?? ''), { path, uid })
+  const claim = () => claimNotice(accountId, String(row.message_id ?? ''), { path, uid })
   const isBounce = row.is_bounce === 1
   if (isBounce) {
     if (!claim()) return 'already-announced'
@@ -68,6 +72,20 @@ async function announce(request: AnnounceRequest): Promise<Outcome> {
   if (!isBounce && !claim()) return 'already-announced'
   queueNotice(noticeOf(request))
   return 'queued'
+}
+
+/** True for the first copy of a mail in the account, as lists send a second one; without a Message-ID its place names it. */
+function claimNotice(
+  accountId: number,
+  messageId: string,
+  { path, uid }: { path: string; uid: number },
+): boolean {
+  const id = messageId.trim().toLowerCase()
+  const key = id ? `${accountId}:${id}` : `${formatMailboxId(path, accountId)}#${uid}`
+  if (announced.has(key)) return false
+  announced.add(key)
+  if (announced.size > MAX_ANNOUNCED) announced.delete(announced.values().next().value!)
+  return true
 }
 
 function notificationsAllowed(accountId: number, path: string): boolean {

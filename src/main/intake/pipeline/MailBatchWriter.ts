@@ -1,9 +1,10 @@
+import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { EnvelopedMessage } from '#main/mime/mailColumns.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { applyDerivedMailColumns } from '../rows/MailWriteDAO.ts'
 import { type BatchTarget, type WrittenMail, writeBatchRows } from './batchWrite.ts'
-import { makeBlockedMailsBatchMover, runPostWriteWorkSingle } from './postWriteWork.ts'
+import { runPostWriteWorkSingle } from './postWriteWork.ts'
 import type { PreparedMailItem } from './prepareMailWrite.ts'
 import { createTimeBasedYielder } from './timeBasedYielder.ts'
 
@@ -198,27 +199,13 @@ export class MailBatchWriter {
 
   async #followUp(written: WrittenMail[]): Promise<void> {
     const { mailAccount, mailbox, mailboxId } = this.#options
-    const context = {
-      mailAccount,
-      mailbox,
-      mailboxId,
-      maybeYield: createTimeBasedYielder(),
-      deferBlockedMove: true,
-    }
-    for (const { item, result } of written) {
-      if (this.#aborted) return
+    const context = { mailAccount, mailbox, mailboxId, maybeYield: createTimeBasedYielder() }
+    for (const [index, { item, result }] of written.entries()) {
+      if (this.#aborted) return holdUnfinishedArrivals(written.slice(index).map(mail => mail.result.pid))
       await guarded(`[MailBatchWriter] post-write work failed for pid=${result.pid} in ${mailboxId}:`, () =>
         runPostWriteWorkSingle(result, item, context),
       )
     }
-    const blocked = written
-      .filter(({ item, result }) => item.blockedSender && result.action === 'inserted')
-      .map(({ item, result }) => ({ ...item, pid: result.pid }))
-    if (blocked.length === 0 || this.#aborted) return
-    // Not awaited: the move needs the lock of the connection, which the folder pass holds until this writer is done.
-    void guarded(`[MailBatchWriter] batched blocked-sender move failed for ${mailboxId}:`, () =>
-      makeBlockedMailsBatchMover(mailAccount, mailbox.path)(blocked),
-    )
   }
 
   #releaseProducers(): void {

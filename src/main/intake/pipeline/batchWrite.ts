@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { newMailAttachmentStatements } from '#main/attachments/rows/attachmentRows.ts'
 import { protectedDraftPids } from '#main/compose/drafts/draftProtection.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
@@ -162,7 +163,7 @@ async function planAttachments(
     )
     if (statements) plan.inserts.push(item)
     else plan.singles.push({ item })
-    for (const statement of statements ?? []) plan.attachments.push(statement)
+    if (statements) plan.attachments.push(...statements, ...newRowNotes(item))
     await maybeYield()
   }
 }

@@ -1,24 +1,13 @@
 import type { ImapFlow } from 'imapflow'
-import { queueOrRunBounceCleanup } from '#main/actions/BounceCleanupDAO.ts'
-import { moveBlockedContactMessagesToConfiguredFolder } from '#main/actions/move/roleMoves.ts'
+import { actOnNewRow } from '#main/arrivals/arrivalSteps.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
-import {
-  applyAutomationRulesForMailInsertion,
-  checkAutomationWouldMoveMail,
-  rulesRunInFolder,
-} from '#main/automation/engine/arrivalRules.ts'
-import { extractHeaderString } from '#main/automation/evaluation/buildRuleContext.ts'
 import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
-import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { fallbackIdsOfEnvelope } from '#main/identity/envelopeIdentity.ts'
-import { isRefetchedFallbackMail } from '#main/live/reconcile/RefetchedFallbackMails.ts'
 import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import { learnKeysOfMail } from '#main/mime/crypto/mailKeyImport.ts'
 import { decryptOrVerify } from '#main/mime/crypto/onDemandCrypto.ts'
@@ -53,14 +42,6 @@ const MARK_SMIME_SIGNED = `UPDATE mails SET smime_status = 'signed' WHERE ${UNCL
 
 interface PostWriteContext extends FolderContext {
   maybeYield?: Yielder
-  /** The caller collects the mails from blocked senders and moves them together. */
-  deferBlockedMove?: boolean
-}
-
-interface BlockedMail {
-  pid: number
-  uid: number
-  messageId: string
 }
 
 let lastRefreshAt = 0
@@ -87,7 +68,8 @@ export async function runPostWriteWorkSingle(
   }
   // The batch writer has dropped the source: its mails are left to the follow-up pass.
   if (message.source && parsed && !isBackgroundHydration) await decryptOrVerify(pid, message.source, parsed)
-  if (action === 'dup-inserted') return
+  // A second copy in the folder, or another mail with the Message-ID of the first.
+  if (action === 'dup-inserted') return actOnNewRow(pid, item, context)
 
   // The user is asked about every enclosed key, which would be a flood for years of old mail.
   if (parsed)
@@ -101,7 +83,7 @@ export async function runPostWriteWorkSingle(
   if (isBackgroundHydration) return
   applyLabelsAsTags(pid, message.labels)
   if (hasKeywords(message.flags)) adoptServerTags(pid, message.flags)
-  if (action === 'inserted') await handleArrival(pid, item, context)
+  if (action === 'inserted') await actOnNewRow(pid, item, context)
 }
 
 /** System flags are never tags, and most mails have nothing else. */
@@ -144,47 +126,6 @@ function isDraftAheadOfCopy({
   return action === 'updated' && (draftContentKept || draftOwesServer(pid) || draftRevision(pid) !== revision)
 }
 
-/** What happens once, to a mail that is new to its folder. */
-async function handleArrival(pid: number, item: PreparedMailItem, context: PostWriteContext): Promise<void> {
-  const { mailAccount, mailbox } = context
-  if (item.blockedSender) {
-    if (context.deferBlockedMove) return
-    const move = makeBlockedMailsBatchMover(mailAccount, mailbox.path)
-    await guarded('auto-move blocked mail (sync) failed:', () =>
-      move([{ pid, uid: item.uid, messageId: item.messageId }]),
-    )
-    return
-  }
-  if (isRefetched(item, context)) return
-
-  const meetsRules = !item.isBacklog && rulesRunInFolder(context.mailboxId, mailbox.specialUse)
-  const arrival = { mailPid: pid, readHeaders: () => extractHeaderString(item.message) }
-  await announceIfNewArrival({
-    accountId: mailAccount.id,
-    mailboxPath: mailbox.path,
-    mailboxSpecialUse: mailbox.specialUse,
-    uidValidity: item.tempMessage.uid_validity,
-    uid: item.uid,
-    pid,
-    tempMessage: item.tempMessage,
-    envelope: item.message.envelope,
-    flags: item.message.flags,
-    isStructuralBounce: item.structuralBounce,
-    wouldRuleMove: meetsRules ? async () => checkAutomationWouldMoveMail(arrival) : undefined,
-  })
-  if (!meetsRules) return
-  await applyAutomationRulesForMailInsertion(arrival)
-  if (item.structuralBounce && item.tempMessage.is_bounce === 1) {
-    await guarded('bounce cleanup (sync new mail) failed:', () =>
-      queueOrRunBounceCleanup(pid, mailAccount.id),
-    )
-  }
-}
-
-function isRefetched(item: PreparedMailItem, { mailboxId }: Pick<FolderContext, 'mailboxId'>): boolean {
-  return isRefetchedFallbackMail(mailboxId, [item.messageId, ...fallbackIdsOfEnvelope(item.message.envelope)])
-}
-
 /** All three steps for one message. Null when it has no envelope or uid; throws on a database error. */
 export async function applyFetchedMessage(
   params: PrepareParams & { client?: ImapFlow },
@@ -215,16 +156,4 @@ export function notifyPipelineBatchWritten(): void {
   if (wallAgeMs(lastRefreshAt) < REFRESH_THROTTLE_MS) return
   lastRefreshAt = Date.now()
   broadcast('refresh-all-mail-data-from-db')
-}
-
-export function makeBlockedMailsBatchMover(mailAccount: MailAccount, mailboxPath: string) {
-  return (mails: readonly BlockedMail[]): Promise<unknown> =>
-    moveBlockedContactMessagesToConfiguredFolder(
-      mails.map(mail => mail.pid),
-      mails.map(mail => mail.uid),
-      mails.map(mail => mail.messageId),
-      mailAccount.id,
-      mails.map(() => mailboxPath),
-      { skipMoveBroadcast: true, history: { actor: 'system', reason: 'blocked_sender' } },
-    )
 }

@@ -4,7 +4,6 @@ import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { previewFromSource } from '#main/bodies/content/sourcePreview.ts'
 import { newsletterEntryOf } from '#main/bodies/newsletters/NewsletterArrival.ts'
 import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
-import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import {
   isPlaceholderBody,
@@ -56,8 +55,6 @@ export interface PrepareParams extends FolderContext {
 
 export interface PrepareOptions {
   mode?: 'full' | 'metadata'
-  /** With 'metadata': a new mail whose text could not be taken now. Rules run on it all the same. */
-  isArrival?: boolean
   /** Only the body of an existing row is wanted, and a slow parse must not put it off a second time. */
   isBackgroundHydration?: boolean
   /** The source is parsed whatever its size: no marker must take the place of a sent mail's text. */
@@ -70,16 +67,12 @@ export interface PreparedMailItem {
   messageId: string
   uid: number
   metadataOnly: boolean
-  /** One of the older mails of a large fetch, which come without their text and meet no rules. */
-  isBacklog?: boolean
   isBackgroundHydration: boolean
   /** The body is left to the background hydration: it is large, slow to parse or incomplete. */
   deferredForBackground: boolean
   tempMessage: MailRow
   parsed: ParsedMessage | null
   message: EnvelopedMessage
-  /** Set for a mail from a blocked contact, which is moved away once it is stored. */
-  blockedSender?: boolean
   /** What the item weighs in the batch writer's queue. */
   approxBytes: number
   readReceiptMark: MailKinds['readReceiptMark']
@@ -128,13 +121,11 @@ export async function prepareMailWrite(
     messageId: String(row.message_id),
     uid,
     metadataOnly: options.mode === 'metadata',
-    isBacklog: options.mode === 'metadata' && !options.isArrival,
     isBackgroundHydration: options.isBackgroundHydration === true,
     deferredForBackground: body.state === 'deferred',
     tempMessage: row,
     parsed,
     message,
-    blockedSender: envelope.from?.some(({ address }) => isEmailBlocked(address)),
     approxBytes: mail_body.length + mail_preview.length,
     readReceiptMark: kinds?.readReceiptMark ?? null,
     newsletterUpsert: newsletter

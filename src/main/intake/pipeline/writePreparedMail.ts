@@ -1,10 +1,12 @@
 import type { ImapFlow } from 'imapflow'
+import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { AUTH_RESULT_COLUMN_NAMES } from '#main/authenticity/AuthenticationResultsParser.ts'
 import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -96,11 +98,14 @@ export function namesAnotherCopy({ pid, uid }: ExistingRow, fetchedUid: number):
 }
 
 /** In one transaction: after a crash in between, no later pass would store the attachment rows. */
-function insertWithAttachments({ tempMessage, message, parsed }: PreparedMailItem) {
+function insertWithAttachments(item: PreparedMailItem) {
+  const { tempMessage, message, parsed } = item
   return db.transaction(() => {
     const added = addMailInDB(tempMessage)
-    if (!added.wasIgnored)
+    if (!added.wasIgnored) {
+      for (const { sql, params = [] } of newRowNotes(item)) prepared(db, sql).run(...params)
       guarded('saveAttachments (new) failed:', () => saveAttachments(message, added.lastInsertRowid, parsed))
+    }
     return added
   })()
 }

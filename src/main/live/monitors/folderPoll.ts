@@ -1,13 +1,14 @@
 import type { ImapFlow } from 'imapflow'
+import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { findNotificationEnabledForMailAccount } from '#main/folders/MailboxDAO.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isAccountBatchSyncing } from '#main/sync/SyncState.ts'
 import { handleExists } from '../events/newMail.ts'
 import { folderStatusChanged, foldersToPoll, type PolledStatus } from '../FolderStatusPoll.ts'
-import { observeMailboxHead } from '../NewMailArrivals.ts'
 
 export const FOLDER_STATUS_POLL_MS = 60_000
 
@@ -30,7 +31,8 @@ export function createFolderPoll(
         .status(path, { messages: true, uidNext: true, uidValidity: true })
         .catch(() => null)
       if (!status) continue
-      if (status.uidNext) observeMailboxHead(accountId, path, status.uidValidity, status.uidNext - 1)
+      if (status.uidNext)
+        noteFolderHead(formatMailboxId(path, accountId), status.uidValidity, status.uidNext - 1)
       ;(folderStatusChanged(handled.get(path), status) ? changed : handled).set(path, status)
     }
     return changed

@@ -1,12 +1,13 @@
+import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
 import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
 import { listenForChanges } from '../events/changeEvents.ts'
 import { ensureState } from '../events/folderGeneration.ts'
 import { LIVE_RANGE_MAX_UIDS, listenForNewMail } from '../events/newMail.ts'
-import { observeMailboxHead } from '../NewMailArrivals.ts'
 import { uidValidityOf } from '../UidGenerationGuard.ts'
 import { updateConnectionStatus } from './connectionStatus.ts'
 import { Monitor, type MonitorRole } from './Monitor.ts'
@@ -33,7 +34,7 @@ export function startInboxMonitor(
       const { newestUid, source } = await resolveNewestUid(client, selected, { mailboxPath: path })
       if (source === 'error') return
       const uidValidity = uidValidityOf(selected.uidValidity)
-      observeMailboxHead(accountId, path, uidValidity, newestUid)
+      noteFolderHead(formatMailboxId(path, accountId), uidValidity, newestUid)
       const lastUid = ensureState(watch, uidValidity, newestUid)
       const gap = lastUid === null ? 0 : newestUid - lastUid
       if (gap > 0 && gap <= LIVE_RANGE_MAX_UIDS) noteNewMail()

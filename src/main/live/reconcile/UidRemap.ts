@@ -8,7 +8,6 @@ import { mailsInUse } from '#main/owed/removals.ts'
 import { allPidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
 import { readFolderRowsAsync } from './FolderRowSnapshot.ts'
 import { deleteMissingMessagesAsync } from './guardedDeletion.ts'
-import { markRefetchedFallbackMails } from './RefetchedFallbackMails.ts'
 import { type EnvelopeQuery, fetchFolderIdentities } from './remapEnvelopes.ts'
 import { clearMailboxSwitchMark, clearUidRemapPending, markUidRemapPending } from './UidRemapPending.ts'
 import { planUidRemap } from './uidRemapPlan.ts'
@@ -110,10 +109,6 @@ async function dropRowsForRefetch({
   if (rows.length === 0) return true
   const name = maskName(folder.mailboxPath)
   try {
-    markRefetchedFallbackMails(
-      folder.mailboxId,
-      rows.map(row => row.message_id ?? null),
-    )
     const result = await deleteMissingMessagesAsync({ ...folder, targets: rows.map(({ pid }) => ({ pid })) })
     const kept = result.keptMoving.length + result.keptOwed.length
     if (kept > 0)

@@ -7,6 +7,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { replayPendingMailDeletionsCore } from '#main/queue/PendingMailDeletions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -147,6 +148,8 @@ async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: Migra
     `DELETE FROM thread_events WHERE mail_pid IN (${eligible})`,
     `DELETE FROM snoozed_mails WHERE identity IS NULL AND mail_pid IN (${eligible})`,
     `UPDATE snoozed_mails SET mail_pid = NULL WHERE mail_pid IN (${eligible})`,
+    // Another program may have moved them, and they turn up elsewhere.
+    noteLeavingMailsSql(eligible),
     `DELETE FROM mails WHERE pid IN (${eligible})`,
   ].map(text => statement(text))
 

@@ -1,4 +1,5 @@
 import type { ImapFlow, MailboxObject } from 'imapflow'
+import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
@@ -95,6 +96,7 @@ export function createFolderPass(
     markUidRemapPending([mailbox.id])
   }
   const folder = { mailboxPath: mailbox.path, mailboxName: mailbox.name || mailbox.path, ...position }
+  noteFolderHead(mailbox.id, uidValidity, selected.uidNext - 1)
   return {
     attempt,
     client,

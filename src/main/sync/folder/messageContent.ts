@@ -49,7 +49,7 @@ export async function fetchMessageContents(
     { uid: true, source: true },
     answer => take(answer, ({ source }) => (source ? { mode: 'full' } : null)),
   )
-  const withoutText: PrepareOptions = { mode: 'metadata', isArrival: true }
+  const withoutText: PrepareOptions = { mode: 'metadata' }
   const tooLarge = [...open.values()].filter(({ size = 0 }) => size > MAX_EMAIL_SIZE_INITIAL_SYNC)
   // No row keeps the headers, and a rule may ask for them.
   await fetch(

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { actionSettings } from '#main/actions/settings.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { isNotOwnSql } from '#main/contacts/blockedCache.ts'
 import { blockedPatternWhere } from '#main/contacts/blockedPatternWhere.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -25,7 +26,8 @@ const MOVABLE_MAILS = `
   SELECT ${REF_COLUMNS_SQL}, m.server_id, mb.path AS mailbox_path, mb.special_use
   FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id JOIN mail_accounts ma ON ma.id = m.mail_account_id
   WHERE m.uid > 0 AND ma.account_type IS NOT 'local'
-    AND lower(ltrim(ifnull(mb.special_use, ''), '\\')) NOT IN ('junk', 'spam', 'trash', 'sent', 'drafts', 'draft')`
+    AND lower(ltrim(ifnull(mb.special_use, ''), '\\')) NOT IN ('junk', 'spam', 'trash', 'sent', 'drafts', 'draft')
+    AND (m.sender_email IS NULL OR ${isNotOwnSql('m.sender_email')})`
 
 const FROM_ADDRESSES = `
   m.sender_email IN (SELECT value FROM json_each(@addresses))

@@ -1,0 +1,174 @@
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { processDeferredBounceCleanupQueue, queueOrRunBounceCleanup } from '#main/actions/BounceCleanupDAO.ts'
+import { moveBlockedContactMessagesToConfiguredFolder } from '#main/actions/move/roleMoves.ts'
+import {
+  checkAutomationWouldMoveMail,
+  mustRulesWait,
+  rulesRunInFolder,
+} from '#main/automation/engine/arrivalRules.ts'
+import { actOn, judgeMail } from '#main/automation/engine/ruleRun.ts'
+import { extractHeaderString } from '#main/automation/evaluation/headerText.ts'
+import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
+import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
+import { isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
+import { appearanceOf } from './appearance.ts'
+import {
+  heldArrivals,
+  holdArrival,
+  readWaitingArrival,
+  releaseArrival,
+  type WaitingArrival,
+} from './waitingArrivals.ts'
+
+/**
+ * Who acts on a mail that arrived, and where. Whatever stores fetched mails ends here, and for a mail that only got a
+ * new row nobody acts.
+ *
+ * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS. Nobody else acts.
+ * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away.
+ * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
+ */
+
+/** The same as for the stored mails of a sender who is being blocked. */
+const NEVER_EMPTIED_BY_BLOCKS = ['junk', 'spam', 'trash', 'sent', 'drafts', 'draft']
+
+const LONGEST_HOLD_MS = 7 * 24 * 60 * 60_000
+/** Gathers the many body arrivals of a sync into one pass. */
+const SETTLE_DELAY_MS = 1_000
+
+interface ArrivedMail {
+  pid: number
+  uid: number
+  messageId: string
+  from: unknown
+  accountId: number
+  mailboxId: string
+  path: string
+  specialUse: string | null
+}
+
+const READ_ARRIVED_MAIL = `
+  SELECT m.pid, m.uid, m.message_id AS messageId, m.mail_from AS "from", m.mail_account_id AS accountId,
+    m.mailbox_id AS mailboxId, folder.path, folder.special_use AS specialUse
+  FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
+
+/** For each new row of a fetched mail. Never rejects. */
+export function actOnNewRow(pid: number, item: PreparedMailItem, folder: FolderContext): Promise<void> {
+  return guarded(`[arrivals] acting on mailPid ${pid} failed:`, async () => {
+    const mail =
+      appearanceOf(pid) === 'arrived' ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : null
+    if (!mail) return releaseArrival(pid)
+    const readHeaders = () => extractHeaderString(item.message)
+    if (isFromBlockedSender(mail)) return moveBlocked([mail])
+
+    const meetsRules = rulesRunInFolder(mail.mailboxId, folder.mailbox.specialUse)
+    await announceIfNewArrival({
+      accountId: mail.accountId,
+      mailboxPath: folder.mailbox.path,
+      mailboxSpecialUse: folder.mailbox.specialUse,
+      uidValidity: item.tempMessage.uid_validity,
+      uid: item.uid,
+      pid,
+      tempMessage: item.tempMessage,
+      envelope: item.message.envelope,
+      flags: item.message.flags,
+      isStructuralBounce: item.structuralBounce,
+      wouldRuleMove: meetsRules
+        ? async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
+        : undefined,
+    })
+    if (!meetsRules) return releaseArrival(pid)
+    // For a body that will never come, no arrival of one would start a pass.
+    if ((await runRules(pid, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
+    if (item.structuralBounce && item.tempMessage.is_bounce === 1)
+      await guarded('bounce cleanup (sync new mail) failed:', () =>
+        queueOrRunBounceCleanup(pid, mail.accountId),
+      )
+  })
+}
+
+function isFromBlockedSender({ from }: ArrivedMail): boolean {
+  return parseRowJsonArray<{ address?: unknown } | null>(from).some(sender => isEmailBlocked(sender?.address))
+}
+
+/** The mails must be of one folder. While a sync has their account's connection, they wait. */
+async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
+  const { accountId, path, specialUse } = mails[0]!
+  const mayMove = !NEVER_EMPTIED_BY_BLOCKS.includes(folderRoleOf(specialUse))
+  if (mayMove && (isAccountBatchSyncing(accountId) || isShuttingDown())) {
+    for (const { pid } of mails) holdArrival(pid)
+    return
+  }
+  for (const { pid } of mails) releaseArrival(pid)
+  if (!mayMove) return
+  await moveBlockedContactMessagesToConfiguredFolder(
+    mails.map(mail => mail.pid),
+    mails.map(mail => mail.uid),
+    mails.map(mail => mail.messageId),
+    accountId,
+    mails.map(() => path),
+    { skipMoveBroadcast: true, history: { actor: 'system', reason: 'blocked_sender' } },
+  )
+}
+
+async function runRules(
+  pid: number,
+  readHeaders: () => string | undefined,
+  options: { mayWaitForBody: boolean },
+): Promise<'held' | 'done'> {
+  const judgement = judgeMail(pid, readHeaders)
+  if (isShuttingDown() || (judgement && mustRulesWait(judgement, options))) {
+    if (holdArrival(pid, readHeaders())) return 'held'
+  }
+  // Before they act: a crash in between must not send a webhook twice.
+  releaseArrival(pid)
+  if (judgement) await actOn(judgement)
+  return 'done'
+}
+
+let settleTimer: NodeJS.Timeout | undefined
+
+/** To be called whenever something that a mail may wait for has come or ended. */
+export function scheduleSettleArrivals(): void {
+  if (settleTimer || isShuttingDown()) return
+  settleTimer = setTimeout(() => {
+    settleTimer = undefined
+    void settleArrivals()
+  }, SETTLE_DELAY_MS).unref()
+}
+
+/** Acts on every held mail that need not wait any longer. Never rejects. */
+export const settleArrivals = onePassAtATime(() => guarded('[arrivals] held mails failed:', settleOnce))
+
+async function settleOnce(): Promise<void> {
+  const blocked: ArrivedMail[] = []
+  for (const pid of heldArrivals()) {
+    if (isShuttingDown()) return
+    const held = readWaitingArrival(pid)
+    const mail = held?.isInPlace ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : undefined
+    if (held && !mail) {
+      console.log('[arrivals] mailPid', pid, 'left its folder while it waited; nobody acts on it')
+      releaseArrival(pid)
+    }
+    if (!held || !mail || isAccountBatchSyncing(mail.accountId)) continue
+    if (isFromBlockedSender(mail)) blocked.push(mail)
+    else if (!rulesRunInFolder(mail.mailboxId)) releaseArrival(pid)
+    else await settleRules(held)
+    await yieldToEventLoop()
+  }
+  for (const mails of Map.groupBy(blocked, mail => mail.mailboxId).values()) await moveBlocked(mails)
+  await processDeferredBounceCleanupQueue()
+}
+
+async function settleRules({ pid, headers, heldAt, isBodyPending }: WaitingArrival): Promise<void> {
+  const mayWaitForBody = isBodyPending === 1 && wallAgeMs(heldAt) < LONGEST_HOLD_MS
+  await runRules(pid, () => headers ?? undefined, { mayWaitForBody })
+}

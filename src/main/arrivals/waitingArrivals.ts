@@ -1,0 +1,90 @@
+import { extractHeaderString } from '#main/automation/evaluation/headerText.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
+import { appearanceOf, wasThereAtFirstReading } from './appearance.ts'
+
+// The arrived mails that somebody still has to act on. Each is noted in the transaction that writes its row, so that
+// whenever the app ends, none is passed over.
+
+/** While the sync is still to follow up the row. */
+const IN_HAND = 0
+
+const NOTE_NEW_ROW = `
+  INSERT OR IGNORE INTO automation_pending_rules (pid, mailbox_id, headers, held_at)
+  SELECT pid, mailbox_id, @headers, ${IN_HAND} FROM mails WHERE mailbox_id = @mailboxId AND uid = @uid`
+
+const HOLD = `
+  INSERT INTO automation_pending_rules (pid, mailbox_id, headers, held_at)
+  SELECT pid, mailbox_id, @headers, @now FROM mails WHERE pid = @pid
+  ON CONFLICT (pid) DO UPDATE SET headers = ifnull(@headers, headers), held_at = iif(held_at = ${IN_HAND}, @now, held_at)`
+
+const READ = `
+  SELECT w.pid, w.headers, w.held_at AS heldAt, m.mailbox_id IS w.mailbox_id AS isInPlace,
+    coalesce(m.mail_body, '') IN ('', @placeholder) OR m.crypto_content_status IS 'pending' AS isBodyPending
+  FROM automation_pending_rules w LEFT JOIN mails m ON m.pid = w.pid WHERE w.pid = @pid`
+
+export interface WaitingArrival {
+  pid: number
+  headers: string | null
+  heldAt: number
+  /** Whoever has moved the mail since has dealt with it. */
+  isInPlace: number
+  /** The body has not come, or is still to be decrypted. */
+  isBodyPending: number
+}
+
+/** They go into the transaction of the mail's row. None for a mail that was there before. */
+export function newRowNotes({ tempMessage: row, message, uid }: PreparedMailItem): Statement[] {
+  const mailboxId = String(row.mailbox_id)
+  if (wasThereAtFirstReading(mailboxId, row.uid_validity, uid)) return []
+  const headers = extractHeaderString(message) ?? null
+  return [{ sql: NOTE_NEW_ROW, params: [{ mailboxId, uid, headers }] }]
+}
+
+/** Leaves the mail to a later pass; a second hold does not prolong the first. False when that could not be noted. */
+export function holdArrival(pid: number, headers?: string): boolean {
+  return guarded(
+    `[arrivals] mailPid ${pid} could not be held:`,
+    () => prepared(db, HOLD).run({ pid, headers: headers ?? null, now: Date.now() }).changes > 0,
+    false,
+  )
+}
+
+export function releaseArrival(pid: number): void {
+  guarded(`[arrivals] mailPid ${pid} could not be released:`, () => {
+    const isNoted = prepared(db, 'SELECT 1 FROM automation_pending_rules WHERE pid = ?').get(pid)
+    if (isNoted) prepared(db, 'DELETE FROM automation_pending_rules WHERE pid = ?').run(pid)
+  })
+}
+
+export function isArrivalHeld(pid: number): boolean {
+  const sql = `SELECT 1 FROM automation_pending_rules WHERE pid = ? AND held_at != ${IN_HAND}`
+  return prepared(db, sql).get(pid) !== undefined
+}
+
+/** The oldest first. */
+export function heldArrivals(): number[] {
+  const sql = `SELECT pid FROM automation_pending_rules WHERE held_at != ${IN_HAND} ORDER BY held_at, pid`
+  return db.prepare<[], number>(sql).pluck().all()
+}
+
+export function readWaitingArrival(pid: number): WaitingArrival | undefined {
+  return prepared<WaitingArrival>(db, READ).get({ pid, placeholder: METADATA_BODY_PLACEHOLDER })
+}
+
+/** Takes over the rows that a sync has written and could not follow up: all of them at the start of the app. */
+export function holdUnfinishedArrivals(among?: readonly number[]): void {
+  const pids = db
+    .prepare<[], number>(`SELECT pid FROM automation_pending_rules WHERE held_at = ${IN_HAND}`)
+    .pluck()
+    .all()
+  for (const pid of pids) {
+    if (among && !among.includes(pid)) continue
+    if (appearanceOf(pid) === 'arrived') holdArrival(pid)
+    else releaseArrival(pid)
+  }
+}

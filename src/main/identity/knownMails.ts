@@ -1,0 +1,51 @@
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { plainMessageId } from './storedId.ts'
+
+// The mails that an account held until lately, or that this app puts on its server. When they appear in a folder,
+// they are no news.
+
+const REMEMBERED_MS = 30 * 24 * 60 * 60_000
+
+interface AppendedMail {
+  messageId: string | null | undefined
+  size: number
+  /** Left out where the server dates the mail. */
+  receivedAt?: Date | string | number
+}
+
+const NOTE = 'INSERT INTO known_mails (mail_account_id, message_id, received_at, size, noted_at)'
+
+/** Made-up ids changed between versions, so such a mail is known by its time and size alone. */
+const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0, ${row}.mail_identity, '')`
+
+/** Notes the mails that `pids` selects; to be run right before they are deleted. */
+export const noteLeavingMailsSql = (pids: string) => `
+  ${NOTE} SELECT m.mail_account_id, ${realIdSql('m')}, m.date / 1000, ifnull(m.size, 0), unixepoch() * 1000
+  FROM mails m WHERE m.pid IN (${pids}) AND m.uid > 0`
+
+/** Whether the mail of the row `m` is known. */
+export const IS_KNOWN_SQL = `EXISTS (
+  SELECT 1 FROM known_mails k
+  WHERE k.mail_account_id = m.mail_account_id AND k.message_id = ${realIdSql('m')}
+    AND k.size = m.size AND ifnull(k.received_at, m.date / 1000) = m.date / 1000)`
+
+/** To be called before the APPEND goes out: a live connection may hear of the mail before its answer comes. */
+export function noteAppendedMail(accountId: number, { messageId, size, receivedAt }: AppendedMail): void {
+  const id = plainMessageId(messageId ?? '')
+  const time = new Date(receivedAt ?? Number.NaN).getTime()
+  guarded('[known-mails] a mail could not be noted:', () =>
+    prepared(db, `${NOTE} VALUES (?, ?, ?, ?, ?)`).run(
+      accountId,
+      id.includes('@') ? id : '',
+      Number.isNaN(time) ? null : Math.floor(time / 1000),
+      size,
+      Date.now(),
+    ),
+  )
+}
+
+export function forgetOldKnownMails(): void {
+  prepared(db, 'DELETE FROM known_mails WHERE noted_at < ?').run(Date.now() - REMEMBERED_MS)
+}

@@ -1,0 +1,37 @@
+import type { Connection } from '#main/database/connection.ts'
+import { createdNow } from '#main/schema/schemaProbes.ts'
+
+// What tells a mail that arrives from one that only appears here for the first time.
+
+export function setupArrivalTables(db: Connection): void {
+  db.exec(`
+    -- Mails that the account held until lately, or that this app puts on its server.
+    CREATE TABLE IF NOT EXISTS known_mails (
+      mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
+      message_id TEXT NOT NULL, -- empty for a mail without one
+      received_at INTEGER, -- in seconds; NULL when the server sets it
+      size INTEGER NOT NULL,
+      noted_at INTEGER NOT NULL
+    );
+    CREATE INDEX IF NOT EXISTS idx_known_mails_message_id ON known_mails (mail_account_id, message_id);
+    CREATE INDEX IF NOT EXISTS idx_known_mails_noted_at ON known_mails (noted_at);
+  `)
+  const isNew = createdNow(db, 'folder_first_readings', () =>
+    db.exec(`
+      -- The newest mail of each folder when it was first read. Only what comes after it can be new.
+      CREATE TABLE IF NOT EXISTS folder_first_readings (
+        mailbox_id TEXT PRIMARY KEY REFERENCES mailboxes (id) ON DELETE CASCADE ON UPDATE CASCADE,
+        uid_validity INTEGER NOT NULL,
+        last_uid INTEGER NOT NULL,
+        read_at INTEGER NOT NULL -- 0 when nobody knows
+      )
+    `),
+  )
+  // Folders that an earlier version has read go on from their cursor.
+  if (isNew)
+    db.exec(`
+      INSERT INTO folder_first_readings (mailbox_id, uid_validity, last_uid, read_at)
+      SELECT mailboxes.id, state.uid_validity, ifnull(state.last_uid, 0), 0
+      FROM mailbox_state state JOIN mailboxes ON mailboxes.id = state.id WHERE state.uid_validity > 0
+    `)
+}
