@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { automationSubsystem } from '#main/automation/subsystem.ts'
@@ -9,12 +10,12 @@ import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { importMailsFromFile } from '#main/backup/mailImport/mailFileImport.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { setMailboxNotificationsEnabled } from '#main/folders/MailboxDAO.ts'
 import { imapMigrationRequests } from '#main/migration/imap/imapMigrationRequests.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
 import { notifications } from '#platform/notifications.ts'
 import { testRule } from '#test/rules.ts'
+import { hydrate } from '#test/storedFolder.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { settleArrivals } from './arrivalSteps.ts'
 
@@ -29,74 +30,208 @@ mock.method(notifications, 'create', ({ body = '' }: { body?: string }) => ({
   on() {},
 }))
 
+/** Longer than a notice waits for others. */
+const NOTICE_DELAY_MS = 1_000
+
 const SPAMMER = 'spam@example.net'
 await setContactBlocked(SPAMMER, true)
 
-let roadNumber = 0
+type Mails = string[]
 
-/** One mail for the rule, one of the blocked sender, and one for the notification. */
-function threeMails() {
-  const road = `road ${++roadNumber}`
-  return {
-    road,
-    mails: [
-      testMail({ subject: `Offer ${road}` }),
-      testMail({ subject: `Spam ${road}`, headers: { From: SPAMMER } }),
-      testMail({ subject: `News ${road}` }),
-    ],
-  }
-}
-
-type Mails = ReturnType<typeof threeMails>['mails']
-
-const appendAll = async (account: TestAccount, path: string, mails: Mails, date?: Date) => {
+async function appendAll(account: TestAccount, path: string, mails: Mails, date?: Date): Promise<void> {
   for (const mail of mails) await (await account.other()).append(path, mail, [], date)
 }
 
-/** Every way in which a mail can get a row, and who acts on it there. */
-const ROADS: [
-  name: string,
-  actors: string,
-  play: (account: TestAccount, mails: Mails) => Promise<unknown>,
-][] = [
-  [
-    'it arrives while the folder is watched',
-    'rule, block, notification',
-    async (account, mails) => {
+async function moveAll(account: TestAccount, from: string, to: string): Promise<void> {
+  await (await account.other(from)).messageMove('1:*', to)
+}
+
+const moveHere = (account: TestAccount, from: string, to: string) =>
+  moveMessagesToMailboxWithOutcome(
+    account.rows(from).map(({ pid, uid }) => ({
+      mailPid: pid,
+      mailUid: uid,
+      mail_account_id: account.id,
+      current_mailbox_path: from,
+    })),
+    account.id,
+    to,
+  )
+
+const LAST_YEAR = new Date(Date.now() - 365 * 24 * 60 * 60_000)
+
+interface Road {
+  /** Where the mails lie when the account is first read. */
+  before?: string
+  play(account: TestAccount, mails: Mails): Promise<unknown>
+}
+
+/** Everybody acts, once; only the notifier can't tell what came first in a folder that was renumbered meanwhile. */
+const ARRIVING: Record<string, Road> = {
+  'arrives in a watched folder': {
+    async play(account, mails) {
       await account.goLive()
       await appendAll(account, 'INBOX', mails)
-      await until(() => account.rows('INBOX').length + account.rows('Trash').length >= 2)
+      await until(async () => (await account.onServer('INBOX')).length === 1)
     },
-  ],
-  [
-    'it arrives between two syncs',
-    'rule, block, notification',
-    async (account, mails) => {
+  },
+  'arrives between two syncs': { play: (account, mails) => appendAll(account, 'INBOX', mails) },
+  'arrives while the folder is renumbered': {
+    async play(account, mails) {
       await appendAll(account, 'INBOX', mails)
-      await account.sync()
+      await (await world.server()).setUidValidity(account.user, 'INBOX', 4711)
     },
-  ],
-]
+  },
+  'is filed into two folders by the server': {
+    async play(account, mails) {
+      const now = new Date()
+      for (const path of ['INBOX', 'Archive']) await appendAll(account, path, mails, now)
+    },
+  },
+}
 
-for (const [name, actors, play] of ROADS) {
-  test(`who acts when ${name}: ${actors || 'nobody'}`, async () => {
-    const account = await world.addAccount()
+/** Nobody acts. */
+const APPEARING: Record<string, Road> = {
+  'is there when the account is first read': { before: 'INBOX', play: async () => {} },
+  'gets its text later': {
+    before: 'INBOX',
+    async play(account) {
+      const pids = account.rows('INBOX').map(({ pid }) => pid)
+      db.prepare(
+        "UPDATE mails SET mail_body = '__ZV_METADATA__' WHERE pid IN (SELECT value FROM json_each(?))",
+      ).run(JSON.stringify(pids))
+      await hydrate(account, { INBOX: account.rows('INBOX').map(({ uid }) => uid) })
+      assert.ok(account.rows('INBOX').every(row => row.mail_body.includes('The text of')))
+    },
+  },
+  'is imported from a file': {
+    async play(account, mails) {
+      const filePath = join(world.database.folder, 'mbox')
+      writeFileSync(filePath, mails.map(mail => `From - ${new Date().toUTCString()}\r\n${mail}\r\n`).join(''))
+      const place = { mail_account_id: account.id, mailbox_path: 'INBOX' }
+      const { importedCount } = await importMailsFromFile({ format: 'mbox', filePath, ...place })
+      assert.equal(importedCount, 3)
+    },
+  },
+  'comes with a move from another server': {
+    async play(account, mails) {
+      const from = await world.addAccount()
+      await appendAll(from, 'INBOX', mails)
+      const started = imapMigrationRequests['imap-migrate:start']({} as never, {
+        source: { mode: 'existing', accountId: from.id },
+        destination: { mode: 'existing', accountId: account.id },
+        folderMappings: [
+          { sourcePath: 'INBOX', destinationPath: 'INBOX', enabled: true, sourceMessageCount: mails.length },
+        ],
+        deltaMode: true,
+        maxRetries: 1,
+      })
+      assert.ok(started.ok)
+      await until(() =>
+        world.sent('imap-migrate:complete').find(({ sessionId }) => sessionId === started.sessionId),
+      )
+    },
+  },
+  'is copied by another program, years after it came': {
+    play: (account, mails) => appendAll(account, 'INBOX', mails, LAST_YEAR),
+  },
+  'came between a backup and its restore': {
+    async play(account, mails) {
+      await appendAll(account, 'INBOX', mails)
+      holdRestoredQueues(db)
+    },
+  },
+  'is moved away and back by the user': {
+    before: 'INBOX',
+    async play(account) {
+      await moveHere(account, 'INBOX', 'Archive')
+      await moveHere(account, 'Archive', 'INBOX')
+    },
+  },
+  'wakes from a snooze': {
+    before: 'INBOX',
+    async play(account) {
+      for (const { pid } of account.rows('INBOX'))
+        await scheduleSnooze({ mailPid: pid, wake_at: Date.now() + 3_600_000 })
+      db.prepare('UPDATE snoozed_mails SET wake_at = 1').run()
+      assert.equal(await processDueSnoozes(), 3)
+    },
+  },
+  'is moved by another program': {
+    before: 'Archive',
+    play: account => moveAll(account, 'Archive', 'INBOX'),
+  },
+  'is moved out of the watched folder and back': {
+    before: 'INBOX',
+    async play(account) {
+      await account.goLive()
+      await moveAll(account, 'INBOX', 'Archive')
+      await until(() => account.rows('INBOX').length === 0)
+      await moveAll(account, 'Archive', 'INBOX')
+      await until(() => account.rows('INBOX').length === 3)
+    },
+  },
+  'lies in a folder that another program renames': {
+    before: 'Lists',
+    async play(account) {
+      await (await account.other()).mailboxRename('Lists', 'Clubs')
+    },
+  },
+  'has no Message-ID and is renumbered': {
+    before: 'INBOX',
+    async play(account) {
+      await (await world.server()).setUidValidity(account.user, 'INBOX', 4712)
+    },
+  },
+}
+
+let roadNumber = 0
+
+async function whoActs({ before, play }: Road, headers: Record<string, string | null>) {
+  const road = `road ${++roadNumber}`
+  const mails = [
+    testMail({ subject: `Offer ${road}`, headers }),
+    testMail({ subject: `Spam ${road}`, headers: { ...headers, From: SPAMMER } }),
+    testMail({ subject: `News ${road}`, headers }),
+  ]
+  replaceAutomationRules([
+    testRule([['subject', 'equals', `Offer ${road}`]], [['notify', road], ['move_to_trash']]),
+  ])
+  const account = await world.addAccount()
+  await (await account.other()).mailboxCreate('Lists')
+  if (before) await appendAll(account, before, mails)
+  await account.sync()
+  await play(account, mails)
+  for (let round = 0; round < 2; round++) {
     await account.sync()
-    const { road, mails } = threeMails()
-    replaceAutomationRules([testRule([['subject', 'contains', 'Offer']], [['move_to_trash']])])
-    await play(account, mails)
     await settleArrivals()
-    const isIn = async (path: string, subject: string) =>
-      (await account.onServer(path)).some(mail => mail.subject === `${subject} ${road}`)
-    const wantsRule = actors.includes('rule')
-    if (actors) await until(() => notified.some(text => text === `News ${road}`))
-    assert.deepEqual(
-      {
-        rule: await isIn('Trash', 'Offer'),
-        block: await isIn('Junk', 'Spam'),
-        notification: notified.filter(text => text.endsWith(road)),
-      },
-      { rule: wantsRule, block: actors.includes('block'), notification: actors ? [`News ${road}`] : [] },
-    )
+  }
+  await delay(NOTICE_DELAY_MS)
+  return {
+    rule: world.sent('show-toast').filter(({ message }) => message === road).length,
+    trash: (await account.onServer('Trash')).map(({ subject }) => subject),
+    junk: (await account.onServer('Junk')).map(({ subject }) => subject),
+    notifications: notified.filter(text => text.endsWith(road)),
+    road,
+  }
+}
+
+for (const [name, road] of Object.entries(ARRIVING)) {
+  test(`a mail that ${name} meets the rules, the blocks and the notifier once`, async () => {
+    const { road: name, ...acted } = await whoActs(road, {})
+    assert.deepEqual(acted, {
+      rule: 1,
+      trash: [`Offer ${name}`],
+      junk: [`Spam ${name}`],
+      notifications: road === ARRIVING['arrives while the folder is renumbered'] ? [] : [`News ${name}`],
+    })
+  })
+}
+
+for (const [name, road] of Object.entries(APPEARING)) {
+  test(`nobody acts on a mail that ${name}`, async () => {
+    const headers: Record<string, null> = name.includes('no Message-ID') ? { 'Message-ID': null } : {}
+    const { road: _, ...acted } = await whoActs(road, headers)
+    assert.deepEqual(acted, { rule: 0, trash: [], junk: [], notifications: [] })
   })
 }

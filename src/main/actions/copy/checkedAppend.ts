@@ -9,6 +9,7 @@ import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import {
   appendFloorOf,
@@ -154,6 +155,11 @@ async function appendOnce(
       await client.mailboxOpen(target.path)
       const floor = appendFloorOf(client, target.path)
       sent = { floor, noteId: note(floor) }
+      noteAppendedMail(target.accountId, {
+        messageId: fingerprint.messageId,
+        size: mail.source.length,
+        receivedAt: mail.internalDate,
+      })
       return client.append(target.path, mail.source, withoutDeletedFlag(mail.flags), mail.internalDate)
     })
     if (!answer) return settled({ kind: 'not-landed', network: true })

@@ -7,6 +7,7 @@ import {
 } from '#main/connections/imapErrors.ts'
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import {
   type AppendFloor,
   appendFloorOf,
@@ -17,6 +18,7 @@ import {
   raiseAppendFloor,
 } from '#main/queue/AppendLanding.ts'
 import { withoutDeletedFlag } from '#main/queue/ForeignDeletedMarks.ts'
+import { accountForServer } from '../importers/ImportedRuleFolderTargets.ts'
 import type { Unconfirmed } from './deltaState.ts'
 import { connectionDropped, describeMigrationError } from './endpoints.ts'
 import type { ImapMigrationErrorEntry } from './imapModel.ts'
@@ -144,6 +146,7 @@ export class DestinationFolder {
     }
     const { source, flags, internalDate } = mail
     if (!source) throw new Error(t('imapMigration.errors.noEmailData'))
+    this.#noteForAccount(mail, source)
     try {
       const append = () => client.append(this.#path, source, withoutDeletedFlag(flags), internalDate)
       confirm(await runImapCommandChecked(client, 'append', undefined, append))
@@ -152,6 +155,18 @@ export class DestinationFolder {
       if (isRetryableError(error) || appendMayHaveLanded(error)) this.#unconfirmed.set(key, this.#floor)
       throw error
     }
+  }
+
+  /** Where the destination is an account of this app, the mail is no news there. */
+  #noteForAccount({ envelope, internalDate }: FetchMessageObject, source: Buffer): void {
+    const { accountId, host = '', username = '' } = this.#session.config.destination
+    const account = accountId ?? accountForServer(host, username)
+    if (account)
+      noteAppendedMail(account, {
+        messageId: envelope?.messageId,
+        size: source.length,
+        receivedAt: internalDate,
+      })
   }
 
   async #lookInDestination(

@@ -9,6 +9,7 @@ import { mailboxAllowsFlag } from '#main/connections/imapMailbox.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import { deleteUidsChunkedOrThrow, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
 import {
@@ -171,6 +172,11 @@ async function append(
     fingerprint,
     floor,
     origin: 'replay',
+  })
+  noteAppendedMail(accountId, {
+    messageId: fingerprint.messageId,
+    size: message.source.length,
+    receivedAt: message.internalDate,
   })
   const send = () => client.append(path, message.source, message.flags, message.internalDate)
   const answer = await runImapCommandChecked(client, 'append', undefined, send).catch(error => {
