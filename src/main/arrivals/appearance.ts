@@ -1,6 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { IS_KNOWN_SQL } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 
@@ -18,17 +19,18 @@ export type Appearance =
 /** Other programs copy old mail into folders, and clocks differ. */
 const OLDER_MS = 24 * 60 * 60_000
 
-/** The copy of a mail to oneself is no earlier arrival of it. */
-const FACTS = `
-  SELECT
+const READ_MAIL = `
+  SELECT ${TRAIT_COLUMNS}, m.mail_account_id AS accountId, m.mail_identity AS identity,
     f.mailbox_id IS NULL OR (f.uid_validity IS m.uid_validity AND m.uid <= f.last_uid)
       OR m.date < f.read_at - ${OLDER_MS} AS wasThere,
-    ${IS_KNOWN_SQL} OR EXISTS (
-      SELECT 1 FROM mails other LEFT JOIN mailboxes folder ON folder.id = other.mailbox_id
-      WHERE other.mail_account_id = m.mail_account_id AND other.mail_identity = m.mail_identity
-        AND other.pid != m.pid AND other.size = m.size AND other.date / 1000 = m.date / 1000
-        AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) != 'sent') AS isKnown
-  FROM mails m LEFT JOIN folder_first_readings f ON f.mailbox_id = m.mailbox_id WHERE m.pid = ?`
+    ${IS_KNOWN_SQL} AS isKnown
+  FROM mails m LEFT JOIN folder_first_readings f ON f.mailbox_id = m.mailbox_id WHERE m.pid = @pid`
+
+/** Gmail shows a mail to oneself in two folders; the one for sent mail does not make it known. */
+const ROWS_UNDER_ITS_ID = `
+  SELECT ${TRAIT_COLUMNS} FROM mails m LEFT JOIN mailboxes folder ON folder.id = m.mailbox_id
+  WHERE m.mail_account_id = @accountId AND m.mail_identity = @identity AND m.pid != @pid
+    AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) != 'sent'`
 
 const NOTE_FIRST_READING = `
   INSERT INTO folder_first_readings (mailbox_id, uid_validity, last_uid, read_at)
@@ -64,9 +66,13 @@ export function wasThereAtFirstReading(mailboxId: string, uidValidity: unknown, 
 
 /** For the new row of a fetched mail. Throws when the database cannot tell. */
 export function appearanceOf(pid: number): Appearance {
-  const facts = prepared<{ wasThere: number; isKnown: number }>(db, FACTS).get(pid)
-  if (!facts || facts.wasThere) return 'there before'
-  return facts.isKnown ? 'known' : 'arrived'
+  type Found = TraitRow & { accountId: number; identity: string | null; wasThere: number; isKnown: number }
+  const mail = prepared<Found>(db, READ_MAIL).get({ pid })
+  if (!mail || mail.wasThere) return 'there before'
+  const { accountId, identity } = mail
+  const others = prepared<TraitRow>(db, ROWS_UNDER_ITS_ID).all({ pid, accountId, identity })
+  const isHeld = others.some(other => compareMails(traitsOf(mail), traitsOf(other)) === 'same')
+  return mail.isKnown || isHeld ? 'known' : 'arrived'
 }
 
 /** For a restored database: all that came since its backup was made has been dealt with. */
