@@ -1,7 +1,9 @@
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { Signature } from '#main/foundation/records/Signature.ts'
 import type { Snippet } from '#main/foundation/records/Snippet.ts'
 import type { Template } from '#main/foundation/records/Template.ts'
 import type {
+  ContentProtection,
   CryptoMethod,
   PostSendAction,
   SendAttachment,
@@ -9,7 +11,7 @@ import type {
 } from '#main/sending/channels.ts'
 
 /** How a draft reaches the server: encrypted to its sender, or ('device') not at all. */
-export type DraftProtection = CryptoMethod | 'device'
+export type DraftProtection = ContentProtection
 
 export type EncryptChoice = 'auto' | 'on' | 'off'
 
@@ -24,7 +26,7 @@ interface PayloadBase {
   subject?: string
   threadSubject?: string
   mailAccountId?: number
-  /** Added by the main process when the content came encrypted. */
+  /** Added by the main process when the content is protected. */
   draftProtection?: DraftProtection | null
 }
 
@@ -45,12 +47,19 @@ export interface MailtoPayload extends PayloadBase {
   body: string
 }
 
+export type KnownMail = Pick<
+  Mail,
+  'mail_account_id' | 'message_id' | 'subject' | 'mail_from' | 'mail_to' | 'mail_cc' | 'mail_replyto'
+>
+
 export interface SourceMailPayload extends PayloadBase {
   type: 'reply' | 'replyall' | 'forward' | 'resend'
   mailPid: number
   /** What the user typed into a notification, and why it was not sent from there. */
   prefillMessageText?: string
   prefillReason?: `inline-reply-${'while-locked' | 'encrypted' | 'failed'}`
+  /** What a notification knows of the mail, which may be gone by now. */
+  known?: KnownMail
 }
 
 export interface EditDraftPayload extends PayloadBase {

@@ -10,7 +10,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { Done } from './channels.ts'
-import { encryptedReplyRefusal } from './crypto/EncryptedReplyGuard.ts'
+import { plaintextRefusal } from './protection/confidential.ts'
 import { sendSMTPMail } from './sendSMTPMail.ts'
 
 interface Parent {
@@ -38,7 +38,7 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
     .get(pid)
   if (!parent) return refused('Original message not found in local DB')
   if (!toWireMessageId(parent.message_id)) return refused(t('compose.send_.reactionNoMessageId'))
-  const needsEncryption = encryptedReplyRefusal({ sourcePid: pid })
+  const needsEncryption = plaintextRefusal({ sourcePid: pid })
   if (needsEncryption) return refused(needsEncryption)
 
   const accountId = parent.mail_account_id

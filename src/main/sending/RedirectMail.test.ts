@@ -14,8 +14,9 @@ after(world.close)
 test('a redirect sends the very bytes behind Resent fields, and only those of the mail that was chosen', async t => {
   const account = await addSendingAccount(world, t)
   // In Sent itself, where its Message-ID alone would pass for the copy.
-  const original = testMail({ body: 'Grüße' })
-  await account.append('Sent', original)
+  const original = testMail({ body: 'Grüße\r\nBcc: is just a word here' })
+  const hidden = 'Bcc: One <one@example.org>,\r\n two@example.org\r\n'
+  await account.append('Sent', original.replace('\r\n', `\r\n${hidden}`))
   await account.append('Sent', testMail())
   await account.sync()
   const [mail, other] = account.rows('Sent')

@@ -19,6 +19,9 @@ export interface SendAttachment {
 
 export type CryptoMethod = 'pgp' | 'smime'
 
+/** How content is protected: by a method, or ('device') by one that is unknown or that the user can't use. */
+export type ContentProtection = CryptoMethod | 'device'
+
 export interface SendCryptoOptions {
   encrypt: boolean
   sign: boolean
@@ -56,7 +59,12 @@ export interface SendExtras {
   contentSourcePid?: number | null
   /** The outbox deletes this draft after a queued mail went out; after a send at once the page does. */
   draftPid?: number | null
-  /** The user agreed to send content that came encrypted without encryption. */
+  /**
+   * The window began without protected content, so what protected its draft since were the user's own switches:
+   * they may be off by now without a question.
+   */
+  beganPlain?: boolean
+  /** The user agreed to send protected content without encryption. */
   plaintextConfirmed?: boolean
   /** The account that holds the mail answered or forwarded. */
   originalAccountId?: number | null

@@ -25,6 +25,8 @@ export type Envelope = {
   to: string[]
 }
 
+type AddressFields = Pick<SendRequest, 'from' | 'to' | 'cc' | 'bcc' | 'replyTo' | 'recipientNames'>
+
 /** The send sets these itself. */
 const RESERVED_HEADER_NAMES = ['disposition-notification-to', 'autocrypt', 'autocrypt-gossip']
 
@@ -57,7 +59,7 @@ export function assembledAddresses({
   bcc = [],
   replyTo = [],
   recipientNames,
-}: SendRequest): MailComposerOptions {
+}: AddressFields): MailComposerOptions {
   const named = (list: string[]) => list.map(entry => namedRecipient(entry, recipientNames))
   return {
     from: namedRecipient(from),
@@ -120,12 +122,22 @@ export async function addressRefusal({
   bcc,
   replyTo,
 }: MailComposerOptions): Promise<string | null> {
-  const { default: MimeNode } = await import('nodemailer/lib/mime-node')
-  const header = new MimeNode('text/plain').setHeader({ from, to: [to, cc, bcc, replyTo].flat() })
+  const header = await addressHeader({ from, to: [to, cc, bcc, replyTo].flatMap(list => list ?? []) })
   const refused = header.getRefusedAddresses()
   const address = refused.from || refused.to[0]
   if (address) return t('compose.recipients.invalid', { address })
   return header.getEnvelope().from ? null : t('compose.problems.noSender')
+}
+
+export async function envelopeOf(mail: AddressFields): Promise<Envelope> {
+  const { from, to, cc, bcc } = assembledAddresses(mail)
+  const envelope = (await addressHeader({ from, to, cc, bcc })).getEnvelope()
+  return { from: envelope.from || '', to: envelope.to }
+}
+
+async function addressHeader(fields: Pick<MailComposerOptions, 'from' | 'to' | 'cc' | 'bcc'>) {
+  const { default: MimeNode } = await import('nodemailer/lib/mime-node')
+  return new MimeNode('text/plain').setHeader(fields)
 }
 
 /**

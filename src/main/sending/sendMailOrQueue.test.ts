@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import tls from 'node:tls'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { createOrUpdate as saveAlias } from '#main/compose/MailAccountAliasDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findSenderForRecipient } from '#main/desktop/composeWindows/NewMailSender.ts'
@@ -226,19 +227,28 @@ test('nothing leaves in the clear when crypto was asked for, or when its content
   const { pid } = account.rows('INBOX')[0]!
   await until(() => !account.rows('INBOX')[0]!.mail_body.startsWith('__'))
   db.prepare("UPDATE mails SET pgp_status = 'decrypted' WHERE pid = ?").run(pid)
+  // A forward that was saved as a draft and opened again names no mail that it came from.
+  const forward = writeNewDraft({ mail_account_id: account.id, draft_protection: 'pgp' }, null)
+  const draftPid = forward.pid!
+  assert.equal(forward.protection, 'device')
   const cases: [string | null, SendExtras, RegExp][] = [
     ['{"encrypt":true}', {}, /^PGP_MISSING_KEYS:bob@example.org/],
     ['{"sign":1}', {}, /^PGP_NO_SIGNING_KEY$/],
     ['{"encrypt":true,"method":"smime"}', {}, /^SMIME_MISSING_CERTS:bob@example.org/],
     ['{"encrypt":tr', {}, /could not be read/],
     [null, { contentSourcePid: pid }, /^REPLY_NEEDS_ENCRYPTION$/],
+    [null, { draftPid }, /^REPLY_NEEDS_ENCRYPTION$/],
   ]
   for (const [crypto, extras, error] of cases) {
     const outcome = await pressSend(account, crypto, extras)
     assert.match(!outcome.ok ? outcome.error : 'sent', error)
   }
   assert.deepEqual(account.line.commands, [])
-  assert.equal((await pressSend(account, null, { contentSourcePid: pid, plaintextConfirmed: true })).ok, true)
+  for (const agreed of [
+    { contentSourcePid: pid, plaintextConfirmed: true },
+    { draftPid, beganPlain: true },
+  ])
+    assert.equal((await pressSend(account, null, agreed)).ok, true)
   await account.settled()
 })
 

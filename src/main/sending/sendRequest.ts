@@ -2,8 +2,8 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { parsedJson, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { PostSendAction, SendAttachment, SendCryptoOptions, SubmittedMail } from './channels.ts'
-import { encryptedReplyRefusal } from './crypto/EncryptedReplyGuard.ts'
 import { normalizeSendCryptoOptions } from './crypto/sendCryptoOptions.ts'
+import { plaintextRefusal } from './protection/confidential.ts'
 import { isPostSendActionKind } from './sendChecks.ts'
 
 /** One mail to be sent; `SubmittedMail` explains the fields. */
@@ -58,8 +58,12 @@ export function readSubmittedMail(mail: SubmittedMail): { request: SendRequest }
   }
   const pgpOptions = parseCryptoOptions(mail.pgpOptionsJson)
   if (pgpOptions === 'unreadable') return { error: t('compose.cryptoError.optionsUnreadable') }
-  const content = { ...request, sourcePid: mail.contentSourcePid }
-  const error = encryptedReplyRefusal(content, pgpOptions, mail.plaintextConfirmed)
+  const content = {
+    ...request,
+    sourcePid: mail.contentSourcePid,
+    draftPid: mail.beganPlain === true ? null : request.draftPid,
+  }
+  const error = plaintextRefusal(content, pgpOptions, mail.plaintextConfirmed)
   return error ? { error } : { request: { ...request, pgpOptions } }
 }
 

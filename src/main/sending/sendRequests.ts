@@ -3,10 +3,10 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { CryptoPreflight, Done, SendArguments, SubmittedMail } from './channels.ts'
-import { encryptedReplyRefusal } from './crypto/EncryptedReplyGuard.ts'
-import { preflightCrypto } from './crypto/outgoingCrypto.ts'
 import { addressRefusal, assembledAddresses } from './messageAssembly.ts'
 import { scheduleDelayedSend } from './outbox/delayedSends.ts'
+import { plaintextRefusal } from './protection/confidential.ts'
+import { preflightCrypto } from './protection/protect.ts'
 import { sendMailOrQueue } from './sendMailOrQueue.ts'
 import { addressList, parseCryptoOptions, readSubmittedMail } from './sendRequest.ts'
 
@@ -79,7 +79,7 @@ async function checkCrypto(mail: CryptoPreflight): Promise<Done> {
   try {
     const options = parseCryptoOptions(mail.pgpOptionsJson)
     if (options === 'unreadable') return { ok: false, error: t('compose.cryptoError.optionsUnreadable') }
-    const error = encryptedReplyRefusal(mail.content ?? {}, options, mail.plaintextConfirmed)
+    const error = plaintextRefusal(mail.content ?? {}, options, mail.plaintextConfirmed)
     if (error) return { ok: false, error }
     if (options) {
       const parties = {

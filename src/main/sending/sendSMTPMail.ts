@@ -9,7 +9,6 @@ import type { MailAccountCredentials } from '#main/foundation/records/MailAccoun
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { RejectedRecipient } from './channels.ts'
-import { applyCryptoToRawMessage } from './crypto/outgoingCrypto.ts'
 import { withAutocryptHeader } from './crypto/pgpSend.ts'
 import { signingMailOptions } from './crypto/SignableEntity.ts'
 import { localSentCryptoStatus, normalizeSendCryptoOptions } from './crypto/sendCryptoOptions.ts'
@@ -22,6 +21,7 @@ import {
   withBccHeaderForSentCopy,
 } from './messageAssembly.ts'
 import { generateStableMessageId, namedRecipient } from './outgoingAddresses.ts'
+import { type Delivery, protectMessage } from './protection/protect.ts'
 import { localPathOf } from './sendChecks.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
 import {
@@ -31,7 +31,7 @@ import {
   enqueueSentCopy,
 } from './sentCopies/SentCopyDAO.ts'
 import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
-import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
+import { allRecipientsRejectedMessage, rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
 import {
   deliverRawMessage,
   ensureFreshSmtpCredentials,
@@ -83,9 +83,12 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
   holdSentCopySources((mail.attachments ?? []).map(localPathOf), compiling)
   const message = await compiling
 
+  let deliveries: Delivery[] = [{ envelope: message.envelope, bytes: async () => message.raw }]
   if (crypto?.sign || crypto?.encrypt) {
     try {
-      message.raw = await applyCryptoToRawMessage(mail, message.raw, crypto)
+      const [first, ...apart] = await protectMessage(mail, message, crypto)
+      message.raw = await first.bytes()
+      deliveries = [first, ...apart].filter(({ envelope }) => envelope.to.length > 0)
     } catch (error) {
       console.error(`${crypto.method === 'smime' ? 'S/MIME' : 'PGP'} preparation failed:`, error)
       return { ok: false, error: errorMessage(error) }
@@ -94,7 +97,7 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
 
   let rejected: RejectedRecipient[]
   try {
-    rejected = await deliver(accountId, fresh.credentials, message)
+    rejected = await deliverAll(accountId, fresh.credentials, deliveries)
   } catch (error) {
     return failedSend(error, fresh.credentials)
   }
@@ -123,6 +126,27 @@ async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Pr
       .filter(Boolean),
     bccBlock: mail.bcc?.length ? await extractBccHeaderBlock(options.bcc) : null,
   }
+}
+
+/** Once one delivery is out, the failure of another is reported, and no reason to send the whole mail again. */
+async function deliverAll(
+  accountId: number,
+  credentials: MailAccountCredentials,
+  [first, ...others]: readonly Delivery[],
+): Promise<RejectedRecipient[]> {
+  const run = async ({ envelope, bytes }: Delivery) =>
+    deliver(accountId, credentials, { raw: await bytes(), envelope })
+  const rejected = await run(first!)
+  for (const delivery of others) {
+    const failures = await run(delivery).catch(error => {
+      const named = rejectedRecipientsOf(error)
+      return named.length > 0
+        ? named
+        : delivery.envelope.to.map(address => ({ address, response: errorMessage(error) }))
+    })
+    rejected.push(...failures)
+  }
+  return rejected
 }
 
 /** An account set up without TLS gets a second connection when its server insists on it. */

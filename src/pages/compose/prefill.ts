@@ -6,6 +6,7 @@ import type {
   DraftCryptoChoice,
   EditDraftPayload,
   EditOutboxPayload,
+  KnownMail,
   MailtoPayload,
   NewMailPayload,
   SourceMailPayload,
@@ -89,8 +90,13 @@ function senderWith(address: string | undefined, accountId: number): string {
   return identityOf(selection) ? selection : senderOfNewMail(accountId)
 }
 
-async function fromSourceMail({ type, mailPid, prefillMessageText }: SourceMailPayload): Promise<Prefill> {
-  const { source, html, embeddedCids, isComplete } = await loadMail(mailPid)
+async function fromSourceMail({
+  type,
+  mailPid,
+  prefillMessageText,
+  known,
+}: SourceMailPayload): Promise<Prefill> {
+  const { source, html, embeddedCids, isComplete } = await loadMail(mailPid, known)
   if (!isComplete)
     useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
   const subject = prefixedSubject(source.subject, type)
@@ -121,7 +127,8 @@ async function fromSourceMail({ type, mailPid, prefillMessageText }: SourceMailP
   }
   return {
     fields: { from, subject, ...replyRecipients(source, type === 'replyall') },
-    html: start + replyQuote(source, html),
+    // Of a mail that is gone, nothing is left to quote.
+    html: source.date ? start + replyQuote(source, html) : start,
     origin: { ...origin, inReplyTo: source.message_id },
   }
 }
@@ -222,8 +229,8 @@ function cryptoChoiceOf(options: EditOutboxPayload['pgpOptions']): DraftCryptoCh
 }
 
 /** With its text, fetched if need be, and the pictures of the text as data: addresses. */
-async function loadMail(pid: number) {
-  const stored = await window.emailAPI.getMailForMailPid(pid)
+async function loadMail(pid: number, known?: KnownMail) {
+  const stored = (await window.emailAPI.getMailForMailPid(pid)) ?? (known as Mail | undefined)
   if (!stored) throw new Error(`Mail ${pid} no longer exists`)
   const hasText = (mail: Mail) => mailBodyStateOf(mail) === 'present'
   const source = hasText(stored)

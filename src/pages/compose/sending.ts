@@ -35,14 +35,14 @@ export async function sendMail(
     return
   }
 
-  const isShownEncrypted = protection.value.encrypts
+  const shown = protection.value
   phase.value = 'sending'
   try {
     if (!(await confirmSubject())) return
     // Until the mail has left, its draft is the copy that outlives a crash.
     draft.changed()
     await draft.save()
-    const submitted = await settleCrypto(submittedMail(identity, postSendAction), isShownEncrypted)
+    const submitted = await settleCrypto(submittedMail(identity, postSendAction), shown)
     if (submitted) await submit(submitted)
   } catch (error) {
     const message = errorMessage(error)
@@ -93,6 +93,7 @@ function submittedMail(identity: SenderIdentity, postSendAction: PostSendAction 
     originalAccountId,
     contentSourcePid: sourcePid,
     draftPid: draft.pid,
+    beganPlain: !origin.value.protection,
     postSendAction,
   }
 }
@@ -125,7 +126,7 @@ async function submit(submitted: SubmittedMail): Promise<void> {
 }
 
 function sendAtOnce(submitted: SubmittedMail): Promise<SendOutcome> {
-  const { contentSourcePid, draftPid, plaintextConfirmed, originalAccountId } = submitted
+  const { contentSourcePid, draftPid, beganPlain, plaintextConfirmed, originalAccountId } = submitted
   return window.smtpAPI.sendSMTPMail(
     submitted.mail_account_id,
     submitted.mail_body,
@@ -142,7 +143,7 @@ function sendAtOnce(submitted: SubmittedMail): Promise<SendOutcome> {
     submitted.forwardedOf,
     submitted.recipientNamesJson,
     submitted.postSendAction,
-    { contentSourcePid, draftPid, plaintextConfirmed, originalAccountId },
+    { contentSourcePid, draftPid, beganPlain, plaintextConfirmed, originalAccountId },
   )
 }
 

@@ -9,8 +9,8 @@ import {
   calendarReplyTexts,
   queueCalendarReply,
 } from '#main/sending/calendarReplies.ts'
-import { encryptedContentOfSend } from '#main/sending/crypto/EncryptedReplyGuard.ts'
 import { generateStableMessageId } from '#main/sending/outgoingAddresses.ts'
+import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { applyInvitationReplyToCalDAV } from '../caldav/CalDAVInvitationSync.ts'
 import type { InvitationInMail, ReplyAnswer, ReplyIdentityAnswer } from '../channels.ts'
@@ -113,7 +113,7 @@ function payloadOf(
   const summary = unescapeText(ics.summary).trim()
   // The answer travels in plain, so it repeats neither title nor times of an invitation that did not.
   const isSecret =
-    encryptedContentOfSend({ sourcePid: mail?.pid ?? answer.mail_pid, inReplyTo: repliedTo }) !== null
+    contentProtection({ sourcePid: mail?.pid ?? answer.mail_pid, inReplyTo: repliedTo }) !== null
   const repeated = isSecret ? { ...ics, summary: undefined, dtstart: undefined, dtend: undefined } : ics
   return {
     identityVersion: 2,

@@ -1,10 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
-import { type CryptoStatusColumns, encryptedMethodOfStatus } from '#main/openpgp/shared/encryptedSource.ts'
-import type { ContentReferences, CryptoMethod } from '#main/sending/channels.ts'
-import { encryptedContentOfSend } from '#main/sending/crypto/EncryptedReplyGuard.ts'
-import { canEncryptToSelf } from '#main/sending/crypto/outgoingCrypto.ts'
+import type { CryptoMethod } from '#main/sending/channels.ts'
+import { parseContentProtection } from '#main/sending/protection/confidential.ts'
+import { canEncryptToSelf } from '#main/sending/protection/protect.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type { DraftCryptoChoice, DraftProtection } from '../channels.ts'
 import { parseDraftCryptoChoice } from '../shared/draftCryptoChoice.ts'
@@ -14,7 +13,7 @@ import { parseDraftCryptoChoice } from '../shared/draftCryptoChoice.ts'
  * server in plain. Once it has a protection, no save takes it away.
  */
 
-interface DraftCryptoRow extends CryptoStatusColumns {
+interface DraftCryptoRow {
   draft_protection: unknown
   draft_crypto_choice: unknown
 }
@@ -28,10 +27,6 @@ const windowProtections = new WeakMap<AppWindow, DraftProtection>()
 /** A window asks for a method; 'device' is only ever a result. */
 export function parseDraftProtectionRequest(raw: unknown): CryptoMethod | null {
   return raw === 'pgp' || raw === 'smime' ? raw : null
-}
-
-export function parseStoredDraftProtection(raw: unknown): DraftProtection | null {
-  return raw === 'device' ? raw : parseDraftProtectionRequest(raw)
 }
 
 /** The wanted method, else the other one, else the draft stays on this device. */
@@ -65,7 +60,7 @@ export function windowDraftProtection(window: AppWindow | null): DraftProtection
 }
 
 export function storedDraftProtection(pid: number): DraftProtection | null {
-  return parseStoredDraftProtection(cryptoColumns(pid)?.draft_protection)
+  return parseContentProtection(cryptoColumns(pid)?.draft_protection)
 }
 
 export function writeDraftProtection(pid: number, protection: DraftProtection | null): void {
@@ -87,26 +82,6 @@ export function writeDraftCryptoChoice(pid: number, raw: unknown): void {
   })
 }
 
-/** What a reply to the mail, a forward or a resend of it needs. */
-export function protectionForSourceMail(pid: number): CryptoMethod | null {
-  return methodOf(cryptoColumns(pid))
-}
-
-/** What a draft or an outbox mail needs when it is opened again: its own protection, else that of the mail it refers to. */
-export function protectionForReopenedContent({
-  draftPid,
-  inReplyTo,
-  forwardedOf,
-}: ContentReferences): DraftProtection | null {
-  const draft = cryptoColumns(draftPid)
-  return (
-    parseStoredDraftProtection(draft?.draft_protection) ??
-    methodOf(draft) ??
-    encryptedContentOfSend({ draftPid, inReplyTo, forwardedOf })?.method ??
-    null
-  )
-}
-
 /** The server's copy of these drafts is their own text, encrypted: it must not overwrite their rows. */
 export function protectedDraftPids(pids: Iterable<number>): Set<number> {
   const read = () => db.prepare<[string], { pid: number }>(PROTECTED).all(JSON.stringify([...pids]))
@@ -119,15 +94,11 @@ export function isProtectedDraftContent(pid: number): boolean {
   return protectedDraftPids([pid]).size > 0
 }
 
-function methodOf(row: CryptoStatusColumns | undefined): CryptoMethod | null {
-  return encryptedMethodOfStatus(row?.pgp_status, row?.smime_status)
-}
-
 /** A failed read is thrown: taking it for "no protection" could put the draft on the server in plain. */
 function cryptoColumns(pid: unknown): DraftCryptoRow | undefined {
   return db
     .prepare<[number | null], DraftCryptoRow>(
-      'SELECT draft_protection, draft_crypto_choice, pgp_status, smime_status FROM mails WHERE pid = ?',
+      'SELECT draft_protection, draft_crypto_choice FROM mails WHERE pid = ?',
     )
     .get(positiveInt(pid))
 }

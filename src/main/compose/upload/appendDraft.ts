@@ -15,7 +15,7 @@ import {
   type PendingAppend,
   pendingDraftAppends,
 } from '#main/queue/PendingAppends.ts'
-import { encryptDraftToSelf } from '#main/sending/crypto/outgoingCrypto.ts'
+import { encryptDraftToSelf } from '#main/sending/protection/protect.ts'
 import { writeDraftProtection } from '../drafts/draftProtection.ts'
 import {
   type DraftFolder,

@@ -16,8 +16,8 @@ import {
   messageBodies,
   threadingHeaders,
 } from '#main/sending/messageAssembly.ts'
+import { parseContentProtection } from '#main/sending/protection/confidential.ts'
 import type { DraftProtection } from '../channels.ts'
-import { parseStoredDraftProtection } from '../drafts/draftProtection.ts'
 import { draftRevision, draftUploadTarget } from './DraftUploadDebt.ts'
 import { newDraftMessageId } from './draftsOnlyHere.ts'
 
@@ -86,7 +86,7 @@ export function readDraftUpload(pid: number): DraftUpload | null {
     html: row.mail_body ?? '',
     inReplyTo: row.in_reply_to,
     files: getDraftAttachmentDescriptors(pid),
-    protection: parseStoredDraftProtection(row.draft_protection),
+    protection: parseContentProtection(row.draft_protection),
   }
 }
 

@@ -1,14 +1,10 @@
 import { createComposeMailWindow } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
+import { contentProtection } from '#main/sending/protection/confidential.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type { ComposePayload } from '../channels.ts'
-import {
-  protectionForReopenedContent,
-  protectionForSourceMail,
-  raiseWindowDraftProtection,
-  storedDraftCryptoChoice,
-} from '../drafts/draftProtection.ts'
+import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '../drafts/draftProtection.ts'
 import { bringDraftWindowToFront, claimDraftWindow } from './DraftWindowRegistry.ts'
 import { prepareDraftForEditing } from './editDraftGate.ts'
 
@@ -23,7 +19,7 @@ export async function openComposeWindowFor(payload: ComposePayload): Promise<voi
   if (bringDraftWindowToFront(draftPid) || !(await prepareDraftForEditing(draftPid))) return
   // The gate may have waited for the network.
   if (refuseWhileLocked() || bringDraftWindowToFront(draftPid)) return
-  const draftProtection = protectionForReopenedContent({ draftPid })
+  const draftProtection = contentProtection({ draftPid })
   const window = createComposeMailWindow({
     ...payload,
     draftProtection,
@@ -35,7 +31,9 @@ export async function openComposeWindowFor(payload: ComposePayload): Promise<voi
 
 /** A window that is not on a draft. One on encrypted content protects every draft that it saves. */
 export function createComposeWindowOnContent(payload: ComposePayload): AppWindow {
-  const draftProtection = payload && 'mailPid' in payload ? protectionForSourceMail(payload.mailPid) : null
+  const draftProtection =
+    (payload && 'mailPid' in payload && contentProtection({ sourcePid: payload.mailPid })) ||
+    (payload?.draftProtection ?? null)
   const window = createComposeMailWindow(draftProtection ? { ...payload, draftProtection } : payload)
   raiseWindowDraftProtection(window, draftProtection)
   return window

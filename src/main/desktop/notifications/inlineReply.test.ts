@@ -55,8 +55,11 @@ test('a reply to an encrypted mail never leaves in the clear, and its text is no
   const { account, notice } = await announced(t)
   db.prepare(`UPDATE mails SET pgp_status = 'encrypted' WHERE pid = ?`).run(notice.pid)
   await sendInlineReply(notice, 'The secret')
-  assert.equal(account.smtp.received.length, 0)
   assert.match(world.sent('show-toast').at(-1)!.message, /\n\nThe secret$/)
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(notice.pid)
+  await sendInlineReply({ ...notice, encrypted: true }, 'Another')
+  assert.match(world.sent('show-toast').at(-1)!.message, /\n\nAnother$/)
+  assert.equal(account.smtp.received.length, 0)
 })
 
 test('Delete takes the mail from where it is now, and never out of the trash', async t => {

@@ -1,24 +1,27 @@
 import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
-import type { SourceMailPayload } from '#main/compose/channels.ts'
+import type { KnownMail, SourceMailPayload } from '#main/compose/channels.ts'
 import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
+import { pidsSharingIdentity, referenceIsAmbiguous } from '#main/compose/MailIdentityDAO.ts'
 import { composeDefaultFontOf, wrapInDefaultFont } from '#main/compose/shared/composeDefaultFont.ts'
 import { createComposeWindowOnContent } from '#main/compose/windows/openComposeWindow.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { buildFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import { determineReplyIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { stripDupUidSuffix } from '#main/intake/MailIdentity.ts'
 import { encryptedReplyOptions } from '#main/openpgp/shared/encryptedSource.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isAppLocked, refuseWhileLocked, runWhenUnlocked } from '#main/security/AppLockMain.ts'
-import type { SendCryptoOptions } from '#main/sending/channels.ts'
+import type { ContentProtection, SendCryptoOptions } from '#main/sending/channels.ts'
 import type { MailParties } from '#main/sending/crypto/cryptoParties.ts'
-import { encryptedContentOfSend } from '#main/sending/crypto/EncryptedReplyGuard.ts'
-import { preflightCrypto } from '#main/sending/crypto/outgoingCrypto.ts'
+import { contentProtection } from '#main/sending/protection/confidential.ts'
+import { preflightCrypto } from '#main/sending/protection/protect.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
 import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts'
@@ -34,16 +37,42 @@ export function openReplyComposeFromNotification(notice: Notice, prefill?: Prefi
     return true
   }
   if (refuseWhileLocked()) return false
-  const { pid: mailPid, accountId: mailAccountId, subject } = notice
   const open = () =>
     createComposeWindowOnContent({
       type: 'reply',
-      mailPid,
-      mailAccountId,
-      threadSubject: subject,
+      mailPid: presentPidOf(notice),
+      mailAccountId: notice.accountId,
+      threadSubject: notice.subject,
+      known: mailOf(notice),
+      draftProtection: protectionOf(notice),
       ...prefill,
     })
   return guarded('[notification-action] open reply compose failed:', open) !== undefined
+}
+
+/** Another device may have filed the mail since, which gave it a new row. */
+function presentPidOf({ pid, accountId, messageId }: Notice): number {
+  const isThere = db.prepare<[number], unknown>('SELECT 1 FROM mails WHERE pid = ?').get(pid)
+  if (isThere || referenceIsAmbiguous(accountId, messageId)) return pid
+  return pidsSharingIdentity(accountId, stripDupUidSuffix(messageId))[0] ?? pid
+}
+
+function mailOf(notice: Notice): KnownMail {
+  const entries = (addresses: string[]) => addresses.map(address => ({ address, name: '' }))
+  return {
+    mail_account_id: notice.accountId,
+    message_id: notice.messageId,
+    subject: notice.subject,
+    mail_from: [{ address: notice.fromAddress, name: notice.fromName }],
+    mail_to: entries(notice.toAddresses),
+    mail_cc: entries(notice.ccAddresses),
+    mail_replyto: entries(notice.replyToAddresses),
+  }
+}
+
+/** What the notice says is binding: the mail itself may be gone. */
+function protectionOf({ pid, messageId, encrypted }: Notice): ContentProtection | null {
+  return contentProtection({ sourcePid: pid, inReplyTo: messageId }) ?? (encrypted ? 'device' : null)
 }
 
 /** Typed text is never lost: what cannot be sent goes into a reply window, or else into the notice of the failure. Never rejects. */
@@ -61,9 +90,10 @@ export async function sendInlineReply(notice: Notice, typed: string): Promise<vo
     if (to.length === 0) return reportFailure(t('conversation.chatReply.noRecipients'), text)
 
     const parties = { mail_account_id: account.id, from: replyFrom(account, notice), to }
-    const source = encryptedContentOfSend({ sourcePid: notice.pid })
-    const pgpOptions = source?.method ? await usableCryptoOptions(source.method, parties) : null
-    if (!source || pgpOptions) await send(notice, text, parties, pgpOptions)
+    const protection = protectionOf(notice)
+    const pgpOptions =
+      protection && protection !== 'device' ? await usableCryptoOptions(protection, parties) : null
+    if (!protection || pgpOptions) await send(notice, text, parties, pgpOptions)
     else if (!handOver('inline-reply-encrypted'))
       throw new Error(t('compose.cryptoError.replyNeedsEncryption'))
   } catch (error) {

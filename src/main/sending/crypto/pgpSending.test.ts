@@ -11,8 +11,8 @@ import { startGnuPG } from '#test/servers/gnupg.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { scheduleDelayedSend } from '../outbox/delayedSends.ts'
 import { processOutbox } from '../outbox/processOutbox.ts'
+import { encryptDraftToSelf } from '../protection/protect.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
-import { encryptDraftToSelf } from './outgoingCrypto.ts'
 
 const world = await startMailWorld()
 const gpg = startGnuPG()
@@ -91,12 +91,23 @@ for (const key of [{}, { keyType: 'rsa', rsaBits: 2048 }] satisfies Partial<KeyT
   })
 }
 
-test('the Sent copy and a draft are encrypted and can be read again; Bcc is neither named nor gossiped', async t => {
+test('the Sent copy and a draft are encrypted and can be read again; Bcc is neither named nor gossiped, nor its key', async t => {
   const account = await sender(t)
   const fields = { cc: ['carol@example.org'], bcc: ['hidden@example.org'], mail_body: '<p>Plain words</p>' }
-  const wire = await account.send({ ...fields, pgpOptions: cryptoOptions({ encrypt: true, sign: true }) })
-  const { text: inner, status } = gpg.run(['--decrypt'], wire)
-  assert.equal(status.match(/ENC_TO/g)!.length, 4)
+  await account.send({ ...fields, pgpOptions: cryptoOptions({ encrypt: true, sign: true }) })
+  const deliveries = account.smtp.received.map(({ to, raw }) => ({ to, raw, ...gpg.run(['--decrypt'], raw) }))
+  assert.deepEqual(
+    deliveries.map(({ to, status, text }) => [
+      to,
+      status.match(/ENC_TO/g)!.length,
+      text.includes('Plain words'),
+    ]),
+    [
+      [['bob@example.org', 'carol@example.org'], 3, true],
+      [['hidden@example.org'], 2, true],
+    ],
+  )
+  const { raw: wire, text: inner } = deliveries[0]!
   assert.deepEqual(inner.match(/(?<=^Autocrypt-Gossip: addr=)[^;]+/gm), [
     'bob@example.org',
     'carol@example.org',
@@ -110,9 +121,12 @@ test('the Sent copy and a draft are encrypted and can be read again; Bcc is neit
   const copy = await opened(account.rows('Sent')[0]!.pid)
   assert.deepEqual([copy.mail_body.includes('Plain words'), copy.pgp_signature_state], [true, 'valid'])
 
-  const draft = await encryptDraftToSelf(account.id, Buffer.from(inner), 'pgp', account.user)
+  const text = Buffer.from(`Bcc: hidden@example.org\r\n${inner}`)
+  const draft = await encryptDraftToSelf(account.id, text, 'pgp', account.user)
   assert.doesNotMatch(draft.toString(), /Plain words/)
-  assert.match((await receive(account, draft, 'Drafts')).mail_body, /Plain words/)
+  const elsewhere = await receive(account, draft, 'Drafts')
+  assert.match(elsewhere.mail_body, /Plain words/)
+  assert.match(JSON.stringify(elsewhere.mail_bcc), /hidden@example.org/)
 })
 
 test('nothing leaves when a key is missing or may not be used', async t => {

@@ -17,8 +17,8 @@ import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
 import { createPki } from '#test/smimePki.ts'
 import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
+import { encryptDraftToSelf } from '../protection/protect.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
-import { encryptDraftToSelf } from './outgoingCrypto.ts'
 
 const BOB = 'bob@example.org'
 const { requests } = smimeSubsystem
@@ -81,6 +81,22 @@ test('mail goes both ways between the app and openssl', async t => {
   await account.settled()
   const copies = await sourcesOnServer(account, 'Sent')
   assert.deepEqual([copies.length, copies.filter(copy => copy.includes('Noon')).length], [3, 1])
+  const carol = pki.person('carol@example.org', { by: root })
+  await receive(
+    account,
+    mailFrom('carol@example.org', pki.sign(ENTITY, carol).replace(/^MIME-Version.*\r?\n/, '')),
+  )
+  const pgpOptions = cryptoOptions({ method: 'smime', encrypt: true })
+  assert.ok((await sendSMTPMail(account.mail({ to: [BOB], bcc: ['carol@example.org'], pgpOptions }))).ok)
+  const readers = account.smtp.received.slice(-2).map(({ to, raw }) => {
+    const structure = String(pki.openssl('cms -cmsout -print -noout', raw))
+    return [to, structure.match(/serialNumber/g)?.length]
+  })
+  assert.deepEqual(readers, [
+    [[BOB], 2],
+    [['carol@example.org'], 2],
+  ])
+  await account.settled()
   const draft = await encryptDraftToSelf(
     account.id,
     Buffer.from(mailFrom(account.user, ENTITY)),

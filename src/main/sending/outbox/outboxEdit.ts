@@ -1,14 +1,12 @@
 import type { EditOutboxPayload } from '#main/compose/channels.ts'
-import {
-  protectionForReopenedContent,
-  raiseWindowDraftProtection,
-} from '#main/compose/drafts/draftProtection.ts'
+import { raiseWindowDraftProtection } from '#main/compose/drafts/draftProtection.ts'
 import { claimDraftWindow, draftWindowFor } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { createComposeMailWindow } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import type { SendAttachment } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
+import { contentProtection } from '../protection/confidential.ts'
 import { attachmentSize } from '../sendChecks.ts'
 import {
   deleteOutboxRowKeepAttachments,
@@ -25,7 +23,7 @@ import {
 export function reopenOutboxItemInCompose(row: OutboxRow): boolean {
   if (!markOutboxRowEditing(row.id)) return false
   const payload = buildEditOutboxPayload(row)
-  const draftProtection = protectionForReopenedContent(payload)
+  const draftProtection = contentProtection(payload)
   if (draftWindowFor(payload.draftPid)) {
     console.warn('[OutboxEdit] the draft is open in another window, reopening without it')
     payload.draftPid = null

@@ -2,7 +2,7 @@ import type { DraftCryptoChoice, EncryptChoice } from '#main/compose/channels.ts
 import type { CryptoMethod } from '#main/sending/channels.ts'
 
 /** What the mail leaves with. Only one method applies at a time. */
-interface Protection {
+export interface Protection {
   method: CryptoMethod
   encrypts: boolean
   signs: boolean

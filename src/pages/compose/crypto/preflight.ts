@@ -3,23 +3,22 @@ import { describeCryptoSendError, parseCryptoSendError } from '#main/sending/sha
 import { type Confirmation, useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
 import { translate } from '../translate.ts'
+import type { Protection } from './cryptoChoice.ts'
 import { lookUpAbilities, protection } from './protection.ts'
 
 /**
- * The mail with signing and encryption that are known to work, after asking the user whatever that
- * takes. Null when the user goes back to the mail; throws what no answer can fix.
+ * The mail with signing and encryption that are known to work, and never with less than the window showed when
+ * Send was pressed, unless the user agrees to that. Null when the user goes back to the mail; throws what no answer can fix.
  */
-export async function settleCrypto(
-  mail: SubmittedMail,
-  wasShownEncrypted: boolean,
-): Promise<SubmittedMail | null> {
+export async function settleCrypto(mail: SubmittedMail, shown: Protection): Promise<SubmittedMail | null> {
   await lookUpAbilities()
-  const { method, encrypts, signs, signingKeyId } = protection.value
-  // A recipient who was added at the last moment does not switch encryption off without a question.
-  const encrypt = encrypts || wasShownEncrypted
+  const now = protection.value
+  // A recipient who was added at the last moment may have changed what is advised.
+  const isLess = (shown.encrypts && !now.encrypts) || (shown.signs && !now.signs)
+  const { method, encrypts, signs, signingKeyId } = isLess ? shown : now
   const options: SendCryptoOptions = {
     method,
-    encrypt,
+    encrypt: encrypts,
     sign: signs,
     signingKeyId,
     passphrase: null,
@@ -33,10 +32,11 @@ export async function settleCrypto(
     bcc,
     contentSourcePid: sourcePid,
     draftPid,
+    beganPlain,
     inReplyTo,
     forwardedOf,
   } = mail
-  const content = { sourcePid, draftPid, inReplyTo, forwardedOf }
+  const content = { sourcePid, draftPid: beganPlain ? null : draftPid, inReplyTo, forwardedOf }
   let plaintextConfirmed = false
 
   for (;;) {

@@ -23,16 +23,13 @@ let latestLookUp = 0
 
 export const protection = computed(() => {
   const { pgp, smime } = abilities.value
-  const came = origin.value.protection
+  const idleMethod = chosenMethod.value ?? (pgp.keys.length === 0 && smime.keys.length > 0 ? 'smime' : 'pgp')
+  const came = origin.value.protection === 'device' ? idleMethod : origin.value.protection
   const isAdvised = {
     pgp: came === 'pgp' || (came !== 'smime' && pgp.isAdvised),
     smime: came === 'smime' || smime.isAdvised,
   }
-  return protectionOf(
-    mail.crypto,
-    isAdvised,
-    chosenMethod.value ?? (pgp.keys.length === 0 && smime.keys.length > 0 ? 'smime' : 'pgp'),
-  )
+  return protectionOf(mail.crypto, isAdvised, idleMethod)
 })
 
 /** For the present sender and recipients. Never rejects. */
