@@ -2,9 +2,12 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, type TestContext, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { executeAction } from '#main/integrations/IntegrationRegistry.ts'
 import { contextOf } from '#main/integrations/provider.ts'
 import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
+import { getOutboxItems } from '#main/sending/outbox/OutboxDAO.ts'
+import { outboxRequests } from '#main/sending/outbox/outboxRequests.ts'
 import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -76,6 +79,49 @@ async function inbox(t: TestContext) {
   }
   return { account, receive }
 }
+
+test('a new answer replaces the one that waits, and one that is given up was never given', async t => {
+  const { account, receive } = await inbox(t)
+  const [first, second] = [await receive({ uid: 'changed' }), await receive({ uid: 'given-up' })]
+  await until(() => account.rows('INBOX').every(row => row.thread_id))
+  const recorded = () =>
+    db
+      .prepare<[], { data: unknown }>(
+        "SELECT data FROM thread_events WHERE event_type = 'calendar_rsvp' ORDER BY id",
+      )
+      .all()
+      .map(({ data }) => parseRowJsonObject(data))
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  for (const invitation of [first, second]) await invitation.answer('ACCEPTED')
+  const last = getOutboxItems().at(-1)!
+  assert.equal(recorded().length, 2)
+  await outboxRequests['outbox:delete'](event, last.id)
+  assert.equal(recorded().length, 1)
+  offline.mock.restore()
+
+  assert.equal('queued' in (await first.answer('DECLINED')), false)
+  await processOutbox()
+  assert.deepEqual(
+    account.smtp.received.map(({ raw }) => /PARTSTAT=\w+/.exec(readWithPython(raw).parts.at(-1)!.text)![0]),
+    ['PARTSTAT=DECLINED'],
+  )
+  assert.deepEqual(
+    recorded().map(({ response }) => response),
+    ['DECLINED'],
+  )
+
+  account.smtp.refuse('data', 554, 'No')
+  t.mock.getter(networkMonitor, 'isOnline', () => false)
+  await second.answer('TENTATIVE')
+  t.mock.restoreAll()
+  for (const _ of [1, 2, 3]) await processOutbox()
+  assert.partialDeepStrictEqual(recorded().at(-1), { queued: false, failed: true })
+  account.smtp.accept()
+  await outboxRequests['outbox:retry'](event, getOutboxItems()[0]!.id)
+  await until(() => getOutboxItems().length === 0)
+  assert.partialDeepStrictEqual(recorded().at(-1), { queued: false, failed: false })
+  await account.settled()
+})
 
 test('an answer given offline reaches the organizer and the calendar once the network is back', async t => {
   const { account, receive } = await inbox(t)

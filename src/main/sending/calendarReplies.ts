@@ -1,9 +1,10 @@
 import type { IcsMoment } from '#main/calendar/shared/IcsParser.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
-import { addToOutbox } from './outbox/OutboxDAO.ts'
+import { addToOutbox, discardOutboxItem, type OutboxRow } from './outbox/OutboxDAO.ts'
 
 /** The answer to an invitation, with all that a later attempt from the outbox needs. */
 export interface CalendarReplyPayload {
@@ -68,6 +69,29 @@ export function recordCalendarRsvpEvent(
       ...(queued && { queued }),
     },
   })
+}
+
+/** In whatever mail the invitation came: an update of it has a mail of its own. */
+const ANSWERS_TO_SAME = `
+  SELECT id, status, rsvp_event_id FROM outbox
+  WHERE mail_account_id = @accountId AND ics_payload_json ->> '$.uid' = @uid
+    AND ics_payload_json ->> '$.recurrenceId.value' IS @occurrence AND ics_payload_json ->> '$.attendeeEmail' = @attendee`
+
+/**
+ * Takes back the answers to the same invitation that still wait, since the new one replaces them. False while one of
+ * them is on its way: the new one must then queue behind it, or it would be overtaken.
+ */
+export function withdrawWaitingReplies(
+  accountId: number,
+  { uid, recurrenceId, attendeeEmail: attendee }: CalendarReplyPayload,
+): boolean {
+  if (!uid) return true
+  const waiting = db
+    .prepare<object, Pick<OutboxRow, 'id' | 'status' | 'rsvp_event_id'>>(ANSWERS_TO_SAME)
+    .all({ accountId, uid, occurrence: recurrenceId?.value ?? null, attendee })
+  const isFree = (row: (typeof waiting)[0]) => row.status !== 'sending'
+  waiting.filter(isFree).forEach(discardOutboxItem)
+  return waiting.every(isFree)
 }
 
 /** For an answer that the network kept from leaving. */

@@ -122,6 +122,11 @@ function writeOrDefer(entries: readonly DeferredEntry[]): number {
   return guarded(failure, () => db.transaction(write)(), 0)
 }
 
+/** For what, in the end, never happened. */
+export function deleteEvent(eventId: number): void {
+  prepared(db, 'DELETE FROM thread_events WHERE id = ?').run(eventId)
+}
+
 /** Lays fields over an event's data, for a state that it reaches later. False when there is no such event. */
 export function updateEventData(eventId: number | null | undefined, fields: object): boolean {
   const id = Number(eventId) || 0

@@ -50,7 +50,7 @@ export function useInvitation(mail: Mail) {
   )
   /** For a mail without a conversation, whose history keeps nothing. */
   const justGiven = ref<typeof recorded.value>()
-  const answer = computed(() => recorded.value ?? justGiven.value)
+  const answer = computed(() => (mail.thread_id ? recorded.value : justGiven.value))
 
   async function respond(response: InvitationResponse): Promise<void> {
     const result = await calendarAPI.sendReply({ ...inMail(), response })

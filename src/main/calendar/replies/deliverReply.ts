@@ -69,7 +69,7 @@ export async function deliverCalendarReply(
     ) ?? guarded('[calendar] could not record the post-send job:', () => enqueueSentCopy(copy))
   guarded('[calendar] could not record the answer:', () =>
     queuedEventId
-      ? updateEventData(queuedEventId, { queued: false })
+      ? updateEventData(queuedEventId, { queued: false, failed: false })
       : recordCalendarRsvpEvent(mail, payload),
   )
   guarded('[calendar] the send sound failed:', playSendSound)

@@ -1,14 +1,16 @@
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import {
   type CalendarReplyPayload,
   calendarReplyTexts,
   queueCalendarReply,
+  withdrawWaitingReplies,
 } from '#main/sending/calendarReplies.ts'
+import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
 import { generateStableMessageId } from '#main/sending/outgoingAddresses.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -71,8 +73,10 @@ async function sendReply(answer: Answer): Promise<ReplyAnswer> {
   if (!identity) return { ok: false, error: 'no sender identity' }
 
   const payload = payloadOf(answer, identity, mail)
-  const isSent = networkMonitor.isOnline && (await trySending(accountId, payload, mail))
+  const isFirst = withdrawWaitingReplies(accountId, payload)
+  const isSent = isFirst && networkMonitor.isOnline && (await trySending(accountId, payload, mail))
   if (!isSent) queueCalendarReply(accountId, mail, payload)
+  if (!isFirst) void guarded('[calendar] the outbox could not be run:', processOutboxWhenFree)
   const { attendeeEmail, response, summary, uid, messageId } = payload
   // The calendar has a queue of its own; the answer neither waits for it nor fails with it.
   void applyInvitationReplyToCalDAV({

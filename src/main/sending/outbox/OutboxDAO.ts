@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { deleteEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { OutboxCounts, OutboxItem } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
 import { attachmentLimitRefusal } from '../sendChecks.ts'
@@ -138,6 +139,14 @@ export function findOutboxItemForDraft(draftPid: number): OutboxRow | undefined 
 export function removeFromOutbox(id: number): void {
   deleteOutboxRowKeepAttachments(id)
   removeOutboxFiles(id)
+}
+
+/** The user gives the mail up. An answer to an invitation counts as never given. */
+export function discardOutboxItem({ id, rsvp_event_id }: Pick<OutboxRow, 'id' | 'rsvp_event_id'>): void {
+  removeFromOutbox(id)
+  if (!rsvp_event_id) return
+  guarded('[Outbox] could not take the answer out of the history:', () => deleteEvent(rsvp_event_id))
+  broadcast('refresh-all-mail-data-from-db')
 }
 
 export function deleteOutboxRowKeepAttachments(id: number): void {

@@ -2,13 +2,14 @@ import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { Done } from '../channels.ts'
 import { cancelDelayedSendTimer, listDelayedSends } from './delayedSends.ts'
 import {
+  discardOutboxItem,
   getOutboxCounts,
   getOutboxItemForEdit,
   getOutboxItems,
-  removeFromOutbox,
   resetOutboxItem,
 } from './OutboxDAO.ts'
 import { reopenOutboxItemInCompose } from './outboxEdit.ts'
@@ -22,6 +23,7 @@ export const outboxRequests = {
     const row = getOutboxItemForEdit(id)
     if (row) smtpSignInGate.allowRetry([row.mail_account_id])
     resetOutboxItem(id)
+    if (row?.rsvp_event_id) updateEventData(row.rsvp_event_id, { queued: true, failed: false })
     void guarded('[Outbox] Retry processing failed:', processOutboxWhenFree)
     return { ok: true }
   },
@@ -30,7 +32,7 @@ export const outboxRequests = {
     const row = getOutboxItemForEdit(id)
     if (row) {
       endDelay(row.id)
-      removeFromOutbox(row.id)
+      discardOutboxItem(row)
     }
     return { ok: true }
   },
