@@ -15,8 +15,10 @@ import { settings } from '#main/foundation/settings.ts'
 import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
 import { stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { deleteDeltaStatesForAccount } from '#main/migration/imap/deltaState.ts'
+import { endMigrationOf } from '#main/migration/imap/imapMigrationRequests.ts'
 import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
 import { keyTransferOption, transferKeysOnRemoval } from '#main/openpgp/AccountKeyTransfer.ts'
+import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { settleQueuedMovesForAccountRemoval } from '#main/queue/endings/sweeps.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
@@ -52,6 +54,7 @@ const STOP_ACCOUNT_WORK: readonly { what: string; run: (accountId: number) => un
   { what: 'stop the live sync', run: accountId => stopAccountMonitor(accountId) },
   { what: 'forget the sign-in pauses', run: forgetSignInGate },
   { what: 'forget the mailbox switch', run: accountId => forgetMailboxSwitch(accountId) },
+  { what: 'end a migration that uses it', run: endMigrationOf },
   { what: 'close the capture connection', run: accountId => dropCaptureConnection(accountId) },
   { what: 'close the interactive connection', run: accountId => closeOnDemandImapClient(accountId) },
   { what: 'close the connections', run: useImapflow().cleanupImapConnectionForAccount },
@@ -131,6 +134,10 @@ async function remove(
     const signIn = signInOfAccountBeingRemoved(accountId)
     const keyTaker = keyTransferOption(options)
     if (keyTaker === 'invalid') throw new Error('No account to take the keys')
+    if (!options.dropUnfinished && Object.values(unfinishedWorkOf(accountId)).some(count => count > 0)) {
+      console.warn(`${channel}: account ${accountId} stays, it has unfinished work`)
+      return false
+    }
     if (keyTaker) transferKeysOnRemoval(accountId, keyTaker)
 
     markAccountAsDeleted(accountId)

@@ -3,6 +3,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { isDebugLoggingEnabled } from '#main/foundation/log/Logger.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { accountKeySummary } from '#main/openpgp/AccountKeyTransfer.ts'
+import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import {
@@ -49,6 +50,7 @@ export const accountRequests = {
   },
 
   'mail-account:key-summary': (_event, accountId) => accountKeySummary(Number(accountId)),
+  'mail-account:unfinished': (_event, accountId) => unfinishedWorkOf(Number(accountId)),
   'delete-mailaccount': (_event, accountId, options) => removeMailAccount(Number(accountId), options),
   'delete-mailaccount-batched': (_event, accountId, options) =>
     removeMailAccountInSteps(Number(accountId), options),

@@ -134,6 +134,16 @@ export interface AccountRemovalOptions {
   revokeAtProvider?: boolean
   /** Also deletes the contacts that only this account's mails know. */
   deleteExclusiveContacts?: boolean
+  /** The user has seen what is lost; without it an account with unfinished work stays. */
+  dropUnfinished?: boolean
+}
+
+/** How many mails would be lost with an account, by what they still wait for. */
+export interface UnfinishedWork {
+  moving: number
+  outbox: number
+  drafts: number
+  sentCopies: number
 }
 
 /** What a removal would take along, and who may take it over. */
@@ -277,6 +287,7 @@ export interface AccountRequests {
   'gmail-tag-labels:get': (accountId: number) => { applies: boolean; enabled: boolean }
   'gmail-tag-labels:set': (accountId: number, enabled: boolean) => boolean
   'mail-account:key-summary': (accountId: number) => AccountKeySummary
+  'mail-account:unfinished': (accountId: number) => UnfinishedWork
   'delete-mailaccount': (accountId: number, options?: AccountRemovalOptions) => boolean
   'delete-mailaccount-batched': (accountId: number, options?: AccountRemovalOptions) => boolean
   'create-local-mailbox': (

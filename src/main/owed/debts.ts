@@ -18,6 +18,7 @@ export type DebtKind = keyof typeof LEDGERS
 export interface Debt {
   pids: readonly number[]
   mailboxIds: readonly string[]
+  /** The last is the one that its mails go to. */
   accountIds: readonly number[]
 }
 

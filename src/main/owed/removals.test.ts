@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
+import { removeMailAccountInSteps } from '#main/accounts/AccountRemoval.ts'
 import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
 import { mailboxIdOf } from '#main/actions/mailPlaces.ts'
 import { noteRunningMove } from '#main/actions/move/activeMoves.ts'
@@ -8,9 +9,11 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { deleteMailboxFolder } from '#main/folders/operations/deleteFolder.ts'
 import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
+import { addToOutbox } from '#main/sending/outbox/OutboxDAO.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
-import { moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import { goOffline, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { unfinishedWorkOf } from './removals.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -35,6 +38,27 @@ test('what another program deletes stays here while this device needs it, with i
   endMove()
   await account.sync()
   assert.deepEqual([account.rows('Old'), findById(account.mailboxId('Old'))], [[], undefined])
+})
+
+test('an account is removed only with the user’s word for what is lost with it', async t => {
+  const [account, other] = [await accountWithFolders(['Old'], 'a b'), await accountWithFolders(['New'], 'c')]
+  const online = goOffline(t)
+  await moveTo(selection(account, 'Old'), other.id, 'New')
+  await moveTo(selection(other, 'New', 'c'), account.id, 'Old')
+  online()
+  addToOutbox({
+    mail_account_id: account.id,
+    subject: 'd',
+    mail_body: '',
+    from: account.user,
+    to: ['x@example.org'],
+  })
+  assert.deepEqual(unfinishedWorkOf(account.id), { moving: 2, outbox: 1, drafts: 0, sentCopies: 0 })
+
+  assert.equal(await removeMailAccountInSteps(account.id), false)
+  assert.equal(subjectsOf(other.rows('New')), 'a b')
+  assert.equal(await removeMailAccountInSteps(account.id, { dropUnfinished: true }), true)
+  assert.equal(subjectsOf(other.rows('New')), 'c')
 })
 
 test('a folder is neither deleted nor renamed while mails are on their way out of it or into it', async t => {

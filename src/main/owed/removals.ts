@@ -1,3 +1,4 @@
+import type { UnfinishedWork } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { type DebtKind, debtsOf, foldersOf } from './debts.ts'
 
@@ -26,10 +27,33 @@ const STOPS = {
     sentCopy: true,
     migration: true,
   },
+  /** By the user, who is told what is lost. A running migration is ended. */
+  account: {
+    change: false,
+    queuedMove: true,
+    runningMove: true,
+    draft: true,
+    outbox: true,
+    sentCopy: true,
+    migration: false,
+  },
 } satisfies Record<string, Record<DebtKind, boolean>>
 
 function stoppersOf(removal: keyof typeof STOPS): DebtKind[] {
   return (Object.keys(STOPS[removal]) as DebtKind[]).filter(kind => STOPS[removal][kind])
+}
+
+/** What is lost with an account. A move into it is taken back, and its mails stay where they came from. */
+export function unfinishedWorkOf(accountId: number): UnfinishedWork {
+  const debts = debtsOf({ accountId }, stoppersOf('account'))
+  const mailsOf = (...kinds: DebtKind[]) => debts.filter(debt => kinds.includes(debt.kind))
+  const leaving = mailsOf('queuedMove', 'runningMove').filter(debt => debt.accountIds.at(-1) !== accountId)
+  return {
+    moving: new Set(leaving.flatMap(debt => debt.pids)).size,
+    outbox: mailsOf('outbox').length,
+    drafts: mailsOf('draft').length,
+    sentCopies: mailsOf('sentCopy').length,
+  }
 }
 
 /** Those of the mails whose rows must stay, although the server or their folder is without them. */

@@ -265,7 +265,7 @@ const meetingAccount: ConferencingSummary = {
   connected: true,
 }
 
-test('the keys of a removed account go to its heir, and a failure is told', async () => {
+test('a removal names what is lost, its keys go to the heir, and a failure is told', async () => {
   const removals: [number, AccountRemovalOptions | undefined][] = []
   const page = await pages.open({
     route: 'settings/accounts',
@@ -276,6 +276,7 @@ test('the keys of a removed account go to its heir, and a failure is told', asyn
         smimePrivate: 0,
         transferTargets: [{ id: 9, label: 'Other server' }],
       }),
+      'mail-account:unfinished': () => ({ moving: 0, outbox: 2, drafts: 0, sentCopies: 0 }),
       'delete-mailaccount-batched': (id, options) => {
         removals.push([id, options])
         return false
@@ -286,9 +287,11 @@ test('the keys of a removed account go to its heir, and a failure is told', asyn
   await page.click('button', 'Remove account…')
   assert.equal(await page.evaluate('document.activeElement.innerText'), 'Keep it')
   await page.sees('combobox', 'Its encryption keys go to')
+  await page.until(`document.body.innerText.includes('Emails waiting to be sent: 2')`)
   await page.click('button', 'Remove')
   await page.sees('alert', '')
-  assert.deepEqual(removals, [[1, { transferKeysTo: 9, revokeAtProvider: false }]])
+  const options = { transferKeysTo: 9, revokeAtProvider: false, dropUnfinished: true }
+  assert.deepEqual(removals, [[1, options]])
   await page.close()
 })
 

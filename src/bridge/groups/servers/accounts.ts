@@ -75,6 +75,7 @@ function emailAccountMethods({ request, subscription }: Calls) {
     setAccountNotificationsEnabled: request('mail-account:set-notifications-enabled'),
     getGmailTagLabels: request('gmail-tag-labels:get'),
     setGmailTagLabels: request('gmail-tag-labels:set'),
+    getUnfinishedWork: request('mail-account:unfinished'),
     deleteMailAccount: request('delete-mailaccount'),
     deleteMailAccountBatched: request('delete-mailaccount-batched'),
     onDeleteAccountProgress: subscription('delete-account-progress'),

@@ -5,6 +5,7 @@ import {
   describeFolderDeletion,
   folderDeletionBlocker,
 } from '#main/folders/operations/deleteFolder.ts'
+import { folderContext, isInUse } from '#main/folders/operations/folderContext.ts'
 import { announceRemovedMailboxReferences } from '#main/folders/operations/MailboxReferenceReport.ts'
 import { folderOpMessageKey } from '#main/folders/shared/folderOpMessages.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -48,6 +49,8 @@ export async function deleteLocalFolderFromMenu({
   mail_account_id: accountId,
   mailboxPath,
 }: FolderMenuRequest): Promise<void> {
+  const context = folderContext(mailboxId)
+  if (context && isInUse(context)) return tellRefusal({ ok: false, code: 'queued-actions' })
   const summary = describeFolderDeletion(mailboxId)
   if (!summary) return
   const named = { mailbox: mailboxPath || t('mainProcess.confirm.thisFolder') }

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { settleThreads } from '#main/threads/ThreadSettle.ts'
-import { folderContext } from '../operations/folderContext.ts'
+import { folderContext, isInUse } from '../operations/folderContext.ts'
 
 const IN_FOLDERS = 'IN (SELECT value FROM json_each(?))'
 const OF_THEIR_MAILS = `mail_pid IN (SELECT pid FROM mails WHERE mailbox_id ${IN_FOLDERS})`
@@ -17,7 +17,7 @@ const DELETE_FOLDERS = [
 
 /**
  * Deletes a folder of Local Folders with the folders below it and all their mails; with the last folder the account
- * goes. Returns the ids of the folders, or null when nothing was deleted. The store's cleanup removes the files.
+ * goes. Returns the ids of the folders, or null when nothing was deleted, as while mails are moved. The store's cleanup removes the files.
  */
 export function deleteLocalMailbox(
   mailboxId: string,
@@ -25,7 +25,7 @@ export function deleteLocalMailbox(
   onThreadsSettled?: (counts: Record<string, number>) => void,
 ): string[] | null {
   const context = folderContext(mailboxId)
-  if (!context?.isLocal || context.accountId !== accountId) return null
+  if (!context?.isLocal || context.accountId !== accountId || isInUse(context)) return null
   const ids = context.subtree.map(folder => folder.id)
   const remove = db.transaction(() => {
     const threads = db

@@ -61,17 +61,21 @@ export function standingRefusal({ row, subtree, isLocal, accountId }: FolderCont
  * Why the server cannot be asked now. A move out of the folder would lose its mails; one into it would go to the old
  * path, and create the folder there again.
  */
-export function momentRefusal({ accountId, subtree }: FolderContext): FolderOpRefusal | null {
+export function momentRefusal(context: FolderContext): FolderOpRefusal | null {
+  const { accountId } = context
   if (isAccountDeleted(accountId)) return 'not-found'
   if (!networkMonitor.isOnline) return 'offline'
   if (isSignInPaused(accountId)) return 'sign-in-paused'
-  const isInUse = () => {
+  return isInUse(context) ? 'queued-actions' : null
+}
+
+/** Mails of the folder, or of one below it, are on their way, or wait for the server. */
+export function isInUse({ accountId, subtree }: FolderContext): boolean {
+  const look = () => {
     const inUse = foldersInUse(accountId)
     return subtree.some(folder => inUse.has(folder.id))
   }
-  return guarded('[folder-ops] could not tell what a folder is needed for:', isInUse, true)
-    ? 'queued-actions'
-    : null
+  return guarded('[folder-ops] could not tell what a folder is needed for:', look, true)
 }
 
 /** Which entries of the folder's menu are enabled. A folder of Local Folders has `deleteLocalMailbox`. */

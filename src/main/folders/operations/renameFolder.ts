@@ -4,7 +4,7 @@ import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts
 import { checkFolderName } from '../folderNames.ts'
 import { invalidateMailboxListCache } from '../MailboxListCache.ts'
 import type { FolderContext } from './folderContext.ts'
-import { folderContext, momentRefusal, refused, standingRefusal } from './folderContext.ts'
+import { folderContext, isInUse, momentRefusal, refused, standingRefusal } from './folderContext.ts'
 import type { FolderRekey } from './MailboxFolderRename.ts'
 import { applyFolderRekeys, planFolderRekeys } from './MailboxFolderRename.ts'
 import { answerOf, listedPaths, operateOnServer, serverText } from './serverOperation.ts'
@@ -34,7 +34,8 @@ export async function renameMailboxFolder(mailboxId: string, rawName: unknown): 
     new Set(rekeys.map(rekey => rekey.fromId)),
   )
   if (rekeys.some(rekey => others.has(rekey.toId))) return refused('already-exists')
-  if (context.isLocal) return follow(context, rekeys, name, 'failed')
+  if (context.isLocal)
+    return isInUse(context) ? refused('queued-actions') : follow(context, rekeys, name, 'failed')
 
   const moment = momentRefusal(context)
   if (moment) return refused(moment)

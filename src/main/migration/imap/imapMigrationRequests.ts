@@ -6,7 +6,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { MigrationStart } from '../channels.ts'
-import { activeMigration, setActiveMigration } from './activeMigration.ts'
+import { activeMigration, migrationDebts, setActiveMigration } from './activeMigration.ts'
 import { failedMailsFor, loadDeltaState, pendingFailedCount } from './deltaState.ts'
 import { validateConnection } from './endpoints.ts'
 import type {
@@ -45,6 +45,11 @@ export const imapMigrationRequests = {
 export async function stopImapMigration(): Promise<void> {
   cancelMigration()
   await lastRunEnded
+}
+
+/** Returns once the run has saved how far it came. */
+export async function endMigrationOf(accountId: number): Promise<void> {
+  if (migrationDebts().some(debt => debt.accountIds.includes(accountId))) await stopImapMigration()
 }
 
 function cancelMigration(): boolean {
