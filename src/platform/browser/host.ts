@@ -60,7 +60,13 @@ export class BrowserHost extends Emitter<HostEvents> {
 
   /** Settles once the browser answers and its first window exists; fails with what it said when it can't start. */
   start(): Promise<RunningBrowser> {
-    this.#running ??= this.#launch().catch(error => {
+    this.#running ??= this.#launch().catch(() => this.#startAgain())
+    return this.#running
+  }
+
+  /** What ended the browser as it started, such as a lack of memory, may be over at once. */
+  #startAgain(): Promise<RunningBrowser> {
+    this.#running = this.#launch().catch(error => {
       this.#running = null
       throw error
     })
