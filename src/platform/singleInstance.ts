@@ -4,12 +4,14 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { folderDigest } from './browser/folderDigest.ts'
+import { showErrorBox } from './errorBox.ts'
 
 type TakeStart = (argv: string[], workingDirectory: string) => void
 
 const MAX_MESSAGE = 1_000_000
 const ANSWER_WITHIN_MS = 2_000
-const GIVE_UP_AFTER_MS = 10_000
+/** Longer than an app on its way out may take. */
+const GIVE_UP_AFTER_MS = 30_000
 
 /** The lock is only kept, so that it is not collected and closed. */
 let owned: { lock: Database.Database; server: Server } | null = null
@@ -20,7 +22,7 @@ let owned: { lock: Database.Database; server: Server } | null = null
  */
 export async function requestSingleInstance(folder: string, takeStart: TakeStart): Promise<boolean> {
   if (owned) return true
-  const deadline = Date.now() + GIVE_UP_AFTER_MS
+  const deadline = performance.now() + GIVE_UP_AFTER_MS
   while (true) {
     const lock = tryLock(join(folder, 'instance.lock'))
     if (lock) {
@@ -29,8 +31,9 @@ export async function requestSingleInstance(folder: string, takeStart: TakeStart
     }
     // The owner may be about to listen or on its way out.
     if (await handOver(folder)) return false
-    if (Date.now() > deadline) {
-      console.error('Pendravell runs already, but does not answer.')
+    if (performance.now() > deadline) {
+      const advice = 'End that process, or restart the computer, and try again.'
+      showErrorBox('Pendravell runs already', `It does not answer. ${advice}`)
       return false
     }
     await delay(50)

@@ -68,6 +68,12 @@ test('a second start hands its arguments to the first, and a killed one blocks n
   await first.says(`second {"argv":["mailto:a@example.test","--flag"],"workingDirectory":"`)
   assert.doesNotMatch(second.output(), /ready/)
 
+  first.child.kill('SIGSTOP')
+  const unheard = start(profile)
+  t.after(() => unheard.stop())
+  await once(unheard.child, 'exit')
+  assert.match(unheard.output(), /runs already: It does not answer/)
+
   first.child.kill('SIGKILL')
   await first.ended()
   const next = start(profile)
