@@ -6,6 +6,8 @@ import { usablePids } from './payloads.ts'
 // for a bounded time. A write never waits: it queues its change behind a running move. The queue waits for both.
 
 const MOVE_WAITS_FOR_WRITES_MS = 20_000
+/** No answer of a server is on its way for longer. */
+const REMEMBERED_MS = 15 * 60_000
 
 interface UserFlagWrite {
   /** Call it before anything is written for these mails. */
@@ -23,13 +25,15 @@ interface OpenWrite {
 }
 
 const writes = new Set<OpenWrite>()
+/** By pid, when its last write ended; the latest come last. */
+const ended = new Map<number, number>()
 const moves = new Set<Set<number>>()
 let isRunWanted = false
 let runQueue: (() => unknown) | undefined
 
 export function openUserFlagWrite(): UserFlagWrite {
-  const { promise: ended, resolve } = Promise.withResolvers<void>()
-  const write: OpenWrite = { pids: new Set(), overtaken: new Set(), ended }
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const write: OpenWrite = { pids: new Set(), overtaken: new Set(), ended: promise }
   writes.add(write)
   return {
     add(pids) {
@@ -38,9 +42,31 @@ export function openUserFlagWrite(): UserFlagWrite {
     overtaken: () => write.overtaken,
     end() {
       resolve()
-      if (writes.delete(write)) runQueueIfWanted()
+      if (!writes.delete(write)) return
+      noteFlagsWritten(write.pids)
+      runQueueIfWanted()
     },
   }
+}
+
+/** The server has the flags that the rows have. */
+export function noteFlagsWritten(pids: Iterable<number>): void {
+  const now = performance.now()
+  for (const [pid, endedAt] of ended) {
+    if (now - endedAt < REMEMBERED_MS) break
+    ended.delete(pid)
+  }
+  for (const pid of pids) {
+    ended.delete(pid)
+    ended.set(pid, now)
+  }
+}
+
+/** The mails whose flags the user has changed since, or is changing: an answer to a question from then is old. */
+export function pidsWrittenSince(moment: number): Set<number> {
+  const pids = new Set([...writes].flatMap(write => [...write.pids]))
+  for (const [pid, endedAt] of ended) if (endedAt >= moment) pids.add(pid)
+  return pids
 }
 
 /**

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { openUserFlagWrite } from '#main/queue/UserFlagWrites.ts'
 import { inFolder, storeFolder } from '#test/storedFolder.ts'
-import { type AccountOptions, startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { type AccountOptions, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { planFlagWindow, refreshFlagWindow } from './FlagWindow.ts'
 import {
   applyCondstoreFlagChanges,
@@ -53,6 +54,23 @@ test('changes since a MODSEQ arrive, but not over a change that the user has que
   assert.deepEqual(await apply(), { fetched: 2, changed: 1, deferredUids: [2] })
   assert.deepEqual(seen(), [true, false])
   assert.equal((await apply()).changed, 0)
+})
+
+test('what the user changes while the server answers is newer than the answer', async () => {
+  const { account, run, seen } = await changedElsewhere()
+  const [first] = account.rows('INBOX')
+  account.proxy.onAnswer(/^\* 1 FETCH/, { delay: 300 })
+  const markUnread = async () => {
+    await until(() => account.proxy.commands.some(line => line.includes('UID FETCH')))
+    const write = openUserFlagWrite()
+    write.add([first!.pid])
+    write.end()
+  }
+  account.proxy.commands.length = 0
+  await Promise.all([run(params => refreshFlagsForUids({ ...params, uids: [1, 2] })), markUnread()])
+  assert.deepEqual(seen(), [false, true])
+  await run(params => refreshFlagsForUids({ ...params, uids: [1, 2] }))
+  assert.deepEqual(seen(), [true, true])
 })
 
 test('without CONDSTORE the window finds them, in the right generation only', async () => {

@@ -15,6 +15,7 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
+import { pidsWrittenSince } from '#main/queue/UserFlagWrites.ts'
 import { fetchMessagesInBatches, isCondstoreActive } from '#main/sync/folder/fetchInBatches.ts'
 import { dueRecheckCopies, type RemovalContext } from '#main/tags/keywords/ServerKeywordSync.ts'
 import { mdnSentFlagPatch, redirectedFlagPatch } from '#main/tags/marks/flagPatches.ts'
@@ -41,7 +42,7 @@ interface FlagSyncParams {
   client: ImapFlow
   mailboxId: string
   isGmail?: boolean
-  /** The rows whose flags a queued action owns. */
+  /** The rows whose flags a queued action owns. Those that the user is writing are known here. */
   pendingFlagPids: () => ReadonlySet<number>
   /** Told every uid that was left alone for that reason. */
   onDeferred?: (uid: number) => void
@@ -73,18 +74,18 @@ export function makePendingFlagPidsGetter(accountId: number): () => Set<number> 
  * Returns how many rows got new flags or a new colour. Throws when the database stays busy; the caller then
  * keeps its MODSEQ.
  */
-function applyFetchedFlags(params: FlagSyncParams, fetched: FetchedFlags): number {
+function applyFetchedFlags(params: FlagSyncParams, fetched: FetchedFlags, askedAt: number): number {
   const { client, mailboxId, isGmail = false } = params
   const path = parseMailboxId(mailboxId)?.path ?? ''
   const carriesColors = folderCarriesFlagColors(client, isGmail, path)
 
   const applyBlock = db.transaction((uids: number[]) => {
-    const ownedByQueue = params.pendingFlagPids()
+    const newerHere = params.pendingFlagPids().union(pidsWrittenSince(askedAt))
     const moving = queuedMovePidsForSync(db)
     let changed = 0
     for (const row of prepared(db, ROWS_OF_BLOCK).all(JSON.stringify(uids), mailboxId) as FlagRow[]) {
       if (moving.has(row.pid)) continue
-      if (ownedByQueue.has(row.pid)) {
+      if (newerHere.has(row.pid)) {
         params.onDeferred?.(row.uid)
         continue
       }
@@ -128,11 +129,18 @@ function writeFlags(row: FlagRow, flags: string[], carriesColors: boolean): bool
   }
 }
 
-/** Applies and empties the map. Waiting for the lock keeps the main thread free while the worker writes a batch. */
-async function applyAndClear(params: FlagSyncParams, fetched: FetchedFlags): Promise<number> {
+/**
+ * Applies and empties the map; `askedAt` is when the server was asked. Waiting for the lock keeps the main thread
+ * free while the worker writes a batch.
+ */
+async function applyAndClear(
+  params: FlagSyncParams,
+  fetched: FetchedFlags,
+  askedAt: number,
+): Promise<number> {
   const block = new Map(fetched)
   fetched.clear()
-  return block.size === 0 ? 0 : withTransactionLock(() => applyFetchedFlags(params, block))
+  return block.size === 0 ? 0 : withTransactionLock(() => applyFetchedFlags(params, block, askedAt))
 }
 
 /** The flags of every message whose MODSEQ passed `changedSince`. When it throws, the caller keeps its MODSEQ. */
@@ -151,11 +159,13 @@ export async function applyCondstoreFlagChanges(
     const changed = await applyAndClear(
       { ...params, onDeferred: uid => result.deferredUids.push(uid) },
       block,
+      askedAt,
     )
     result.changed += changed
     await params.afterChunk?.(changed)
   }
 
+  const askedAt = performance.now()
   const modifiers = { uid: true, changedSince: BigInt(params.changedSince) }
   for await (const { uid, flags, labels } of client.fetch('1:*', FLAG_ITEMS, modifiers)) {
     if (!(uid > 0)) continue
@@ -174,6 +184,7 @@ export async function refreshFlagsForUids(
 ): Promise<{ fetched: number; changed: number }> {
   const result = { fetched: 0, changed: 0 }
   const block: FetchedFlags = new Map()
+  let askedAt = performance.now()
   await fetchMessagesInBatches(
     params.client,
     params.uids,
@@ -183,7 +194,8 @@ export async function refreshFlagsForUids(
       batchSize: FLAGS_REFRESH_BATCH_SIZE,
       afterChunk: async () => {
         result.fetched += block.size
-        result.changed += await applyAndClear(params, block)
+        result.changed += await applyAndClear(params, block, askedAt)
+        askedAt = performance.now()
       },
       isGmail: params.isGmail,
       rethrowErrors: true,

@@ -1,17 +1,19 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { QueuedAction } from '../actionTypes.ts'
+import { FLAG_WRITING_ACTION_TYPES, isOneOf, type QueuedAction } from '../actionTypes.ts'
 import { cascadeDependencyFailure, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { rollBackEndedMoves, targetOfMove } from '../endings/moveRollback.ts'
 import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows } from '../MovedRowPlacement.ts'
 import { enqueueAction } from '../OfflineQueueDAO.ts'
+import { actionMailPids } from '../PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from '../PendingMoveActions.ts'
 import { narrowedTo } from '../payloads.ts'
 import { deleteAction } from '../queueRows.ts'
 import type { ReplayResult } from '../replay/replayResult.ts'
 import { sourceCopiesDeletePayload } from '../SourceCopyDeletes.ts'
+import { noteFlagsWritten } from '../UserFlagWrites.ts'
 import { handOver } from '../uidHandover.ts'
 import { type Placing, placeReplayedRows, recordArrivedHistory } from './placeReplayedRows.ts'
 
@@ -50,6 +52,7 @@ export async function completeActionWithUidHandover(
     }
   })()
   invalidateQueuedMovePidsForSync()
+  if (isOneOf(FLAG_WRITING_ACTION_TYPES, action.action_type)) noteFlagsWritten(actionMailPids(action.payload))
 
   await guarded('[OfflineQueue] could not announce rows a replayed move took along:', async () => {
     // It settles the threads of rows that changed account first, so the history finds them in their new ones.
