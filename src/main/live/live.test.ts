@@ -107,6 +107,18 @@ test('a recovery replaces a dead connection at once, and the mail of the outage 
   await until(() => subjects(account) === 'Meanwhile')
 })
 
+test('a dropped line costs a look at the INBOX alone', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail())
+  await account.sync()
+  await account.goLive()
+  account.proxy.commands.length = 0
+  account.proxy.cut()
+  await (await account.other('INBOX')).messageDelete('1')
+  await until(() => account.rows('INBOX').length === 0)
+  assert.ok(!account.proxy.commands.some(line => /(STATUS|SELECT) "?(Sent|Trash)/.test(line)))
+})
+
 test('a refused password pauses the account until it is corrected', async () => {
   const { port } = await world.server()
   const account = await world.addAccount({ own: { port, user: 'user60@example.test', password: 'wrong' } })

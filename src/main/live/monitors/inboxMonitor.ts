@@ -4,6 +4,7 @@ import { certificateProblemOf } from '#main/connections/trust/TlsVerificationErr
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { forgetFolderSynced } from '#main/sync/FolderSyncStamps.ts'
 import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
 import { listenForChanges } from '../events/changeEvents.ts'
 import { ensureState } from '../events/folderGeneration.ts'
@@ -39,7 +40,10 @@ export function startInboxMonitor(
       const gap = lastUid === null ? 0 : newestUid - lastUid
       if (gap > 0 && gap <= LIVE_RANGE_MAX_UIDS) noteNewMail()
       // Nobody reports what was deleted or flagged while the line was down. The first connect is followed by a sync anyway.
-      if (hasStoodBefore) requestAccountSync(accountId)
+      if (hasStoodBefore) {
+        forgetFolderSynced(formatMailboxId(path, accountId))
+        requestAccountSync(accountId, { folders: [path] })
+      }
       hasStoodBefore = true
     },
 
