@@ -1,3 +1,4 @@
+import type { ListResponse } from 'imapflow'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
 import { learnOwnServer } from '#main/authenticity/ownServers.ts'
@@ -33,10 +34,13 @@ export interface AttemptOrder
 }
 
 /**
- * One try at an account's folders. True when all of them synced, false when it was stopped, which is
- * no failure of the server's; rejects with every other end.
+ * "partly": the account is healthy, but the server did not answer for some folder. "stopped": no failure of the
+ * server's either.
  */
-export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<boolean> {
+type AttemptOutcome = 'synced' | 'partly' | 'stopped'
+
+/** One try at an account's folders. Rejects when the account itself could not be synced. */
+export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<AttemptOutcome> {
   const { mailAccount, watch, emitProgress } = order
   const accountId = mailAccount.id
   const accountTag = `account-${accountId}`
@@ -50,6 +54,7 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<boo
     isShuttingDown() || isAccountDeleted(accountId) || watch.abandoned || hasNewSettings()
   const pool = useImapflow()
   let attempt: Attempt | undefined
+  let isWhole = false
   try {
     mailAccount.credentials = getStoredCredentialsForMailAccount(accountId)
     const lease = await profiler.time(`${accountTag}:lease-imap-client`, () =>
@@ -72,7 +77,7 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<boo
       deferredDeletions: [],
     }
     emitProgress({ stage: 'account-start' })
-    if (!shouldStop()) await syncFolders(attempt)
+    if (!shouldStop()) isWhole = await syncFolders(attempt)
   } catch (error) {
     if (!shouldStop()) {
       if (attempt) emitProgress({ stage: 'account-error', error: 'sync failed' })
@@ -86,7 +91,8 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<boo
 
   if (attempt && !watch.abandoned) emitProgress({ stage: 'account-complete' })
   if (hasNewSettings() && !isAccountDeleted(accountId)) endForNewSettings(accountId)
-  return !shouldStop()
+  if (shouldStop()) return 'stopped'
+  return isWhole ? 'synced' : 'partly'
 }
 
 function endForNewSettings(accountId: number): void {
@@ -97,21 +103,49 @@ function endForNewSettings(accountId: number): void {
   requestAccountSync(accountId)
 }
 
-async function syncFolders(attempt: Attempt): Promise<void> {
-  const { mailAccount, client, token, ask, shouldStop } = attempt
+/** True when every folder synced. */
+async function syncFolders(attempt: Attempt): Promise<boolean> {
+  const { mailAccount, client, ask, shouldStop } = attempt
   const listing = await listAccountFolders(attempt)
   await guarded('[sync] learning how the server marks its checks failed:', () =>
     learnOwnServer(mailAccount.id, client),
   )
-  const outcomes = new Set<VisitOutcome>()
+  const { synced, refused, failed } = await visitFolders(attempt, listing.synced)
+  // Many a server that is busy answers a moment later.
+  const again = await visitFolders(attempt, failed)
+  if (shouldStop()) return false
 
-  for (const [index, folder] of listing.synced.entries()) {
+  await runDeferredDeletions(attempt)
+  if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
+  await processReactionCandidatesForAccount(mailAccount.id, client)
+  if (again.failed.length > 0) {
+    const hasSynced = synced.length + again.synced.length > 0
+    if (!hasSynced && !ask.folders?.length)
+      throw new SwallowedSyncFailureError(mailAccount.id, 'failed-mailboxes')
+    return false
+  }
+  // A remembered list may name a folder that was deleted or renamed since.
+  if (refused.length + again.refused.length > 0 && !listing.isFresh) {
+    return syncFolders({ ...attempt, ask: { ...ask, forceFreshList: true }, deferredDeletions: [] })
+  }
+  await pruneVanishedFolders(attempt, listing)
+  return true
+}
+
+/** The folders by how their visit ended; without those that nobody asked for. */
+async function visitFolders(
+  attempt: Attempt,
+  folders: readonly ListResponse[],
+): Promise<Record<VisitOutcome, ListResponse[]>> {
+  const { mailAccount, client, token, ask, shouldStop } = attempt
+  const visited: Record<VisitOutcome, ListResponse[]> = { synced: [], refused: [], failed: [] }
+  for (const [index, folder] of folders.entries()) {
     if (shouldStop() || isImapConnectionClosed(client)) break
     const mailboxId = formatMailboxId(folder.path, mailAccount.id)
     if (ask.folders?.length && (!ask.folders.includes(folder.path) || folderSyncedRecently(mailboxId)))
       continue
     setAccountBatchSyncFolder(mailAccount.id, token, folder.path)
-    const position = { mailboxIndex: index + 1, mailboxCount: listing.synced.length }
+    const position = { mailboxIndex: index + 1, mailboxCount: folders.length }
     const outcome = await guarded(
       `[sync] Folder ${maskName(folder.path)} of account ${mailAccount.id} failed:`,
       () => visitFolder(attempt, mailboxId, position),
@@ -119,19 +153,9 @@ async function syncFolders(attempt: Attempt): Promise<void> {
     )
     setAccountBatchSyncFolder(mailAccount.id, token, null)
     if (outcome === 'synced') noteFolderSynced(mailboxId)
-    outcomes.add(outcome)
+    visited[outcome].push(folder)
   }
-  if (shouldStop()) return
-
-  await runDeferredDeletions(attempt)
-  if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
-  await processReactionCandidatesForAccount(mailAccount.id, client)
-  if (outcomes.has('failed')) throw new SwallowedSyncFailureError(mailAccount.id, 'failed-mailboxes')
-  // A remembered list may name a folder that was deleted or renamed since.
-  if (outcomes.has('refused') && !listing.isFresh) {
-    return syncFolders({ ...attempt, ask: { ...ask, forceFreshList: true }, deferredDeletions: [] })
-  }
-  await pruneVanishedFolders(attempt, listing)
+  return visited
 }
 
 /** What fails here stays recorded, and the next attempt starts with it. */

@@ -88,9 +88,9 @@ async function syncSingleAccountWithRetry(run: AccountRun): Promise<boolean> {
     attempt++
   ) {
     try {
-      const synced = await syncSingleAccount(run)
-      if (synced) BackoffManager.recordSuccess(accountId)
-      return synced
+      const outcome = await syncSingleAccount(run)
+      if (outcome !== 'stopped') BackoffManager.recordSuccess(accountId)
+      return outcome === 'synced'
     } catch (error) {
       const retryDelayMs = reportFailure(run, error, attempt)
       if (retryDelayMs === null) return false
@@ -155,7 +155,7 @@ function reportFailure(
   return retryDelayMs
 }
 
-async function syncSingleAccount(run: AccountRun): Promise<boolean> {
+async function syncSingleAccount(run: AccountRun) {
   const token = beginAccountBatchSync(run.mailAccount.id)
   try {
     return await syncSingleAccountAttempt({ ...run, token })
