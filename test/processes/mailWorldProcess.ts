@@ -1,5 +1,7 @@
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { mock } from 'node:test'
+import timers from 'node:timers/promises'
 import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
@@ -9,13 +11,18 @@ import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
 import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { startImapLiveSyncForAccounts, stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
+import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { createFileStore } from '#main/runtime/settingsFile.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { provideSyncCycle, syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
+import type { SyncAsk } from '#main/sync/cycle/syncOptions.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { describeMail } from '#test/describeMail.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { createTestProfile } from '#test/profile.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
@@ -51,9 +58,17 @@ const commands = {
   setOnline(online: boolean) {
     isOnline = online
   },
-  sync(accountIds: number[]) {
+  sync(accountIds: number[], ask: SyncAsk = { forceFreshList: true }) {
     for (const id of accountIds) BackoffManager.clearBackoff(id)
-    return syncWhenFree(accountIds, { forceFreshList: true }, { immediate: true })
+    return syncWhenFree(accountIds, ask, { immediate: true })
+  },
+  goLive: startImapLiveSyncForAccounts,
+  stopLive: stopAccountMonitor,
+  /** From now on nothing waits longer than that before it tries again. */
+  hurry(limitMs: number) {
+    const { setTimeout: wait } = timers
+    mock.method(timers, 'setTimeout', (ms: number, ...rest: []) => wait(Math.min(ms, limitMs), ...rest))
+    syncBuiltinESMExports()
   },
   rows(): ProcessRow[] {
     const subjects = db
@@ -64,6 +79,29 @@ const commands = {
       subject: subjects[index]!.subject,
     }))
   },
+  /** By folder, uid, subject, flags and text, as soon as the texts are there. */
+  async mails(accountId: number): Promise<string[]> {
+    const rows = db.prepare<
+      [number],
+      { path: string; uid: number; subject: string; flags: Set<string>; mail_body: string }
+    >(`
+      SELECT mailboxes.path, mails.uid, subject, mails.flags, mail_body FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id
+      WHERE mails.mail_account_id = ?`)
+    await until(
+      () => rows.all(accountId).every(row => bodyStateOf(row.mail_body) !== 'pending'),
+      20_000,
+    ).catch(() => {})
+    return rows
+      .all(accountId)
+      .map(({ path, uid, subject, flags, mail_body: text }) => describeMail(path, uid, subject, flags, text))
+  },
+  async discardFailed() {
+    for (const id of db
+      .prepare<[], number>(`SELECT id FROM pending_actions WHERE status = 'failed'`)
+      .pluck()
+      .all())
+      await discardAction(id)
+  },
   queue: () =>
     db.prepare<[], { status: string; last_error: string | null }>('SELECT * FROM pending_actions').all(),
 }
@@ -71,6 +109,7 @@ const commands = {
 export type ProcessCommands = typeof commands
 
 process.on('disconnect', () => process.exit())
-process.on('message', async ([name, args]: [keyof ProcessCommands, unknown[]]) => {
-  process.send!({ answer: await (commands[name] as (...args: unknown[]) => unknown)(...args) })
+process.on('message', async ([name, args, number]: [keyof ProcessCommands, unknown[], number]) => {
+  const answer = await (commands[name] as (...args: unknown[]) => unknown)(...args)
+  process.send!({ number, answer })
 })

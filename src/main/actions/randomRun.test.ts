@@ -1,16 +1,9 @@
 import assert from 'node:assert/strict'
-import { type ChildProcess, fork } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { after, describe, test } from 'node:test'
-import { ImapFlow } from 'imapflow'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
-import type { ProcessCommands, ProcessRow } from '#test/processes/mailWorldProcess.ts'
-import type { Dovecot } from '#test/servers/dovecot.ts'
+import type { ProcessRow } from '#test/processes/mailWorldProcess.ts'
+import { App, addAccount, log, randomOf, seedsToRun } from '#test/randomRun.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
-import { startLineProxy } from '#test/servers/lineProxy.ts'
 import { testMail } from '#test/syncedAccount.ts'
 import type { Folder } from './mailPlaces.ts'
 import { isIn, mailboxIdOf, moveItemsOf, partition, pidsOf, uidsOf } from './mailPlaces.ts'
@@ -19,10 +12,7 @@ import { isIn, mailboxIdOf, moveItemsOf, partition, pidsOf, uidsOf } from './mai
 // another client works and folders are renumbered. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens.
 
 /** The default ones each found a fault once. */
-const SEEDS = (process.env.SEEDS ?? '4,7,13,14,23,35').split(',').flatMap(range => {
-  const [first, last = first] = range.split('-').map(Number) as [number, number?]
-  return Array.from({ length: last - first + 1 }, (_, index) => first + index)
-})
+const SEEDS = seedsToRun('4,7,13,14,23,35')
 const STEPS = 30
 const FOLDERS = ['INBOX', 'Archive', 'Trash', 'Junk']
 const COMMANDS = [
@@ -42,82 +32,6 @@ const servers = await Promise.all(
   [false, true].map(withoutExtensions => startDovecot({ users, withoutExtensions })),
 )
 after(() => Promise.all(servers.map(server => server.stop())))
-
-const log = (...words: unknown[]) => process.env.SEED_LOG && console.log('##', ...words)
-
-/** Starts with its first command, and again with the first after a kill. */
-class App {
-  readonly folder = mkdtempSync(join(tmpdir(), 'pendravell-'))
-  #process: ChildProcess | undefined
-
-  /** Undefined when the app was killed meanwhile. */
-  async run<Name extends keyof ProcessCommands>(name: Name, ...args: Parameters<ProcessCommands[Name]>) {
-    const output = process.env.SEED_LOG ? 'inherit' : 'ignore'
-    this.#process ??= fork(
-      new URL(import.meta.resolve('#test/processes/mailWorldProcess.ts')),
-      [this.folder],
-      {
-        execArgv: [],
-        stdio: ['ignore', output, output, 'ipc'],
-      },
-    )
-    const child = this.#process
-    const waiting = new AbortController()
-    if (name !== 'rows' && name !== 'queue') log(name, JSON.stringify(args))
-    child.send([name, args], () => {})
-    const [message] = await Promise.race(['message', 'exit'].map(event => once(child, event, waiting)))
-    waiting.abort()
-    if (name === 'ask') log(JSON.stringify(message))
-    assert.ok(message?.constructor === Object || child.killed, `The app ended by itself in ${name}`)
-    return message?.answer as Awaited<ReturnType<ProcessCommands[Name]>> | undefined
-  }
-
-  /** For commands that may be repeated. */
-  async insist<Name extends 'rows' | 'queue'>(name: Name): Promise<ReturnType<ProcessCommands[Name]>> {
-    return ((await this.run<'rows' | 'queue'>(name)) ?? (await this.insist(name))) as never
-  }
-
-  kill(): void {
-    this.#process?.kill('SIGKILL')
-    this.#process = undefined
-  }
-}
-
-async function addAccount(app: App, server: Dovecot, user: string) {
-  const proxy = await startLineProxy(server.port)
-  const id = (await app.run('saveImapAccount', { port: proxy.port, user, password: 'secret' }))!
-  async function asOther<T>(path: string, work: (client: ImapFlow) => Promise<T>): Promise<T> {
-    const auth = { user, pass: 'secret' }
-    const client = new ImapFlow({
-      host: server.host,
-      port: server.port,
-      secure: false,
-      doSTARTTLS: false,
-      auth,
-      logger: false,
-    })
-    await client.on('error', () => {}).connect()
-    await client.mailboxOpen(path)
-    return work(client).finally(() => client.close())
-  }
-  const mailsIn = (path: string, deleted = false) =>
-    asOther(path, async client => {
-      const messages = await client.fetchAll({ deleted }, { envelope: true }, { uid: true })
-      return messages.map(({ uid, envelope }) => ({ accountId: id, path, uid, subject: envelope!.subject! }))
-    })
-  return { id, user, server, proxy, asOther, mailsIn }
-}
-
-function randomOf(seed: number) {
-  let state = Math.imul(seed, 0x9e3779b1) | 1
-  const below = (limit: number) => {
-    state ^= state << 13
-    state ^= state >>> 17
-    state ^= state << 5
-    return (state >>> 0) % limit
-  }
-  return { below, pick: <T>(list: readonly T[]) => list[below(list.length)]! }
-}
 
 async function runSeed(
   seed: number,
@@ -311,15 +225,12 @@ describe('a random run loses and doubles no mail', { concurrency: 4 }, () => {
   for (const seed of SEEDS) {
     test(`seed ${seed}`, async t => {
       const app = new App()
-      t.after(() => {
-        app.kill()
-        rmSync(app.folder, { recursive: true, force: true, maxRetries: 5 })
-      })
+      t.after(() => app.remove())
       const accounts = [
         await addAccount(app, servers[seed % 2]!, `a${seed}@example.test`),
         await addAccount(app, servers[(seed >> 1) % 2]!, `b${seed}@example.test`),
       ]
-      t.after(() => Promise.all(accounts.map(({ proxy }) => proxy.stop())))
+      t.after(() => Promise.all(accounts.map(account => account.close())))
       await runSeed(seed, app, accounts)
     })
   }

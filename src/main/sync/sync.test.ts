@@ -3,6 +3,7 @@ import { after, describe, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
+import { BackoffManager } from './BackoffManager.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -174,6 +175,38 @@ test('a mail that the server will not hand out keeps no other from being stored'
   await (await account.other('INBOX')).messageDelete('1', { uid: true })
   assert.equal(await account.sync({}), true)
   assert.deepEqual(subjects(account, 'INBOX'), ['Three'])
+})
+
+test('a refused search hides neither the mail that came nor the one that went', async () => {
+  const account = await world.addAccount()
+  await fill(account, 'INBOX', ['Gone', 'Stays'])
+  await account.sync()
+  await (await account.other('INBOX')).messageDelete('1', { uid: true })
+  await fill(account, 'INBOX', ['New'])
+  account.proxy.onCommand(/UID SEARCH/, { refuse: 'NO Throttled' }, 1)
+  assert.equal(await account.sync({}), true)
+  assert.deepEqual(subjects(account, 'INBOX'), ['Stays', 'New'])
+})
+
+test('a folder that the server cannot search fails alone', async () => {
+  const account = await world.addAccount()
+  await fill(account, 'INBOX', ['Out of reach'])
+  await fill(account, 'Trash', ['Behind it'])
+  let selected = ''
+  const follow = (line: string) => {
+    selected = line
+    return line
+  }
+  account.proxy.onCommand(/ SELECT /, { edit: follow })
+  account.proxy.onAnswer(/^\S+ OK Search/, {
+    edit: line => (selected.includes('INBOX') ? line.replace('OK', 'NO') : line),
+  })
+  assert.equal(await account.sync(), false)
+  assert.deepEqual(subjects(account, 'Trash'), ['Behind it'])
+  assert.equal(BackoffManager.isInBackoff(account.id), false)
+  account.proxy.clear()
+  assert.equal(await account.sync({}), true)
+  assert.deepEqual(subjects(account, 'INBOX'), ['Out of reach'])
 })
 
 test('all mail that came since the last sync is fetched as new mail, not as a backlog', async () => {

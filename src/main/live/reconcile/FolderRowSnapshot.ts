@@ -7,23 +7,24 @@ export interface FolderRow {
   message_id?: string | null
 }
 
-/** What a pass compares with the server. It comes as one text, which crosses from the worker far quicker than rows do. */
-export async function readFolderRowsAsync(mailboxId: string, withMessageIds = false): Promise<FolderRow[]> {
-  const messageId = withMessageIds ? ", 'message_id', message_id" : ''
-  const snapshot = await dbAsync.get<{ rows: string }>(
-    `SELECT json_group_array(json_object('pid', pid, 'uid', ifnull(uid, 0) ${messageId})) AS rows
-     FROM mails WHERE mailbox_id = ?`,
-    [mailboxId],
-  )
-  return JSON.parse(snapshot!.rows)
+/** What a pass compares with the server. */
+export function readFolderRowsAsync(mailboxId: string, withMessageIds = false): Promise<FolderRow[]> {
+  return readRows(mailboxId, withMessageIds ? ", 'message_id', message_id" : '')
 }
 
 /** Only the folder's rows above a UID. */
 export function readFolderRowsAbove(mailboxId: string, uid: number): Promise<FolderRow[]> {
-  return dbAsync.all<FolderRow>('SELECT pid, uid FROM mails WHERE mailbox_id = ? AND uid > ?', [
-    mailboxId,
-    uid,
-  ])
+  return readRows(mailboxId, '', uid)
+}
+
+/** They come as one text, which crosses from the worker far quicker than rows do. */
+async function readRows(mailboxId: string, more: string, above?: number): Promise<FolderRow[]> {
+  const snapshot = await dbAsync.get<{ rows: string }>(
+    `SELECT json_group_array(json_object('pid', pid, 'uid', ifnull(uid, 0) ${more})) AS rows
+     FROM mails WHERE mailbox_id = ? ${above === undefined ? '' : 'AND uid > ?'}`,
+    above === undefined ? [mailboxId] : [mailboxId, above],
+  )
+  return JSON.parse(snapshot!.rows)
 }
 
 /**

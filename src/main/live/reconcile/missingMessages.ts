@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { updateMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import type { FolderRow } from './FolderRowSnapshot.ts'
@@ -50,7 +51,8 @@ export async function collectMissingMessageTargets(query: MissingMessagesQuery):
   const budget = query.uidValidityStable ? 0 : MAX_RECONCILE_SEARCHES - searched.length
   const targets: DeletionTarget[] = []
   for (const [index, row] of gone.entries()) {
-    if (index < budget && (await adoptUidByMessageId(query, row))) continue
+    // Where the server did not answer, the mail may be there.
+    if (index < budget && (await adoptUidByMessageId(query, row)) !== false) continue
     targets.push({ pid: row.pid, uid: row.uid })
   }
   return targets
@@ -62,13 +64,15 @@ function readRow(pid: number): StoredRow | undefined {
     .get(pid)
 }
 
-/** True when the server has the row's mail under a UID that no other row holds. */
+/** True when the server has the row's mail under a UID that no other row holds; null when it did not say. */
 async function adoptUidByMessageId(
   { client, mailboxId, uidValidity }: MissingMessagesQuery,
   { pid }: FolderRow,
-): Promise<boolean> {
+): Promise<boolean | null> {
   const messageId = isDraftOnlyHere(pid) ? null : readRow(pid)?.message_id
-  const uid = messageId ? await searchMessageId(client, messageId) : undefined
+  const found = messageId ? await searchMessageId(client, messageId) : []
+  if (!found) return null
+  const [uid] = found
   if (!uid) return false
   const holder = db.prepare('SELECT 1 FROM mails WHERE mailbox_id = ? AND uid = ? AND pid <> ?')
   if (holder.get(mailboxId, uid, pid)) return false
@@ -76,15 +80,11 @@ async function adoptUidByMessageId(
   return true
 }
 
-async function searchMessageId(client: ImapFlow, messageId: string): Promise<number | undefined> {
-  try {
-    const found = await client.search(
-      { header: { 'Message-ID': getFullMessageId(messageId) } },
-      { uid: true },
-    )
-    return found ? found[0] : undefined
-  } catch (error) {
-    console.warn('collectMissingMessageTargets search header failed:', error)
-    return undefined
-  }
+async function searchMessageId(client: ImapFlow, messageId: string): Promise<number[] | null> {
+  const query = { header: { 'Message-ID': getFullMessageId(messageId) } }
+  return guarded(
+    'collectMissingMessageTargets search header failed:',
+    async () => (await client.search(query, { uid: true })) || null,
+    null,
+  )
 }

@@ -17,21 +17,27 @@ test('a cursor moves only forward, and only within its UIDVALIDITY', () => {
   const { id } = createOrUpdate({ name: 'Alice', email_address: 'alice@example.test' })
   const cursor = { mailboxId: `${id}-INBOX`, accountId: id, path: 'INBOX', uidValidity: 5 }
   const modseq = '9223372036854775807'
-  advanceMailboxState({ ...cursor, lastUid: 100, highestModseq: modseq })
+  advanceMailboxState({ ...cursor, lastUid: 100, completeUid: 100, highestModseq: modseq })
   advanceMailboxState({ ...cursor, lastUid: 90, uidValidity: 0 })
   seedMailboxState({ ...cursor, lastUid: 500 })
   assert.equal(advanceMailboxState({ ...cursor, lastUid: 200, uidValidity: 7, highestModseq: '1' }), false)
   assert.deepEqual(readMailboxState(cursor.mailboxId), {
     last_uid: 100,
+    complete_uid: 100,
     uid_validity: 5,
     highest_modseq: modseq,
   })
   resetMailboxState({ ...cursor, uidValidity: 7 })
-  assert.deepEqual(readMailboxState(cursor.mailboxId), { last_uid: 0, uid_validity: 7, highest_modseq: null })
+  assert.deepEqual(readMailboxState(cursor.mailboxId), {
+    last_uid: 0,
+    complete_uid: 0,
+    uid_validity: 7,
+    highest_modseq: null,
+  })
 })
 
 test('a folder is skipped only when its STATUS proves it unchanged', () => {
-  const state = { last_uid: 10, uid_validity: 5, highest_modseq: '20' }
+  const state = { last_uid: 10, complete_uid: 10, uid_validity: 5, highest_modseq: '20' }
   const status = { messages: 3, uidNext: 11, uidValidity: 5n, highestModseq: 20n }
   const cases: [change: object, rows: number, hidden: number, reason: string][] = [
     [{}, 3, 0, 'unchanged'],

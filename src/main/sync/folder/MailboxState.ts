@@ -5,14 +5,21 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 
 /**
- * A folder's cursor: up to which UID it is fetched, under which UIDVALIDITY, and up to which MODSEQ
- * its flags are current. The batch sync and the live sync both write it, so an advance only ever
- * raises it and is refused for another UIDVALIDITY. No function here throws.
+ * What is known of a folder's copy here. It lasts, so a restart knows of a gap too. The batch sync and the
+ * live sync both write it, so an advance never lowers the last UID and is refused for another UIDVALIDITY.
+ * No function here throws.
  */
 
 export interface MailboxState {
+  /** New mail begins above it. Below it, mails may still be missing. */
   last_uid: number | null
+  /**
+   * Up to this UID every mail of the server had its row when the batch sync last looked, and only deletions
+   * can have changed that. 0 when a mail was missing or nobody has looked: then all UIDs are compared.
+   */
+  complete_uid: number
   uid_validity: number | null
+  /** Up to it, the flags of all rows are the server's. */
   highest_modseq: string | null
 }
 
@@ -22,7 +29,8 @@ interface CursorWrite {
   path: string
   lastUid?: number
   uidValidity: number
-  /** Left out, the stored one stays. */
+  /** Left out, the stored one stays; so does the MODSEQ. */
+  completeUid?: number
   highestModseq?: string | null
 }
 
@@ -30,23 +38,28 @@ type CursorOutcome = 'written' | 'stale' | 'connection-gone' | 'settings-changed
 
 /** A folder that outlived its account would never be removed. */
 const INSERT = `
-  INSERT INTO mailbox_state (id, mail_account_id, mailbox_path, last_uid, uid_validity, highest_modseq)
-  SELECT @mailboxId, id, @path, @lastUid, @uidValidity, @highestModseq FROM mail_accounts WHERE id = @accountId`
+  INSERT INTO mailbox_state
+    (id, mail_account_id, mailbox_path, last_uid, last_metadata_uid, uid_validity, highest_modseq)
+  SELECT @mailboxId, id, @path, @lastUid, ifnull(@completeUid, 0), @uidValidity, @highestModseq FROM mail_accounts WHERE id = @accountId`
 
 const ADVANCE = `${INSERT}
   ON CONFLICT (id) DO UPDATE SET
     last_uid = max(ifnull(last_uid, 0), @lastUid),
+    last_metadata_uid = ifnull(@completeUid, last_metadata_uid),
     uid_validity = iif(@uidValidity > 0, @uidValidity, uid_validity),
     highest_modseq = iif(@keepsModseq, highest_modseq, @highestModseq)
   WHERE @uidValidity = 0 OR ifnull(uid_validity, 0) IN (0, @uidValidity)`
 
 const RESET = `${INSERT}
   ON CONFLICT (id) DO UPDATE SET
-    last_uid = @lastUid, uid_validity = @uidValidity, highest_modseq = @highestModseq`
+    last_uid = @lastUid, last_metadata_uid = ifnull(@completeUid, 0),
+    uid_validity = @uidValidity, highest_modseq = @highestModseq`
 
 /** As text: a MODSEQ has 63 bits. */
 const READ = `
-  SELECT last_uid, uid_validity, CAST(highest_modseq AS TEXT) AS highest_modseq FROM mailbox_state WHERE id = ?`
+  SELECT last_uid, ifnull(last_metadata_uid, 0) AS complete_uid, uid_validity,
+    CAST(highest_modseq AS TEXT) AS highest_modseq
+  FROM mailbox_state WHERE id = ?`
 
 export function readMailboxState(mailboxId: string): MailboxState | undefined {
   try {
@@ -93,6 +106,7 @@ function run(name: string, sql: string, write: CursorWrite): boolean {
     const { changes } = db.prepare(sql).run({
       ...write,
       lastUid: clamped(write.lastUid),
+      completeUid: write.completeUid ?? null,
       uidValidity: clamped(write.uidValidity),
       highestModseq: write.highestModseq ?? null,
       keepsModseq: write.highestModseq === undefined ? 1 : 0,
@@ -124,6 +138,7 @@ type StatusVerdict =
       reason:
         | 'status-failed'
         | 'no-state'
+        | 'incomplete'
         | 'uidvalidity-mismatch'
         | 'no-condstore'
         | 'uidnext-changed'
@@ -152,6 +167,7 @@ export function evaluateMailboxStatusSkip(
     return { skip: false, reason: 'no-condstore' }
   }
   if (!isUidNextKnown) return { skip: false, reason: 'uidnext-changed' }
+  if (state.complete_uid !== state.last_uid) return { skip: false, reason: 'incomplete' }
   if (String(status.highestModseq) !== state.highest_modseq) return { skip: false, reason: 'modseq-changed' }
   if (visible !== localCount) return { skip: false, reason: 'count-mismatch' }
   return { skip: true, reason: 'unchanged' }

@@ -40,7 +40,7 @@ export async function syncFolderFlags(pass: FolderPass, earlierUids: number[] | 
         // What the offline queue kept from being applied is asked for again next time.
         isComplete = deferredUids.length === 0
       }
-    } else if (earlierUids || hasModseq) {
+    } else if (hasModseq || pass.needsRemap) {
       // Without a MODSEQ to start from, every flag is read once.
       const uids = earlierUids ?? (await readFolderRowsAsync(mailbox.id)).map(({ uid }) => uid)
       const { changed } = await refreshFlagsForUids({ ...folder, uids })

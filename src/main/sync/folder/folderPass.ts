@@ -22,9 +22,13 @@ import type { DeletionTarget } from '#main/live/reconcile/ReconcileDeleteGuard.t
 import { remapLocalUidsAfterUidValidityChange } from '#main/live/reconcile/UidRemap.ts'
 import { isUidRemapPending, markUidRemapPending } from '#main/live/reconcile/UidRemapPending.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
-import { hiddenFlaggedDeletionCount, verifyFlaggedDeletions } from '#main/queue/FlaggedDeletions.ts'
+import {
+  flaggedDeletionUids,
+  hiddenFlaggedDeletionCount,
+  verifyFlaggedDeletions,
+} from '#main/queue/FlaggedDeletions.ts'
 import { persistPendingMailDeletions } from '#main/queue/PendingMailDeletions.ts'
-import { uidsKnownForFetch } from '#main/queue/PendingMoveActions.ts'
+import { queuedAwayUids, queuedMovePidsForSync, uidsKnownForFetch } from '#main/queue/PendingMoveActions.ts'
 import type { SyncProgress } from '../channels.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
 import { syncFolderFlags } from './folderFlags.ts'
@@ -68,17 +72,12 @@ export interface FolderPass {
 /** What the comparison with the server came to. */
 interface Comparison {
   highestUid: number
-  /** No mail is left to fetch but those that the server refuses. */
+  /** Each of the server's mails has its row now, except those that the user has deleted here. */
   isComplete: boolean
-  /** Not even such a one. */
-  isGapless: boolean
   gone: DeletionTarget[]
   /** The UIDs that had their rows before the pass; null when the folder was not enumerated. */
   earlierUids: number[] | null
 }
-
-/** For the folders that were compared since the start: whether each of the server's mails had its row then. */
-const wasGapless = new Map<string, boolean>()
 
 export function createFolderPass(
   attempt: Attempt,
@@ -137,29 +136,26 @@ export async function runFolderPass(pass: FolderPass): Promise<boolean> {
   const flagsComplete = await syncFolderFlags(pass, comparison.earlierUids)
   const { newestUid } = await resolveNewestUid(client, pass.selected, { mailboxPath: mailbox.path })
   const lastUid = Math.max(newestUid, comparison.highestUid)
-  // With its old MODSEQ the folder is not skipped next time.
-  if (!(await commitPass(pass, comparison.gone, lastUid, flagsComplete && comparison.isComplete)))
-    return false
-  wasGapless.set(mailbox.id, comparison.isGapless)
-  return true
+  return commitPass(pass, comparison, lastUid, flagsComplete)
 }
 
 /**
- * The usual case: fetches the UIDs above the cursor, and when the counts then agree nothing is gone.
+ * The usual case: fetches the UIDs above those that are complete. When the counts then agree nothing is gone.
  * Null when the whole folder must be compared.
  */
 async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
   const { client, mailbox, state, selected, uidValidity } = pass
-  const lastUid = state?.last_uid ?? 0
-  // In a folder with a gap, one deletion would make the counts agree for good.
-  const isGapless = wasGapless.get(mailbox.id) ?? Boolean(state?.highest_modseq)
-  if (pass.needsRemap || !state || !isGapless || pass.attempt.ask.userRequested) return null
+  const completeUid = state?.complete_uid ?? 0
+  if (pass.needsRemap || completeUid === 0 || pass.attempt.ask.userRequested) return null
 
-  const newUids = selected.uidNext - 1 <= lastUid ? [] : await collectNewUidsOnly(client, lastUid)
+  const newUids = selected.uidNext - 1 <= completeUid ? [] : await collectNewUidsOnly(client, completeUid)
+  if (!newUids) return null
   if (newUids.length > 0) {
-    const rows = await readFolderRowsAbove(mailbox.id, lastUid)
-    if ((await fetchMissingMails(pass, withoutKnown(pass, newUids, rows))) !== 'all') return null
+    const rows = await readFolderRowsAbove(mailbox.id, completeUid)
+    await fetchMissingMails(pass, withoutKnown(pass, newUids, rows))
   }
+  // One deletion would make the counts agree while a mail is missing.
+  if ((await uidsWithoutRow(pass, newUids)).length > 0 || owesMovesFrom(mailbox)) return null
   const hidden = hiddenFlaggedDeletionCount(
     db,
     mailbox.mail_account_id,
@@ -168,7 +164,7 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
     mailbox.id,
   )
   if ((await countFolderRows(mailbox.id)) !== selected.exists - hidden) return null
-  return { highestUid: newUids.at(-1) ?? 0, isComplete: true, isGapless: true, gone: [], earlierUids: null }
+  return { highestUid: newUids.at(-1) ?? 0, isComplete: true, gone: [], earlierUids: null }
 }
 
 /** Null when the pass cannot go on. */
@@ -210,18 +206,17 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
 
   // In a large folder, every walk over its UIDs takes a good part of a turn.
   await fullTurn()
-  const missing = withoutKnown(pass, serverUids, locals)
-  const stored = await fetchMissingMails(pass, missing)
-  const isComplete = stored !== 'some'
+  await fetchMissingMails(pass, withoutKnown(pass, serverUids, locals))
   if (attempt.shouldStop() || isImapConnectionGone(client)) return null
   const gone = mayDelete
     ? await collectMissingMessageTargets({ ...folder, locals, uidValidityStable: !pass.needsRemap })
     : []
-  const hadRow = new Set(locals.map(({ uid }) => uid))
+  const hadRow = new Set(withoutMoving(locals).map(({ uid }) => uid))
+  const hadNone = serverUids.filter(uid => !hadRow.has(uid))
+  const isComplete = (await uidsWithoutRow(pass, hadNone)).length === 0
   return {
     highestUid: serverUids.at(-1) ?? 0,
     isComplete,
-    isGapless: stored === 'all',
     // A row without a UID may belong to one of the mails that did not come.
     gone: isComplete ? gone : gone.filter(({ uid }) => uid !== 0),
     earlierUids: serverUids.filter(uid => hadRow.has(uid)),
@@ -234,6 +229,26 @@ function withoutKnown({ mailbox, uidValidity }: FolderPass, uids: number[], rows
   return uids.filter(uid => !known.has(uid))
 }
 
+/** Whether the queue still has to take mails out of the folder: their rows are gone, and the server counts them. */
+function owesMovesFrom({ mail_account_id: accountId, path }: Mailbox): boolean {
+  return queuedAwayUids(db, accountId, path).size > 0
+}
+
+/** Which of the server's mails have no row, however that came about. */
+async function uidsWithoutRow({ mailbox, uidValidity }: FolderPass, uids: number[]): Promise<number[]> {
+  if (uids.length === 0) return []
+  const rows = withoutMoving(await readFolderRowsAbove(mailbox.id, uids[0]! - 1))
+  const deleted = flaggedDeletionUids(db, mailbox.mail_account_id, mailbox.path, uidValidity)
+  const settled = deleted.union(new Set(rows.map(({ uid }) => uid)))
+  return uids.filter(uid => !settled.has(uid))
+}
+
+/** The row of a queued move still has the UID of the folder that it comes from. */
+function withoutMoving(rows: FolderRow[]): FolderRow[] {
+  const moving = queuedMovePidsForSync(db)
+  return rows.filter(({ pid }) => !moving.has(pid))
+}
+
 function cursorOf({ mailbox, uidValidity }: FolderPass) {
   return { mailboxId: mailbox.id, accountId: mailbox.mail_account_id, path: mailbox.path, uidValidity }
 }
@@ -241,13 +256,14 @@ function cursorOf({ mailbox, uidValidity }: FolderPass) {
 /** The deletions are recorded with the cursor, so that a quit before they are carried out loses none. */
 async function commitPass(
   pass: FolderPass,
-  targets: DeletionTarget[],
+  { gone: targets, isComplete }: Comparison,
   lastUid: number,
   flagChangesComplete: boolean,
 ): Promise<boolean> {
   const { attempt, client, mailbox } = pass
   const commit = db.transaction(() => {
-    const cursor = { ...cursorOf(pass), lastUid, highestModseq: pass.serverModseq }
+    const completeUid = isComplete ? lastUid : 0
+    const cursor = { ...cursorOf(pass), lastUid, completeUid, highestModseq: pass.serverModseq }
     const outcome = advanceMailboxStateAfterPass(client, cursor, { flagChangesComplete })
     if (outcome === 'written') persistPendingMailDeletions(mailbox.mail_account_id, mailbox.path, targets)
     return outcome

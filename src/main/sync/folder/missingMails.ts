@@ -38,19 +38,13 @@ interface Fetching {
   open: Set<number>
 }
 
-/** Fetches the mails, newest first, waits until they are written, and tells which of them were. */
-export async function fetchMissingMails(
-  pass: FolderPass,
-  ascendingUids: readonly number[],
-): Promise<'all' | 'all but the refused' | 'some'> {
+/** Fetches the mails, newest first, and waits until they are written. Those that did not come have no row then. */
+export async function fetchMissingMails(pass: FolderPass, ascendingUids: readonly number[]): Promise<void> {
   const { attempt, client, mailbox, uidValidity, writer } = pass
   const folder = { client, mailboxId: mailbox.id, mailboxPath: mailbox.path, uidValidity }
-  const isFetchable = (uid: number) => !isKnownUnfetchableMissingUid(folder, uid)
-  const uids = ascendingUids.filter(isFetchable)
-  const whenDone = () => (ascendingUids.every(isFetchable) ? 'all' : 'all but the refused')
-  if (uids.length === 0) return whenDone()
+  const uids = ascendingUids.filter(uid => !isKnownUnfetchableMissingUid(folder, uid))
+  if (uids.length === 0) return
   const fetching: Fetching = { pass, total: uids.length, open: new Set(uids) }
-  const failedBefore = writer.stats.failed
   const timed = (step: string, work: () => Promise<void>) =>
     attempt.profiler.time(`${attempt.accountTag}:${step}`, work)
   pass.changedRows = true
@@ -84,7 +78,6 @@ export async function fetchMissingMails(
   })
   pass.emitProgress({ stage: 'mailbox-cleanup' })
   broadcast('refresh-all-mail-data-from-db')
-  return writer.stats.failed > failedBefore || [...fetching.open].some(isFetchable) ? 'some' : whenDone()
 }
 
 /** What came since the last pass is no backlog, however much it is: no rule would ever run on it. */

@@ -10,13 +10,13 @@ const UIDS_PER_SEARCH = 5_000
 
 type UidEnumeration = { uids: number[] } | { uids: null; reason: 'search-incomplete' | 'empty-enumeration' }
 
-/** The UIDs above `lastUid`, ascending; none when the search fails. */
-export async function collectNewUidsOnly(client: ImapFlow, lastUid: number): Promise<number[]> {
+/** The UIDs above `lastUid`, ascending; null when the search fails. */
+export async function collectNewUidsOnly(client: ImapFlow, lastUid: number): Promise<number[] | null> {
   const found = await guarded('collectNewUidsOnly failed:', () =>
     client.search({ uid: `${lastUid + 1}:*` }, { uid: true }),
   )
   // A range that ends in * always takes in the highest UID there is.
-  return cleanUids(found || []).filter(uid => uid > lastUid)
+  return found ? cleanUids(found).filter(uid => uid > lastUid) : null
 }
 
 /**
