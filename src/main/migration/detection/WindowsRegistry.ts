@@ -30,21 +30,6 @@ function query(args: string[], maxBuffer: number): string {
   })
 }
 
-export function readKey(path: string): RegistryKey | undefined {
-  if (!isAvailable()) {
-    console.warn('[WindowsRegistry] Not running on Windows')
-    return undefined
-  }
-  try {
-    return parseRegQueryOutput(path, query([path], KEY_MAX_BYTES))
-  } catch (error) {
-    const message = errorMessage(error)
-    if (!message.includes('unable to find'))
-      console.warn(`[WindowsRegistry] Failed to read key: ${path}`, message)
-    return undefined
-  }
-}
-
 export function listSubkeys(path: string): string[] {
   return isAvailable()
     ? orElse(() => parseRegQueryOutput(path, query([path], KEY_MAX_BYTES)).subkeys, [])

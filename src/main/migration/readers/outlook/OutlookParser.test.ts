@@ -33,22 +33,24 @@ test("on Windows the accounts come from the mail profiles and Office's identitie
   const identities = `${OFFICE}\\Common\\Identity\\Identities`
   const texts = (values: object) =>
     Object.entries(values).map(([name, value]) => `    ${name}    REG_SZ    ${value}`)
+  const numbers = (values: object) =>
+    Object.entries(values).map(([name, value]) => `    ${name}    REG_DWORD    0x${value.toString(16)}`)
+  const accounts = `${profile}\\9375CFF0413111d3B88A00104B2A6676`
   registryWith(t, {
     [`${OFFICE}\\Outlook\\Profiles`]: [profile],
-    [profile]: ['imap', 'pop', 'other'].map(name => `${profile}\\${name}`),
-    [`${profile}\\imap`]: [
+    [profile]: [
+      `${profile}\\0a0d020000000000c000000000000046`,
+      `${accounts}\\00000001`,
+      ...texts({ 'Account Name': 'Address book' }),
+      `${accounts}\\00000002`,
       `    Email    REG_BINARY    ${Buffer.from('Ann@a.test\0').toString('hex')}`,
       `    Display Name    REG_BINARY    ${wide('Łucja\0').toString('hex')}`,
-      ...texts({ 'IMAP Server': 'imap.a.test', 'IMAP Port': 143, 'IMAP Use SSL': 0, 'IMAP User': 'ann' }),
-      ...texts({
-        'SMTP Server': 'smtp.a.test',
-        'SMTP Port': 465,
-        'SMTP Use SSL': 1,
-        'IMAP Password': 'SECRET',
-      }),
+      ...texts({ 'IMAP Server': 'imap.a.test', 'IMAP User': 'ann', 'SMTP Server': 'smtp.a.test' }),
+      ...numbers({ 'IMAP Port': 143, 'IMAP Use SSL': 0, 'SMTP Port': 465, 'SMTP Secure Connection': 1 }),
+      ...texts({ 'IMAP Password': 'SECRET' }),
+      `${accounts}\\00000003`,
+      ...texts({ Email: 'pop@a.test', 'POP3 Server': 'outlook.office365.com.a.test' }),
     ],
-    [`${profile}\\pop`]: texts({ Email: 'pop@a.test', 'POP3 Server': 'outlook.office365.com.a.test' }),
-    [`${profile}\\other`]: texts({ 'Account Name': 'Address book' }),
     [identities]: [
       ...[`${identities}\\1`, ...texts({ EmailAddress: 'ann@a.test' })],
       ...[`${identities}\\2`, ...texts({ UPN: 'jo@corp.test', FriendlyName: 'Jo' })],

@@ -6,7 +6,6 @@ import {
   listSubkeys,
   type RegistryKey,
   type RegistryValue,
-  readKey,
   readKeyRecursive,
 } from '../../detection/WindowsRegistry.ts'
 import type { ParsedAccount, ProfileScanResult } from '../../importModel.ts'
@@ -16,11 +15,13 @@ import { microsoftAccount, warn } from './outlookScan.ts'
 
 const IDENTITIES_KEY = 'HKEY_CURRENT_USER\\Software\\Microsoft\\Office\\16.0\\Common\\Identity\\Identities'
 const ADDRESS_VALUES = ['email address', 'smtp address', 'email', 'user name']
+const SUBMISSION_PORT = 587
 const MICROSOFT_HOSTS = [PROVIDER_SERVERS.microsoft.imap.hostname, 'outlook.office.com']
 
 export function parseProfileWindows(result: ProfileScanResult): void {
   const profiles = OUTLOOK_PROFILE_REGISTRY_PATHS.flatMap(root => listSubkeys(root))
-  const profileKeys = profiles.flatMap(profile => listSubkeys(profile)).flatMap(path => readKey(path) ?? [])
+  // The accounts lie below a key that is named by a fixed number: Outlook\9375CFF0…\00000002.
+  const profileKeys = profiles.flatMap(profile => [...readKeyRecursive(profile).values()])
   const identityKeys = [...readKeyRecursive(IDENTITIES_KEY).values()]
   result.accounts = uniqueByAddress([
     ...profileKeys.flatMap(key => profileAccount(key) ?? []),
@@ -31,16 +32,22 @@ export function parseProfileWindows(result: ProfileScanResult): void {
   }
 }
 
+/** "SMTP Secure Connection" is the newer value: 1 for SSL, 2 for STARTTLS. */
+function outgoingSecurity(value: ReturnType<typeof valuesOf>, smtpPort: number): 'ssl' | 'starttls' {
+  const wantsSsl = value('smtp use ssl') === '1' || value('smtp secure connection') === '1'
+  return wantsSsl && smtpPort !== SUBMISSION_PORT ? 'ssl' : 'starttls'
+}
+
 function profileAccount(key: RegistryKey): ParsedAccount | undefined {
   const value = valuesOf(key)
-  const portOf = (name: string) => port(/^\d+/.exec(value(name) ?? '')?.[0])
+  const smtpPort = port(/^\d+/.exec(value('smtp port') ?? '')?.[0]) ?? SUBMISSION_PORT
   const email = ADDRESS_VALUES.map(name => value(name)).find(written => written?.includes('@'))
   if (!email) return undefined
 
   const imapHost = value('imap server', 'imap host') ?? ''
   const popHost = imapHost ? undefined : value('pop3 server', 'pop server')
   const hostname = popHost ?? imapHost
-  const incomingPort = popHost === undefined ? (portOf('imap port') ?? 993) : 995
+  const incomingPort = popHost === undefined ? (port(/^\d+/.exec(value('imap port') ?? '')?.[0]) ?? 993) : 995
   const withoutSsl = incomingPort === 143 ? 'starttls' : 'none'
   const username = value('imap user', 'pop3 user', 'user name') ?? email
   const isOAuth = value('authentication')?.includes('OAuth') || isHostOf(hostname, MICROSOFT_HOSTS)
@@ -58,8 +65,8 @@ function profileAccount(key: RegistryKey): ParsedAccount | undefined {
     },
     outgoingServer: {
       hostname: value('smtp server', 'smtp host') ?? '',
-      port: portOf('smtp port') ?? 587,
-      security: value('smtp use ssl') === '1' ? 'ssl' : 'starttls',
+      port: smtpPort,
+      security: outgoingSecurity(value, smtpPort),
       username,
     },
     isOAuth,
@@ -82,9 +89,10 @@ function valuesOf(key: RegistryKey): (...names: string[]) => string | undefined 
   }
 }
 
-/** Binary text is in single bytes or in UTF-16, which shows in its terminator of two zero bytes. */
+/** Numbers are printed as "0x3e1". Binary text is in single bytes or in UTF-16, which shows in its terminator of two zero bytes. */
 function cleanRegistryValue({ type, value }: RegistryValue): string {
   const data = value.trim()
+  if (type === 'REG_DWORD') return String(Number(data))
   if (type !== 'REG_BINARY') return data
   return data.length % 4 === 0 && data.endsWith('0000') ? decodeWideString(data) : decodeHexString(data)
 }
