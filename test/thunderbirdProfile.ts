@@ -22,8 +22,8 @@ const PREFS = {
   'mail.smtp.defaultserver': 'smtp1',
   'mail.smtpserver.smtp1.hostname': 'smtp.example.test',
   'mail.smtpserver.smtp1.try_ssl': 2,
+  // Its colour is the one that this label has from the start, so the profile does not name it.
   'mailnews.tags.$label1.tag': 'Urgent',
-  'mailnews.tags.$label1.color': '#FF0000',
 }
 
 const FILTERS = String.raw`version="9"

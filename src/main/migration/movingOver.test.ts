@@ -48,10 +48,10 @@ const column = (sql: string) => db.prepare(sql).pluck().all()
 
 test('a Thunderbird profile comes over whole, stays unchanged, and a second import keeps the password', async () => {
   const profile = writeThunderbirdProfile(newHome(), {
-    'mail.server.server1.hostname': imap.hostname,
+    'mail.server.server1.realhostname': imap.hostname,
     'mail.server.server1.port': imap.port,
     'mail.server.server1.socketType': 0,
-    'mail.server.server1.userName': USER,
+    'mail.server.server1.realuserName': USER,
   })
   execFileSync('sed', [
     '-i',
@@ -125,7 +125,7 @@ test('a hostile profile leads to no password store or provider token, out of its
   const home = newHome({ 'logins.json': 'hidden', 'outside/Mail': 'From - hidden' })
   const profile = writeThunderbirdProfile(home, {
     'mail.identity.id2.sig_file': join(home, 'signature.txt'),
-    'mail.server.server1.hostname': 'outlook.example.test',
+    'mail.server.server1.realhostname': 'outlook.example.test',
     'mail.server.server1.authMethod': 10,
   })
   symlinkSync(join(home, 'logins.json'), join(home, 'signature.txt'))

@@ -56,6 +56,9 @@ function sideOfEndpoint({
   }
 }
 
+/** They show mails that lie in other folders too, and would copy each a second time. */
+const COLLECTIONS = ['\\All', '\\Flagged', '\\Important']
+
 /** A folder with a role goes into the destination's folder of that role, any other to the same place of the tree. */
 function proposeMappings(sources: ListedFolder[], destinations: ListedFolder[]): MigrationFolderMapping[] {
   const delimiter = destinations[0]?.delimiter ?? '/'
@@ -65,7 +68,7 @@ function proposeMappings(sources: ListedFolder[], destinations: ListedFolder[]):
     return {
       sourcePath: path,
       destinationPath: sameRole?.path ?? levels.join(delimiter),
-      enabled: true,
+      enabled: !COLLECTIONS.includes(specialUse ?? ''),
       sourceMessageCount: messageCount,
       specialUse,
     }

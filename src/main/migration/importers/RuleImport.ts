@@ -1,4 +1,5 @@
 import { accountIdsForAddress } from '#main/accounts/AccountSetupMatch.ts'
+import { findAll } from '#main/accounts/MailAccountDAO.ts'
 import { insertAutomationRule } from '#main/automation/store/AutomationRuleDAO.ts'
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -80,6 +81,7 @@ function mapWithDatabase(source: ParsedRule) {
     resolveAccount,
     resolveBoundAccount: ({ server, address }) =>
       (server && accountForServer(server.host, server.username)) ?? resolveAccount(address),
+    isOnlyAccount: accountId => findAll().every(({ id, isLocal }) => id === accountId || isLocal),
     resolveFolder: resolveImportedRuleFolder,
     description: t('migrationImport.ruleDescription', { client: CLIENT_DISPLAY_NAMES[source.sourceClient] }),
     fallbackName: t('migrationImport.ruleFallbackName'),

@@ -38,6 +38,8 @@ export interface PendingFolder {
 
 interface MapOptions extends ValueResolvers {
   resolveBoundAccount?(account: RuleAccountRef): number | undefined
+  /** Whether every mail is of that account anyway. */
+  isOnlyAccount?(accountId: number): boolean
   resolveFolder?(target: string, context: { accountId?: number }): ResolvedFolder
   description?: string
   fallbackName?: string
@@ -55,10 +57,11 @@ export function mapRule(source: ParsedRule, options: MapOptions = {}) {
   let { conditions, matchMode } = mapped
 
   const boundAccount = source.account && options.resolveBoundAccount?.(source.account)
-  const cannotNameAccount = Boolean(boundAccount) && matchMode === 'any' && conditions.length > 1
+  const isOneOfSeveral = boundAccount && !options.isOnlyAccount?.(boundAccount)
+  const cannotNameAccount = isOneOfSeveral && matchMode === 'any' && conditions.length > 1
   // Decided before the account is added: what is left of an "any" rule matches less than before, never more.
   const isWidened = matchMode === 'all' && unmappedConditions.length > 0
-  if (boundAccount && conditions.length > 0 && !cannotNameAccount) {
+  if (boundAccount && conditions.length > 0 && (matchMode === 'all' || conditions.length === 1)) {
     conditions.push({ id: randomUUID(), field: 'mail_account', operator: 'equals', value: boundAccount })
     matchMode = 'all'
   }

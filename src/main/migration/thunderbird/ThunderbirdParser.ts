@@ -93,7 +93,9 @@ function extractAccounts(prefs: Prefs, sourceClient: ClientId): ParsedAccount[] 
     const server = servers.get(prefText(account.server))
     if (server?.type !== 'imap') return []
     const [own, ...further] = identityIdsOf(account).map(identityId => identities.get(identityId))
-    const [email, hostname] = [prefText(own?.useremail), prefText(server.hostname)]
+    // What the user changed later stands in the "real" prefs; the others only name the account's folder.
+    const hostname = prefText(server.realhostname) || prefText(server.hostname)
+    const email = prefText(own?.useremail)
     const security = convertSocketType(server.socketType)
     return {
       sourceClient,
@@ -105,7 +107,7 @@ function extractAccounts(prefs: Prefs, sourceClient: ClientId): ParsedAccount[] 
         hostname,
         port: Number(server.port) || (security === 'ssl' ? 993 : 143),
         security,
-        username: prefText(server.userName) || email,
+        username: prefText(server.realuserName) || prefText(server.userName) || email,
       },
       outgoingServer: outgoingServerOf(smtpOf(own), email),
       ...(server.authMethod === AUTH_METHOD_OAUTH && signInAt(hostname, true)),

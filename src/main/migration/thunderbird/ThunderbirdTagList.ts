@@ -13,14 +13,24 @@ const INSTALLED_LIST_LIFETIME_MS = 30_000
 
 let installed: { list: ThunderbirdTagList; readAt: number } | undefined
 
+/** The five labels that every profile has. A profile holds only what was changed of them. */
+const DEFAULT_LABELS: Record<string, [name: string, color: string]> = {
+  $label1: ['Important', 'ff0000'],
+  $label2: ['Work', 'ff9900'],
+  $label3: ['Personal', '009900'],
+  $label4: ['To Do', '3333ff'],
+  $label5: ['Later', '993399'],
+}
+
 export function parseTags(prefs: Prefs, sourceClient: ClientId): ParsedTag[] {
   const keys = new Set([...prefs.keys()].flatMap(key => /^mailnews\.tags\.(.+)\.[^.]*$/.exec(key)?.[1] ?? []))
   return [...keys].flatMap(tagKey => {
-    const name = prefText(prefs.get(`mailnews.tags.${tagKey}.tag`))
-    const color = (prefText(prefs.get(`mailnews.tags.${tagKey}.color`)) || NO_COLOR)
-      .replace(/^#/, '')
-      .toLowerCase()
-    return name ? { sourceClient, id: `thunderbird-tag-${tagKey}`, name, color, rawData: { tagKey } } : []
+    const [defaultName, defaultColor] = DEFAULT_LABELS[tagKey] ?? []
+    const name = prefText(prefs.get(`mailnews.tags.${tagKey}.tag`)) || defaultName
+    const stored = prefText(prefs.get(`mailnews.tags.${tagKey}.color`)) || defaultColor
+    const color = (stored ?? NO_COLOR).replace(/^#/, '').toLowerCase()
+    const rawData = { tagKey, ...(!stored && { colorUnknown: true }) }
+    return name ? { sourceClient, id: `thunderbird-tag-${tagKey}`, name, color, rawData } : []
   })
 }
 

@@ -196,13 +196,15 @@ test('an older profile gives accounts and signatures, but no token and no file f
   const home = homeWith(t, {
     [`${MAIL_DATA}/Accounts.plist`]: plist({ MailAccounts }),
     [`${signatures}/AllSignatures.plist`]: plist(
-      ['../out', 'link', 'mine'].map(SignatureUniqueId => ({ SignatureUniqueId })),
+      ['../out', 'link', 'mine', 'plain'].map(SignatureUniqueId => ({ SignatureUniqueId })),
     ),
     [`${signatures}/AccountsMap.plist`]: plist({
       x: { AccountURL: 'imap://ann%20lee@IMAP.a.test/', Signatures: ['mine'] },
     }),
     [`${signatures}/mine.mailsignature`]:
       'Content-Transfer-Encoding: Quoted-Printable\r\n\r\n<p id=3D"a">Gr=C3=\r\n=BC=C3=9Fe</p>=\n',
+    [`${signatures}/plain.mailsignature`]:
+      'Content-Type: text/plain;\n\tcharset=us-ascii;\n\tformat=flowed\n\nAnn Lee\nhttp://a.test <ann@a.test>\n',
     [`${MAIL_DATA}/out.mailsignature`]: 'a\n\nSECRET',
   })
   symlinkSync('../out.mailsignature', join(home, signatures, 'link.mailsignature'))
@@ -218,7 +220,10 @@ test('an older profile gives accounts and signatures, but no token and no file f
       contentHtml,
       associatedAccounts?.[0]?.email,
     ]),
-    [['Imported signature 3', '<p id="a">Grüße</p>', 'ann@a.test']],
+    [
+      ['Imported signature 3', '<p id="a">Grüße</p>', 'ann@a.test'],
+      ['Imported signature 4', '<p>Ann Lee<br>http://a.test &lt;ann@a.test&gt;</p>', undefined],
+    ],
   )
   assert.deepEqual(scan.warnings, ['Failed to read link.mailsignature: link out of the profile'])
   assert.doesNotMatch(JSON.stringify(scan), /SECRET/)

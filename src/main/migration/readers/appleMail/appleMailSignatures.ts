@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { decodeAttachmentText } from '#main/attachments/reading/CharsetDecode.ts'
 import { decodeQuotedPrintable } from '#main/mime/raw/MimeRaw.ts'
 import type { ParsedAccount, ParsedSignature } from '../../importModel.ts'
-import { fallbackSignatureName } from '../../SignatureText.ts'
+import { fallbackSignatureName, plainTextSignatureToHtml } from '../../SignatureText.ts'
 import { signsEverything } from '../accountParts.ts'
 import { isPlainName, MAX_SIGNATURE_BYTES, orWarning, readFileInside } from '../profileFiles.ts'
 import { dictionary, list, percentDecoded, text, uniqueBy, uniqueByAddress } from '../values.ts'
@@ -46,15 +47,18 @@ function readSignature(folder: string, id: string, { warnings }: AppleMailScan):
   const path = join(folder, name)
   const content =
     existsSync(path) && orWarning(warnings, name, () => readFileInside(folder, path, MAX_SIGNATURE_BYTES))
-  return content ? parseMailSignatureFile(String(content)) : ''
+  return content ? parseMailSignatureFile(content) : ''
 }
 
-/** The file is headers, a blank line and the HTML. */
-function parseMailSignatureFile(content: string): string {
-  const [headers = '', ...paragraphs] = content.split(/\r?\n\r?\n/)
-  const body = paragraphs.join('\n\n')
-  const html = /quoted-printable/i.test(headers) ? String(decodeQuotedPrintable(Buffer.from(body))) : body
-  return html.replace(/=\s*$/, '')
+/** The file is headers, a blank line and the text, which is HTML unless the headers say otherwise. */
+function parseMailSignatureFile(content: Buffer): string {
+  const headersEnd = /\r?\n\r?\n/.exec(content.toString('latin1'))
+  if (!headersEnd) return ''
+  const headers = content.toString('latin1', 0, headersEnd.index)
+  const body = content.subarray(headersEnd.index + headersEnd[0].length)
+  const bytes = /quoted-printable/i.test(headers) ? decodeQuotedPrintable(body) : body
+  const text = decodeAttachmentText(bytes, /charset="?([^\s";]+)/i.exec(headers)?.[1]).replace(/=\s*$/, '')
+  return /content-type:\s*text\/plain/i.test(headers) ? plainTextSignatureToHtml(text) : text
 }
 
 /** Empty unless exactly one account is meant. The URL names a login and a host, not an address. */
