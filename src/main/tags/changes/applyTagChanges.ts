@@ -26,6 +26,7 @@ import {
   type MailTagState,
   resultOf,
   toastForLocalFailure,
+  toastForMailsWithoutId,
   toastForResult,
 } from './tagChangeResult.ts'
 import { resolveTagTargetsForPids, type TagChanges, type TagTarget } from './tagTargets.ts'
@@ -67,15 +68,23 @@ export async function applyTagChanges(
   options: ApplyTagOptions = {},
 ): Promise<ApplyTagResult> {
   try {
-    const named = namedWrites(changes)
-    const pids = named.map(write => write.pid)
+    const all = namedWrites(changes)
+    const pids = all.map(write => write.pid)
     if (new Set(pids).size < pids.length) {
       console.warn('applyTagChanges: pid present in both directions, rejecting')
       return failedResult(pids)
     }
     if (pids.length === 0) return resultOf(new Map())
     const tag = readTag(tagId)
-    if (tag) return await applyToMails(tag, named, options)
+    if (tag) {
+      // No list would show the tag. One that an earlier version has put on the server comes off.
+      const named = all.filter(({ add, message }) => !add || message)
+      if (named.length < all.length && !options.suppressToast) toastForMailsWithoutId()
+      const refused = all.filter(write => !named.includes(write)).map(write => write.pid)
+      if (named.length === 0) return failedResult(refused)
+      const result = await applyToMails(tag, named, options)
+      return { ...result, failedPids: [...result.failedPids, ...refused] }
+    }
     console.error('applyTagChanges: tag not found', tagId)
     return failedResult(pids)
   } catch (error) {

@@ -71,6 +71,10 @@ export function toastForLocalFailure(tag: string, count: number): void {
   showToast('error', t(`mailActions.toasts.tagSaveFailed${count === 1 ? 'One' : 'Many'}`, { tag, count }))
 }
 
+export function toastForMailsWithoutId(): void {
+  showToast('error', t('mailActions.toasts.tagNoIdentity'))
+}
+
 function showToast(type: 'info' | 'error', message: string): void {
   broadcast('show-toast', { type, title: t('mailActions.toasts.tagSyncTitle'), message })
 }
