@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import {
   isImapConnectionClosed,
@@ -8,6 +8,7 @@ import {
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
+import { traitsOf } from '#main/identity/compareMails.ts'
 import {
   type AppendFloor,
   appendFloorOf,
@@ -29,18 +30,19 @@ export type MailFailure = Pick<ImapMigrationErrorEntry, 'error' | 'retryable' | 
 /** "present": an APPEND that broke off, or a run that was killed, had stored the mail. */
 type Arrival = 'appended' | 'present'
 
-/** The same for a mail in every run. */
+/** The same for a mail in every run. Its Message-ID alone would also name others. */
 function unconfirmedKeyOf({ envelope }: FetchMessageObject): string {
-  if (envelope?.messageId) return envelope.messageId
-  return `fp:${createHash('sha256')
-    .update(JSON.stringify(fingerprintOfEnvelope(envelope)))
-    .digest('hex')
-    .slice(0, 32)}`
+  return `fp:${hash('sha256', JSON.stringify(fingerprintOfEnvelope(envelope))).slice(0, 32)}`
 }
 
 /** Among thousands, mails without a Message-ID can share an envelope; with the size they are told apart. */
 function copyKeyOf(mail: FetchMessageObject): string {
-  return mail.envelope?.messageId || `${unconfirmedKeyOf(mail)} ${mail.size}`
+  return mail.envelope?.messageId ? unconfirmedKeyOf(mail) : `${unconfirmedKeyOf(mail)} ${mail.size}`
+}
+
+/** By this a later run knows a mail of the source again, also when the folder was renumbered. */
+export function migratedKeyOf(mail: FetchMessageObject): string {
+  return `${unconfirmedKeyOf(mail)} ${mail.size} ${traitsOf(mail).receivedAt}`
 }
 
 /** Takes the mails of one folder. A mail whose APPEND broke off is looked for before it is sent again. */

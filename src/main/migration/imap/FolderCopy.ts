@@ -5,7 +5,7 @@ import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'
 import { flagsHaveDeletedMark } from '#main/queue/ForeignDeletedMarks.ts'
-import { DestinationFolder, type MailFailure } from './DestinationFolder.ts'
+import { DestinationFolder, type MailFailure, migratedKeyOf } from './DestinationFolder.ts'
 import { type DeltaFolderState, type FolderRun, failedMailKey, type Unconfirmed } from './deltaState.ts'
 import { connectionDropped, describeMigrationError } from './endpoints.ts'
 import type { FailedMail, ImapMigrationFolderResult, MigrationFolderMapping } from './imapModel.ts'
@@ -190,7 +190,7 @@ export class FolderCopy {
     if (retried?.messageId && retried.messageId !== messageId) return this.#miss(retried, 'folderRebuilt')
 
     // A mail that failed is known to be missing there, whatever other mail has arrived under its Message-ID.
-    const isCopied = messageId && !this.#again.has(uid) && this.#copiedBefore.has(messageId)
+    const isCopied = !this.#again.has(uid) && this.#wasCopiedBefore(mail)
     if (isCopied || flagsHaveDeletedMark(mail.flags)) {
       if (!isCopied) this.result.deletedSkipped = (this.result.deletedSkipped ?? 0) + 1
       this.result.skipped++
@@ -202,8 +202,15 @@ export class FolderCopy {
     this.result.migrated++
     progress.overallMigrated++
     if (outcome === 'appended') progress.bytesTransferred += mail.source?.length ?? 0
-    if (messageId) this.#copiedMessageIds.push(messageId)
+    this.#copiedMessageIds.push(migratedKeyOf(mail))
     this.#forgetFailure(uid)
+  }
+
+  #wasCopiedBefore(mail: FetchMessageObject): boolean {
+    if (this.#copiedBefore.has(migratedKeyOf(mail))) return true
+    // Earlier versions noted the Message-ID alone. In a folder with its old numbers, the cursor knows better.
+    const isRenumbered = this.#before.lastUidValidity !== this.#source.uidValidity
+    return isRenumbered && this.#copiedBefore.has(mail.envelope?.messageId ?? '')
   }
 
   #markHandled(uid: number): void {

@@ -148,6 +148,20 @@ test('a refused mail is retried although another one with its Message-ID has arr
   assert.partialDeepStrictEqual(await migrate(config, 'retry-failed'), { success: true, totalMigrated: 1 })
 })
 
+test('a later run copies a new mail under an old Message-ID, and none again from a renumbered folder', async () => {
+  const { from, to, config } = await pair(1)
+  const append = (subject: string, id: string | null) =>
+    from.append('INBOX', testMail({ subject, headers: { 'Message-ID': id } }))
+  await append('first', '<twin@example.org>')
+  await append('scan', null)
+  assert.partialDeepStrictEqual(await migrate(config), { totalMigrated: 3 })
+  await append('second', '<twin@example.org>')
+  assert.partialDeepStrictEqual(await migrate(config), { totalMigrated: 1 })
+  await (await world.server()).setUidValidity(from.user, 'INBOX', 78)
+  assert.partialDeepStrictEqual(await migrate(config), { totalMigrated: 0, totalSkipped: 4 })
+  assert.equal((await contentOf(to, 'Old/Inbox')).length, 4)
+})
+
 test('an APPEND that stayed without an answer is looked for by the next run', async () => {
   const { to, config, isCopiedOnce } = await pair(3, { maxRetries: 0 })
   to.proxy.onCommand(/ APPEND .*\b0?2-Jan-2020/, { cut: 'after' }, 1)
