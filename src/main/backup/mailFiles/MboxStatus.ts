@@ -171,11 +171,16 @@ export function withMboxStatus(
   ].filter(Boolean)
 
   const ending = lineEndingOf(message)
-  const parts: Buffer[] = [Buffer.from(lines.join(ending) + ending, 'latin1')]
+  return Buffer.concat([Buffer.from(lines.join(ending) + ending, 'latin1'), withoutStateHeaders(message)])
+}
+
+/** The message as it was before a mail program noted its state in it. */
+export function withoutStateHeaders(message: Buffer): Buffer {
+  const parts: Buffer[] = []
   let kept = 0
   for (const { start, end } of headerFields(message).filter(({ name }) => STATE_HEADERS.includes(name))) {
     parts.push(message.subarray(kept, start))
     kept = end
   }
-  return Buffer.concat([...parts, message.subarray(kept)])
+  return kept === 0 ? message : Buffer.concat([...parts, message.subarray(kept)])
 }

@@ -17,6 +17,7 @@ import {
   probeAppendLanding,
   raiseAppendFloor,
 } from '#main/queue/AppendLanding.ts'
+import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
 import { crlfSize, HeldMails } from './ImportDuplicates.ts'
 
 const ATTEMPTS = 2
@@ -89,7 +90,8 @@ class ImportAppender {
     const { client, held, keywordsAllowed } = this.#run
     if (!client) return 'failed'
     const [fingerprint, size] = [fingerprintOfEnvelope(parsed), crlfSize(raw)]
-    if (held?.holds(fingerprint, size)) return 'duplicate'
+    // An export adds the state of each mail to its header.
+    if (held?.holds(fingerprint, [size, crlfSize(withoutStateHeaders(raw))])) return 'duplicate'
     noteAppendedMail(this.#run.accountId, { messageId: parsed.messageId, size, receivedAt: date })
     const storable = flags.filter(flag => keywordsAllowed || flag.startsWith('\\'))
     const outcome = await this.#append(raw, storable, date, fingerprint)

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { AppendFingerprint } from '#main/queue/AppendLanding.ts'
+import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
 
 const LF = 0x0a
 const CR = 0x0d
@@ -16,9 +17,9 @@ export function crlfSize(raw: Buffer): number {
   return size
 }
 
-/** Stands in for a missing Message-ID. Line endings and blank lines at the end do not change it. */
+/** Stands in for a missing Message-ID. Line endings, blank lines at the end and noted states do not change it. */
 export function contentImportId(raw: Buffer): string {
-  const text = raw.toString('latin1').replaceAll('\r\n', '\n')
+  const text = withoutStateHeaders(raw).toString('latin1').replaceAll('\r\n', '\n')
   let end = text.length
   while (text[end - 1] === '\n') end--
   return `imported-${createHash('sha256').update(text.slice(0, end), 'latin1').digest('hex').slice(0, 32)}@local`
@@ -26,7 +27,7 @@ export function contentImportId(raw: Buffer): string {
 
 /** The mails that a server folder holds. */
 export class HeldMails {
-  readonly #byKey = new Map<string, { subject: string; size?: number }[]>()
+  readonly #byKey = new Map<string, { subject: string; date: number | null; size?: number }[]>()
 
   static keyOf({ messageId, from, date }: AppendFingerprint): string {
     return messageId ? `id:${messageId}` : `none:${from}:${date ?? ''}`
@@ -35,14 +36,16 @@ export class HeldMails {
   add(fingerprint: AppendFingerprint, size: number | undefined): void {
     const key = HeldMails.keyOf(fingerprint)
     if (!this.#byKey.has(key)) this.#byKey.set(key, [])
-    this.#byKey.get(key)!.push({ subject: fingerprint.subject, size })
+    this.#byKey.get(key)!.push({ subject: fingerprint.subject, date: fingerprint.date, size })
   }
 
-  /** Different mails share a Message-ID often enough that the subject must agree too; without one, also the size. */
-  holds(fingerprint: AppendFingerprint, size: number): boolean {
+  /** Different mails share a Message-ID often enough that subject and date must agree too; without one, also the size. */
+  holds(fingerprint: AppendFingerprint, sizes: readonly number[]): boolean {
     const held = this.#byKey.get(HeldMails.keyOf(fingerprint)) ?? []
     return held.some(
-      mail => sameSubject(mail.subject, fingerprint.subject) && (fingerprint.messageId || mail.size === size),
+      mail =>
+        sameSubject(mail.subject, fingerprint.subject) &&
+        (fingerprint.messageId ? mail.date === fingerprint.date : sizes.includes(mail.size ?? -1)),
     )
   }
 }

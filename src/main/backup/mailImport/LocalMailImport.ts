@@ -1,15 +1,20 @@
-import { randomBytes } from 'node:crypto'
+import { hash, randomBytes } from 'node:crypto'
 import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
-import { discardUnreferencedRaw, linkRawToPid, storeRawMessage } from '#main/folders/local/LocalMailStore.ts'
+import {
+  discardUnreferencedRaw,
+  linkRawToPid,
+  readRawForPid,
+  storeRawMessage,
+} from '#main/folders/local/LocalMailStore.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
-import { withDupUidSuffix } from '#main/identity/storedId.ts'
+import { storedIdsFor } from '#main/identity/namesakes.ts'
+import { messageIdOf, storedMessageIdOf, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { addMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
@@ -22,9 +27,12 @@ import { threadNewRows } from '#main/threads/ThreadAccountChange.ts'
 import { contentImportId, sameSubject } from './ImportDuplicates.ts'
 import { importedMailDate } from './ImportedMailDate.ts'
 
+/** Those that only share the Message-ID too. */
 const HELD_COPIES = `
-  SELECT message_id, subject FROM mails INDEXED BY idx_mails_acct_identity
-  WHERE mail_account_id = @accountId AND mail_identity = @identity AND mailbox_id = @mailboxId`
+  SELECT pid, message_id, subject FROM mails INDEXED BY idx_mails_acct_identity
+  WHERE mail_account_id = @accountId AND mailbox_id = @mailboxId
+    AND mail_identity >= @identity AND mail_identity < @identity || '__mail:'
+    AND (mail_identity = @identity OR mail_identity > @identity || '__mail')`
 
 interface LocalImportOptions {
   /** For a message whose Date header is of no use. */
@@ -53,7 +61,7 @@ export async function importRawMessageToLocalFolder(
   const place = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
   if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
   const parsed = await parseWithSimpleParser(raw)
-  const messageId = freeMessageId(raw, parsed, place)
+  const messageId = await freeMessageId(raw, parsed, place)
   if (!messageId) return 'duplicate'
 
   const message: EnvelopedMessage = {
@@ -100,19 +108,37 @@ function isLocalFolder({ accountId, mailboxId }: Place): boolean {
   return !refusal
 }
 
-/** Nothing when the folder holds the message already. Another message with the same id gets a suffix. */
-function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): string | undefined {
-  const ownId = getSanitizedMessageId(parsed.messageId)
+/** Nothing when the folder holds the message already. Another message with the same id gets an id of its own. */
+async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): Promise<string | undefined> {
+  const ownId = messageIdOf(parsed)
   const identity = ownId || contentImportId(raw)
-  const held = db
-    .prepare<object, { message_id: string; subject: string | null }>(HELD_COPIES)
-    .all({ ...place, identity })
-  if (held.length === 0) return identity
-  if (!ownId || held.some(({ subject }) => sameSubject(subject, parsed.subject))) return undefined
+  const heldUnder = (id: string) =>
+    db
+      .prepare<object, { pid: number; message_id: string; subject: string | null }>(HELD_COPIES)
+      .all({ ...place, identity: id })
+  const held = heldUnder(identity)
+  if (!ownId) {
+    if (held.length > 0) return undefined
+    // One that came from a server is stored under another made-up id.
+    for (const { pid } of heldUnder(storedMessageIdOf(parsed))) {
+      const source = await readRawForPid(pid)
+      if (source && contentImportId(source) === identity) return undefined
+    }
+    return identity
+  }
+  if (held.some(({ subject }) => sameSubject(subject, parsed.subject))) return undefined
+  const mail = {
+    message_id: identity,
+    sha256: hash('sha256', raw),
+    size: raw.length,
+    subject: parsed.subject,
+  }
+  const [storedId] = storedIdsFor(place.accountId, place.mailboxId, [mail]) as [string]
   const taken = new Set(held.map(copy => copy.message_id))
+  if (!taken.has(storedId)) return storedId
   let number = 1
-  while (taken.has(withDupUidSuffix(identity, number))) number++
-  return withDupUidSuffix(identity, number)
+  while (taken.has(withDupUidSuffix(storedId, number))) number++
+  return withDupUidSuffix(storedId, number)
 }
 
 function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Place): MailRow {

@@ -77,7 +77,9 @@ test('an mbox comes into a local folder byte for byte, with flags, dates and tag
     .all()
   assert.deepEqual(tags, ['garden'])
 
-  const fileContent = Buffer.from(`${NAMELESS.replaceAll('\r\n', '\n')}\n\n`).toString('base64')
+  // As an export writes it.
+  const exported = `Status: RO\nX-Mozilla-Keys: \n${NAMELESS.replaceAll('\r\n', '\n')}\n\n`
+  const fileContent = Buffer.from(exported).toString('base64')
   assert.equal((await importMailsFromFile({ format: 'eml', fileContent, ...place })).skippedCount, 1)
 })
 
