@@ -50,8 +50,8 @@ export function traitsOf(mail: FetchMessageObject | TraitRow): MailTraits {
     serverId: String(row.server_id ?? '') || undefined,
     sha256: String(row.sha256 ?? '') || undefined,
   }
-  // Until the server has the mail, its time and size are this app's own.
-  if (!(Number(row.uid) > 0)) return traits
+  // Until a server or this device has the whole mail, its time and size are this app's own.
+  if (!(Number(row.uid) > 0 || traits.sha256)) return traits
   return {
     ...traits,
     receivedAt: secondOf(row.date),

@@ -1,17 +1,17 @@
 import {
   generateFallbackFullMessageId,
-  getSanitizedMessageId,
   legacyFallbackMessageId,
   type MessageEnvelope,
+  withoutStoredSuffixes,
 } from '#main/foundation/mails/messageIds.ts'
-import { storedMessageIdOf } from './storedId.ts'
+import { messageIdOf, storedMessageIdOf } from './storedId.ts'
 
 // Whether the message that a server holds under a uid is still the mail of a stored row.
 
 type Envelope = (MessageEnvelope & { messageId?: string | null }) | null | undefined
 
 function normalizeMailIdentity(identity: unknown): string {
-  return String(identity ?? '').replace(/[<>\s]/g, '')
+  return withoutStoredSuffixes(String(identity ?? '').replace(/[<>\s]/g, ''))
 }
 
 /** The id that the sync stores for the mail. */
@@ -21,13 +21,13 @@ export function identityOfEnvelope(envelope: Envelope): string {
 
 /** The ids that a mail without Message-ID may be stored under. Only to recognise rows, never to store one. */
 export function fallbackIdsOfEnvelope(envelope: Envelope): string[] {
-  if (!envelope || getSanitizedMessageId(envelope.messageId)) return []
+  if (!envelope || messageIdOf(envelope)) return []
   return [generateFallbackFullMessageId(envelope), legacyFallbackMessageId(envelope)]
 }
 
 /** Every id that a row of the mail may be stored under. */
 export function identitiesOfEnvelope(envelope: Envelope): string[] {
-  const messageId = getSanitizedMessageId(envelope?.messageId)
+  const messageId = messageIdOf(envelope)
   return messageId ? [messageId] : fallbackIdsOfEnvelope(envelope)
 }
 
@@ -43,7 +43,7 @@ export function checkEnvelopeIdentity(
   envelope: Envelope,
 ): 'match' | 'mismatch' | 'unverifiable' {
   const stored = normalizeMailIdentity(rowIdentity)
-  const fetched = normalizeMailIdentity(envelope?.messageId)
+  const fetched = normalizeMailIdentity(messageIdOf(envelope))
   if (stored === '' || fetched === '') return 'unverifiable'
   if (stored === fetched) return 'match'
   // A copied row gets an id of its own, while the server's copy keeps the message's.

@@ -2,17 +2,24 @@ import {
   generateFallbackFullMessageId,
   getSanitizedMessageId,
   type MessageEnvelope,
+  withoutStoredSuffixes,
 } from '#main/foundation/mails/messageIds.ts'
 
-// One message can have several rows: one in each folder, and two in one folder when the server keeps two
-// messages with one Message-ID there. What the user attaches to a message hangs off its identity, not off a row.
+// One message can have several rows: one in each folder, and two in one folder when the server keeps it twice there.
+// What the user attaches to a message hangs off its identity, not off a row. Another message with the same Message-ID
+// has an identity of its own (`namesakes.ts`).
 
 /** Keeps the `message_id` of a second copy in one folder unique. Nobody reads the number behind it. */
 const DUP_UID_MARKER = '__dup_uid'
 
-/** The id under which a fetched mail is stored: its Message-ID without brackets, or a made-up one. */
+/** A fetched mail's Message-ID without brackets. No sender can write one that passes for the stored id of another mail. */
+export function messageIdOf(envelope: { messageId?: string | null } | null | undefined): string {
+  return (getSanitizedMessageId(envelope?.messageId) ?? '').replace(/__(?=dup_uid|mail\d)/g, '__-')
+}
+
+/** The id under which a fetched mail is stored: its Message-ID, or a made-up one. */
 export function storedMessageIdOf(envelope: MessageEnvelope & { messageId?: string | null }): string {
-  return getSanitizedMessageId(envelope.messageId) || generateFallbackFullMessageId(envelope)
+  return messageIdOf(envelope) || generateFallbackFullMessageId(envelope)
 }
 
 export function withDupUidSuffix(messageId: string, uid: number): string {
@@ -23,8 +30,9 @@ export function stripDupUidSuffix<T extends string | null | undefined>(messageId
   return (messageId ? messageId.replace(/__dup_uid\d+$/, '') : messageId) as T
 }
 
+/** The Message-ID without brackets and without what stored ids carry behind it. */
 export function plainMessageId(raw: string): string {
-  return stripDupUidSuffix(getSanitizedMessageId(raw).trim())
+  return withoutStoredSuffixes(getSanitizedMessageId(raw).trim())
 }
 
 function isServerMessageId(plain: string): boolean {
@@ -41,7 +49,10 @@ export function isFallbackMessageId(messageId: unknown): boolean {
 export function resolveMailIdentity(
   source: { message_id?: unknown } | null | undefined,
 ): { value: string; kind: 'message-id' } | null {
-  const value = typeof source?.message_id === 'string' ? plainMessageId(source.message_id) : ''
+  const value =
+    typeof source?.message_id === 'string'
+      ? stripDupUidSuffix(getSanitizedMessageId(source.message_id).trim())
+      : ''
   return isServerMessageId(value) ? { value, kind: 'message-id' } : null
 }
 

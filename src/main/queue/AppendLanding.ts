@@ -4,7 +4,7 @@ import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
+import { type MessageEnvelope, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { idOf } from './payloads.ts'
 
@@ -42,7 +42,7 @@ interface LandingProbe {
 }
 
 export function bareMessageId(messageId: string | null | undefined): string | null {
-  return messageId?.replace(/[<>\s]/g, '') || null
+  return withoutStoredSuffixes(messageId?.replace(/[<>\s]/g, '') ?? '') || null
 }
 
 export function makeAppendFingerprint(mail: {

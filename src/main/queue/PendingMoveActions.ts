@@ -2,6 +2,7 @@ import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { QUEUED_MOVE_TYPES, sqlListOf } from './actionTypes.ts'
@@ -80,7 +81,7 @@ function awaitedMails(db: Connection): Set<string> {
     targetsOfQueuedMoves(db).map(({ pid, messageId, accountId, path }) => {
       // The row is gone when the user has deleted the mail, and then the copy is still to be deleted.
       const identity = identityOf.get(pid)?.identity ?? messageId
-      return `${formatMailboxId(path, accountId)}\n${identity}`
+      return `${formatMailboxId(path, accountId)}\n${withoutStoredSuffixes(identity)}`
     }),
   )
 }

@@ -9,10 +9,9 @@ import { resolveFromSelection, type SenderIdentity } from '#main/foundation/addr
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
-import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { getSanitizedMessageId, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { formatAddressHeaderForWire } from '#main/mime/raw/AddressHeaderWire.ts'
 import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
 import { hasUnfinishedMoveForPid } from '#main/queue/PendingMoveActions.ts'
@@ -162,7 +161,7 @@ function isTheSameMail(target: RedirectTarget, source: Buffer, uidValidity: numb
 
 function comparableMessageId(value: string | null): string {
   const text = value ?? ''
-  return stripDupUidSuffix((/<([^<>]*)>/.exec(text)?.[1] ?? text).replace(/[<>]/g, '').trim())
+  return withoutStoredSuffixes((/<([^<>]*)>/.exec(text)?.[1] ?? text).replace(/[<>]/g, '').trim())
 }
 
 /** The column is set at once: a server that keeps no keywords would never tell of $Redirected. Never throws. */

@@ -7,6 +7,7 @@ import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { flagBitKeywordsOf, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { contentBodyOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { Mail, type MailAddress } from '#main/foundation/records/Mail.ts'
 import { exportTagKeywordsOf } from '#main/tags/MboxTags.ts'
 import type { ExportedFolder } from '../channels.ts'
@@ -132,7 +133,7 @@ function rebuildLocalMessage(mail: Mail): Buffer {
     Cc: addresses(mail.mail_cc),
     Subject: mail.subject,
     Date: mail.date.toUTCString(),
-    'Message-ID': `<${mail.message_id?.replace(/^<|>$/g, '') || `local-${mail.pid}@pendravell`}>`,
+    'Message-ID': getFullMessageId(mail.message_id || `local-${mail.pid}@pendravell`),
     'In-Reply-To': mail.in_reply_to,
     References: [mail.mail_references ?? []].flat().join(' '),
     'MIME-Version': '1.0',

@@ -6,10 +6,20 @@ export function getSanitizedMessageId<T extends string | null | undefined>(messa
   return messageId.replace(/[<>]/g, '') as T
 }
 
-/** The Message-ID as headers carry it: in angle brackets. */
+/**
+ * What a stored id carries behind the Message-ID: `__mail…` tells different mails that share one apart, `__dup_uid…` the
+ * copies of one mail in a folder.
+ */
+const STORED_SUFFIXES = /(?:__mail\d+_\d+)?(?:__dup_uid\d+)?$/
+
+export function withoutStoredSuffixes(messageId: string): string {
+  return messageId.replace(STORED_SUFFIXES, '')
+}
+
+/** The Message-ID as headers carry it: in angle brackets. Takes a stored one too. */
 export function getFullMessageId<T extends string | null | undefined>(messageId: T): T {
   if (!messageId || messageId.includes('<')) return messageId
-  return `<${messageId}>` as T
+  return `<${withoutStoredSuffixes(messageId)}>` as T
 }
 
 /** What is read of the envelope that the IMAP client reports. */

@@ -10,6 +10,7 @@ import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTra
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
@@ -145,6 +146,16 @@ function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId 
     else if (namesAnotherCopy(existing, item.uid)) plan.singles.push({ item })
     else if (queuedMovePidsForSync(db).has(existing.pid)) plan.singles.push({ item })
     else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
+  }
+  // Those that only share their Message-ID with another mail get a name of their own.
+  const storedIds = storedIdsFor(
+    mailAccount.id,
+    mailboxId,
+    plan.inserts.map(item => item.tempMessage),
+  )
+  for (const [index, item] of plan.inserts.splice(0).entries()) {
+    if (storedIds[index] === item.messageId) plan.inserts.push(item)
+    else plan.singles.push({ item })
   }
   return plan
 }

@@ -12,13 +12,19 @@ import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeader
 import { guarded } from '#main/foundation/failures.ts'
 import { flagColorForServerFlags } from '#main/foundation/flags/flagColors.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
 import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
 import { addMailInDB, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
 import type { MailRow } from '../rows/MailWriteSql.ts'
-import { type ExistingRow, inheritBodiesOfCopies, rowsOnUids } from '../rows/rowLookups.ts'
+import {
+  type ExistingRow,
+  findExistingMailsBatch,
+  inheritBodiesOfCopies,
+  rowsOnUids,
+} from '../rows/rowLookups.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 
 // The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.
@@ -82,11 +88,10 @@ export function writePreparedMail(
   if (isAwaitedByQueuedMove(db, mailboxId, item.messageId))
     return { pid: 0, action: 'ignored', awaitsMove: true }
 
-  if (existing) {
-    row.message_id = withDupUidSuffix(item.messageId, item.uid)
-  } else {
-    inheritBodiesOfCopies(mailAccount.id, mailboxId, [row])
-  }
+  const [storedId] = storedIdsFor(mailAccount.id, mailboxId, [row]) as [string]
+  const isTaken = findExistingMailsBatch(mailAccount.id, mailboxId, [storedId]).has(storedId)
+  row.message_id = isTaken ? withDupUidSuffix(storedId, item.uid) : storedId
+  if (!existing) inheritBodiesOfCopies(mailAccount.id, mailboxId, [row])
   const { lastInsertRowid: pid, wasIgnored } = insertWithAttachments(item)
   if (wasIgnored) return { pid, action: 'ignored' }
   return { pid, action: existing ? 'dup-inserted' : 'inserted' }

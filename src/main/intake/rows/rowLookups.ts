@@ -1,9 +1,10 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
+import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
 import type { MailRow } from './MailWriteSql.ts'
@@ -98,7 +99,7 @@ export function findRowsOfFetchedMails(
   return rows
 }
 
-function findExistingMailsBatch(
+export function findExistingMailsBatch(
   accountId: number,
   mailboxId: string,
   messageIds: readonly string[],
@@ -120,7 +121,7 @@ function findFallbackRowsOnUids(
   return findRowsOnUids(accountId, mailboxId, keys, row => isFallbackMessageId(row.message_id))
 }
 
-/** By uid, the second copies. A row that a queued move put here still has the uid of its source folder. */
+/** By uid, the second copies and the namesakes. A row that a queued move put here still has the uid of its source folder. */
 function findDupRowsOnUids(
   accountId: number,
   mailboxId: string,
@@ -133,7 +134,7 @@ function findDupRowsOnUids(
     withRealId,
     (row, { messageId }) =>
       row.message_id !== messageId &&
-      stripDupUidSuffix(row.message_id) === messageId &&
+      withoutStoredSuffixes(row.message_id) === messageId &&
       !queuedMovePidsForSync(db).has(row.pid),
   )
 }

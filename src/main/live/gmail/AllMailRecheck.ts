@@ -1,6 +1,7 @@
 import type { ImapFlow, SearchObject } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import {
   claimDueForAccount,
   forgetHeldBack,
@@ -55,7 +56,7 @@ async function findInAllMail(client: ImapFlow, pid: number): Promise<number | un
     .get(pid)
   const searches: SearchObject[] = []
   if (row?.server_id) searches.push({ emailId: row.server_id })
-  if (row?.message_id) searches.push({ header: { 'Message-ID': row.message_id } })
+  if (row?.message_id) searches.push({ header: { 'Message-ID': plainMessageId(row.message_id) } })
   for (const search of searches) {
     const uids = await client.search(search, { uid: true })
     if (isImapConnectionGone(client)) throw imapConnectionGoneError()

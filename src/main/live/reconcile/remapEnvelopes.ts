@@ -3,10 +3,12 @@ import { isImapConnectionGone, isTransientFetchFailure } from '#main/connections
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { traitsOf } from '#main/identity/compareMails.ts'
 import { identitiesOfEnvelope } from '#main/identity/envelopeIdentity.ts'
+import { namesakeIdOf } from '#main/identity/namesakes.ts'
 import { fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
 
-const REMAP_FETCH_QUERY = { uid: true, envelope: true }
+const REMAP_FETCH_QUERY = { uid: true, envelope: true, size: true }
 const REMAP_BATCH_SIZE = 500
 const REMAP_RETRY_GROUP_SIZE = 25
 const REMAP_SINGLE_FETCH_LIMIT = 200
@@ -39,10 +41,11 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
   const keyOf = (uid: number) => `${query.mailboxId}:${query.uidValidity}:${uid}`
   const uidsByIdentity = new Map<string, number[]>()
   const identified = new Set<number>()
-  const note = ({ uid, envelope }: FetchMessageObject) => {
+  const note = (message: FetchMessageObject) => {
+    const { uid, envelope } = message
     if (!envelope || identified.has(uid)) return
     identified.add(uid)
-    for (const id of identitiesOfEnvelope(envelope))
+    for (const id of new Set([...identitiesOfEnvelope(envelope), namesakeIdOf(traitsOf(message))]))
       uidsByIdentity.set(id, [...(uidsByIdentity.get(id) ?? []), uid])
   }
   const open = () => serverUids.filter(uid => !identified.has(uid) && !remapRefusedUids.has(keyOf(uid)))

@@ -1,3 +1,4 @@
+import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { FolderRow } from './FolderRowSnapshot.ts'
 
@@ -28,8 +29,16 @@ export function planUidRemap(
   })
   const madeUp: { pid: number; uid: number }[] = []
 
-  for (const [identity, copies] of Map.groupBy(rows, row => row.identity)) {
-    const uids = (serverUidsByIdentity.get(identity) ?? []).toSorted((a, b) => b - a)
+  // A mail that shares its Message-ID with others is known by more, so it chooses first.
+  const isNamesake = (identity: string) => withoutStoredSuffixes(identity) !== identity
+  const groups = [...Map.groupBy(rows, row => row.identity)].sort(
+    ([a], [b]) => Number(isNamesake(b)) - Number(isNamesake(a)),
+  )
+  const taken = new Set<number>()
+  for (const [identity, copies] of groups) {
+    const uids = (serverUidsByIdentity.get(identity) ?? [])
+      .filter(uid => !taken.has(uid))
+      .sort((a, b) => b - a)
     if (isFallbackMessageId(identity)) {
       const isProven = fallbackProvable && copies.length === 1 && uids.length === 1
       if (isProven) madeUp.push({ pid: copies[0]!.pid, uid: uids[0]! })
@@ -41,6 +50,7 @@ export function planUidRemap(
       const uid = uids[index]
       if (uid) plan.assigned.set(pid, uid)
       else plan.unplaced.push(pid)
+      if (uid) taken.add(uid)
     }
   }
 

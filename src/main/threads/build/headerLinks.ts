@@ -1,3 +1,4 @@
+import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { Container, type Row, type Tick } from './containers.ts'
 
@@ -20,6 +21,8 @@ export function gatherMessages(rows: readonly Row[], reportPids: ReadonlySet<num
   const containers: Container[] = []
   const byId = new Map<string, Container>()
   const byMadeUpId = new Map<string, Container | undefined>()
+  /** Headers name a mail that only shares its Message-ID with another one once that one is gone. */
+  const byHeaderId = new Map<string, Container>()
 
   const containerFor = (row: Row) => {
     const id = stripDupUidSuffix(row.messageId)
@@ -32,6 +35,8 @@ export function gatherMessages(rows: readonly Row[], reportPids: ReadonlySet<num
     const container = new Container(isMadeUp ? `${id}#${row.pid}` : id, row)
     if (isMadeUp) byMadeUpId.set(id, byMadeUpId.has(id) ? undefined : container)
     else byId.set(id, container)
+    const headerId = withoutStoredSuffixes(id)
+    if (headerId !== id && !byHeaderId.has(headerId)) byHeaderId.set(headerId, container)
     containers.push(container)
     return container
   }
@@ -44,7 +49,8 @@ export function gatherMessages(rows: readonly Row[], reportPids: ReadonlySet<num
       if (reportPids.has(row.pid)) container.isReport = true
       return [row, container]
     }),
-    resolve: id => (id.includes('@') ? byId.get(id) : byMadeUpId.get(stripDupUidSuffix(id))),
+    resolve: id =>
+      id.includes('@') ? (byId.get(id) ?? byHeaderId.get(id)) : byMadeUpId.get(stripDupUidSuffix(id)),
   }
 }
 

@@ -1,0 +1,68 @@
+import { hash } from 'node:crypto'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
+import { compareMails, type MailTraits, TRAIT_COLUMNS, type TraitRow, traitsOf } from './compareMails.ts'
+import { isFallbackMessageId } from './storedId.ts'
+
+interface NewMail extends TraitRow {
+  mail_from?: unknown
+}
+
+interface Namesake extends NewMail {
+  identity: string
+  role: string | null
+}
+
+const NAMESAKES = `
+  SELECT ${TRAIT_COLUMNS}, m.mail_identity AS identity, m.mail_from, folder.special_use AS role
+  FROM json_each(@ids) AS wanted CROSS JOIN mails AS m LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
+  WHERE m.mail_account_id = @accountId AND m.mail_identity = wanted.value`
+
+/**
+ * The ids under which new mails of a folder are stored, one for each. Tags, notes, snoozes and conversations hang off
+ * them, so a mail that only shares its Message-ID with another one gets an id of its own, the same in every folder.
+ */
+export function storedIdsFor(accountId: number, mailboxId: string, mails: readonly NewMail[]): string[] {
+  const plain = mails.map(mail => String(mail.message_id ?? ''))
+  const own = mails.map(mail => namesakeIdOf(traitsOf(mail)))
+  const ids = JSON.stringify([...new Set([...plain, ...own])].filter(id => !isFallbackMessageId(id)))
+  const known = Map.groupBy(
+    prepared<Namesake>(db, NAMESAKES).all({ accountId, ids }),
+    namesake => namesake.identity,
+  )
+  if (known.size === 0) return plain
+  const folder = prepared<{ role: string | null }>(
+    db,
+    'SELECT special_use AS role FROM mailboxes WHERE id = ?',
+  ).get(mailboxId)
+  // The revisions of a draft, and the mail that it becomes, are one.
+  if (isDraftsSpecialUse(folder?.role)) return plain
+  return mails.map((mail, index) => {
+    if (known.has(own[index]!)) return own[index]!
+    const traits = traitsOf(mail)
+    const others = (known.get(plain[index]!) ?? []).filter(({ role }) => !isDraftsSpecialUse(role))
+    const isAnother = (other: Namesake) =>
+      compareMails(traits, traitsOf(other)) === 'different' &&
+      namesakeIdOf(traitsOf(other)) !== own[index] &&
+      !isOwnMailBack(mail, folder?.role, other)
+    return others.length > 0 && others.every(isAnother) ? own[index]! : plain[index]!
+  })
+}
+
+/** A mail to oneself or to a list comes back with other headers, and is still the one in Sent. */
+function isOwnMailBack(mail: NewMail, role: string | null | undefined, other: Namesake): boolean {
+  const isSent = (folderRole: string | null | undefined) => /sent$/i.test(folderRole ?? '')
+  const [sender, otherSender] = [mail, other].map(({ mail_from }) => displayedSenderAddress(mail_from))
+  return isSent(role) !== isSent(other.role) && sender !== null && sender === otherSender
+}
+
+/**
+ * What a mail is stored under when another one has its Message-ID. The time of receipt is no part of it: programs that
+ * move a mail by storing it anew may change that.
+ */
+export function namesakeIdOf({ messageId = '', size, subject }: MailTraits): string {
+  if (!messageId || !size || subject === undefined) return messageId
+  return `${messageId}__mail${size}_${Number.parseInt(hash('sha1', subject).slice(0, 8), 16)}`
+}
