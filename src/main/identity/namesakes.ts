@@ -64,5 +64,5 @@ function isOwnMailBack(mail: NewMail, role: string | null | undefined, other: Na
  */
 export function namesakeIdOf({ messageId = '', size, subject }: MailTraits): string {
   if (!messageId || !size || subject === undefined) return messageId
-  return `${messageId}__mail${size}_${Number.parseInt(hash('sha1', subject).slice(0, 8), 16)}`
+  return `${messageId}__namesake${size}_${Number.parseInt(hash('sha1', subject).slice(0, 8), 16)}`
 }

@@ -14,7 +14,7 @@ const DUP_UID_MARKER = '__dup_uid'
 
 /** A fetched mail's Message-ID without brackets. No sender can write one that passes for the stored id of another mail. */
 export function messageIdOf(envelope: { messageId?: string | null } | null | undefined): string {
-  return (getSanitizedMessageId(envelope?.messageId) ?? '').replace(/__(?=dup_uid|mail\d)/g, '__-')
+  return (getSanitizedMessageId(envelope?.messageId) ?? '').replace(/__(?=dup_uid|namesake)/g, '__-')
 }
 
 /** The id under which a fetched mail is stored: its Message-ID, or a made-up one. */

@@ -31,8 +31,8 @@ import { importedMailDate } from './ImportedMailDate.ts'
 const HELD_COPIES = `
   SELECT pid, message_id, subject FROM mails INDEXED BY idx_mails_acct_identity
   WHERE mail_account_id = @accountId AND mailbox_id = @mailboxId
-    AND mail_identity >= @identity AND mail_identity < @identity || '__mail:'
-    AND (mail_identity = @identity OR mail_identity > @identity || '__mail')`
+    AND mail_identity >= @identity AND mail_identity < @identity || '__namesake:'
+    AND (mail_identity = @identity OR mail_identity > @identity || '__namesake')`
 
 interface LocalImportOptions {
   /** For a message whose Date header is of no use. */

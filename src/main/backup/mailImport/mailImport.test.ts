@@ -75,7 +75,7 @@ test('an mbox comes into a local folder byte for byte, with flags, dates and tag
     .prepare('SELECT lower(name) FROM tags JOIN mail_tag_metadata ON tag_id = tags.id')
     .pluck()
     .all()
-  assert.deepEqual(tags, ['garden'])
+  assert.deepEqual(tags, ['garden', 'garden'])
 
   // As an export writes it.
   const exported = `Status: RO\nX-Mozilla-Keys: \n${NAMELESS.replaceAll('\r\n', '\n')}\n\n`

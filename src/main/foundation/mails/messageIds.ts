@@ -7,10 +7,10 @@ export function getSanitizedMessageId<T extends string | null | undefined>(messa
 }
 
 /**
- * What a stored id carries behind the Message-ID: `__mail…` tells different mails that share one apart, `__dup_uid…` the
+ * What a stored id carries behind the Message-ID: `__namesake…` tells different mails that share one apart, `__dup_uid…` the
  * copies of one mail in a folder.
  */
-const STORED_SUFFIXES = /(?:__mail\d+_\d+)?(?:__dup_uid\d+)?$/
+const STORED_SUFFIXES = /(?:__namesake\d+_\d+)?(?:__dup_uid\d+)?$/
 
 export function withoutStoredSuffixes(messageId: string): string {
   return messageId.replace(STORED_SUFFIXES, '')
