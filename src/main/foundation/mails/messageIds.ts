@@ -7,8 +7,8 @@ export function getSanitizedMessageId<T extends string | null | undefined>(messa
 }
 
 /**
- * What a stored id carries behind the Message-ID: `__namesake…` tells different mails that share one apart, `__dup_uid…` the
- * copies of one mail in a folder.
+ * What a stored id carries behind the Message-ID: `__namesake…` tells different mails that share one apart,
+ * `__dup_uid…` the copies of one mail in a folder.
  */
 const STORED_SUFFIXES = /(?:__namesake\d+_\d+)?(?:__dup_uid\d+)?$/
 

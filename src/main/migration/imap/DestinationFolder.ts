@@ -7,8 +7,8 @@ import {
 } from '#main/connections/imapErrors.ts'
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { traitsOf } from '#main/identity/compareMails.ts'
+import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import {
   type AppendFloor,
   appendFloorOf,
