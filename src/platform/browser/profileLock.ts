@@ -1,4 +1,4 @@
-import { readlinkSync, rmSync } from 'node:fs'
+import { readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -17,8 +17,9 @@ export function releaseProfile(profile: string): void | Promise<void> {
   const holder = readHolder(link)
   if (holder === null) return
   const [, host, pid] = /^(.*)-(\d+)$/.exec(holder) ?? []
-  if (host !== hostname() || !isRunning(Number(pid))) return rmSync(link, { force: true })
-  return waitForEnd(Number(pid)).then(() => rmSync(link, { force: true }))
+  const release = () => rmSync(link, { force: true })
+  const isEnding = () => host === hostname() && isBrowserOf(profile, Number(pid))
+  return isEnding() ? waitForEnd(isEnding).then(release) : release()
 }
 
 function readHolder(link: string): string | null {
@@ -29,14 +30,16 @@ function readHolder(link: string): string | null {
   }
 }
 
-async function waitForEnd(pid: number): Promise<void> {
-  for (let waited = 0; waited < ENDS_WITHIN_MS && isRunning(pid); waited += CHECK_MS) await delay(CHECK_MS)
+async function waitForEnd(isEnding: () => boolean): Promise<void> {
+  for (let waited = 0; waited < ENDS_WITHIN_MS && isEnding(); waited += CHECK_MS) await delay(CHECK_MS)
 }
 
-function isRunning(pid: number): boolean {
+/** After the computer has started again, the number may be another program's. */
+function isBrowserOf(profile: string, pid: number): boolean {
   try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as { code?: string }).code === 'EPERM'
+    if (process.platform !== 'linux') return process.kill(pid, 0)
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile)
+  } catch {
+    return false
   }
 }
