@@ -8,6 +8,8 @@ import { windows } from './windows.ts'
 
 type MessageOptions = Parameters<Dialogs['showMessage']>[1]
 
+let refusesFiles = () => false
+
 export const dialogs: Dialogs = {
   async showMessage(parent, options) {
     const box = describe(options)
@@ -15,8 +17,17 @@ export const dialogs: Dialogs = {
     return { response: await ask(parent, box, options.title).catch(() => box.cancelId) }
   },
   showErrorBox,
-  showOpen: (_, options) => showOpenDialog(options),
-  showSave: (_, options) => showSaveDialog(options),
+  async showOpen(_, options) {
+    const paths = await showOpenDialog(options)
+    return refusesFiles() ? null : paths
+  },
+  async showSave(_, options) {
+    const path = await showSaveDialog(options)
+    return refusesFiles() ? null : path
+  },
+  refuseFilesWhile(test) {
+    refusesFiles = test
+  },
 }
 
 function describe(options: MessageOptions): MessageBox {

@@ -441,6 +441,8 @@ export interface Dialogs {
     parent: AppWindow | null,
     options: { title?: string; defaultPath?: string; buttonLabel?: string; filters?: FileFilter[] },
   ): Promise<string | null>
+  /** Files that are chosen while the test holds count as cancelled. */
+  refuseFilesWhile(test: () => boolean): void
 }
 
 export type NotificationEvents = {

@@ -3,6 +3,7 @@ import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
 import { store } from '#main/runtime/Store.ts'
 import { app } from '#platform/app.ts'
+import { dialogs } from '#platform/dialogs.ts'
 import { power } from '#platform/power.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
@@ -157,6 +158,8 @@ export function installAppLockGuards(): void {
   recordAppActivity()
   theLock()
   provideLockState(isAppLocked)
+  // A dialog of the system stays open when the app locks.
+  dialogs.refuseFilesWhile(isAppLocked)
   app.on('window-created', window => {
     const hideWhileLocked = () => {
       if (isLockable(window)) theLock().hideWhileLocked(window)
