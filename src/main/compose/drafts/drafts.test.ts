@@ -56,7 +56,7 @@ async function drainQueue(account: TestAccount): Promise<void> {
   })
 }
 
-test('a draft reaches the server with its Bcc, its picture and its own copies of the files', async () => {
+test('a draft reaches the server with its recipients, half typed ones too, its picture and its own copies of the files', async () => {
   const attachments = ['one', 'two'].map(text => ({
     clientId: text,
     filename: 'Grüße.txt',
@@ -64,12 +64,14 @@ test('a draft reaches the server with its Bcc, its picture and its own copies of
   }))
   const { account, pid, first, save } = await startDraft({
     from: { name: 'Mallory', address: 'foreign@example.org' },
+    to: [{ name: 'Zoë', address: 'zoe@example.org' }, 'ann@example.org]'],
     bcc: ['hidden@example.org'],
     mail_body: `<p>Text</p><img src="${PICTURE}">`,
     attachments,
   })
   const { headers, parts, defects } = readWithPython((await sourcesOnServer(account, 'Drafts'))[0]!)
   assert.deepEqual([headers.bcc, defects], ['hidden@example.org', []])
+  assert.equal(headers.to, 'Zoë <zoe@example.org>, "ann@example.org]" <unfinished@invalid>')
   assert.match(headers.from!, new RegExp(`<${account.user}>`))
   assert.deepEqual(
     parts.flatMap(part => part.filename ?? []),

@@ -4,7 +4,7 @@ import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { getDraftAttachmentDescriptors } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -27,10 +27,10 @@ interface DraftContent {
   accountId: number
   messageId: string
   from: AddressEntry
-  to: string[]
-  cc: string[]
-  bcc: string[]
-  replyTo: string[]
+  to: AddressEntry[]
+  cc: AddressEntry[]
+  bcc: AddressEntry[]
+  replyTo: AddressEntry[]
   subject: string
   html: string
   inReplyTo: string | null
@@ -70,7 +70,6 @@ export function readDraftUpload(pid: number): DraftUpload | null {
   if (!row) return null
   const account = findById(draftUploadTarget(pid)) ?? findById(row.mail_account_id)
   const entries = (column: unknown) => parseRowJsonArray<AddressEntry>(column).filter(entry => entry?.address)
-  const addresses = (column: unknown) => entries(column).map(({ address }) => address)
   const [from] = entries(row.mail_from)
   return {
     pid,
@@ -78,10 +77,10 @@ export function readDraftUpload(pid: number): DraftUpload | null {
     accountId: account?.id ?? row.mail_account_id,
     messageId: stripDupUidSuffix(row.message_id) || newDraftMessageId(),
     from: { name: from?.name || account?.name || '', address: from?.address ?? account?.email_address ?? '' },
-    to: addresses(row.mail_to),
-    cc: addresses(row.mail_cc),
-    bcc: addresses(row.mail_bcc),
-    replyTo: addresses(row.mail_replyto),
+    to: entries(row.mail_to),
+    cc: entries(row.mail_cc),
+    bcc: entries(row.mail_bcc),
+    replyTo: entries(row.mail_replyto),
     subject: row.subject ?? '',
     html: row.mail_body ?? '',
     inReplyTo: row.in_reply_to,
@@ -103,7 +102,10 @@ export function computeDraftAppendFingerprint({ revision: _, ...draft }: DraftUp
 
 /** With its Bcc field, so that another program that continues the draft shows those recipients. */
 export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
-  const { from, to, cc, bcc, replyTo, subject } = draft
+  const { from, subject } = draft
+  const [to, cc, bcc, replyTo] = [draft.to, draft.cc, draft.bcc, draft.replyTo].map(list =>
+    list.map(unfinishedToo),
+  )
   const { pictures, ...bodies } = messageBodies(draft.html, storedCids(draft.pid))
   const options = {
     ...{ from, to, cc, bcc, replyTo, subject },
@@ -113,6 +115,14 @@ export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
     attachments: [...draft.files.flatMap(composerAttachment), ...pictures],
   }
   return (await compileMessage(options, { keepBcc: true })).raw
+}
+
+/**
+ * The composer would leave out an address that is wrong or half typed, and the mail could then leave from another device
+ * without that person. So it travels as the name of an address that no window sends to.
+ */
+function unfinishedToo({ name = '', address }: AddressEntry): AddressEntry {
+  return isValidEmail(address) ? { name, address } : { name: address, address: 'unfinished@invalid' }
 }
 
 function storedCids(pid: number): string[] {
