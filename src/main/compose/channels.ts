@@ -90,6 +90,8 @@ export interface EditOutboxPayload extends PayloadBase {
   /** Their files last until the window closes. */
   attachments: SendAttachment[]
   pgpOptions: Omit<Partial<SendCryptoOptions>, 'passphrase'> | null
+  /** The switches as the user left them, which the draft knows; `pgpOptions` is what came of them. */
+  draftCryptoChoice: DraftCryptoChoice | null
   requestReadReceipt: boolean
   draftPid: number | null
   postSendAction: PostSendAction | null

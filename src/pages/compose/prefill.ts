@@ -202,7 +202,7 @@ function fromOutbox(payload: EditOutboxPayload): Prefill {
       replyTo,
       subject: payload.subject,
       requestsReceipt: payload.requestReadReceipt,
-      crypto: cryptoChoiceOf(payload.pgpOptions),
+      crypto: payload.draftCryptoChoice ?? cryptoChoiceOf(payload.pgpOptions),
     },
     html: unwrappedText(payload.body),
     origin: { inReplyTo, forwardedOf, originalAccountId, postSendAction },

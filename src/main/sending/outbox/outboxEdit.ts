@@ -1,5 +1,5 @@
 import type { EditOutboxPayload } from '#main/compose/channels.ts'
-import { raiseWindowDraftProtection } from '#main/compose/drafts/draftProtection.ts'
+import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '#main/compose/drafts/draftProtection.ts'
 import { claimDraftWindow, draftWindowFor } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { createComposeMailWindow } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -69,6 +69,7 @@ function buildEditOutboxPayload(row: OutboxRow): EditOutboxPayload {
       size: attachmentSize(attachment) || attachment.size,
     })),
     pgpOptions: withoutPassphrase(row.pgp_options_json).options,
+    draftCryptoChoice: row.draft_pid ? storedDraftCryptoChoice(row.draft_pid) : null,
     requestReadReceipt: Boolean(row.request_read_receipt),
     draftPid: row.draft_pid,
     postSendAction: row.post_send_action,
