@@ -87,7 +87,7 @@ function durationOf(value: string | undefined): number {
 /** Null for a time that belongs to no zone that we can follow. */
 function instantOf(wall: number, { value, tzid }: IcsMoment, calendar: IcsComponent): Date | null {
   if (/Z\s*$/i.test(value)) return new Date(wall)
-  const offset = tzid ? (knownOffset(tzid, wall) ?? definedOffset(calendar, tzid, wall)) : null
+  const offset = tzid ? (definedOffset(calendar, tzid, wall) ?? knownOffset(tzid, wall)) : null
   return offset === null ? null : new Date(wall - offset)
 }
 
@@ -109,35 +109,73 @@ function knownOffset(timeZone: string, wall: number): number | null {
   }
 }
 
-/** For zones under names of their own, such as those of Windows: the text says when their clocks change. */
+/** By what the text itself says of the zone. Null when it says nothing, or nothing that we can read. */
 function definedOffset(calendar: IcsComponent, tzid: string, wall: number): number | null {
   const zone = childrenNamed(calendar, 'VTIMEZONE').find(
     candidate => propertyOf(candidate, 'TZID')?.value.replaceAll('\\', '').trim() === tzid,
   )
-  const [current] = (zone?.children ?? [])
-    .map(period => ({ period, since: lastOnset(period, wall) }))
-    .sort((a, b) => b.since - a.since)
-  return current ? offsetOf(propertyOf(current.period, 'TZOFFSETTO')?.value) : null
+  const periods = (zone?.children ?? []).map(period => ({ period, onsets: onsetsOf(period, wall) }))
+  if (periods.length === 0 || periods.some(({ onsets }) => onsets === null)) return null
+  const offset = (period: IcsComponent | undefined, name: string) =>
+    period && propertyOf(period, name) ? offsetOf(propertyOf(period, name)!.value) : null
+
+  const latestOf = (onsets: number[] | null) => Math.max(...onsets!.filter(onset => onset <= wall))
+  const [current] = periods.toSorted((a, b) => latestOf(b.onsets) - latestOf(a.onsets))
+  if (latestOf(current!.onsets) > Number.NEGATIVE_INFINITY) return offset(current!.period, 'TZOFFSETTO')
+  const [first] = periods.toSorted((a, b) => Math.min(...a.onsets!) - Math.min(...b.onsets!))
+  return offset(first?.period, 'TZOFFSETFROM')
 }
 
-/** When standard or daylight time last began, at or before a wall time. */
-function lastOnset(period: IcsComponent, wall: number): number {
-  const first = wallTimeOf(propertyOf(period, 'DTSTART')?.value) ?? wall
-  const { BYMONTH, BYDAY, UNTIL } = ruleParts(propertyOf(period, 'RRULE')?.value ?? '')
-  const [, nth, weekday] = /^([+-]?\d)(\w\w)$/.exec(BYDAY ?? '') ?? []
-  const onsets = [first]
-  const latest = Math.min(wall, (wallTimeOf(UNTIL) ?? wall) + DAY)
-  if (BYMONTH && weekday) {
-    const year = new Date(latest).getUTCFullYear()
-    const timeOfDay = ((first % DAY) + DAY) % DAY
-    for (const inYear of [year - 1, year])
-      onsets.push(nthWeekday(inYear, Number(BYMONTH), Number(nth), WEEKDAYS.indexOf(weekday)) + timeOfDay)
-  }
-  return Math.max(Number.MIN_SAFE_INTEGER, ...onsets.filter(onset => onset >= first && onset <= latest))
+const READABLE_PARTS = ['FREQ', 'INTERVAL', 'UNTIL', 'COUNT', 'WKST', 'BYMONTH', 'BYMONTHDAY', 'BYDAY']
+
+/** When standard or daylight time began, around a wall time; null for a rule that we can't follow. */
+function onsetsOf(period: IcsComponent, wall: number): number[] | null {
+  const first = wallTimeOf(propertyOf(period, 'DTSTART')?.value)
+  if (first === null) return null
+  const named = period.properties
+    .filter(({ name }) => name === 'RDATE')
+    .flatMap(({ value }) => value.split(',').map(date => wallTimeOf(date) ?? first))
+  const rule = propertyOf(period, 'RRULE')?.value
+  if (!rule) return [first, ...named]
+
+  const parts = ruleParts(rule)
+  const isReadable =
+    parts.FREQ === 'YEARLY' &&
+    (parts.INTERVAL ?? '1') === '1' &&
+    Object.keys(parts).every(part => READABLE_PARTS.includes(part))
+  if (!isReadable) return null
+  const firstYear = new Date(first).getUTCFullYear()
+  const lastYear = parts.COUNT ? firstYear + Number(parts.COUNT) - 1 : Number.POSITIVE_INFINITY
+  const until = (wallTimeOf(parts.UNTIL) ?? Number.POSITIVE_INFINITY) + DAY
+  const year = new Date(wall).getUTCFullYear()
+  const timeOfDay = ((first % DAY) + DAY) % DAY
+  const recurring = [year - 1, year]
+    .filter(year => year <= lastYear)
+    .flatMap(year => daysOfRule(parts, year, new Date(first)))
+    .map(day => day + timeOfDay)
+    .filter(onset => onset > first && onset <= until)
+  return [first, ...named, ...recurring]
 }
 
-/** A negative `nth` counts from the month's end. */
-function nthWeekday(year: number, month: number, nth: number, weekday: number): number {
-  const weekStart = nth > 0 ? Date.UTC(year, month - 1, 7 * nth - 6) : Date.UTC(year, month, 7 * nth + 1)
-  return weekStart + ((weekday - new Date(weekStart).getUTCDay() + 7) % 7) * DAY
+/** What the rule leaves open comes from the first date. */
+function daysOfRule(parts: ReturnType<typeof ruleParts>, year: number, first: Date): number[] {
+  const months = parts.BYMONTH?.split(',').map(Number) ?? [first.getUTCMonth() + 1]
+  const weekdays = parts.BYDAY?.split(',')
+  const monthDays = parts.BYMONTHDAY?.split(',').map(Number) ?? (weekdays ? null : [first.getUTCDate()])
+  return months.flatMap(month => {
+    const length = new Date(Date.UTC(year, month, 0)).getUTCDate()
+    const days = Array.from({ length }, (_, index) => index + 1).filter(day => {
+      const name = WEEKDAYS[new Date(Date.UTC(year, month - 1, day)).getUTCDay()]!
+      const [nth, nthLast] = [Math.ceil(day / 7), -Math.ceil((length - day + 1) / 7)]
+      const isWeekday = weekdays?.some(text => {
+        const [, number, weekday] = /^([+-]?\d)?(\w\w)$/.exec(text) ?? []
+        return weekday === name && (!number || Number(number) === nth || Number(number) === nthLast)
+      })
+      return (
+        (isWeekday ?? true) &&
+        (monthDays?.some(wanted => wanted === day || wanted === day - length - 1) ?? true)
+      )
+    })
+    return days.map(day => Date.UTC(year, month - 1, day))
+  })
 }
