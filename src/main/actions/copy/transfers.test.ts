@@ -7,6 +7,8 @@ import { readLocalCalendarText } from '#main/folders/local/LocalMailContent.ts'
 import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
+import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
+import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import {
   accountWithMails,
   ask,
@@ -19,6 +21,7 @@ import {
 } from '#test/mailWorldActions.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { newTag, tagsOf } from '#test/tagging.ts'
 import { moveItemsOf, pidsOf } from '../mailPlaces.ts'
 import { copyMessagesToMailboxOnce } from './copyMail.ts'
 
@@ -185,6 +188,53 @@ test('Local Folders merge the same message, and keep different ones that share a
     3,
   )
   assert.equal(subjectsOf(local.rows()), 'first second')
+})
+
+test('mails that share a Message-ID are tagged, snoozed and binned one by one, on a server and in Local Folders', async () => {
+  const account = await world.addAccount()
+  for (const subject of ['first', 'second'])
+    await account.append('INBOX', testMail({ subject, headers: { 'Message-ID': '<twin@example.org>' } }))
+  await account.sync()
+  const [first, second] = pidsOf(account.rows('INBOX')) as [number, number]
+  await setTagOnMail(second, newTag('Only this'), true)
+  await scheduleSnooze({ mailPid: first, wake_at: Date.now() + 3_600_000 })
+  await until(async () => (await account.sync()) && account.rows('INBOX').length === 1)
+  await assertFolder(account, 'INBOX', 'second')
+  await assertFolder(account, 'Snoozed', 'first')
+
+  const local = localFolder('Both')
+  await ask('copy-mails-to-local-folder', [first, second], local.id, true)
+  const tags = () => local.rows().map(({ pid, subject }) => [subject, ...tagsOf(pid)].join(':'))
+  assert.deepEqual(tags(), ['first', 'second:Only this'])
+  // As old imports left them: without their messages, and under one name.
+  db.prepare('DELETE FROM local_mail_sources').run()
+  const oldName =
+    "UPDATE mails SET message_id = 'twin@example.org' || iif(pid = ?, '', '__dup_uid1') WHERE pid IN (?, ?)"
+  db.prepare(oldName).run(first, first, second)
+  for (const pid of [first, second]) {
+    const paths = [findById(local.id)!.path]
+    await ask('move-messages-to-trash-mailbox', [pid], [0], ['twin@example.org'], local.accountId, paths)
+  }
+  assert.deepEqual(tags(), [])
+  assert.equal(db.prepare('SELECT count(*) FROM mails WHERE pid IN (?, ?)').pluck().get(first, second), 2)
+})
+
+test('mails whose Message-ID is missing, odd or no address are two mails as well', async () => {
+  for (const id of [null, '[1]', '{}', '<"a b">', '\xff\xfe', 'n'.repeat(10_000)]) {
+    const account = await world.addAccount()
+    for (const subject of ['first', 'second']) {
+      const mail = testMail({ subject, headers: { 'Message-ID': id } })
+      await account.append('INBOX', Buffer.from(mail, 'latin1'))
+    }
+    await account.sync()
+    await until(() => account.rows('INBOX').every(row => row.mail_body.includes(`text of ${row.subject}`)))
+    await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX', 'first'))
+    await assertFolder(account, 'INBOX', 'second')
+    await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX', 'second'))
+    await account.sync()
+    await assertFolder(account, 'INBOX', '')
+    await assertFolder(account, 'Trash', 'first second')
+  }
 })
 
 test('a run of the queue leaves a move alone that is under way', async () => {

@@ -1,5 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { type CryptoStatusColumns, encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
 import type { ContentProtection, ContentReferences } from '../channels.ts'
 
@@ -18,10 +19,14 @@ const ROW = `
   SELECT message_id, in_reply_to, draft_protection, pgp_status, smime_status, crypto_content_status
   FROM mails WHERE pid = ?`
 
-/** In every account: the sender may have changed since, and any encrypted copy says what the content was. */
+/**
+ * In every account: the sender may have changed since, and any encrypted copy says what the content was. So does any
+ * mail that shares the Message-ID, which is all that a draft's header names.
+ */
 const COPIES = `
   SELECT pgp_status, smime_status, crypto_content_status FROM mails
-  WHERE message_id = ? AND COALESCE(pgp_status, smime_status, crypto_content_status) IS NOT NULL
+  WHERE (message_id = @id OR (message_id > @id || '__' AND message_id < @id || '__~'))
+    AND COALESCE(pgp_status, smime_status, crypto_content_status) IS NOT NULL
   LIMIT 20`
 
 /** The method where it is known, 'device' where only the need is, and null for content that nothing has protected. */
@@ -59,8 +64,6 @@ function cameProtectedBy(row: CryptoStatusColumns | undefined): ContentProtectio
 }
 
 function copiesOf(messageId: string | null | undefined): CryptoStatusColumns[] {
-  const bare = String(messageId ?? '')
-    .replace(/[<>]/g, '')
-    .trim()
-  return bare ? db.prepare<[string], CryptoStatusColumns>(COPIES).all(bare) : []
+  const id = plainMessageId(messageId ?? '')
+  return id ? db.prepare<{ id: string }, CryptoStatusColumns>(COPIES).all({ id }) : []
 }
