@@ -149,18 +149,17 @@ test('what cannot be downloaded, or is not the mail of its row, stays on the ser
   await assertFolder(account, 'INBOX', 'a')
 })
 
-test('a mail stays on the server when its local folder goes during the download, or its own is read-only', async () => {
+test('a local folder stays while a mail is downloaded into it, and a mail in a read-only folder stays there', async () => {
   const account = await accountWithMails(world, 'a')
-  const mails = selection(account, 'INBOX')
-  const [doomed, lasting] = [localFolder('Doomed'), localFolder('Lasting')]
+  const [wanted, lasting] = [localFolder('Wanted'), localFolder('Lasting')]
+  const deletions: unknown[] = []
   const deleteFolder = (line: string) => {
-    deleteLocalMailbox(doomed.id, doomed.accountId)
+    deletions.push(deleteLocalMailbox(wanted.id, wanted.accountId))
     return line
   }
   account.proxy.onCommand(/ UID FETCH /, { edit: deleteFolder }, 1)
-  const stayed = { ok: false, partial: { keptPids: mails[0] } }
-  assert.partialDeepStrictEqual(await moveTo(mails, doomed.accountId, 'Doomed'), stayed)
-  await assertFolder(account, 'INBOX', 'a')
+  assert.equal(await moveTo(selection(account, 'INBOX'), wanted.accountId, 'Wanted'), true)
+  assert.deepEqual([deletions, subjectsOf(wanted.rows())], [[null], 'a'])
 
   const shared = await accountWithMails(world, 'b')
   shared.proxy.onAnswer(/READ-WRITE/, { edit: line => line.replace('READ-WRITE', 'READ-ONLY') })
