@@ -54,9 +54,15 @@ export function remapIfRenumbered(
   return true
 }
 
-/** Some servers answer OK to a delete in such a folder and keep the mails. */
+/**
+ * Nothing can be taken out of the folder: it is read-only, or shared without the right to delete. Some servers answer
+ * OK to a delete in such a folder and keep the mails. "\\*" allows new keywords, and no flag of the system's.
+ */
 export function isSelectedReadOnly(client: ImapFlow): boolean {
-  return client.mailbox !== false && client.mailbox.readOnly === true
+  if (!client.mailbox) return false
+  const { readOnly, permanentFlags } = client.mailbox
+  const mayDelete = !permanentFlags || [...permanentFlags].some(flag => flag.toLowerCase() === '\\deleted')
+  return readOnly === true || !mayDelete
 }
 
 /** For small changes that the user waits for: a connection that no sync holds, else the pooled one. */

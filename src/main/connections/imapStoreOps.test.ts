@@ -174,6 +174,7 @@ test('a STORE or EXPUNGE refused because some mails are gone is not done, and ma
   const refused = { name: 'ImapCommandRejectedError', permanent: false }
   offered.proxy.onCommand(/ UID EXPUNGE /, { refuse })
   await assert.rejects(deleteUidsChunkedOrThrow(client, uids, source), refused)
+  assert.deepEqual(await client.search({ deleted: true }, { uid: true }), [])
   offered.proxy.onCommand(/ UID STORE /, { refuse })
   await assert.rejects(storeFlagsChunkedOrThrow(client, uids, ['\\Seen'], 'add'), refused)
   offered.proxy.clear()

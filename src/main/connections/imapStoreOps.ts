@@ -282,13 +282,27 @@ export async function deleteUidRangeOrThrow(
   source: DeleteSource,
 ): Promise<DeleteOutcome> {
   if (serverSupportsUidPlus(client)) {
-    await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
+    try {
+      await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
+    } catch (error) {
+      if (error instanceof ImapCommandRejectedError) await takeDeletedMarkOff(client, range)
+      throw error
+    }
     return 'expunged'
   }
   if (!(await flagRangeDeleted(client, range, detail))) return 'not-permitted'
   const uids = uidsOfRange(range) ?? []
   const uidValidity = recordFlagged(client, uids, detail, source)
   return uidValidity === 0 ? 'flagged-only' : expungeIfOnlyOurs(client, uidValidity, uids, detail, source)
+}
+
+/** The client marks before it expunges. Left marked, a mail that stays would go with another program's EXPUNGE. */
+async function takeDeletedMarkOff(client: ImapFlow, range: UidRange): Promise<void> {
+  try {
+    await client.messageFlagsRemove(range, [DELETED], { ...BY_UID })
+  } catch (error) {
+    console.warn('[ImapStore] could not take \\Deleted off mails that stay:', messageOf(error))
+  }
 }
 
 /** The same for any number of UIDs. */

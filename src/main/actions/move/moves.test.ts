@@ -147,16 +147,23 @@ test('a full mailbox and a read-only folder say what to do, and the rows come ba
   })
   assert.match(world.sent('show-toast').at(-1)!.message, /no room/)
 
-  const shared = await accountWithMails(world, 'b')
-  await useImapflow().cleanupImapConnectionForAccount(shared.id)
-  shared.proxy.onAnswer(/READ-WRITE/, { edit: line => line.replace('READ-WRITE', 'READ-ONLY') })
-  const held = selection(shared, 'INBOX')
-  for (const target of [shared, account])
-    assert.deepEqual(await moveTo(held, target.id, 'Junk'), { ok: false, failedPids: held[0] })
-  assert.equal(await ask('delete-messages-from-mailbox', held[0], held[1], shared.id, 'INBOX'), false)
-  assert.match(world.sent('show-toast').at(-1)!.message, /write access/)
-  await assertFolder(shared, 'INBOX', 'b')
-  await assertFolder(account, 'Junk', '')
+  const restrictions: [pattern: RegExp, by: string][] = [
+    [/READ-WRITE/, 'READ-ONLY'],
+    // The rights "lrwsi" of a shared folder.
+    [/\\Deleted (?=.*\\\*)/, ''],
+  ]
+  for (const [pattern, by] of restrictions) {
+    const shared = await accountWithMails(world, 'b')
+    await useImapflow().cleanupImapConnectionForAccount(shared.id)
+    shared.proxy.onAnswer(pattern, { edit: line => line.replace(pattern, by) })
+    const held = selection(shared, 'INBOX')
+    for (const target of [shared, account])
+      assert.deepEqual(await moveTo(held, target.id, 'Junk'), { ok: false, failedPids: held[0] })
+    assert.equal(await ask('delete-messages-from-mailbox', held[0], held[1], shared.id, 'INBOX'), false)
+    assert.match(world.sent('show-toast').at(-1)!.message, /write access/)
+    await assertFolder(shared, 'INBOX', 'b')
+    await assertFolder(account, 'Junk', '')
+  }
 })
 
 test('a refused sign-in refuses the move and names the account', async () => {

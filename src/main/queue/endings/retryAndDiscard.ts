@@ -1,9 +1,11 @@
+import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import {
   FLAG_WRITING_ACTION_TYPES,
@@ -16,10 +18,13 @@ import {
 import type { QueueAnswer } from '../channels.ts'
 import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
+import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { findSnoozeLinkedToAction, readAction, rewriteAction } from '../queueRows.ts'
+import { withReplayClient, withReplayUids } from '../replay/replayConnection.ts'
 import { isReplayOverdue, processQueue } from '../run/processQueue.ts'
 import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
+import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
 import { endAction, PREDECESSOR_DISCARDED } from './endAction.ts'
 
 const BUSY: QueueAnswer = { ok: false, busy: true }
@@ -47,6 +52,7 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
     return runAgain({ ...check, payload: { ...check.payload, intent: 'discard' } })
   }
 
+  const mails = type === 'delete' ? resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db)) : []
   const discard = async () => {
     await endAction(action, {
       reason: PREDECESSOR_DISCARDED,
@@ -55,8 +61,26 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
     return true
   }
   if (!(await guarded('[OfflineQueue] could not roll back a discarded move:', discard, false))) return BUSY
-  guarded('[OfflineQueue] could not ask for a sync after a discard:', () => followServerAgain(action))
+  void guarded('[OfflineQueue] could not follow the server after a discard:', async () => {
+    await takeDeletedMarksOff(mails)
+    followServerAgain(action)
+  })
   return { ok: true }
+}
+
+/** A try that lost its answer may have marked them, and another program's EXPUNGE would take them. */
+async function takeDeletedMarksOff(mails: readonly ReplayTarget[]): Promise<void> {
+  // Without a pid it is the copy that a move left behind, and the mail itself lies elsewhere.
+  const saved = mails.filter(mail => mail.mailPid > 0)
+  if (!saved[0] || !networkMonitor.isOnline) return
+  const { accountId, mailboxPath } = saved[0]
+  await guarded('[OfflineQueue] could not take \\Deleted off the mails of a discarded delete:', () =>
+    withReplayClient(accountId, client =>
+      withReplayUids(client, mailboxPath, 'undelete', saved, uids =>
+        storeFlagsChunkedOrThrow(client, uids, ['\\Deleted'], 'remove'),
+      ),
+    ),
+  )
 }
 
 function runAgain(action?: QueuedAction): QueueAnswer {

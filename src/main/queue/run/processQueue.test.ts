@@ -8,6 +8,7 @@ import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import {
   drainQueue,
   type QueueAccount,
+  queueDelete,
   queueFlags,
   queueMove,
   rowOf,
@@ -112,6 +113,19 @@ test('a renumbered folder ends its actions for good, and the rows come back', as
   assert.deepEqual([rowOf(pid)?.path, await account.onServer()], ['INBOX', ['INBOX/a']])
   assert.deepEqual(retryAction(id), { ok: false })
   assert.equal(foldersInUse(account.id).size, 0)
+})
+
+test('a discarded delete leaves no mark that another program could expunge', async () => {
+  const account = await newAccount()
+  const id = queueDelete(await account.receive('a'))
+  account.proxy.onCommand(/ UID STORE .*Deleted/, { cut: 'after' }, 1)
+  await processQueue()
+  await account.other.mailboxOpen('INBOX')
+  const marked = () => account.other.search({ deleted: true }, { uid: true })
+  assert.deepEqual(await marked(), [1])
+  BackoffManager.clearBackoff(account.id)
+  assert.deepEqual(await discardAction(id), { ok: true })
+  while ((await marked())?.toString()) await account.other.noop()
 })
 
 test('discarding the middle of a chain puts the row where the server has the mail, without its history', async () => {
