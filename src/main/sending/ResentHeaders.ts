@@ -27,8 +27,9 @@ export function buildResentHeaderBlock({ from, to, cc, date, messageId }: Resent
 const HIDDEN_FIELD = /^(?:resent-)?bcc[ \t]*:[^\n]*\n(?:[ \t][^\n]*\n)*/gim
 
 /**
- * The message's own bytes stay as they are, but for a Bcc field: it would tell everybody who got a hidden copy. Only one with bare line feeds gets CRLF: a receiver
- * would end a header section that mixes both at the first bare one.
+ * The message's own bytes stay as they are, but for a Bcc field: it would tell everybody who got a hidden
+ * copy. Only a message with bare line feeds gets CRLF: a receiver would end a header section that mixes
+ * both at the first bare one.
  */
 export function prependResentHeaders(message: Buffer, block: string): Buffer {
   const firstLf = message.indexOf('\n')

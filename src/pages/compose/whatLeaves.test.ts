@@ -1,0 +1,246 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import type { ComposePayload } from '#main/compose/channels.ts'
+import type { AppWindow } from '#test/app.ts'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { ENTITY, mailFrom, textPart } from '#test/mail/cryptoMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { readWithPython } from '#test/sending.ts'
+import { startGnuPG } from '#test/servers/gnupg.ts'
+
+/** Everybody's keys are in this keyring, so that it can read whatever leaves. */
+const gpg = startGnuPG()
+const BOB = 'bob@example.org'
+const HIDDEN = 'hidden@example.org'
+for (const address of [ALICE, BOB, HIDDEN]) gpg.createKey(address)
+const keydata = gpg.run(['--export', BOB]).bytes.toString('base64').replace(/.{70}/g, '$&\r\n ')
+
+const { app, main, smtp, openMail, close } = await startAppWithMail({
+  mails: [
+    mailFrom(
+      BOB,
+      `Autocrypt: addr=${BOB}; prefer-encrypt=mutual; keydata=\r\n ${keydata}\r\n${textPart('Hi')}`,
+      'Plain',
+    ),
+    mailFrom(BOB, gpg.encrypted(ENTITY, ALICE), 'Secret'),
+  ],
+})
+after(() => Promise.all([close(), gpg.stop()]))
+
+const keys = { own: gpg.privateKey(ALICE), others: [BOB, HIDDEN].map(gpg.publicKey) }
+await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ id: mail_account_id }]) => {
+  const keys = ${JSON.stringify(keys)}
+  await pgpAPI.importKey({ mail_account_id, armored: keys.own })
+  for (const armored of keys.others) await pgpAPI.importKey({ armored })
+  await pgpAPI.autocrypt.setPreferEncrypt({ mail_account_id, prefer_encrypt: 'mutual' })
+  await signatureAPI.setDefaultForMailAccount(mail_account_id, (await signatureAPI.upsert({ name: 'Work', content_html: '<div>Alice, Quay 4</div>' })).id)
+})`)
+await openMail('Secret')
+await eventually(async () => (await main.frameTexts()).join().includes('東京'), 'the secret can be read')
+
+const setDelay = (seconds: number) =>
+  main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${seconds})`)
+await setDelay(0)
+
+const findMail = (subject: string, folder: string) =>
+  main.evaluate<number | undefined>(`emailAPI.loadMailAccountsFromDB().then(async ([{ mailboxes }]) => {
+    const { id } = mailboxes.find(({ path }) => path.toLowerCase() === '${folder}')
+    return (await emailAPI.getMailsByMailboxIdPaged(id)).find(({ subject }) => subject === '${subject}')?.pid
+  })`)
+
+async function pidOf(subject: string, folder = 'inbox'): Promise<number> {
+  let pid: number | undefined
+  await eventually(async () => (pid = await findMail(subject, folder)), subject)
+  return pid!
+}
+
+async function composeWindow(): Promise<AppWindow> {
+  const window = await app.window('compose-mail')
+  await window.until(
+    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
+  )
+  return window
+}
+
+async function open(payload: ComposePayload): Promise<AppWindow> {
+  await main.evaluate(`windowAPI.openComposeMailWindow(${JSON.stringify(payload)})`)
+  return composeWindow()
+}
+
+const closed = () =>
+  eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+
+interface Letter {
+  recipients: string[]
+  subject: string
+  isEncrypted: boolean
+  isSigned: boolean
+  files: string[]
+  text: string
+}
+
+const shownBy = (window: AppWindow) =>
+  window.evaluate<Letter>(`(() => {
+    const all = selector => [...document.querySelectorAll(selector)]
+    const [isEncrypted, isSigned] = all('.crypto-switches .switch').map(({ ariaPressed }) => ariaPressed === 'true')
+    return {
+      recipients: all('.chip').map(({ title }) => title.split(' ')[0]).sort(),
+      subject: document.querySelector('.subject').value,
+      isEncrypted,
+      isSigned,
+      files: all('.attached-files .file').map(({ title }) => title),
+      text: document.querySelector('iframe').contentDocument.getElementById('text').textContent.replace(/\\s/g, ''),
+    }
+  })()`)
+
+/** What all recipients got, read with their keys; everybody must have got the same. */
+async function lettersSince(count: number): Promise<Letter> {
+  const letters = await Promise.all(
+    smtp.received.slice(count).map(async ({ raw }) => {
+      const isEncrypted = raw.includes('multipart/encrypted')
+      const opened = isEncrypted ? gpg.run(['--decrypt'], raw) : { bytes: raw, status: '' }
+      const { headers, parts } = readWithPython(opened.bytes)
+      const html = parts.find(({ type }) => type === 'text/html')!.text
+      const isClearSigned = raw.includes('multipart/signed') && gpg.verify(raw).includes('GOODSIG')
+      return {
+        subject: headers.subject!,
+        isEncrypted,
+        isSigned: isClearSigned || opened.status.includes('GOODSIG'),
+        files: parts.flatMap(({ disposition, filename, type }) =>
+          disposition === 'attachment' && type !== 'application/pgp-signature' ? filename! : [],
+        ),
+        text: await main.evaluate<string>(
+          `new DOMParser().parseFromString(${JSON.stringify(html)}, 'text/html').body.textContent.replace(/\\s/g, '')`,
+        ),
+      }
+    }),
+  )
+  for (const letter of letters) assert.deepEqual(letter, letters[0])
+  return {
+    recipients: smtp.received
+      .slice(count)
+      .flatMap(({ to }) => to)
+      .sort(),
+    ...letters[0]!,
+  }
+}
+
+/** Presses Send and compares both sides. Returns what they agree on. */
+async function send(window: AppWindow): Promise<Letter> {
+  await window.until(`document.querySelector('.crypto-switches .switch')`)
+  const [shown, before] = [await shownBy(window), smtp.received.length]
+  await window.click('button', 'Send')
+  await closed()
+  await eventually(() => smtp.received.length > before, 'the mail arrives')
+  const sent = await lettersSince(before)
+  assert.deepEqual(sent, shown)
+  return sent
+}
+
+test('a mailto link, with a hidden recipient', async () => {
+  const window = await open({
+    type: 'mailto',
+    to: ['zoe@example.org'],
+    cc: ['carl@example.org'],
+    bcc: [HIDDEN],
+    subject: 'From a page',
+    body: 'One\nTwo',
+  })
+  const { recipients, isEncrypted, text } = await send(window)
+  assert.deepEqual([recipients.length, isEncrypted, text], [3, false, 'OneTwoAlice,Quay4'])
+})
+
+test('a reply to an encrypted mail, with a hidden recipient', async () => {
+  const window = await open({ type: 'reply', mailPid: await pidOf('Secret') })
+  await window.type('Agreed')
+  await window.click('button', 'Bcc')
+  await window.fill('Bcc', HIDDEN, 'combobox')
+  await window.press('Tab')
+  await window.sees('button', 'Encrypted')
+  await window.until(`document.querySelectorAll('.chip').length === 2`)
+  const { recipients, isEncrypted, isSigned } = await send(window)
+  assert.deepEqual([recipients, isEncrypted, isSigned], [[BOB, HIDDEN], true, true])
+  assert.equal(smtp.received.at(-1)!.to.join(), HIDDEN)
+})
+
+test('a mail taken back from the outbox and changed', async () => {
+  await setDelay(30)
+  const first = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Too soon' })
+  await first.type('Second thoughts')
+  await first.click('button', 'Sign')
+  await first.sees('button', 'Signed')
+  await first.click('button', 'Send')
+  await closed()
+  await main.click('button', 'Undo')
+  const again = await composeWindow()
+  await setDelay(0)
+  await again.type('Last words. ')
+  const { isSigned, text } = await send(again)
+  assert.deepEqual([isSigned, text], [true, 'Lastwords.SecondthoughtsAlice,Quay4'])
+})
+
+test('a recipient typed last may switch encryption off after a question, but never the signature', async () => {
+  const window = await open({ type: 'new', to: [BOB], subject: 'Advice' })
+  await window.sees('button', 'Encrypted')
+  const before = smtp.received.length
+  await window.click('button', 'Cc')
+  await window.fill('Cc', 'nokey@example.org', 'combobox')
+  await window.press('Control+Enter')
+  await window.click('button', 'Send unencrypted')
+  await closed()
+  const { recipients, isEncrypted, isSigned } = await lettersSince(before)
+  assert.deepEqual([recipients, isEncrypted, isSigned], [[BOB, 'nokey@example.org'], false, true])
+})
+
+test('a reply typed into the notification of a mail that is gone', async () => {
+  const person = (address: string) => [{ address, name: '' }]
+  const window = await open({
+    type: 'reply',
+    mailPid: 999_999,
+    prefillMessageText: 'On my way',
+    prefillReason: 'inline-reply-failed',
+    draftProtection: 'device',
+    known: {
+      mail_account_id: 1,
+      message_id: 'gone@example.org',
+      subject: 'Gone',
+      mail_from: person(BOB),
+      mail_to: person(ALICE),
+      mail_cc: [],
+      mail_replyto: [],
+    },
+  })
+  await window.sees('button', 'Encrypted')
+  const { subject, text, isEncrypted } = await send(window)
+  assert.deepEqual([subject, text, isEncrypted], ['Re: Gone', 'OnmywayAlice,Quay4', true])
+})
+
+test('a forward of an encrypted mail that lay in Drafts, also without a key to protect it there', async () => {
+  const forward = async (beforeItIsSaved = async () => {}) => {
+    const window = await open({ type: 'forward', mailPid: await pidOf('Secret') })
+    await window.sees('button', 'Remove data.bin')
+    await beforeItIsSaved()
+    await window.fill('To', BOB, 'combobox')
+    await window.press('Tab')
+    await window.until(`/Draft saved|Kept on this device/.test(document.body.innerText)`)
+    await window.close()
+    await closed()
+    return open({ type: 'editdraft', mailPid: await pidOf('Fwd: Secret', 'drafts') })
+  }
+  const { files, isEncrypted } = await send(await forward())
+  assert.deepEqual([files, isEncrypted], [['data.bin'], true])
+  await eventually(async () => !(await findMail('Fwd: Secret', 'drafts')), 'the draft goes')
+
+  const before = smtp.received.length
+  const window = await forward(() =>
+    main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ id: mail_account_id }]) => {
+      for (const { id } of await pgpAPI.listKeys({ mail_account_id, scope: 'private' })) await pgpAPI.deleteKey(id)
+    })`),
+  )
+  await window.sees('button', 'Encrypted')
+  await window.click('button', 'Signed')
+  await window.sees('button', 'Sign')
+  await window.click('button', 'Send')
+  await window.sees('button', 'Send unencrypted')
+  assert.equal(smtp.received.length, before)
+})
