@@ -1,11 +1,16 @@
 import { glob, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
-/** Holds the imports to the directions that docs/architecture.md gives, and refuses rings. Types may be taken from anywhere. */
+/**
+ * Holds the imports to the directions that docs/architecture.md gives, and refuses rings. Types may be taken from
+ * anywhere. It also sees to it that nobody deletes mails, folders or accounts past `src/main/owed`.
+ */
 
 const LOWER_FOLDERS = ['foundation', 'i18n', 'database', 'runtime', 'connections', 'identity']
 const ALIAS = /^#(main|platform|bridge|pages|locales)\//
 const VALUE_IMPORT = /^(?:import|export) (?!type\b)[^'=]*?from '([#.][^']+)'|\bimport\('([#.][^']+)'\)/gm
+
+const DELETION = /\bDELETE\s+FROM\s+(mails|mailboxes|mail_accounts)\b/i
 
 const isIn = (path: string, ...folders: string[]) => folders.some(folder => path.startsWith(`src/${folder}/`))
 const isLower = (path: string) => isIn(path, ...LOWER_FOLDERS.map(folder => `main/${folder}`))
@@ -44,7 +49,13 @@ for await (const file of glob('src/**/*.{ts,vue}')) {
   if (/\.(test|bench)\.ts$/.test(file)) continue
   const imported: string[] = []
   importsOf.set(file, imported)
-  for (const [, named, loaded] of (await readFile(file, 'utf8')).matchAll(VALUE_IMPORT)) {
+  const text = await readFile(file, 'utf8')
+  const [, table] = (!isIn(file, 'main/owed') && DELETION.exec(text)) || []
+  if (table) {
+    console.log(`${file} deletes from ${table}: use src/main/owed/deletions.ts, and ask what must stay`)
+    process.exitCode = 1
+  }
+  for (const [, named, loaded] of text.matchAll(VALUE_IMPORT)) {
     const module = named ?? loaded!
     const path = ALIAS.test(module) ? `src/${module.slice(1)}` : join(dirname(file), module)
     // What is loaded on demand may well lead back.

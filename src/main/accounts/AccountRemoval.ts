@@ -18,6 +18,7 @@ import { deleteDeltaStatesForAccount } from '#main/migration/imap/deltaState.ts'
 import { endMigrationOf } from '#main/migration/imap/imapMigrationRequests.ts'
 import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
 import { keyTransferOption, transferKeysOnRemoval } from '#main/openpgp/AccountKeyTransfer.ts'
+import { deleteAccountSql, deleteFoldersSql, deleteMailsSql } from '#main/owed/deletions.ts'
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { settleQueuedMovesForAccountRemoval } from '#main/queue/endings/sweeps.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -92,7 +93,7 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
   },
   {
     step: 'Removing mailboxes from Pendravell...',
-    sql: 'DELETE FROM mailboxes WHERE mail_account_id = @accountId',
+    sql: deleteFoldersSql('SELECT id FROM mailboxes WHERE mail_account_id = @accountId'),
   },
   {
     step: 'Removing credentials from Pendravell...',
@@ -100,7 +101,7 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
   },
   {
     step: 'Removing account from Pendravell...',
-    sql: 'DELETE FROM mail_accounts WHERE id = @accountId',
+    sql: deleteAccountSql('@accountId'),
   },
 ]
 
@@ -194,7 +195,7 @@ function deleteMailAccountById(accountId: number): boolean {
       deleteAccountRows(accountId)
       for (const sql of [
         'DELETE FROM thread_events WHERE mail_pid IN (SELECT pid FROM mails WHERE mail_account_id = ?)',
-        'DELETE FROM mails WHERE mail_account_id = ?',
+        deleteMailsSql('SELECT pid FROM mails WHERE mail_account_id = ?'),
         'DELETE FROM threads WHERE mail_account_id = ?',
       ]) {
         db.prepare(sql).run(accountId)
@@ -218,12 +219,12 @@ function deleteAccountRows(accountId: number, report?: ReportProgress): void {
 async function deleteMailsInChunks(accountId: number): Promise<void> {
   const mailPids = idsOf('SELECT pid FROM mails WHERE mail_account_id = ?', accountId)
   await deleteInChunks('Removing emails from Pendravell...', mailPids, [
-    'DELETE FROM thread_events WHERE mail_pid IN',
-    'DELETE FROM mails WHERE pid IN',
+    pids => `DELETE FROM thread_events WHERE mail_pid IN (${pids})`,
+    deleteMailsSql,
   ])
   const threadIds = idsOf('SELECT thread_id FROM threads WHERE mail_account_id = ?', accountId)
   await deleteInChunks('Removing thread events from Pendravell...', threadIds, [
-    'DELETE FROM thread_events WHERE thread_id IN',
+    ids => `DELETE FROM thread_events WHERE thread_id IN (${ids})`,
   ])
   const step = 'Removing threads from Pendravell...'
   reportProgress(step, 0, 1)
@@ -236,12 +237,16 @@ function idsOf(sql: string, accountId: number): unknown[] {
 }
 
 /** Each chunk is a write of its own, so that others get their turn. */
-async function deleteInChunks(step: string, ids: unknown[], deletes: string[]): Promise<void> {
+async function deleteInChunks(
+  step: string,
+  ids: unknown[],
+  deletes: ((ids: string) => string)[],
+): Promise<void> {
   reportProgress(step, 0, ids.length)
   for (let done = 0; done < ids.length; done += DELETE_CHUNK_SIZE) {
     const chunk = JSON.stringify(ids.slice(done, done + DELETE_CHUNK_SIZE))
-    const statements = deletes.map(sql => ({
-      sql: `${sql} (SELECT value FROM json_each(?))`,
+    const statements = deletes.map(deleteSql => ({
+      sql: deleteSql('SELECT value FROM json_each(?)'),
       params: [chunk],
     }))
     await dbAsync.batch(statements)

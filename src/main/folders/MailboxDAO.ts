@@ -136,39 +136,28 @@ export function createOrUpdateMailbox(
 }
 
 /**
- * Saves a folder of a listing, with its place and UIDVALIDITY. The mails of a renumbered folder are deleted, unless
- * the caller matches them again (`deferInvalidMailCleanup`). True when the row took the listing's counts, which the
- * caller recounts once it has written the folder's mails.
+ * Saves a folder of a listing, with its place and UIDVALIDITY. The mails of a renumbered folder stay, and its next sync
+ * matches them again. True when the row took the listing's counts, which the caller recounts once it has written the
+ * folder's mails.
  */
 export function createOrUpdateMailbox_New(
   folder: FolderRecord,
   accountId: number,
-  { serverConfirmed = false, deferInvalidMailCleanup = false } = {},
+  { serverConfirmed = false } = {},
 ): boolean {
   try {
     const stored = findById(formatMailboxId(folder.path, accountId))
     const [before, now] = [uidValidityOf(stored?.uid_validity), uidValidityOf(folder.uid_validity)]
     const isRenumbered = before > 0 && now > 0 && before !== now
-    if (isRenumbered) {
-      const consequence = deferInvalidMailCleanup
-        ? 'cleanup deferred to the caller'
-        : 'emails will be deleted'
-      console.info(
-        `UIDVALIDITY for mailbox ${maskName(folder.name)} changed (${before} -> ${now}), ${consequence}`,
-      )
-    }
-    db.transaction(() => {
-      if (isRenumbered && !deferInvalidMailCleanup) {
-        db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(stored!.id)
-      }
-      const keepCounts = hasCounts(stored) && !isRenumbered
-      saveFolder(folder, accountId, {
-        serverConfirmed,
-        keepCounts,
-        keepOrder: false,
-        uidValidity: now || null,
-      })
-    })()
+    if (isRenumbered)
+      console.info(`UIDVALIDITY for mailbox ${maskName(folder.name)} changed (${before} -> ${now})`)
+    const keepCounts = hasCounts(stored) && !isRenumbered
+    saveFolder(folder, accountId, {
+      serverConfirmed,
+      keepCounts,
+      keepOrder: false,
+      uidValidity: now || null,
+    })
     return !hasCounts(stored) && !isRenumbered
   } catch (error) {
     console.error('Error adding/updating mailbox:', errorMessage(error))

@@ -49,7 +49,7 @@ test('a role given by hand outlives every listing, and a folder holds one role',
   assert.deepEqual(roles(), { Sent: '', Copies: 'sent', Old: 'archive' })
 })
 
-test('only another known UIDVALIDITY costs a folder its counts and its mails', () => {
+test('only another known UIDVALIDITY costs a folder its counts, and none its mails', () => {
   assert.equal(
     createOrUpdateMailbox_New(folder('A', { uid_validity: 5n, amountMessages: 5 }), 1, {
       serverConfirmed: true,
@@ -61,12 +61,8 @@ test('only another known UIDVALIDITY costs a folder its counts and its mails', (
     assert.equal(createOrUpdateMailbox_New(folder('A', { uid_validity, amountMessages: 7 }), 1), false)
   }
   assert.partialDeepStrictEqual(findById('1-A'), { uid_validity: 5, amount_messages: 5, server_confirmed: 1 })
-  createOrUpdateMailbox_New(folder('A', { uid_validity: 6, amountMessages: 7 }), 1, {
-    deferInvalidMailCleanup: true,
-  })
+  createOrUpdateMailbox_New(folder('A', { uid_validity: 6, amountMessages: 7 }), 1)
   assert.deepEqual([findById('1-A')?.amount_messages, mailCount()], [7, 1])
-  createOrUpdateMailbox_New(folder('A', { uid_validity: 7 }), 1)
-  assert.equal(mailCount(), 0)
 })
 
 test("the user's order stands above the listing's until it is reset", () => {

@@ -1,6 +1,7 @@
 import type { UnfinishedWork } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { type DebtKind, debtsOf, foldersOf } from './debts.ts'
+import { deleteFoldersSql } from './deletions.ts'
 
 /**
  * Which debts stop which removal. Every deletion of mails, folders and accounts asks here; what it is refused stays
@@ -15,6 +16,16 @@ const STOPS = {
     draft: true,
     outbox: false,
     sentCopy: true,
+    migration: false,
+  },
+  /** A row for whose mail another row stands by now, mostly in the middle of a move. */
+  merged: {
+    change: false,
+    queuedMove: true,
+    runningMove: false,
+    draft: true,
+    outbox: false,
+    sentCopy: false,
     migration: false,
   },
   /** By the sync, or by the user, who is told to try again later. */
@@ -56,17 +67,17 @@ export function unfinishedWorkOf(accountId: number): UnfinishedWork {
   }
 }
 
-/** Those of the mails whose rows must stay, although the server or their folder is without them. */
-export function mailsInUse(pids: readonly number[]): Set<number> {
-  const needed = debtsOf({ pids }, stoppersOf('mail')).flatMap(debt => debt.pids)
+/** Those of the mails whose rows must stay, although the server, their folder or another row speaks against them. */
+export function mailsInUse(pids: readonly number[], removal: 'mail' | 'merged' = 'mail'): Set<number> {
+  const needed = debtsOf({ pids }, stoppersOf(removal)).flatMap(debt => debt.pids)
   return new Set(pids).intersection(new Set(needed))
 }
 
 /** False while the folder has mails: rows that must stay, or that arrived a moment ago. */
 export function deleteEmptyFolder(id: string): boolean {
   return db.transaction(() => {
-    const isEmpty = 'NOT EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @id)'
-    const { changes } = db.prepare(`DELETE FROM mailboxes WHERE id = @id AND ${isEmpty}`).run({ id })
+    const ifEmpty = 'SELECT @id WHERE NOT EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @id)'
+    const { changes } = db.prepare(deleteFoldersSql(ifEmpty)).run({ id })
     if (changes > 0) db.prepare('DELETE FROM mailbox_state WHERE id = ?').run(id)
     return changes > 0
   })()

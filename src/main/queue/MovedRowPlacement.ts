@@ -3,6 +3,8 @@ import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { deleteMailsWithTracesSql } from '#main/owed/deletions.ts'
+import { mailsInUse } from '#main/owed/removals.ts'
 import { settleThreads, threadIdsOfPids } from '#main/threads/ThreadSettle.ts'
 import { allPidsWithUnfinishedMoves, hasUnfinishedMoveForPid } from './PendingMoveActions.ts'
 import { idOf, listIn } from './payloads.ts'
@@ -188,18 +190,21 @@ export interface GhostRow {
 
 /**
  * Removes rows of `mails` whose message another row stands for, and returns those it removed. Snoozes and history
- * pass to that row. A row that a queued move names stays. Throws on a database error, so run it in a transaction.
+ * pass to that row. A row that is still needed stays. Throws on a database error, so run it in a transaction.
  */
 export function dropMovedGhostRows(
   db: Connection,
   accountId: number,
   ghosts: readonly GhostRow[],
-  movingPids: ReadonlySet<number> = allPidsWithUnfinishedMoves(db),
+  neededPids: ReadonlySet<number> = mailsInUse(
+    ghosts.map(ghost => ghost.pid),
+    'merged',
+  ),
 ): { pid: number; mailboxId: string }[] {
   const doomed = new Set(ghosts.map(ghost => ghost.pid))
   const threadIds = threadIdsOfPids(db, doomed)
   const dropped = ghosts.filter(
-    ghost => !movingPids.has(ghost.pid) && dropGhost(db, accountId, ghost, doomed),
+    ghost => !neededPids.has(ghost.pid) && dropGhost(db, accountId, ghost, doomed),
   )
   if (dropped.length > 0 && threadIds.length > 0) settleThreads(db, threadIds)
   return dropped.map(({ pid, mailboxId }) => ({ pid, mailboxId }))
@@ -218,17 +223,8 @@ function dropGhost(db: Connection, accountId: number, ghost: GhostRow, doomed: R
 
   const survivor = survivorOf(db, accountId, ghost, row.identity, doomed)
   if (survivor !== undefined) handOver(db, ghost.pid, survivor)
-  for (const sql of [
-    'DELETE FROM attachments WHERE mail_pid = ?',
-    'DELETE FROM thread_messages WHERE mail_pid = ?',
-    'DELETE FROM thread_events WHERE mail_pid = ?',
-    'DELETE FROM snoozed_mails WHERE mail_pid = ? AND identity IS NULL',
-    // With an identity the snooze lives on and finds its mail again.
-    'UPDATE snoozed_mails SET mail_pid = NULL WHERE mail_pid = ?',
-  ]) {
-    prepared(db, sql).run(ghost.pid)
-  }
-  return prepared(db, 'DELETE FROM mails WHERE pid = ?').run(ghost.pid).changes > 0
+  const results = deleteMailsWithTracesSql('?', 'stay').map(sql => prepared(db, sql).run(ghost.pid))
+  return results.at(-1)!.changes > 0
 }
 
 function survivorOf(

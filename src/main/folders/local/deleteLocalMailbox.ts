@@ -1,18 +1,15 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { deleteAccountSql, deleteFoldersSql, deleteMailsWithTracesSql } from '#main/owed/deletions.ts'
 import { settleThreads } from '#main/threads/ThreadSettle.ts'
 import { folderContext, isInUse } from '../operations/folderContext.ts'
 
 const IN_FOLDERS = 'IN (SELECT value FROM json_each(?))'
-const OF_THEIR_MAILS = `mail_pid IN (SELECT pid FROM mails WHERE mailbox_id ${IN_FOLDERS})`
 
 const DELETE_FOLDERS = [
-  ...['attachments', 'thread_messages', 'thread_events', 'snoozed_mails'].map(
-    table => `DELETE FROM ${table} WHERE ${OF_THEIR_MAILS}`,
-  ),
-  `DELETE FROM mails WHERE mailbox_id ${IN_FOLDERS}`,
+  ...deleteMailsWithTracesSql(`SELECT pid FROM mails WHERE mailbox_id ${IN_FOLDERS}`, 'go'),
   `DELETE FROM mailbox_state WHERE id ${IN_FOLDERS}`,
-  `DELETE FROM mailboxes WHERE id ${IN_FOLDERS}`,
+  deleteFoldersSql('SELECT value FROM json_each(?)'),
 ]
 
 /**
@@ -35,7 +32,7 @@ export function deleteLocalMailbox(
     for (const sql of DELETE_FOLDERS) db.prepare(sql).run(JSON.stringify(ids))
     if (context.rows.length === ids.length) {
       db.prepare('DELETE FROM mail_account_credentials WHERE mail_account_id = ?').run(accountId)
-      db.prepare('DELETE FROM mail_accounts WHERE id = ?').run(accountId)
+      db.prepare(deleteAccountSql('?')).run(accountId)
     }
     return threads
   })

@@ -6,6 +6,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
+import { deleteMailsSql } from '#main/owed/deletions.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
 import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
 import { announceThreadCounts, settleThreads, threadIdsOfPids } from '#main/threads/ThreadSettle.ts'
@@ -205,7 +206,7 @@ export function deleteMailsByPids(pids: readonly number[]): boolean {
     () => threadIdsOfPids(db, pids),
     [],
   )
-  const remove = prepared(db, 'DELETE FROM mails WHERE pid IN (SELECT value FROM json_each(?))')
+  const remove = prepared(db, deleteMailsSql('SELECT value FROM json_each(?)'))
   const deleted = db.transaction(() =>
     chunkArray(pids, DELETE_CHUNK).reduce((sum, chunk) => sum + remove.run(JSON.stringify(chunk)).changes, 0),
   )()

@@ -8,6 +8,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
+import { deleteMailsWithTracesSql } from '#main/owed/deletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { replayPendingMailDeletionsCore } from '#main/queue/PendingMailDeletions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -143,14 +144,9 @@ async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: Migra
     `SELECT pid, thread_id FROM mails WHERE pid IN (${eligible})`,
   ].map((text): Statement => ({ ...statement(text), method: 'all' }))
   const deletes = [
-    `DELETE FROM attachments WHERE mail_pid IN (${eligible})`,
-    `DELETE FROM thread_messages WHERE mail_pid IN (${eligible})`,
-    `DELETE FROM thread_events WHERE mail_pid IN (${eligible})`,
-    `DELETE FROM snoozed_mails WHERE identity IS NULL AND mail_pid IN (${eligible})`,
-    `UPDATE snoozed_mails SET mail_pid = NULL WHERE mail_pid IN (${eligible})`,
     // Another program may have moved them, and they turn up elsewhere.
     noteLeavingMailsSql(eligible),
-    `DELETE FROM mails WHERE pid IN (${eligible})`,
+    ...deleteMailsWithTracesSql(eligible, 'stay'),
   ].map(text => statement(text))
 
   type Results = [{ pid: number }[], { pid: number; thread_id: string | null }[]]

@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { deleteMailsWithTracesSql } from '#main/owed/deletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { announceThreadCounts, settleThreads } from '#main/threads/ThreadSettle.ts'
 
@@ -13,7 +14,6 @@ interface OrphanCounts {
 }
 
 const MAILS_PER_TRANSACTION = 500
-const MAIL_DEPENDANTS = ['attachments', 'thread_messages', 'thread_events', 'snoozed_mails']
 
 const HAS_NO_ACCOUNT = 'mail_account_id NOT IN (SELECT id FROM mail_accounts)'
 
@@ -56,10 +56,7 @@ async function deleteOrphanedMails(): Promise<number> {
   if (orphans.length === 0) return 0
   // Asked again with every delete: a mail whose folder has come back meanwhile is spared.
   const stillOrphaned = `SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND ${IS_ORPHANED}`
-  const deletes = [
-    ...MAIL_DEPENDANTS.map(table => `DELETE FROM ${table} WHERE mail_pid IN (${stillOrphaned})`),
-    `DELETE FROM mails WHERE pid IN (${stillOrphaned})`,
-  ]
+  const deletes = deleteMailsWithTracesSql(stillOrphaned, 'go')
   for (const chunk of chunkArray(orphans, MAILS_PER_TRANSACTION)) {
     const params = [JSON.stringify(chunk.map(({ pid }) => pid))]
     await dbAsync.batch(deletes.map(sql => ({ sql, params })))

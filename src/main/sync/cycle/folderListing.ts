@@ -78,7 +78,7 @@ function storeFolderRows(accountId: number, folders: ListResponse[]): void {
     )
     .filter(folder => !isStoredAs(folder, stored.get(folder.path)))
   for (const folder of changed) {
-    createOrUpdateMailbox_New(folder, accountId, { serverConfirmed: true, deferInvalidMailCleanup: true })
+    createOrUpdateMailbox_New(folder, accountId, { serverConfirmed: true })
   }
   if (changed.length > 0) broadcast('refresh-all-mail-data-from-db')
 }
