@@ -60,6 +60,7 @@ const ANSWERED = [
   'compose:sender-for-recipient',
   'contacts:image-dataurl',
   'contacts:recipient-directory',
+  'contacts:update-email-counts',
   'contacts:with-group-by-sender',
   'dkim:verify',
   'fetch-mail-bodies-batch',
