@@ -95,6 +95,10 @@ const commands = {
       .all(accountId)
       .map(({ path, uid, subject, flags, mail_body: text }) => describeMail(path, uid, subject, flags, text))
   },
+  async drainQueue(accountId: number) {
+    BackoffManager.clearBackoff(accountId)
+    await processQueue()
+  },
   async discardFailed() {
     for (const id of db
       .prepare<[], number>(`SELECT id FROM pending_actions WHERE status = 'failed'`)
@@ -103,7 +107,11 @@ const commands = {
       await discardAction(id)
   },
   queue: () =>
-    db.prepare<[], { status: string; last_error: string | null }>('SELECT * FROM pending_actions').all(),
+    db
+      .prepare<[], { mail_account_id: number; status: string; last_error: string | null }>(
+        'SELECT * FROM pending_actions',
+      )
+      .all(),
 }
 
 export type ProcessCommands = typeof commands

@@ -177,7 +177,9 @@ async function runSeed(seed: number, app: App, account: Awaited<ReturnType<typeo
   await app.insist('rows')
   await app.run('hurry', 100)
   if (isLive) await app.run('goLive', [id])
-  while ((await app.insist('queue')).some(({ status }) => status !== 'failed')) await app.run('processQueue')
+  const waits = async () =>
+    (await app.insist('queue')).some(action => action.mail_account_id === id && action.status !== 'failed')
+  for (let left = 20; left > 0 && (await waits()); left--) await app.run('drainQueue', id)
   await app.run('discardFailed')
   log('the last sync')
   proxy.commands.length = 0
