@@ -6,7 +6,15 @@ interface Invitation {
   method?: string
   sequence?: number
   summary?: string
+  /** Lines in place of the series' own times. */
+  times?: string[]
 }
+
+const SERIES = [
+  'DTSTART;TZID=Europe/Berlin:20260814T160000',
+  'DTEND;TZID=Europe/Berlin:20260814T170000',
+  'RRULE:FREQ=WEEKLY;BYDAY=FR;COUNT=6',
+]
 
 /** From Bob: weekly at 16:00 in Berlin, from 14 August 2026. */
 export function invitationText({
@@ -15,6 +23,7 @@ export function invitationText({
   method = 'REQUEST',
   sequence = 0,
   summary = 'Planning',
+  times = SERIES,
 }: Invitation): string {
   return [
     'BEGIN:VCALENDAR',
@@ -27,9 +36,7 @@ export function invitationText({
     `SEQUENCE:${sequence}`,
     `SUMMARY:${summary}`,
     'LOCATION:Room 4',
-    'DTSTART;TZID=Europe/Berlin:20260814T160000',
-    'DTEND;TZID=Europe/Berlin:20260814T170000',
-    'RRULE:FREQ=WEEKLY;BYDAY=FR;COUNT=6',
+    ...times,
     'ORGANIZER;CN="Bob":mailto:bob@example.org',
     `ATTENDEE;PARTSTAT=NEEDS-ACTION;RSVP=TRUE:mailto:${attendee}`,
     'END:VEVENT',

@@ -158,6 +158,31 @@ test('an answer given offline reaches the organizer and the calendar once the ne
   await account.settled()
 })
 
+test('a moved or cancelled date changes the stored series, also while that still waits', async t => {
+  const { account, receive } = await inbox(t)
+  for (const isOffline of [false, true]) {
+    const uid = `series-${isOffline}`
+    const date = (day: string, ...times: string[]) => [`RECURRENCE-ID:202608${day}T140000Z`, ...times]
+    const offline = isOffline && t.mock.getter(networkMonitor, 'isOnline', () => false)
+    await (await receive({ uid })).answer('ACCEPTED')
+    const moved = date('21', 'DTSTART;TZID=Europe/Berlin:20260821T180000', 'DURATION:PT1H')
+    await (await receive({ uid, sequence: 1, times: moved })).answer('ACCEPTED')
+    const declined = date('28', 'DTSTART:20260828T140000Z')
+    await (await receive({ uid, sequence: 1, times: declined })).answer('DECLINED')
+    if (offline) {
+      offline.mock.restore()
+      await processCalDAVWriteQueue({ networkRestored: true })
+    }
+    await until(async () => (await entry(uid)).includes('EXDATE:20260828T140000Z'))
+    const stored = await entry(uid)
+    assert.equal(stored.match(/BEGIN:VEVENT/g)?.length, 2)
+    assert.match(stored, /RRULE:FREQ=WEEKLY/)
+    assert.match(stored, /20260821T180000/)
+  }
+  await processOutbox()
+  await account.settled()
+})
+
 test('only who has authority over an event changes it', async t => {
   const { receive } = await inbox(t)
   const uid = 'guarded'

@@ -1,7 +1,7 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getConfig } from '#main/integrations/configs.ts'
-import { prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import { changeOfEntry, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
 import type { InvitationResponse } from '../shared/invitationKinds.ts'
 import type { WriteOutcome } from './attemptWrite.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
@@ -72,15 +72,21 @@ async function storeInvitation(
   }
   const prepared = prepareInvitationForCalDAV(icsRaw, { attendeeEmail, partstat: response })
   if ('reason' in prepared) return skip(prepared.reason)
-  const { uid, ics, intent } = prepared
+  const { uid, intent } = prepared
   const expectedUid = invitation.expectedUid.trim()
   if (expectedUid && !prepared.uidSynthesised && uid !== expectedUid) return skip('uid-mismatch')
-  if (prepared.occurrenceOnly) return skip('occurrence-only')
   if (intent === 'ignore') return skip(`method-${prepared.method.toLowerCase()}`)
   if (intent === 'delete' && !isAnswer) return skip('cancelled')
 
   const action = isAnswer && response === 'DECLINED' ? 'delete' : intent
-  const change = { uid, ics, action, source, summary: summary || null, sender, replaceConfirmed } as const
+  const change = {
+    ...changeOfEntry(prepared, action),
+    uid,
+    source,
+    summary: summary || null,
+    sender,
+    replaceConfirmed,
+  } as const
   const outcomes = targets.map(async ({ account, calendar }): Promise<WriteOutcome> => {
     if (!calendar) return { status: 'failed', error: t(`${CALDAV_RESULT}.calendarNotFound`) }
     return submitCalDAVWrite({ ...change, accountId: account.id, calendarUrl: calendar.url })

@@ -8,7 +8,7 @@ import {
   type IntegrationProvider,
 } from '#main/integrations/provider.ts'
 import { calendarMailSender } from '../ics/CalDAVEventAuthority.ts'
-import { hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import { changeOfEntry, hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
 import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
 import { isCalendarAttachment } from '../shared/invitationKinds.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
@@ -60,9 +60,8 @@ async function invitationOf({ mailPid }: ActionContext): Promise<Content | Integ
   const prepared = prepareInvitationForCalDAV(text)
   if ('reason' in prepared)
     return failure(t(`${CALDAV_RESULT}.invitationUnusable`, { reason: prepared.reason }))
-  const { uid, ics, intent, method, occurrenceOnly } = prepared
-  if (occurrenceOnly) return failure(t(`${CALDAV_RESULT}.occurrenceOnly`))
-  if (intent !== 'ignore') return { uid, ics, action: intent }
+  const { uid, intent, method } = prepared
+  if (intent !== 'ignore') return { uid, ...changeOfEntry(prepared, intent) }
   console.info(`[caldav] calendar action skipped: invitation method ${method}`)
   return { success: true }
 }

@@ -1,6 +1,7 @@
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { calendarEventFacts, judgeCalendarChange } from '../ics/CalDAVEventAuthority.ts'
+import { holdsOnlySingleDates, withDatesChanged } from '../ics/singleDates.ts'
 import { attemptWrite, foreignEntry, judged, signInReported, type WriteOutcome } from './attemptWrite.ts'
 import {
   announceQueueChange,
@@ -26,7 +27,7 @@ export async function submitCalDAVWrite(change: CalendarChange): Promise<WriteOu
   try {
     const refusal = displacementRefusal(change)
     if (refusal) return refusal
-    enqueue(change)
+    enqueue(besideWaiting(change))
   } catch (error) {
     console.error('[caldav] recording a calendar change failed:', error)
     return { status: 'failed', error: errorMessage(error) }
@@ -48,6 +49,15 @@ function displacementRefusal(change: CalendarChange): WriteOutcome | null {
   )
   if (verdict === 'write') return null
   return verdict === 'refuse' ? foreignEntry(own?.organizer) : { status: 'queued' }
+}
+
+/** One row waits for each event, so the change of a single date joins what waits for its series. */
+function besideWaiting(change: CalendarChange): CalendarChange {
+  const waiting = holdsOnlySingleDates(change.ics) ? loadRow(change) : undefined
+  if (!waiting) return change
+  return waiting.action === 'delete'
+    ? waiting
+    : { ...waiting, ics: withDatesChanged(waiting.ics, change.ics) }
 }
 
 function runKey(key: EventKey, isAwaited: boolean): Promise<WriteOutcome> {

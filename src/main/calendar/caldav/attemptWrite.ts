@@ -9,6 +9,7 @@ import {
   withOriginSender,
 } from '../ics/CalDAVEventAuthority.ts'
 import { calDAVResourceName } from '../ics/CalDAVInvitation.ts'
+import { holdsOnlySingleDates, withDatesChanged } from '../ics/singleDates.ts'
 import { getEvent, writeEvent } from './CalDAVClient.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
 import { CALDAV_RESULT, CalDAVFailure, checkedAddress, isSignInRefusal } from './calDAVRequest.ts'
@@ -95,16 +96,20 @@ async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<Write
   const url = checkedAddress(account, `${row.calendarUrl.replace(/\/+$/, '')}/${calDAVResourceName(row.uid)}`)
   const entry = await getEvent(account, url)
   const facts = entry && calendarEventFacts(entry.ics)
+  const isSingleDate = row.action === 'put' && holdsOnlySingleDates(row.ics)
+  if (isSingleDate && !entry?.ics) {
+    // Who answers needs no entry; who wants to add the date hears why there is none.
+    if (row.source === 'invitation-reply') return { status: 'done' }
+    return { status: 'failed', error: t(`${CALDAV_RESULT}.occurrenceOnly`) }
+  }
   const change = judged(row)
   const verdict = judgeCalendarChange(entry && { facts }, change)
   if (verdict === 'refuse') return foreignEntry(facts?.organizer)
-  if (verdict === 'write')
-    await writeEvent(
-      account,
-      url,
-      row.action === 'put' ? withOriginSender(row.ics, facts, change) : null,
-      entry,
-    )
+  if (verdict === 'write') {
+    const ics = isSingleDate && entry?.ics ? withDatesChanged(entry.ics, row.ics) : row.ics
+    const text = row.action === 'put' ? withOriginSender(ics, facts, change) : null
+    await writeEvent(account, url, text, entry)
+  }
   return { status: 'done' }
 }
 

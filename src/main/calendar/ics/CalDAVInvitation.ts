@@ -14,6 +14,7 @@ import {
 } from '../shared/icsLines.ts'
 import { CALENDAR_EVENT_METHODS } from '../shared/invitationKinds.ts'
 import { ORIGIN_SENDER_PROPERTY } from './CalDAVEventAuthority.ts'
+import { holdsOnlySingleDates, withDatesCancelled } from './singleDates.ts'
 
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
@@ -23,8 +24,6 @@ interface PreparedInvitation {
   uidSynthesised: boolean
   method: string
   intent: 'put' | 'delete' | 'ignore'
-  /** It changes single dates of a series, and so cannot stand for the whole entry. */
-  occurrenceOnly: boolean
   ics: string
 }
 
@@ -71,9 +70,18 @@ export function prepareInvitationForCalDAV(
     uidSynthesised: !given,
     method,
     intent: method === 'CANCEL' ? 'delete' : CALENDAR_EVENT_METHODS.includes(method) ? 'put' : 'ignore',
-    occurrenceOnly: events.every(event => propertyOf(event, 'RECURRENCE-ID')),
     ics: writeCalendar(calendar),
   }
+}
+
+/** What happens to the stored entry. Where single dates go, the series stays. */
+export function changeOfEntry(
+  { ics }: PreparedInvitation,
+  action: 'put' | 'delete',
+): { ics: string; action: 'put' | 'delete' } {
+  return action === 'delete' && holdsOnlySingleDates(ics)
+    ? { ics: withDatesCancelled(ics), action: 'put' }
+    : { ics, action }
 }
 
 function synthesiseUid({ properties }: IcsComponent): string {

@@ -1,5 +1,12 @@
 import type { IcsEvent, IcsMoment } from './IcsParser.ts'
-import { childrenNamed, type IcsComponent, mainEventOf, parseCalendar, propertyOf } from './icsLines.ts'
+import {
+  childrenNamed,
+  type IcsComponent,
+  type IcsProperty,
+  mainEventOf,
+  parseCalendar,
+  propertyOf,
+} from './icsLines.ts'
 
 /**
  * When an event takes place. A "wall time" here is what a clock on the wall reads, held as the
@@ -44,6 +51,13 @@ export function eventTimes({ raw, dtstart, dtend }: IcsEvent): EventTimes | null
     allDay: false,
     unknownZone: zonedStart ? undefined : dtstart.tzid,
   }
+}
+
+/** The same for every way to write one moment. */
+export function momentKey({ value, params }: IcsProperty, calendar: IcsComponent): string {
+  const wall = wallTimeOf(value) ?? 0
+  const instant = instantOf(wall, { value, tzid: params.TZID, dateOnly: false }, calendar)
+  return instant ? instant.toISOString() : String(wall)
 }
 
 /** The parts of a recurrence rule by their names. */
