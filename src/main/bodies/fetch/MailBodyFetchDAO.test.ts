@@ -128,6 +128,28 @@ test('a batch takes only text parts and pictures, and hands mails without text t
   assert.equal(account.rows('INBOX')[2]?.mail_body, TEXTLESS_MAIL_BODY)
 })
 
+test('a body brings its files, its references and its kind, whichever way it is fetched', async () => {
+  const headers = {
+    References: '<a@x> <b@x>',
+    'List-Id': '<news.example.org>',
+    'List-Unsubscribe': '<mailto:off@example.org>',
+    'Disposition-Notification-To': 'me@example.org',
+  }
+  const { pids } = await withoutBodies(
+    ...[1, 2].map(() => mimeMail([html('news, unsubscribe'), filePart('a.bin', 'x')], headers)),
+  )
+  for (const pid of pids) {
+    set(pid, `mail_references = '[]', is_newsletter = 0, mdn_requested = NULL`)
+    db.exec(`DELETE FROM attachments WHERE mail_pid = ${pid}`)
+  }
+  await fetchMailBodiesBatch([pids[0]])
+  await fetchMailBodyOnDemand(pids[1], { fullSource: true })
+  const facts = db.prepare(
+    'SELECT mail_references, is_newsletter, mdn_requested, amount_attachments FROM mails WHERE pid = ?',
+  )
+  for (const pid of pids) assert.deepEqual(facts.raw().get(pid), ['["a@x","b@x"]', 1, 'me@example.org', 1])
+})
+
 test('a body that arrived while a batch was under way stays', async () => {
   const { account, pids } = await withoutBodies(testMail())
   const batch = fetchMailBodiesBatch(pids)

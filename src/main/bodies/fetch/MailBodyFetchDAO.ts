@@ -60,7 +60,7 @@ async function settleBody(
     console.error(`${TAG} Invalid UID for pid=${pid}`)
     return false
   }
-  if (fullSource) return fetchBodyFromSource(row, { patientParse: true })
+  if (fullSource) return fetchBodyFromSource(row)
 
   const size = row.size ?? 0
   let hasNoTextParts = selectiveTried
@@ -71,7 +71,7 @@ async function settleBody(
     hasNoTextParts = (await fetchBodiesFromTextParts([row])).length > 0
     if (readBodyRows([pid])[0]?.state === 'present') return true
   }
-  if (size <= TOO_LARGE_BODY_BYTES) return fetchBodyFromSource(row, { patientParse: false })
+  if (size <= TOO_LARGE_BODY_BYTES) return fetchBodyFromSource(row)
 
   // Only the server's answer makes a mail too large. Offline, its text may well come later.
   if (!hasNoTextParts) return state === 'too-large'

@@ -8,7 +8,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import type { StructureNode } from '../content/EmbeddedMessageFilter.ts'
 import { type BodyFetchLease, withBodyFetchLock } from './onDemandConnection.ts'
 
-interface ShownMail {
+export interface ShownMail {
   pid: number
   uid: number
   html: string

@@ -2,6 +2,8 @@ import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { storeContent } from '#main/intake/storeContent.ts'
+import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { keepInlinePictures } from './bodyPictures.ts'
 import {
@@ -10,25 +12,22 @@ import {
   withBodyFetchClient,
   withBodyFetchLock,
 } from './onDemandConnection.ts'
-import { type BodyRow, writeBodyFromSource } from './storedBody.ts'
+import type { BodyRow } from './storedBody.ts'
 
 const TAG = '[fetchMailBodyOnDemand]'
 
-/** Above this the text parts are tried before the whole message, and its parse is given more time. */
+/** Above this the text parts are tried before the whole message. */
 export const SELECTIVE_FIRST_BYTES = 5 * 1024 * 1024
 
 /** Downloads a whole message and stores its body. False, with the row unchanged, when that did not work. */
-export async function fetchBodyFromSource(
-  row: BodyRow,
-  { patientParse }: { patientParse: boolean },
-): Promise<boolean> {
+export async function fetchBodyFromSource(row: BodyRow): Promise<boolean> {
   const { pid, mailbox_path: folder } = row
   const accountId = resolveAccountId(row)
   report(accountId, 'on-demand-fetch-start')
   try {
     return await withBodyFetchClient(
       accountId,
-      lease => download(lease, row, patientParse),
+      lease => download(lease, row),
       () => {
         console.error(`${TAG} Could not get IMAP client for account=${accountId}`)
         return false
@@ -48,7 +47,7 @@ function report(accountId: number, stage: 'on-demand-fetch-start' | 'on-demand-f
   broadcast('imap-sync-progress', { accountId, phase: 'on-demand', stage, isOnDemand: true })
 }
 
-async function download(lease: BodyFetchLease, row: BodyRow, patientParse: boolean): Promise<boolean> {
+async function download(lease: BodyFetchLease, row: BodyRow): Promise<boolean> {
   const { client } = lease
   const { pid, uid } = row
   const folder = row.mailbox_path!
@@ -61,7 +60,7 @@ async function download(lease: BodyFetchLease, row: BodyRow, patientParse: boole
       message:
         (await client.fetchOne(
           String(uid),
-          { envelope: true, bodyStructure: true, source: true },
+          { envelope: true, flags: true, internalDate: true, bodyStructure: true, source: true },
           { uid: true },
         )) || null,
       uidValidity: selectedUidValidity(client),
@@ -75,13 +74,11 @@ async function download(lease: BodyFetchLease, row: BodyRow, patientParse: boole
     console.warn(`${TAG} uid=${uid} in ${folder} is another mail than pid=${pid}, not writing its body`)
     return false
   }
-  const isLarge = Math.max(row.size ?? 0, message.source.length) > SELECTIVE_FIRST_BYTES
-  const written = await writeBodyFromSource(pid, message.source, uid, {
-    patientParse: patientParse || isLarge,
-  })
+  const written = await storeContent(row, message, Number(uidValidity ?? 0))
   if (!written) return false
+  await settleCryptoOfSource(pid, message.source, written.parsed)
   await keepInlinePictures(lease, folder, uidValidity, [
-    { pid, uid, ...written, structure: message.bodyStructure },
+    { pid, uid, html: written.html, structure: message.bodyStructure },
   ])
   return true
 }

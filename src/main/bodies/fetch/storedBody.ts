@@ -14,7 +14,6 @@ import {
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
 import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
-import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
 import { mailPreview } from '../content/MailPreviewText.ts'
@@ -51,7 +50,7 @@ export function readBodyRows(pids: readonly number[]): BodyRow[] {
 }
 
 /** In one transaction, each only while its mail has no body. */
-export function writeMissingBodies(bodies: readonly FetchedBody[]): Promise<void> {
+function writeMissingBodies(bodies: readonly FetchedBody[]): Promise<void> {
   return writeBodies(SET_MISSING_BODY_SQL, bodies)
 }
 
@@ -62,43 +61,18 @@ async function writeBodies(sql: string, bodies: readonly FetchedBody[]): Promise
   await dbAsync.preparedBatch(sql, params)
 }
 
-/**
- * Parses a complete message and stores its body in place of whatever the row holds. Returns the HTML
- * that was parsed; null when nothing was written. `patientParse` is for large messages.
- */
-export async function writeBodyFromSource(
-  pid: number,
-  source: Buffer,
-  uid = 0,
-  { patientParse = false } = {},
-): Promise<{ html: string } | null> {
-  const parsed = await guarded(`${TAG} Parsing failed for pid=${pid}:`, () =>
-    parse(source, uid, patientParse),
-  )
-  if (!parsed) return null
+/** Its kind and files were stored with its import. False when nothing was written. */
+async function writeLocalBody(pid: number, source: Buffer): Promise<boolean> {
+  const parsed = await parseMailInWorker(source, 0, true)
+  // What was too much for a parser thread is never tried on this one, which every window waits for.
+  if (parsed.error) return false
   const html = parsed.html || plainTextToHtml(parsed.text, { flowed: false })
-  const body = {
-    pid,
-    body: html || bodyForTextlessSource(source),
-    preview: mailPreview({ html, text: parsed.text }),
-  }
-  try {
-    await writeBodies(SET_BODY_SQL, [body])
-  } catch (error) {
-    console.error(`${TAG} Failed to update DB for pid=${pid}:`, error)
-    return null
-  }
+  const body = html || bodyForTextlessSource(source)
+  await writeBodies(SET_BODY_SQL, [{ pid, body, preview: mailPreview({ html, text: parsed.text }) }])
   await storeAuthResults(pid, parsed.headers)
   await settleCryptoOfSource(pid, source, parsed)
   noteBodyArrivals()
-  return { html }
-}
-
-/** What was too much for a parser thread is never tried on this one, which every window waits for. */
-async function parse(source: Buffer, uid: number, isPatient: boolean): Promise<ParsedMessage> {
-  const parsed = await parseMailInWorker(source, uid, isPatient)
-  if (parsed.error) throw new Error(parsed.error)
-  return parsed
+  return true
 }
 
 function markBody(pid: number, marker: string, meaning: string): Promise<void> {
@@ -116,7 +90,10 @@ export async function hydrateLocalBody(pid: number): Promise<'hydrated' | 'faile
   const source = await guarded(`${TAG} stored message of pid=${pid} not readable:`, async () =>
     readRawForPid(pid),
   )
-  if (source) return (await writeBodyFromSource(pid, source)) ? 'hydrated' : 'failed'
+  if (source) {
+    const isWritten = await guarded(`${TAG} pid=${pid}: body not written:`, () => writeLocalBody(pid, source))
+    return isWritten ? 'hydrated' : 'failed'
+  }
   await markBody(pid, UNAVAILABLE_MAIL_BODY, 'unavailable')
   return 'unavailable'
 }

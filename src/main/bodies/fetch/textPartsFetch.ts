@@ -1,23 +1,20 @@
 import type { FetchMessageObject } from 'imapflow'
 import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
-import { storeAuthResults } from '#main/authenticity/storedAuthResults.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
+import { storeContent } from '#main/intake/storeContent.ts'
 import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
 import { noteCryptoOfTextParts } from '#main/mime/crypto/onDemandCrypto.ts'
 import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
-import { parseHeadersBuffer } from '../content/headerValues.ts'
-import { mailPreview } from '../content/MailPreviewText.ts'
-import { keepInlinePictures } from './bodyPictures.ts'
+import { keepInlinePictures, type ShownMail } from './bodyPictures.ts'
 import {
   type BodyFetchLease,
   isFolderBusy,
   withBodyFetchClient,
   withBodyFetchLock,
 } from './onDemandConnection.ts'
-import { type BodyRow, writeMissingBodies } from './storedBody.ts'
+import type { BodyRow } from './storedBody.ts'
 
 const TAG = '[fetchMailBodiesBatch]'
 
@@ -72,6 +69,8 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
     for await (const message of fetchWithTextParts(lease.client, uids.join(), {
       uid: true,
       envelope: true,
+      flags: true,
+      internalDate: true,
       bodyStructure: true,
       headers: true,
     })) {
@@ -81,40 +80,23 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
   })
 
   const unassembled: Unassembled[] = []
-  const assembled = rows.flatMap(row => {
+  const shown: ShownMail[] = []
+  for (const row of rows) {
     const { pid, uid } = row
     const message = messages.get(uid)
     if (!message || !isStoredMail(row, message, uidValidity)) {
       console.warn(`${TAG} uid=${uid} in ${folder} is gone or another mail than pid=${pid}, skipping it`)
-      return []
+      continue
     }
-    const structure = message.bodyStructure
-    const { html, parsed, deferredForBackground } = assembleBodyFromBodyParts(message, { uid })
-    if (html)
-      return [
-        {
-          pid,
-          uid,
-          structure,
-          message,
-          parsed,
-          html,
-          body: html,
-          preview: mailPreview({ html, text: parsed?.text }),
-        },
-      ]
-    unassembled.push({ pid, lacksText: !deferredForBackground })
-    return []
-  })
-  if (assembled.length > 0) {
-    await writeMissingBodies(assembled)
-    await Promise.all(
-      assembled.map(({ pid, message }) => storeAuthResults(pid, parseHeadersBuffer(message.headers))),
-    )
-    for (const { pid, message, parsed } of assembled)
-      if (parsed) await noteCryptoOfTextParts(pid, message, parsed)
-    noteBodyArrivals()
-    await keepInlinePictures(lease, folder, uidValidity, assembled)
+    const assembled = assembleBodyFromBodyParts(message, { uid })
+    const written = assembled.html && (await storeContent(row, message, Number(uidValidity ?? 0), assembled))
+    if (written) {
+      await noteCryptoOfTextParts(pid, message, written.parsed)
+      shown.push({ pid, uid, html: written.html, structure: message.bodyStructure })
+    } else {
+      unassembled.push({ pid, lacksText: !assembled.html && !assembled.deferredForBackground })
+    }
   }
+  await keepInlinePictures(lease, folder, uidValidity, shown)
   return unassembled
 }

@@ -1,9 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { actOnNewRow } from '#main/arrivals/arrivalSteps.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
-import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
-import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -11,12 +9,11 @@ import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import { learnKeysOfMail } from '#main/mime/crypto/mailKeyImport.ts'
 import { decryptOrVerify } from '#main/mime/crypto/onDemandCrypto.ts'
-import { applyReadReceiptMark } from '#main/mime/mailColumns.ts'
 import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
-import type { MailRow } from '../rows/MailWriteSql.ts'
 import { fetchedMailKey, findRowsOfFetchedMails } from '../rows/rowLookups.ts'
+import { markSignatureAsOwed, recordDetectedKinds } from '../storeContent.ts'
 import { applyLabelsAsTags } from './gmailLabels.ts'
 import {
   type FolderContext,
@@ -33,12 +30,6 @@ import { folderCarriesFlagColors, type WriteResult, writePreparedMail } from './
 // piece logs its own failure, and none undoes the write.
 
 const REFRESH_THROTTLE_MS = 2_000
-
-/** Only a row that nothing has claimed is marked, so a stored verdict is never reset. */
-const UNCLAIMED_ROW =
-  'pid = ? AND pgp_status IS NULL AND pgp_signature_state IS NULL AND smime_status IS NULL'
-const MARK_PGP_SIGNED = `UPDATE mails SET pgp_status = 'signed', pgp_signature_state = 'pending' WHERE ${UNCLAIMED_ROW}`
-const MARK_SMIME_SIGNED = `UPDATE mails SET smime_status = 'signed' WHERE ${UNCLAIMED_ROW}`
 
 interface PostWriteContext extends FolderContext {
   maybeYield?: Yielder
@@ -89,31 +80,6 @@ export async function runPostWriteWorkSingle(
 /** System flags are never tags, and most mails have nothing else. */
 function hasKeywords(flags: Set<string> | undefined): flags is Set<string> {
   return flags?.values().some(flag => !flag.startsWith('\\')) ?? false
-}
-
-async function markSignatureAsOwed(pid: number, row: MailRow): Promise<void> {
-  if (row.pgp_signature_state === 'pending') {
-    await guarded('[Sync] PGP pending mark failed:', () => dbAsync.run(MARK_PGP_SIGNED, [pid]))
-  } else if (row.smime_status === 'signed') {
-    await guarded('[Sync] S/MIME pending mark failed:', () => dbAsync.run(MARK_SMIME_SIGNED, [pid]))
-  }
-}
-
-/** Under the lock, or the main thread would stand still until another folder's batch is written. */
-async function recordDetectedKinds(
-  pid: number,
-  item: PreparedMailItem,
-  accountId: number,
-  inserted: boolean,
-) {
-  const { readReceiptMark, newsletterUpsert } = item
-  if (!readReceiptMark && !newsletterUpsert) return
-  await guarded('Newsletter upsert failed (non-critical):', () =>
-    withTransactionLock(() => {
-      applyReadReceiptMark(readReceiptMark, accountId)
-      if (newsletterUpsert) recordNewsletterMail(pid, newsletterUpsert, { inserted })
-    }),
-  )
 }
 
 /** The read-back after the draft's next upload stores the attachments of the newer copy. */

@@ -44,6 +44,10 @@ export interface ExistingRow {
 const FACTS = `m.pid, m.uid, m.mailbox_id, m.priority, m.is_bounce, m.is_read_receipt, m.bounce_checked,
   m.mail_bcc, m.message_id, m.flag_color, m.thread_id`
 
+export function existingRowOf(pid: number): ExistingRow | undefined {
+  return db.prepare<[number], ExistingRow>(`SELECT ${FACTS} FROM mails AS m WHERE m.pid = ?`).get(pid)
+}
+
 const ROWS_BY_ID = `
   SELECT ${FACTS} FROM json_each(@ids) AS wanted CROSS JOIN mails AS m
   WHERE m.message_id = wanted.value AND m.mail_account_id = @accountId AND m.mailbox_id = @mailboxId`

@@ -1,0 +1,87 @@
+import type { FetchMessageObject } from 'imapflow'
+import { findById } from '#main/accounts/MailAccountDAO.ts'
+import type { ServerPlace } from '#main/attachments/reading/readRows.ts'
+import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
+import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
+import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { bodyStateSql, isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { applyReadReceiptMark } from '#main/mime/mailColumns.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { noteBodyArrivals } from './bodyArrivals.ts'
+import { type PreparedMailItem, type PrepareOptions, prepareMailWrite } from './pipeline/prepareMailWrite.ts'
+import { buildUpdatePayloadForExisting } from './pipeline/writePreparedMail.ts'
+import { buildMailUpdateByPidQueries } from './rows/MailWriteDAO.ts'
+import type { MailRow } from './rows/MailWriteSql.ts'
+import { existingRowOf } from './rows/rowLookups.ts'
+
+/** Only a row that nothing has claimed is marked, so a stored verdict is never reset. */
+const UNCLAIMED_ROW =
+  'pid = ? AND pgp_status IS NULL AND pgp_signature_state IS NULL AND smime_status IS NULL'
+const MARK_PGP_SIGNED = `UPDATE mails SET pgp_status = 'signed', pgp_signature_state = 'pending' WHERE ${UNCLAIMED_ROW}`
+const MARK_SMIME_SIGNED = `UPDATE mails SET smime_status = 'signed' WHERE ${UNCLAIMED_ROW}`
+
+/**
+ * Stores the content of a mail whose row has none yet, and all that goes with it: its files, its references, what kind
+ * of mail it is and who wants a receipt. A body that arrived meanwhile stays. Null, with the row unchanged, for a
+ * content that cannot be read.
+ */
+export async function storeContent(
+  row: ServerPlace & { pid: number },
+  message: FetchMessageObject,
+  uidValidity: number,
+  assembled?: PrepareOptions['assembled'],
+): Promise<{ html: string; parsed: ParsedMessage } | null> {
+  const { pid } = row
+  const mailAccount = findById(Number(row.mail_account_id))
+  const existing = existingRowOf(pid)
+  if (!mailAccount || !existing || draftOwesServer(pid)) return null
+  const item = await prepareMailWrite(
+    { message, mailAccount, mailbox: { path: row.mailbox_path! }, mailboxId: row.mailbox_id!, uidValidity },
+    { isBackgroundHydration: true, parsesAnySize: true, assembled },
+  )
+  const html = item && String(item.tempMessage.mail_body)
+  if (!item?.parsed || !html || isPlaceholderBody(html)) return null
+
+  // The files first: after a crash in between, the missing body brings them again.
+  const { parsed } = item
+  guarded(`[storeContent] the files of pid=${pid} could not be listed:`, () =>
+    saveAttachments(message, pid, parsed),
+  )
+  const [update] = buildMailUpdateByPidQueries([
+    { pid, updates: buildUpdatePayloadForExisting(item, existing) },
+  ])
+  const sql = `${update!.sql} AND ${bodyStateSql('mail_body')} != 'present'`
+  await withTransactionLock(() => dbAsync.run(sql, update!.params))
+  await markSignatureAsOwed(pid, item.tempMessage)
+  await recordDetectedKinds(pid, item, mailAccount.id, false)
+  noteBodyArrivals()
+  return { html, parsed }
+}
+
+export async function markSignatureAsOwed(pid: number, row: MailRow): Promise<void> {
+  if (row.pgp_signature_state === 'pending') {
+    await guarded('[Sync] PGP pending mark failed:', () => dbAsync.run(MARK_PGP_SIGNED, [pid]))
+  } else if (row.smime_status === 'signed') {
+    await guarded('[Sync] S/MIME pending mark failed:', () => dbAsync.run(MARK_SMIME_SIGNED, [pid]))
+  }
+}
+
+/** Under the lock, or the main thread would stand still until another folder's batch is written. */
+export async function recordDetectedKinds(
+  pid: number,
+  item: PreparedMailItem,
+  accountId: number,
+  inserted: boolean,
+) {
+  const { readReceiptMark, newsletterUpsert } = item
+  if (!readReceiptMark && !newsletterUpsert) return
+  await guarded('Newsletter upsert failed (non-critical):', () =>
+    withTransactionLock(() => {
+      applyReadReceiptMark(readReceiptMark, accountId)
+      if (newsletterUpsert) recordNewsletterMail(pid, newsletterUpsert, { inserted })
+    }),
+  )
+}

@@ -1,0 +1,214 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
+import { closeOnDemandImapClient } from '#main/bodies/fetch/onDemandConnection.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
+import { storeFolder } from '#test/storedFolder.ts'
+import { startMailWorld } from '#test/syncedAccount.ts'
+
+// Mails as real programs build them. However a mail came in, a person sees the same text and the same files.
+
+const world = await startMailWorld()
+after(world.close)
+
+const html = (text: string) => textPart(text, 'html')
+const picture = (name: string, cid: string, headers: string[] = []) =>
+  entity(
+    [
+      `Content-Type: image/png; name="${name}"`,
+      `Content-ID: <${cid}>`,
+      `Content-Disposition: inline; filename="${name}"`,
+      'Content-Transfer-Encoding: base64',
+      ...headers,
+    ],
+    'QUJD',
+  )
+const pdf = (name: string) => filePart(name, 'application/pdf', 'pdf')
+const latin1 = (text: string) => Buffer.from(text, 'latin1')
+
+const STRUCTURES: Record<string, [message: string | Buffer, words: string, files?: string[]]> = {
+  'plain text alone': [textPart('one'), 'one'],
+  'webmail: plain and HTML': [multipart('alternative', [textPart('plain'), html('<b>rich</b>')]), 'rich'],
+  'a phone: text, photo, text': [
+    multipart('mixed', [
+      textPart('before'),
+      filePart('IMG_1.jpeg', 'image/jpeg', 'jpg').replace('attachment;', 'inline;'),
+      textPart('after'),
+    ]),
+    'before after',
+    ['IMG_1.jpeg'],
+  ],
+  'a phone: photo, text': [
+    multipart('mixed', [filePart('IMG_2.jpeg', 'image/jpeg', 'jpg'), textPart('the caption')]),
+    'the caption',
+    ['IMG_2.jpeg'],
+  ],
+  'a desktop program: HTML, PDF, HTML in one of two forms': [
+    multipart('alternative', [
+      textPart('first second'),
+      multipart('mixed', [html('<p>first</p>'), pdf('bill.pdf'), html('<p>second</p>')]),
+    ]),
+    'first second',
+    ['bill.pdf'],
+  ],
+  'a picture in the text, and a file': [
+    multipart('mixed', [
+      multipart('related', [
+        multipart('alternative', [textPart('logo'), html('our <img src="cid:logo@x"> logo')]),
+        picture('logo.png', 'logo@x'),
+      ]),
+      pdf('offer.pdf'),
+    ]),
+    'our logo',
+    ['offer.pdf'],
+  ],
+  'a picture that the text does not place': [
+    multipart('related', [html('no place'), picture('lost.png', 'lost@x')]),
+    'no place',
+    ['lost.png'],
+  ],
+  'a PDF that the text links by its id': [
+    multipart('related', [
+      html('<a href="cid:doc@x">the plan</a>'),
+      entity(['Content-Type: application/pdf; name="plan.pdf"', 'Content-ID: <doc@x>'], 'pdf'),
+    ]),
+    'the plan',
+    ['plan.pdf'],
+  ],
+  'a mailing list: plain text with an HTML footer': [
+    multipart('mixed', [textPart('the post'), html('<i>the footer</i>')]),
+    'the post the footer',
+  ],
+  'a mailing list: HTML with a plain footer': [
+    multipart('mixed', [
+      multipart('alternative', [textPart('x'), html('<i>the post</i>')]),
+      textPart('the footer'),
+    ]),
+    'the post the footer',
+  ],
+  'a scanner: no text, one unnamed file': [
+    multipart('mixed', [entity(['Content-Type: application/pdf'], 'pdf')]),
+    '',
+    ['attachment-1.pdf'],
+  ],
+  'a bare file': [filePart('scan.pdf', 'application/pdf', 'pdf'), '', ['scan.pdf']],
+  'a blank HTML form beside the text': [
+    multipart('alternative', [textPart('the text'), html('<html><body> &nbsp;<br></body></html>')]),
+    'the text',
+  ],
+  'an empty HTML form beside the text': [
+    multipart('alternative', [textPart('the text'), html('')]),
+    'the text',
+  ],
+  'a signed invoice and its signature': [
+    multipart('mixed', [
+      textPart('see the invoice'),
+      filePart('fattura.xml.p7m', 'application/pkcs7-mime', 'p7m'),
+      filePart('contract.pdf.p7s', 'application/pkcs7-signature', 'p7s'),
+    ]),
+    'see the invoice',
+    ['contract.pdf.p7s', 'fattura.xml.p7m'],
+  ],
+  'a forwarded message': [
+    multipart('mixed', [
+      textPart('look'),
+      entity(['Content-Type: message/rfc822'], `Subject: inner\r\n${textPart('not shown')}`),
+    ]),
+    'look',
+    ['inner.eml'],
+  ],
+  'an invitation': [
+    multipart('alternative', [
+      textPart('come'),
+      html('come'),
+      entity(['Content-Type: text/calendar; method=REQUEST'], 'BEGIN:VCALENDAR\r\nEND:VCALENDAR'),
+    ]),
+    'come',
+    ['invite.ics'],
+  ],
+  'a newsletter with a form for some readers': [
+    multipart('alternative', [textPart('news'), textPart('amp', 'x-amp-html'), html('news!')]),
+    'news!',
+  ],
+  'nameless tables and cards': [
+    multipart('mixed', [
+      textPart('data'),
+      entity(['Content-Type: text/csv'], 'a,b'),
+      entity(['Content-Type: text/vcard'], 'BEGIN:VCARD'),
+    ]),
+    'data',
+    ['attachment-2.csv', 'attachment-3.vcf'],
+  ],
+  'enriched text alone': [
+    entity(['Content-Type: text/enriched'], '<bold>so</bold> <color><param>red</param>rich</color>'),
+    'so rich',
+  ],
+  'an attached text': [
+    multipart('mixed', [textPart('body'), filePart('notes.txt', 'text/plain', 'notes')]),
+    'body',
+    ['notes.txt'],
+  ],
+  'no charset, windows-1252': [latin1('Content-Type: text/plain\r\n\r\nGr\xfc\xdfe'), 'Grüße'],
+  'no charset, but the HTML names it': [
+    latin1(
+      'Content-Type: text/html\r\n\r\n<meta http-equiv="Content-Type" content="text/html; charset=iso-8859-2">\xb1',
+    ),
+    'ą',
+  ],
+}
+
+const readFiles = db
+  .prepare<[number], string>(
+    'SELECT filename FROM attachments WHERE mail_pid = ? AND ifnull(is_inline, 0) = 0 ORDER BY filename',
+  )
+  .pluck()
+
+/** What each mail of the folder shows, by its name. */
+function shownIn(mailboxId: string) {
+  const rows = db
+    .prepare<[string], { pid: number; body_search_text: string }>(
+      'SELECT pid, body_search_text FROM mails WHERE mailbox_id = ? ORDER BY uid',
+    )
+    .all(mailboxId)
+  return Object.fromEntries(
+    Object.keys(STRUCTURES).map((name, index) => {
+      const { pid, body_search_text } = rows[index]!
+      return [name, [body_search_text.replace(/\s+/g, ' ').trim(), readFiles.all(pid)]]
+    }),
+  )
+}
+
+const expected = Object.fromEntries(
+  Object.entries(STRUCTURES).map(([name, [, words, files = []]]) => [name, [words, files]]),
+)
+
+test('a mail shows the same text and files by every road', async () => {
+  const account = await world.addAccount()
+  for (const [message] of Object.values(STRUCTURES)) await account.append('INBOX', message)
+  const mailboxId = account.mailboxId('INBOX')
+  const pids = () => account.rows('INBOX').map(({ pid }) => pid)
+  const withoutBodies = () =>
+    db
+      .prepare(`UPDATE mails SET mail_body = ?, body_search_text = '' WHERE mailbox_id = ?`)
+      .run(METADATA_BODY_PLACEHOLDER, mailboxId)
+
+  for (const content of ['text parts', 'source'] as const) {
+    db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(mailboxId)
+    await storeFolder(account, 'INBOX', content)
+    assert.deepEqual(shownIn(mailboxId), expected, content)
+  }
+  withoutBodies()
+  await fetchMailBodiesBatch(pids())
+  for (const pid of pids()) await fetchMailBodyOnDemand(pid)
+  assert.deepEqual(shownIn(mailboxId), expected, 'the list')
+  withoutBodies()
+  for (const pid of pids()) await fetchMailBodyOnDemand(pid, { fullSource: true })
+  assert.deepEqual(shownIn(mailboxId), expected, 'opening')
+  await closeOnDemandImapClient(account.id)
+
+  db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(mailboxId)
+  await account.sync()
+  assert.deepEqual(shownIn(mailboxId), expected, 'a sync')
+})
