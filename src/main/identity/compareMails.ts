@@ -19,13 +19,14 @@ export interface MailTraits {
 }
 
 /** The columns of `mails AS m` that `traitsOf` reads. */
-export const TRAIT_COLUMNS = `m.message_id, m.server_id, m.uid, m.date, m.size, m.subject,
+export const TRAIT_COLUMNS = `m.message_id, m.server_id, m.uid, m.uid_validity, m.date, m.size, m.subject,
   (SELECT nullif(sha256, '') FROM local_mail_sources WHERE pid = m.pid) AS sha256`
 
 export interface TraitRow {
   message_id?: unknown
   server_id?: unknown
   uid?: unknown
+  uid_validity?: unknown
   date?: unknown
   size?: unknown
   subject?: unknown
@@ -51,7 +52,8 @@ export function traitsOf(mail: FetchMessageObject | TraitRow): MailTraits {
     sha256: String(row.sha256 ?? '') || undefined,
   }
   // Until a server or this device has the whole mail, its time and size are this app's own.
-  if (!(Number(row.uid) > 0 || traits.sha256)) return traits
+  const isOnServer = Number(row.uid) > 0 || Number(row.uid_validity) > 0
+  if (!isOnServer && !traits.sha256) return traits
   return {
     ...traits,
     receivedAt: secondOf(row.date),

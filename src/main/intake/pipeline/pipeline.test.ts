@@ -107,6 +107,19 @@ test('a new row takes the body of the same mail in another folder, and never tha
   }
 })
 
+test('a row that gets the UID of a namesake does not lend it its text', async () => {
+  const folder = newFolder()
+  const size = { size: 900, internalDate: new Date(5_000_000) }
+  await folder.store(folder.prepare(1, '<a@x>', { ...withText('private'), ...size }))
+  // As after a renumbering that found no new UID for it.
+  db.prepare('UPDATE mails SET uid = 0 WHERE mailbox_id = ?').run(folder.mailboxId)
+  await folder.store(folder.prepare(4, '<a@x>', size))
+  assert.deepEqual(folder.rows('uid, mail_preview'), [[4, 'private']])
+  db.prepare('UPDATE mails SET uid = 0 WHERE mailbox_id = ?').run(folder.mailboxId)
+  await folder.store(folder.prepare(5, '<a@x>', { ...size, size: 901 }))
+  assert.deepEqual(folder.rows('uid, mail_preview'), [[5, '']])
+})
+
 test('an update keeps what only this device knows', async () => {
   const folder = newFolder()
   const reply = { source: Buffer.from(entity(['References: <r@x>', 'Bcc: hidden@x.org'], 'body')) }

@@ -12,6 +12,7 @@ import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeader
 import { guarded } from '#main/foundation/failures.ts'
 import { flagColorForServerFlags } from '#main/foundation/flags/flagColors.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
 import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
@@ -171,7 +172,9 @@ export function buildUpdatePayloadForExisting(item: PreparedMailItem, existing: 
   if (row.mail_references === '[]') delete payload.mail_references
   else take(['mail_references'])
 
-  if (!item.metadataOnly) take(BODY_COLUMNS)
+  // A row that waited for its UID may have got that of another mail with its Message-ID, which must not show its text.
+  const isAnotherMail = compareMails(traitsOf(existing), traitsOf(row)) === 'different'
+  if (!item.metadataOnly || isAnotherMail) take(BODY_COLUMNS)
   if (row.auth_checked === 1) take(AUTH_RESULT_COLUMN_NAMES)
   if (!existing.priority && row.priority) take(['priority'])
   if (!item.metadataOnly && !item.deferredForBackground) {

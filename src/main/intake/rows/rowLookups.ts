@@ -20,7 +20,7 @@ interface FetchedMailKey {
   uidValidity: number | null | undefined
 }
 
-export interface ExistingRow {
+export interface ExistingRow extends TraitRow {
   pid: number
   uid: number | null
   mailbox_id: string
@@ -42,7 +42,7 @@ export interface ExistingRow {
 }
 
 const FACTS = `m.pid, m.uid, m.mailbox_id, m.priority, m.is_bounce, m.is_read_receipt, m.bounce_checked,
-  m.mail_bcc, m.message_id, m.flag_color, m.thread_id`
+  m.mail_bcc, m.message_id, m.flag_color, m.thread_id, m.server_id, m.uid_validity, m.date, m.size, m.subject`
 
 export function existingRowOf(pid: number): ExistingRow | undefined {
   return db.prepare<[number], ExistingRow>(`SELECT ${FACTS} FROM mails AS m WHERE m.pid = ?`).get(pid)
@@ -53,7 +53,7 @@ const ROWS_BY_ID = `
   WHERE m.message_id = wanted.value AND m.mail_account_id = @accountId AND m.mailbox_id = @mailboxId`
 
 const ROWS_ON_UIDS = `
-  SELECT ${FACTS}, m.uid_validity FROM json_each(@uids) AS wanted CROSS JOIN mails AS m
+  SELECT ${FACTS} FROM json_each(@uids) AS wanted CROSS JOIN mails AS m
   WHERE m.mailbox_id = @mailboxId AND m.uid = wanted.value AND +m.mail_account_id = @accountId
   ORDER BY m.pid`
 
