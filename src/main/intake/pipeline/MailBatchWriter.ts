@@ -69,7 +69,7 @@ export class MailBatchWriter {
   #waitingProducers: (() => void)[] = []
 
   constructor(options: MailBatchWriterOptions) {
-    this.#options = { ...DEFAULT_LIMITS, ...options }
+    this.#options = { ...DEFAULT_LIMITS, fetchedSince: performance.now(), ...options }
   }
 
   get queueLength(): number {

@@ -13,6 +13,7 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
+import { pidsWrittenSince } from '#main/queue/UserFlagWrites.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
 import {
@@ -55,6 +56,8 @@ export interface BatchTarget extends FolderContext {
   /** Batches may be written on the write worker. */
   workerWrites?: boolean
   draftsMailbox?: boolean
+  /** No mail was fetched before; flags that the user has written since are newer. */
+  fetchedSince?: number
   profiler?: ProfilerScope | null
 }
 
@@ -291,14 +294,17 @@ function writeSingle(item: PreparedMailItem, target: BatchTarget): WriteResult {
 }
 
 /** What of each row is newer than the server's view. */
-function markRows(rows: ExistingRow[], { mailAccount, folderTakesColorBits }: BatchTarget): void {
+function markRows(
+  rows: ExistingRow[],
+  { mailAccount, folderTakesColorBits, fetchedSince = performance.now() }: BatchTarget,
+): void {
   if (rows.length === 0) return
   const takesColorBits = folderTakesColorBits?.() ?? true
-  const ownedByQueue = pidsWithPendingFlagActions(db, mailAccount.id)
+  const newerHere = pidsWithPendingFlagActions(db, mailAccount.id).union(pidsWrittenSince(fetchedSince))
   const protectedDrafts = protectedDraftPids(rows.map(row => row.pid))
   for (const row of rows) {
     row.folderTakesColorBits = takesColorBits
-    row.flagsPending = ownedByQueue.has(row.pid)
+    row.flagsPending = newerHere.has(row.pid)
     row.draftContentPending = draftOwesServer(row.pid) || protectedDrafts.has(row.pid)
   }
 }
