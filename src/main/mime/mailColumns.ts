@@ -8,6 +8,7 @@ import {
 } from '#main/bodies/content/headerValues.ts'
 import { detectDeliveryReport, detectNewsletter } from '#main/bodies/kinds/MailKindColumns.ts'
 import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { getOwnAddressesForAccount, normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { parsedAddressesToEnvelopeFormat } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
@@ -107,11 +108,17 @@ export function detectMailKinds(row: MailRow, parsed: ParsedMessage, envelope: M
   if (report.receiptRequestedBy) row.mdn_requested = report.receiptRequestedBy
   if (parsed.reaction && row.in_reply_to)
     Object.assign(row, reactionColumns(parsed.reaction, String(row.in_reply_to)))
-  const newsletter = detectNewsletter(parsed, {
+  const found = detectNewsletter(parsed, {
     from: envelope.from,
     isBounce: row.is_bounce === 1,
     isReadReceipt: row.is_read_receipt === 1,
   })
+  // A reply that quotes a newsletter is none.
+  const isOwn = () =>
+    getOwnAddressesForAccount(Number(row.mail_account_id)).has(
+      normalizeAddress(envelope.from?.[0]?.address) ?? '',
+    )
+  const newsletter = found && !isOwn() ? found : null
   row.is_newsletter = newsletter ? 1 : 0
   const { from, to, cc } = envelope
   return {

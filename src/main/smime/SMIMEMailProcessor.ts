@@ -1,11 +1,11 @@
 import type { X509Certificate } from 'node:crypto'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
+import { isEncryptedContainerSource, ownCryptoType } from '#main/mime/crypto/cryptoStructure.ts'
 import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
 import {
   decodeTransferEncoding,
   findHeaderBodySeparator,
-  parseMimeParams,
   topLevelContentType,
 } from '#main/mime/raw/MimeRaw.ts'
 import { applyTNEFToParsed } from '#main/mime/tnef/tnefExpansion.ts'
@@ -33,6 +33,7 @@ const MAX_ENCRYPTION_LAYERS = 4
 const SIGNING_TIME_TOLERANCE_MS = 86_400_000
 const NO_PAYLOAD = 'No PKCS#7 payload found in message'
 const OTHER_CERTIFICATE = 'The message is encrypted for a certificate whose key is not on this device.'
+const UNSUPPORTED_CIPHER = 'The message is encrypted in a way that is not supported yet (AES-GCM).'
 const KEY_LOCKED =
   'S/MIME private key is passphrase-protected. Passphrase-unlock is not supported yet — re-import the .p12 with the password applied.'
 
@@ -88,7 +89,7 @@ export function processIncomingSMIME(
 }
 
 async function processLayer(source: Buffer, context: Context): Promise<IncomingSmimeResult> {
-  const { value: type, params } = parseMimeParams(topLevelContentType(source))
+  const { value: type, params } = ownCryptoType(topLevelContentType(source))
   if (
     type === 'multipart/signed' &&
     SMIME_SIGNATURE_PART_TYPES.includes(params.protocol?.toLowerCase() ?? '')
@@ -105,6 +106,8 @@ async function processLayer(source: Buffer, context: Context): Promise<IncomingS
     )
   const kind = params['smime-type']?.toLowerCase() || (body && cmsContentType(body))
   const isSigned = kind === 'signed-data' || kind === OID.signedData
+  if (kind === 'authenveloped-data' || kind === OID.authEnvelopedData)
+    return { status: 'error', reason: UNSUPPORTED_CIPHER }
   if (!isSigned && kind !== 'enveloped-data' && kind !== OID.envelopedData) return { status: 'not-smime' }
   if (!body?.length)
     return { status: 'error', reason: body || isSigned ? NO_PAYLOAD : 'Could not locate MIME body' }
@@ -163,18 +166,29 @@ async function verifyDetached(source: Buffer, context: Context): Promise<Incomin
     const second = checkCmsSignature(signature, canonical)
     if (second.valid) check = second
   }
-  return { status: 'signed', ...judgeSigner(check, context), ...(await contentOf(split.signedBytes)) }
+  return readSigned(split.signedBytes, judgeSigner(check, context), context)
 }
 
 async function verifyOpaque(signedData: Buffer, context: Context): Promise<IncomingSmimeResult> {
   const check = checkCmsSignature(signedData)
   const findings = judgeSigner(check, context)
-  return {
-    status: 'signed',
-    ...findings,
-    innerMime: check.content,
-    ...(check.content && (await contentOf(check.content))),
+  if (!check.content) return { status: 'signed', ...findings }
+  const read = await readSigned(check.content, findings, context)
+  return read.status === 'signed' ? { innerMime: check.content, ...read } : read
+}
+
+/** The content of a signature may itself be encrypted. Its text then counts as covered by the signature around it. */
+async function readSigned(
+  entity: Buffer,
+  findings: SignatureFindings,
+  context: Context,
+): Promise<IncomingSmimeResult> {
+  if (isEncryptedContainerSource(entity) && context.layer < MAX_ENCRYPTION_LAYERS) {
+    const inner = await processLayer(entity, { ...context, layer: context.layer + 1 })
+    if ('decryptedRaw' in inner) return { ...inner, ...findings, status: 'signed+encrypted' }
+    if (inner.status !== 'not-smime') return inner
   }
+  return { status: 'signed', ...findings, ...(await contentOf(entity)) }
 }
 
 /** What the reader sees comes from the very bytes that were checked. */

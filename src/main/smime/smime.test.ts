@@ -114,7 +114,9 @@ test('every kind of signature that openssl makes gets its own verdict', async ()
     assert.equal((await receive(message, sender))(), kind, name)
 })
 
-test('what openssl encrypts opens, with a signature inside or without', async () => {
+const UNLABELLED = 'Content-Type: application/octet-stream; name="smime.p7m"'
+
+test('what openssl encrypts opens, with a signature inside, around it or without', async () => {
   const cases: [string, string][] = [
     [pki.encrypt(ENTITY, alice), 'encrypted'],
     [pki.encrypt(ENTITY, alice, '-des3 -keyid -stream'), 'encrypted'],
@@ -127,6 +129,8 @@ test('what openssl encrypts opens, with a signature inside or without', async ()
       'signed+encrypted',
     ],
     [pki.encrypt(pki.sign(ENTITY, bob, '-nodetach'), alice), 'signed+encrypted'],
+    [pki.sign(pki.encrypt(ENTITY, alice), bob), 'signed+encrypted'],
+    [pki.encrypt(ENTITY, alice).replace(/Content-Type: .*(?:\r?\n[ \t].*)*/i, UNLABELLED), 'encrypted'],
   ]
   for (const [message, status] of cases) {
     const result = await processIncomingSMIME(Buffer.from(message), 1)

@@ -50,6 +50,9 @@ interface BounceVerdict {
   originalMessageId: string | null
 }
 
+/** Reports that somebody asked for, of a mail that arrived. */
+const SUCCESSES = ['delivered', 'relayed', 'expanded']
+
 const ORDINARY_MAIL: BounceVerdict = {
   isBounce: false,
   structuralBounce: false,
@@ -78,6 +81,8 @@ export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): 
 
   const text = reportText(mail)
   const { dsnCode, action, originalRecipient, diagnosticCode } = extractDsnFromBody(text)
+  const actions = Array.from(text.matchAll(/^Action:\s*([a-z]+)/gim), match => match[1]!.toLowerCase())
+  if (actions.length > 0 && actions.every(name => SUCCESSES.includes(name))) return { ...ORDINARY_MAIL }
   const bounceType = bounceTypeOf(dsnCode, `${mail.subject ?? ''} ${text}`)
   const failure = bounceType === 'hard' ? 'failed' : 'delayed'
   return {

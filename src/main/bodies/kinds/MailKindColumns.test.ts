@@ -41,6 +41,15 @@ test('a delivery report gives its code, recipient and reason', () => {
   )
 })
 
+test('a report of a mail that arrived is no bounce', () => {
+  const report = (...actions: string[]) => actions.map(action => `Action: ${action}\r\n`).join('\r\n')
+  const isBounce = (text: string) => kindOf({ headers: REPORT, report: text }).columns.is_bounce
+  assert.deepEqual(
+    [report('delivered'), report('relayed', 'expanded'), report('delivered', 'failed')].map(isBounce),
+    [0, 0, 1],
+  )
+})
+
 test('without the structure it takes the mailer daemon or two signs, and strict mode takes neither', () => {
   const mails = [
     { from: 'MAILER-DAEMON@x.test', text: 'Mailbox full' },

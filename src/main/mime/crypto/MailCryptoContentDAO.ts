@@ -20,6 +20,7 @@ import {
 import type { CryptoContentStatus, DecryptionFailure, EnsuredContent } from '../channels.ts'
 import { type ParsedMessage, parseWithSimpleParser } from '../parser/parsedMessage.ts'
 import { MAX_ATTACHMENT_ROWS } from '../raw/limits.ts'
+import { readMimeParts } from '../raw/RawMimeWalk.ts'
 import {
   type CryptoMailRow,
   checkedBodyColumns,
@@ -169,10 +170,20 @@ async function decryptAndWrite(
   } else if (mode === 'follow-up') {
     const { html, text } = shown ?? FAILED_NOTICE
     const notice = { ...columns, mail_body: html, mail_preview: previewFromText(text) }
-    await write(pid, encryption, notice, () => writeEncryptedAttachmentRows(pid, [], isContainer))
+    // What this app cannot open may open elsewhere.
+    const container = encryption === 'failed' && isContainer ? containerFile(source) : []
+    await write(pid, encryption, notice, () => writeEncryptedAttachmentRows(pid, container, isContainer))
   }
   const error = columns.pgp_error ?? columns.smime_error
   return { ok: false, status: STATUS_OF[encryption], error: error === null ? null : String(error) }
+}
+
+function containerFile(source: Buffer): InnerFile[] {
+  const part = readMimeParts(source).findLast(({ multipart }) => !multipart)
+  if (!part) return []
+  const { partId, contentType: mimeType, cid, disposition, encodedSize: size } = part
+  const filename = part.filename ?? (mimeType.includes('pkcs7') ? 'smime.p7m' : 'encrypted.asc')
+  return [{ partId, filename, mimeType, size, cid, disposition }]
 }
 
 function wasDecrypted({ pgp_status, smime_status }: CryptoMailRow): boolean {

@@ -18,11 +18,22 @@ type Message = { bodyStructure?: Structure; source?: FetchMessageObject['source'
 type SmimeSignedKind = 'detached' | 'opaque'
 
 function typeOfStructure(structure: Structure): MimeParams {
-  return { value: parseMimeParams(structure?.type).value, params: structure?.parameters ?? {} }
+  return labelled({ value: parseMimeParams(structure?.type).value, params: structure?.parameters ?? {} })
 }
 
 function typeOfSource(source: Uint8Array | null | undefined): MimeParams {
-  return parseMimeParams(source && topLevelContentType(source))
+  return ownCryptoType(source && topLevelContentType(source))
+}
+
+/** Of a Content-Type. Some gateways send an S/MIME message as a file that only its name tells. */
+export function ownCryptoType(contentType: string | null | undefined): MimeParams {
+  return labelled(parseMimeParams(contentType))
+}
+
+function labelled(type: MimeParams): MimeParams {
+  const isUnlabelled =
+    type.value === 'application/octet-stream' && type.params.name?.toLowerCase() === 'smime.p7m'
+  return isUnlabelled ? { ...type, value: 'application/pkcs7-mime' } : type
 }
 
 function parameter({ params }: MimeParams, name: string): string {
@@ -33,7 +44,7 @@ function isEncryptedContainer(type: MimeParams): boolean {
   if (type.value === 'multipart/encrypted') return parameter(type, 'protocol') === 'application/pgp-encrypted'
   return (
     PKCS7_MIME.includes(type.value) &&
-    ['', 'enveloped-data', 'signed-data'].includes(parameter(type, 'smime-type'))
+    ['', 'enveloped-data', 'authenveloped-data', 'signed-data'].includes(parameter(type, 'smime-type'))
   )
 }
 

@@ -5,6 +5,7 @@ import {
   type StructureNode,
   structurePartFilename,
 } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { isEncryptedContainerStructure } from '../crypto/cryptoStructure.ts'
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { isReactionPart } from '../parser/ReactionParser.ts'
 
@@ -37,11 +38,8 @@ const SIGNATURES = [
   'application/pkcs7-signature',
   'application/x-pkcs7-signature',
 ]
-const ENVELOPES = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
 const MAX_PLAIN_BYTES = 256 * 1024
 const MAX_HTML_BYTES = 1024 * 1024
-/** Of the names that programs give to an S/MIME message when they do not know its type. */
-const ENVELOPE_NAME = /^smime\.p7m$/i
 
 export function partsOfStructure(root: StructureNode): MessagePart {
   return describe(root, null, 0)
@@ -65,20 +63,13 @@ function describe(node: StructureNode, parent: MessagePart | null, index: number
 function roleOf(node: StructureNode, type: string, parent: MessagePart | null, index: number): PartRole {
   if (parent?.type === 'multipart/encrypted') return 'envelope'
   if (parent?.type === 'multipart/signed' && index === 1 && SIGNATURES.includes(type)) return 'signature'
-  if (!parent && isSmimeEnvelope(node, type)) return 'envelope'
+  if (!parent && isEncryptedContainerStructure(node)) return 'envelope'
   if (isReactionPart(type, node.disposition)) return 'reaction'
   const isInline = (normalizeDisposition(node.disposition) ?? 'inline') === 'inline'
   if (REPORTS.includes(type) && isInline) return 'report'
   if (READABLE_TEXTS.includes(type) && isInline) return 'text'
   const isVariant = parent?.type === 'multipart/alternative' && type.startsWith('text/') && isInline
   return isVariant && type !== 'text/calendar' ? 'variant' : 'file'
-}
-
-/** Whether a message of this type is itself an S/MIME message, and no mail with a file of that kind. */
-function isSmimeEnvelope(node: StructureNode, type: string): boolean {
-  if (ENVELOPES.includes(type)) return true
-  const names = [node.parameters?.name, node.dispositionParameters?.filename]
-  return type === 'application/octet-stream' && names.some(name => ENVELOPE_NAME.test(name ?? ''))
 }
 
 /** The files of a message, the pictures of its text among them. */

@@ -51,7 +51,8 @@ function expand(parsed: ParsedMessage): TnefExpansion | null {
   const container = parsed.attachments.find(part => isTNEFAttachment(part.filename, part.contentType))
   const result = container?.content && parseTNEF(container.content)
   if (!result) return null
-  const others = parsed.attachments.filter(part => part !== container)
+  // What could not be taken out stays within reach.
+  const others = parsed.attachments.filter(part => part !== container || result.truncated)
   const hasCalendarPart = others.some(part => part.contentType.toLowerCase().startsWith('text/calendar'))
   const invitation = result.meeting && !hasCalendarPart ? buildIcsFromMeeting(result.meeting) : null
   const files: TnefFile[] = invitation

@@ -1,3 +1,4 @@
+import { decodeUndeclared } from '#main/bodies/content/partDecoding.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { sanitizeUntrustedFilename } from '#main/foundation/fileNames.ts'
 import { asBuffer, parseMimeParams } from '../raw/MimeRaw.ts'
@@ -86,7 +87,7 @@ export interface TnefResult {
   attachments: TnefFile[]
   messageClass: string | null
   meeting: TnefMeeting | null
-  /** The limits on files cut the list short. */
+  /** Some files could not be taken out. */
   truncated: boolean
 }
 
@@ -150,7 +151,7 @@ function assemble(records: TnefRecord[]): TnefResult | null {
     html:
       fromRtf?.html ??
       (htmlBytes instanceof Buffer
-        ? htmlBytes.toString() || null
+        ? decodeUndeclared(htmlBytes) || null
         : textProperty(properties, PROPERTY.bodyHtml)),
     text: fromRtf?.text ?? textProperty(properties, PROPERTY.body),
     messageClass,
@@ -177,9 +178,13 @@ function attachmentEntries(records: TnefRecord[]): AttachmentEntry[] {
 function filesOf(entries: AttachmentEntry[]): Pick<TnefResult, 'attachments' | 'truncated'> {
   const attachments: TnefFile[] = []
   let total = 0
+  let truncated = false
   for (const [index, { data, title, properties }] of entries.entries()) {
     const method = properties.get(PROPERTY.attachMethod)
-    if (!data?.length || (typeof method === 'number' && !KEPT_ATTACH_METHODS.includes(method))) continue
+    if (!data?.length || (typeof method === 'number' && !KEPT_ATTACH_METHODS.includes(method))) {
+      truncated ||= Boolean(data?.length) || properties.has(PROPERTY.attachMethod)
+      continue
+    }
     total += data.length
     if (attachments.length === MAX_FILES || total > MAX_TOTAL_FILE_BYTES)
       return { attachments, truncated: true }
@@ -197,7 +202,7 @@ function filesOf(entries: AttachmentEntry[]): Pick<TnefResult, 'attachments' | '
       cid: text(PROPERTY.attachContentId)?.replace(/^<|>$/g, '').trim() || null,
     })
   }
-  return { attachments, truncated: false }
+  return { attachments, truncated }
 }
 
 /** The extension decides, so that a program declared as a picture never reaches a preview as one. */
