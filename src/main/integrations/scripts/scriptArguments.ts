@@ -16,17 +16,37 @@ interface Interpreter {
 
 /** Each reads its first argument that is no option as its program, be that a file, a module or the text itself. */
 const INTERPRETERS: readonly Interpreter[] = [
-  { name: /^(sh|bash|zsh|dash|ksh)$/, valued: /^([-+][A-Za-z]*[oO]|--rcfile|--init-file)$/ },
+  {
+    name: /^(sh|bash|zsh|dash|ash|ksh|mksh|csh|tcsh)$/,
+    valued: /^([-+][A-Za-z]*[oO]|--rcfile|--init-file)$/,
+  },
   { name: /^fish$/, valued: /^-[dfop]$/, repeatedCode: /^(-[A-Za-z]*[cC]|--(init-)?command)$/ },
   { name: /^osascript$/, valued: /^-[ls]$/, repeatedCode: /^-e$/ },
-  { name: /^python[\d.]*$/, valued: /^-[WX]$/ },
+  { name: /^(python|pythonw|pypy)[\d.]*$/, valued: /^-[WX]$/ },
   {
-    name: /^node(js)?$/,
+    name: /^(node(js)?|bun)$/,
     valued: /^(-r|-C|--require|--import|--loader|--input-type|--env-file)$/,
     repeatedCode: /^(-e|-pe?|--eval|--print)$/,
   },
   { name: /^(perl|ruby)[\d.]*$/, valued: /^-[Ir]$/, repeatedCode: /^-[A-Za-z]*[eE]$/ },
   { name: /^php[\d.]*$/, valued: /^-[cdz]$/ },
+  { name: /^lua(jit)?[\d.]*$/, valued: /^-l$/, repeatedCode: /^-e$/ },
+]
+
+/** They read program text in any of their arguments, or make a command line of them. */
+const READS_ALL_AS_CODE = /^(cmd|[gmn]?awk|g?sed|ssh)$/
+/** The same, for names that may as well be a word among the arguments of another program. */
+const COMMAND_READS_ALL_AS_CODE =
+  /^(rsh|mosh|su|runuser|eval|watch|script|flock|parallel|expect|tclsh|tmux|screen|g?make|deno|rscript|julia|gdb|vim?|nvim|emacs|sqlite3|psql|mysql|wsl|mshta)$/
+
+/** They run the program that their arguments name, behind options and this many other arguments. */
+const WRAPPERS: readonly { name: RegExp; valued?: RegExp; others?: number }[] = [
+  { name: /^(nohup|setsid|time|command|exec|busybox|caffeinate)$/, valued: /^-[foatw]$/ },
+  { name: /^(nice|ionice|stdbuf)$/, valued: /^-[ncpioe]$/ },
+  { name: /^g?timeout$/, valued: /^-[ks]$/, others: 1 },
+  { name: /^(chrt|taskset|chroot)$/, others: 1 },
+  { name: /^(sudo|doas)$/, valued: /^-[ughpCDRrtTU]$/ },
+  { name: /^xargs$/, valued: /^-[ILnPsdEa]$/ },
 ]
 
 export type Refusal =
@@ -65,31 +85,53 @@ function commandName(command: string): string {
     .replace(/\.exe$/, '')
 }
 
-/** Up to this index the command reads its arguments as program text; -1 when it takes them all as data. */
-function lastProgramArgument(name: string, args: readonly string[]): number {
+/**
+ * Up to this index the arguments are program text; -1 when all are data. Many programs run another
+ * one that stands among their arguments, so an interpreter is looked for at each position.
+ */
+function lastProgramArgument(command: string, args: readonly string[]): number {
+  if (COMMAND_READS_ALL_AS_CODE.test(command)) return args.length - 1
+  const inner = args.map((arg, index) => {
+    const end = lastInterpretedArgument(commandName(arg), args.slice(index + 1))
+    return end < 0 ? -1 : index + 1 + end
+  })
+  return Math.max(lastInterpretedArgument(command, args), lastWrapperArgument(command, args), ...inner)
+}
+
+function lastInterpretedArgument(name: string, args: readonly string[]): number {
   const last = args.length - 1
-  if (name === 'cmd') return last
+  if (READS_ALL_AS_CODE.test(name)) return last
   if (name === 'powershell' || name === 'pwsh') {
     const first = args.findIndex(arg => ['file', 'command', 'encodedcommand'].some(isParameter(arg)))
     return first >= 0 && isParameter(args[first]!)('file') ? first + 1 : last
   }
-  if (name === 'env') {
-    // With options of its own it may split a text into a command line.
-    const at = args.findIndex(arg => !/^\w+=/.test(arg))
-    if (at < 0 || args[at]!.startsWith('-')) return last
-    return at + 1 + lastProgramArgument(commandName(args[at]!), args.slice(at + 1))
-  }
-
   const interpreter = INTERPRETERS.find(entry => entry.name.test(name))
   if (!interpreter) return -1
   const { valued, repeatedCode } = interpreter
-  const program = args.findIndex((arg, index) => !/^[-+]/.test(arg) && !valued?.test(args[index - 1] ?? ''))
+  const program = args.findIndex((_, index) => !isOption(args, index, valued))
   if (program < 0) return last
   const isCodeSwitch = (arg: string) => repeatedCode?.test(arg)
   return args.slice(0, program).some(isCodeSwitch)
     ? Math.max(program, args.findLastIndex(isCodeSwitch) + 1)
     : program
 }
+
+/** Up to the name of the program that a wrapper starts, and what that one reads as its program. */
+function lastWrapperArgument(name: string, args: readonly string[]): number {
+  const wrapper = WRAPPERS.find(entry => entry.name.test(name))
+  if (!wrapper && name !== 'env') return -1
+  const operands = wrapper
+    ? [...args.keys()].filter(index => !isOption(args, index, wrapper.valued)).slice(wrapper.others)
+    : [args.findIndex(arg => !/^\w+=/.test(arg))]
+  const program = args[operands[0] ?? -1]
+  // With options of its own, env may split a text into a command line.
+  if (program === undefined || program.startsWith('-')) return args.length - 1
+  const next = operands[0]! + 1
+  return next + lastProgramArgument(commandName(program), args.slice(next))
+}
+
+const isOption = (args: readonly string[], index: number, valued?: RegExp) =>
+  /^[-+]/.test(args[index]!) || Boolean(valued?.test(args[index - 1] ?? ''))
 
 /** PowerShell takes any beginning of a parameter's name. */
 const isParameter = (arg: string) => (name: string) =>
