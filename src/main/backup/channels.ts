@@ -28,6 +28,7 @@ export type RestoreReport =
       meta: FileMeta
       credentialsNotTransferred: boolean
       integrationsNotTransferred: string[]
+      scriptsSwitchedOff: boolean
       privateKeysUnreadable: { pgp: number; smime: number }
     } & HeldWork)
 
@@ -138,7 +139,9 @@ export interface BackupRequests {
   'settings:export': () => Saved
   'settings:import-pick': () => Picked<FileMeta>
   'settings:import-cancel': (token: string) => void
-  'settings:import-apply': (token: string) => { success: true; applied: string[] } | Refused
+  'settings:import-apply': (
+    token: string,
+  ) => { success: true; applied: string[]; scriptsSwitchedOff: boolean } | Refused
   'feedback:export-diagnostic': () => Saved
 
   'save-mail-as-eml': (

@@ -4,6 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { getLocale } from '#main/i18n/mainI18n.ts'
+import { getConfig, saveConfig } from '#main/integrations/configs.ts'
 import { store } from '#main/runtime/Store.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -81,7 +82,10 @@ test('a settings file changes preferences only, and only once', async () => {
 
   const pick = await settingsFileRequests['settings:import-pick'](event)
   assert.ok(pick.success)
-  assert.ok((await settingsFileRequests['settings:import-apply'](event, pick.token)).success)
+  saveConfig('script_runner', true, {})
+  const applied = await settingsFileRequests['settings:import-apply'](event, pick.token)
+  assert.partialDeepStrictEqual(applied, { success: true, scriptsSwitchedOff: true })
+  assert.equal(getConfig('script_runner').enabled, false)
   assert.deepEqual(store.snapshot(), { mailCredentials: 'mine', appSettings: { ...own, theme: 'dark' } })
   assert.ok(!(await settingsFileRequests['settings:import-apply'](event, pick.token)).success)
 })

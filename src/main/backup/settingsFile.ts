@@ -1,13 +1,15 @@
 import { readFile, writeFile } from 'node:fs/promises'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { answerOrFailure } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
 import { applyLanguage, broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
 import type { RequestEvent } from '#platform/types.ts'
-import type { FileMeta, Picked, Refused, Saved } from './channels.ts'
+import type { BackupRequests, FileMeta, Picked, Saved } from './channels.ts'
 import {
   askForFile,
   askWhereToSave,
@@ -78,9 +80,10 @@ function readSettingsImportPayload({
   return Object.keys(payload).length > 0 ? payload : null
 }
 
-function applySettings(token: string): { success: true; applied: string[] } | Refused {
+function applySettings(token: string): ReturnType<BackupRequests['settings:import-apply']> {
   const payload = pendingSettingsImport.take(token)
   if (typeof payload === 'string') return refused(t(`mainProcess.settingsImport.${payload}`))
+  const scriptsSwitchedOff = switchScriptsOff(db)
   const values = { ...payload }
   if (payload.appSettings !== undefined)
     values.appSettings = keepDeviceBoundAppSettings(payload.appSettings, Object(store.get('appSettings')))
@@ -92,7 +95,7 @@ function applySettings(token: string): { success: true; applied: string[] } | Re
     applyLanguage(store.get('appSettings.language'))
     broadcastAppSettings()
   }
-  return { success: true, applied: Object.keys(values) }
+  return { success: true, applied: Object.keys(values), scriptsSwitchedOff }
 }
 
 /** Whether the first run is over and whether the database is encrypted describe this installation, so no file changes them. */

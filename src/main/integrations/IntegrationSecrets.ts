@@ -30,6 +30,14 @@ export function openSecret(value: string): string | null {
   }
 }
 
+/** Settings that came from elsewhere run no program until the user has agreed again. Returns whether scripts were on. */
+export function switchScriptsOff(db: Connection): boolean {
+  const off = db.prepare(
+    "UPDATE integration_configs SET enabled = 0 WHERE id = 'script_runner' AND enabled <> 0",
+  )
+  return off.run().changes > 0
+}
+
 /** For a restored database. Returns the sorted names of the integrations that have to be connected again. */
 export function clearIntegrationSecrets(db: Connection): string[] {
   const cleared = new Set<string>()

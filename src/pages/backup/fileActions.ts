@@ -38,8 +38,11 @@ export async function importSettings(): Promise<void> {
   })
   if (!isSure) return windowAPI.cancelSettingsImport(picked.token)
   const applied = await windowAPI.applySettingsImport(picked.token)
-  if (applied.success) useToast().success(t('backup.settings.imported'))
-  else tellRefusal(applied)
+  if (!applied.success) return tellRefusal(applied)
+  const title = t('backup.settings.imported')
+  if (applied.scriptsSwitchedOff)
+    useToast().add({ type: 'warning', title, message: t('backup.report.scripts'), timeoutMs: 0 })
+  else useToast().success(title)
 }
 
 export async function restoreBackup(): Promise<void> {

@@ -36,6 +36,7 @@ function reportToast(report: RestoreReport): NewToast {
     report.credentialsNotTransferred && t('backup.report.credentials'),
     report.integrationsNotTransferred.length > 0 &&
       t('backup.report.integrations', { names: report.integrationsNotTransferred.join(', ') }),
+    report.scriptsSwitchedOff && t('backup.report.scripts'),
     keys > 0 && t('backup.report.keys', { count: keys }),
     held > 0 && t('backup.report.held', { count: held }),
   ].filter(Boolean)

@@ -15,6 +15,7 @@ import { closeDB, db, provideSchemaSetUp } from '#main/database/sqliteDatabase.t
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { PROFILE_IMAGES_DIR_NAME } from '#main/database/storeFolders.ts'
 import { linkRawToPid, readRawForPid, storeRawMessage } from '#main/folders/local/LocalMailStore.ts'
+import { getConfig } from '#main/integrations/configs.ts'
 import { store } from '#main/runtime/Store.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { createTestProfile } from '#test/profile.ts'
@@ -98,7 +99,10 @@ before(async () => {
       VALUES (1, '', '', '', 1, 'pending');
     INSERT INTO pending_actions (mail_account_id, action_type, payload, created_at, status)
       VALUES (1, 'move', '{}', 1, 'pending');
-    INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, 'imap.new.example')`)
+    INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, 'imap.new.example');
+    INSERT INTO integration_configs (id, enabled, created_at, updated_at) VALUES ('script_runner', 1, 1, 1);
+    CREATE TRIGGER "on ""again" AFTER UPDATE ON integration_configs
+      BEGIN UPDATE integration_configs SET enabled = 1; END`)
   recoveryKey = keyOfDatabaseFile()!
   await writeFullBackupFile(BACKUP, {
     ...store.snapshot(),
@@ -138,7 +142,9 @@ test('a backup from under another keyring is restored with the recovery key, and
     credentialsNotTransferred: true,
     outboxHeld: 1,
     queueHeld: 1,
+    scriptsSwitchedOff: true,
   })
+  assert.equal(getConfig('script_runner').enabled, false)
   const states = db.prepare('SELECT status FROM outbox UNION ALL SELECT status FROM pending_actions')
   assert.deepEqual(states.pluck().all(), ['failed', 'failed'])
   assert.equal(takeRestoreReport(), null)

@@ -67,6 +67,7 @@ async function stage(
     decision.store.mailCredentials = { delete: true }
     decision.credentialsNotTransferred = true
   }
+  dropForeignTriggers(stagedDb, key)
   removeCompanionFiles(stagedDb)
   // All this may have taken long.
   if (isComposing()) return 'composeOpen'
@@ -109,6 +110,26 @@ function hasOnlyKnownLogins(path: string, key: string | null): boolean {
   const doAgree = guarded('[backup] the logins in the backup could not be compared:', agree, false)
   staged.close()
   return doAgree
+}
+
+const TRIGGERS_AND_VIEWS = "SELECT type, name, sql FROM sqlite_master WHERE type IN ('trigger', 'view')"
+
+/**
+ * A trigger or view of somebody else's making could undo whatever the app decides about the restored data.
+ * The app's own ones of an older version are made again when the database opens.
+ */
+function dropForeignTriggers(path: string, key: string | null): void {
+  type Entry = { type: string; name: string; sql: string }
+  const own = new Set(
+    db
+      .prepare<[], Entry>(TRIGGERS_AND_VIEWS)
+      .all()
+      .map(({ sql }) => sql),
+  )
+  const staged = openConnection(path, key, { fileMustExist: true })
+  for (const { type, name, sql } of staged.prepare<[], Entry>(TRIGGERS_AND_VIEWS).all())
+    if (!own.has(sql)) staged.exec(`DROP ${type} "${name.replaceAll('"', '""')}"`)
+  staged.close()
 }
 
 async function unpack(

@@ -12,7 +12,7 @@ import { isSealedValueUnreadable } from '#main/database/encryption/SecureStorage
 import { db, initDB } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
-import { clearIntegrationSecrets } from '#main/integrations/IntegrationSecrets.ts'
+import { clearIntegrationSecrets, switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
 import { store } from '#main/runtime/Store.ts'
 import { countUnreadablePrivateKeys } from '#main/security/UnreadablePrivateKeys.ts'
 import type { RestoreReport } from '../channels.ts'
@@ -162,6 +162,7 @@ function swapBack(manifest: RestoreManifest): void {
 
 function finishStagedRestore(manifest: RestoreManifest): void {
   const held = holdRestoredQueues(db)
+  const scriptsSwitchedOff = switchScriptsOff(db)
   const report: RestoreReport = {
     ok: true,
     credentialsNotTransferred: manifest.credentialsNotTransferred,
@@ -170,6 +171,7 @@ function finishStagedRestore(manifest: RestoreManifest): void {
       () => clearIntegrationSecrets(db),
       [],
     ),
+    scriptsSwitchedOff,
     privateKeysUnreadable: guarded(
       '[restore] looking at the private keys failed:',
       () => countUnreadablePrivateKeys(db, isSealedValueUnreadable),
