@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from 'node:fs'
-import { basename, extname } from 'node:path'
+import { basename, extname, sep } from 'node:path'
 import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 
@@ -21,6 +21,12 @@ export function signatureFileKind(filePath: string): 'html' | 'image' | 'text' {
 /** A signature file may lie anywhere, but what it holds is sent to others: it must never be a store of secrets. */
 export function isPasswordStore(filePath: string): boolean {
   return existsSync(filePath) && PASSWORD_STORE.test(basename(realpathSync(filePath)))
+}
+
+/** The path to show when a signature file lies outside the profile that names it, also through a link. */
+export function fileOutside(profilePath: string, filePath: string): { outsideFile?: string } {
+  const target = realpathSync(filePath)
+  return target.startsWith(realpathSync(profilePath) + sep) ? {} : { outsideFile: target }
 }
 
 export function fallbackSignatureName(n: number | string): string {

@@ -93,6 +93,11 @@ export interface SignatureAssociation {
 export interface ParsedSignature extends Scanned {
   name: string
   contentHtml: string
+  /**
+   * The path of a file outside the profile that it was read from. A profile can name any file of the disk there,
+   * so the user has to see and choose it.
+   */
+  outsideFile?: string
   associatedAccounts?: SignatureAssociation[]
 }
 

@@ -122,9 +122,10 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
 })
 
 test('a hostile profile leads to no password store or provider token, out of its folders or into a hang', async () => {
-  const home = newHome({ 'logins.json': 'hidden', 'outside/Mail': 'From - hidden' })
+  const home = newHome({ 'logins.json': 'hidden', 'outside/Mail': 'From - hidden', id_rsa: 'KEY' })
   const profile = writeThunderbirdProfile(home, {
     'mail.identity.id2.sig_file': join(home, 'signature.txt'),
+    'mail.identity.id1.sig_file': join(home, 'id_rsa'),
     'mail.server.server1.realhostname': 'outlook.example.test',
     'mail.server.server1.authMethod': 10,
   })
@@ -138,6 +139,8 @@ test('a hostile profile leads to no password store or provider token, out of its
 
   const found = await scan(profile)
   assert.doesNotMatch(JSON.stringify(found), /hidden|Linked|Circle|microsoft/)
+  const key = found.signatures.find(({ contentHtml }) => contentHtml.includes('KEY'))
+  assert.equal(key?.outsideFile, join(home, 'id_rsa'), 'the wizard leaves it to the user')
   assert.match(found.warnings.join(), /Failed to parse filter rules/)
   await assert.rejects(scan(join(home, 'outside')), /Unknown migration profile path/)
 })

@@ -43,6 +43,14 @@ export function scanWarnings({ warnings, warningCodes = [] }: ProfileScanResult)
   })
 }
 
+const PREVIEW_LENGTH = 120
+
+/** Enough of a signature's text to see what file it came from. */
+function beginningOf(html: string): string {
+  const text = new DOMParser().parseFromString(html, 'text/html').body.textContent.replace(/\s+/g, ' ').trim()
+  return text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text
+}
+
 export function itemsOf(scan: ProfileScanResult): Record<Kind, { id: string; label: string }[]> {
   const named = (items: { id: string; name: string }[]) => items.map(({ id, name }) => ({ id, label: name }))
   return {
@@ -55,7 +63,10 @@ export function itemsOf(scan: ProfileScanResult): Record<Kind, { id: string; lab
       label: `${[storeName, ...levels.map(({ name }) => name)].join(' / ')} (${formatSize(bytes)})`,
     })),
     rules: named(scan.rules),
-    signatures: named(scan.signatures),
+    signatures: scan.signatures.map(({ id, name, outsideFile, contentHtml }) => ({
+      id,
+      label: outsideFile ? `${name} (${outsideFile}): ${beginningOf(contentHtml)}` : name,
+    })),
     tags: named(scan.tags),
   }
 }

@@ -16,7 +16,7 @@ const atTheStart = () => ({
   clients: null as OfferedClient[] | null,
   profileIndex: -1,
   scan: null as ProfileScanResult | null,
-  /** As "kind id". Everything comes along unless the user takes it out. */
+  /** As "kind id". Everything comes along unless the user takes it out, except a signature from a file elsewhere. */
   leftOut: new Set<string>(),
   skipIncompatibleRules: false,
   forms: [] as AccountForm[],
@@ -77,7 +77,10 @@ export function scanProfile(): Promise<boolean> {
   return busyWith(async () => {
     const { client, path } = profiles.value[wizard.profileIndex]!
     const scan = await window.migrationAPI.scanProfile(client, path)
-    return { step: 'items', scan, leftOut: new Set(), forms: scan.accounts.map(formOf), hasFailedTest: false }
+    const leftOut = new Set(
+      scan.signatures.flatMap(({ id, outsideFile }) => (outsideFile ? `signatures ${id}` : [])),
+    )
+    return { step: 'items', scan, leftOut, forms: scan.accounts.map(formOf), hasFailedTest: false }
   })
 }
 

@@ -58,7 +58,7 @@ function parseProfile(profilePath: string, client: ClientId): ProfileScanResult 
   scan.rules =
     step(() => parseRules(profilePath, prefs, client, scan.warnings), 'Failed to parse filter rules') ?? []
   scan.tags = parseTags(prefs, client)
-  scan.signatures = parseSignatures(prefs, client)
+  scan.signatures = parseSignatures(profilePath, prefs, client)
   const local = step(
     () => findThunderbirdMailFolders(profilePath, prefs, client),
     'Failed to read local folders',

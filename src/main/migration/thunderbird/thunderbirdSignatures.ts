@@ -3,6 +3,7 @@ import { orElse, readBoundedText } from '../detection/fileProbes.ts'
 import type { ParsedSignature } from '../importModel.ts'
 import {
   fallbackSignatureName,
+  fileOutside,
   isPasswordStore,
   plainTextSignatureToHtml,
   signatureFileKind,
@@ -13,14 +14,18 @@ import { getIdentities, type Prefs, prefText } from './PrefsJsParser.ts'
 const SIGNATURE_MAX_BYTES = 4 * 1024 * 1024
 
 /** An identity's text and its file are both offered; only the one that it signs with names its address. */
-export function parseSignatures(prefs: Prefs, sourceClient: ClientId): ParsedSignature[] {
+export function parseSignatures(
+  profilePath: string,
+  prefs: Prefs,
+  sourceClient: ClientId,
+): ParsedSignature[] {
   const byContent = new Map<string, ParsedSignature>()
   for (const [identityId, identity] of getIdentities(prefs)) {
     const email = prefText(identity.useremail)
-    const offer = (id: string, name: string, contentHtml: string, isActive: boolean) => {
+    const offer = (id: string, name: string, contentHtml: string, isActive: boolean, outside = {}) => {
       const key = contentHtml.trim()
       if (!key) return
-      const signature = byContent.get(key) ?? { sourceClient, id, name, contentHtml }
+      const signature = byContent.get(key) ?? { sourceClient, id, name, contentHtml, ...outside }
       byContent.set(key, signature)
       if (!isActive || !email || signature.associatedAccounts?.some(other => other.email === email)) return
       signature.associatedAccounts ??= []
@@ -46,6 +51,7 @@ export function parseSignatures(prefs: Prefs, sourceClient: ClientId): ParsedSig
         email ? `${email} (${file.name})` : file.name,
         file.html,
         signsWithFile,
+        fileOutside(profilePath, file.path),
       )
   }
   return [...byContent.values()]
@@ -58,5 +64,5 @@ function readSignatureFile(location: string) {
   const [name, kind] = [basename(path), signatureFileKind(path)]
   if (!path.trim() || kind === 'image' || isPasswordStore(path)) return undefined
   const content = readBoundedText(path, SIGNATURE_MAX_BYTES)
-  return { name, html: kind === 'html' ? content : plainTextSignatureToHtml(content) }
+  return { path, name, html: kind === 'html' ? content : plainTextSignatureToHtml(content) }
 }

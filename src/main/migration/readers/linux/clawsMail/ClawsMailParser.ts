@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { NO_COLOR, type ParsedSignature, type ParsedTag, type ProfileReader } from '../../../importModel.ts'
-import { fallbackSignatureName } from '../../../SignatureText.ts'
+import { fallbackSignatureName, fileOutside } from '../../../SignatureText.ts'
 import { readText } from '../../profileFiles.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
 import { uniqueBy } from '../../values.ts'
@@ -21,7 +21,7 @@ export const clawsMailParser: ProfileReader = {
       accounts = readClawsAccounts(settings('accountrc'))
       return accounts.map(({ account }) => account)
     })
-    scanStep(result, 'signatures', () => readSignatures(accounts, result.warnings))
+    scanStep(result, 'signatures', () => readSignatures(profilePath, accounts, result.warnings))
     scanStep(result, 'tags', () => readClawsTags(settings('tagsrc')))
     scanStep(result, 'rules', () => readClawsRules(settings('matcherrc'), accounts, result.warnings))
     return result
@@ -29,7 +29,11 @@ export const clawsMailParser: ProfileReader = {
 }
 
 /** One for each file, however many accounts name it. */
-function readSignatures(accounts: ClawsAccount[], warnings: string[]): ParsedSignature[] {
+function readSignatures(
+  profilePath: string,
+  accounts: ClawsAccount[],
+  warnings: string[],
+): ParsedSignature[] {
   const signing = accounts.filter(
     ({ setting }) =>
       setting('signature_path') && (setting('signature_type') || SIGNATURE_IN_FILE) === SIGNATURE_IN_FILE,
@@ -45,6 +49,7 @@ function readSignatures(accounts: ClawsAccount[], warnings: string[]): ParsedSig
       id: `claws-mail-signature-${index + 1}`,
       name: users.length === 1 ? users[0]!.account.email : fallbackSignatureName(index + 1),
       contentHtml,
+      ...fileOutside(profilePath, path),
       associatedAccounts: users.map(({ account, setting }) => ({
         email: account.email,
         useForNew: setting('auto_signature') === '1',

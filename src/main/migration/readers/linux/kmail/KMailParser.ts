@@ -32,13 +32,13 @@ function readSignatures(
   return identities
     .filter(identity => isTrue(identity, 'Signature Enabled'))
     .flatMap((identity, index) => {
-      const contentHtml = signatureOf(identity, warnings)
-      if (!contentHtml) return []
+      const signature = signatureOf(identity, warnings)
+      if (!signature.contentHtml) return []
       return {
         sourceClient: 'kmail',
         id: `kmail-signature-${text(identity, 'uoid') || index + 1}`,
         name: text(identity, 'Identity') || fallbackSignatureName(index + 1),
-        contentHtml,
+        ...signature,
         ...defaultFor(
           accounts.filter(({ ownIdentity }) => ownIdentity === identity).map(({ account }) => account),
         ),
@@ -46,14 +46,23 @@ function readSignatures(
     })
 }
 
-/** Empty for the third type, the output of a command. */
-function signatureOf(identity: Group, warnings: string[]): string {
+/**
+ * Empty for the third type, the output of a command. KDE's settings lie beside those of everything else,
+ * so no file counts as a part of the profile.
+ */
+function signatureOf(
+  identity: Group,
+  warnings: string[],
+): Pick<ParsedSignature, 'contentHtml' | 'outsideFile'> {
   const type = text(identity, 'Signature Type').toLowerCase() || 'inline'
-  if (type === 'inline')
-    return signatureHtml(kconfigString(identity?.get('Inline Signature')), isTrue(identity, 'Inlined Html'))
+  if (type === 'inline') {
+    const inline = kconfigString(identity?.get('Inline Signature'))
+    return { contentHtml: signatureHtml(inline, isTrue(identity, 'Inlined Html')) }
+  }
   const file = text(identity, 'Signature File')
   const path = file.startsWith('~/') ? join(homedir(), file.slice(2)) : file
-  return type === 'file' && isAbsolute(path) ? signatureFileHtml(path, warnings) : ''
+  if (type !== 'file' || !isAbsolute(path)) return { contentHtml: '' }
+  return { contentHtml: signatureFileHtml(path, warnings), outsideFile: path }
 }
 
 function readRules(profilePath: string, accounts: KMailAccount[]): ParsedRule[] {
