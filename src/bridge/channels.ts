@@ -2,7 +2,7 @@ import type { AccountEvents, AccountRequests } from '#main/accounts/channels.ts'
 import type { ActionEvents, ActionRequests } from '#main/actions/channels.ts'
 import type { AppEvents, AppMessages, AppRequests } from '#main/app/channels.ts'
 import type { AttachmentEvents, AttachmentRequests } from '#main/attachments/channels.ts'
-import type { AuthenticityRequests } from '#main/authenticity/channels.ts'
+import type { AuthenticityEvents, AuthenticityRequests } from '#main/authenticity/channels.ts'
 import type { AutomationEvents, AutomationRequests } from '#main/automation/channels.ts'
 import type { BackupEvents, BackupRequests } from '#main/backup/channels.ts'
 import type { BodyEvents, BodyRequests } from '#main/bodies/channels.ts'
@@ -69,6 +69,7 @@ export interface Messages extends AppMessages, ComposeMessages, SecurityMessages
 export interface Events
   extends AccountEvents,
     ActionEvents,
+    AuthenticityEvents,
     AppEvents,
     BackupEvents,
     ComposeEvents,

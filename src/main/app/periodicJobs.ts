@@ -1,5 +1,6 @@
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { cleanupOrphanedCacheDirectories, evictIfNeeded } from '#main/attachments/stores/AttachmentCache.ts'
+import { checkNewSenders } from '#main/authenticity/arrivalChecks.ts'
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
@@ -57,6 +58,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'outbox', everyMs: MINUTE / 2, run: processOutbox },
   { label: 'sent copies', everyMs: MINUTE / 2, run: processSentCopies },
   { label: 'calendar changes', everyMs: MINUTE / 2, run: () => processCalDAVWriteQueue() },
+  { label: 'sender checks', everyMs: MINUTE / 2, run: checkNewSenders },
   { label: 'draft uploads', everyMs: 5 * MINUTE, run: runDraftRetryPass },
   { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },
   { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },

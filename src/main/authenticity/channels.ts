@@ -75,15 +75,19 @@ export interface PhishingAnalysisResult {
 }
 
 export interface AuthenticityRequests {
-  'dkim:verify': (request: { mail_pid: number }) => DkimVerificationResult
-  'dkim:invalidate-cache': () => { success: true } | { success: false; error: string }
-  'bimi:lookup': (request: {
-    domain: string
-    cacheOnly?: boolean
-    dmarcResult?: string | null
-    dmarcPolicy?: string | null
-  }) => BimiLookupResult
+  /**
+   * What the check after the mail's arrival has found. With `again`, which only the user's own wish may set, it is
+   * done once more: that asks the sender's DNS.
+   */
+  'dkim:verify': (request: { mail_pid: number; again?: boolean }) => DkimVerificationResult
+  /** A logo that was fetched when a mail of the brand arrived. */
+  'bimi:lookup': (request: { domain: string }) => BimiLookupResult
   'phishing:analyze': (request: { mailPid: number }) => PhishingAnalysisResult
   'phishing:check-link': (request: { href: string; displayText?: string }) => LinkOpenVerdict
   'phishing:invalidate-cache': () => { ok: true }
+}
+
+export interface AuthenticityEvents {
+  /** The sender of a mail that arrived has been checked. */
+  'sender-checked': (pid: number) => void
 }

@@ -1,27 +1,22 @@
 import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
-import { lookupBimi, lookupBimiCacheOnly } from './bimi/BimiService.ts'
+import { lookupBimiCacheOnly } from './bimi/BimiService.ts'
 import { answerOf, ensureBimiCacheTable } from './bimi/bimiCache.ts'
 import type { AuthenticityRequests } from './channels.ts'
-import { invalidateDkimResults, verifyDkim } from './dkim/DkimVerifierService.ts'
+import { knownDkimResult, verifyDkimAgain } from './dkim/DkimVerifierService.ts'
 import { ensureDkimDnsCacheTable } from './dkim/dkimKeys.ts'
 import { getLinkOpenVerdict } from './phishing/linkOpenVerdict.ts'
 import { analyzePhishing, shutdownPhishingWorker } from './phishing/PhishingAnalyzerService.ts'
 
 export const authenticitySubsystem: Subsystem<AuthenticityRequests> = {
   requests: {
-    'dkim:verify': (_event, request) => verifyDkim(request?.mail_pid),
-    'dkim:invalidate-cache': () =>
-      answerOrFailure('[DKIM-Verifier] Cache invalidate error:', async () => {
-        await invalidateDkimResults()
-        return { success: true } as const
-      }),
+    'dkim:verify': (_event, request) =>
+      request?.again === true ? verifyDkimAgain(request.mail_pid) : knownDkimResult(request?.mail_pid),
     'bimi:lookup': (_event, request) => {
       if (typeof request?.domain !== 'string' || !request.domain) return answerOf({ status: 'error' })
-      const { domain, cacheOnly, dmarcResult, dmarcPolicy } = request
-      return cacheOnly === true ? lookupBimiCacheOnly(domain) : lookupBimi(domain, dmarcResult, dmarcPolicy)
+      return lookupBimiCacheOnly(request.domain)
     },
     'phishing:analyze': (_event, request) => analyzePhishing(request?.mailPid),
     'phishing:check-link': (_event, request) => getLinkOpenVerdict(request?.href, request?.displayText),

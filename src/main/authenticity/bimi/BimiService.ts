@@ -39,12 +39,12 @@ export async function lookupBimi(
   return lookup
 }
 
-/** For a picture without a mail behind it: only what an earlier lookup stored. */
+/** Only what an earlier lookup stored, however old. */
 export async function lookupBimiCacheOnly(name: string): Promise<BimiLookupResult> {
   if (!readSetting(authenticitySettings.showBrandLogos)) return answerOf({ status: 'disabled' })
   const domain = bimiLookupDomain(name)
-  const outcome = domain ? await cached(domain) : undefined
-  return answerOf(outcome?.status === 'found' ? outcome : { status: 'unknown' })
+  const outcome = domain && (await guarded('[BIMI] Cache read failed:', () => readCachedBimi(domain, true)))
+  return answerOf(outcome && outcome.status === 'found' ? outcome : { status: 'unknown' })
 }
 
 async function lookUp(domain: string, statedPolicy: string | null | undefined): Promise<BimiOutcome> {

@@ -67,12 +67,12 @@ export function ensureBimiCacheTable(): void {
 const logoFileOf = (domain: string) =>
   join(app.getPath('userData'), 'bimi_cache', `${domain.replace(/[^a-z0-9.-]/g, '_')}.svg`)
 
-export async function readCachedBimi(domain: string): Promise<BimiOutcome | undefined> {
+export async function readCachedBimi(domain: string, atAnyAge = false): Promise<BimiOutcome | undefined> {
   const row = db.prepare<[string], CacheRow>('SELECT * FROM bimi_cache WHERE domain = ?').get(domain)
   if (!row) return undefined
   const { status, vmc_url: vmcUrl } = row
-  if (Date.now() - row.checked_at > (status === 'found' ? CACHE_TTL_FOUND_MS : CACHE_TTL_NEGATIVE_MS))
-    return undefined
+  const lifetime = status === 'found' ? CACHE_TTL_FOUND_MS : CACHE_TTL_NEGATIVE_MS
+  if (!atAnyAge && Date.now() - row.checked_at > lifetime) return undefined
   if (status !== 'found') return { status, vmcUrl }
   if (vmcUrl && row.validation_version < VALIDATION_VERSION) return undefined
   const svg = await readFile(logoFileOf(domain)).catch(() => undefined)

@@ -31,12 +31,23 @@ type MailRow = DkimColumns & { date: unknown; mail_from: unknown }
 
 const running = new Map<number, Promise<DkimVerificationResult>>()
 
-/** Verifies a mail's signatures independently of the server, once: the result stays in its row. Never rejects. */
+const readMail = (pid: number) =>
+  db.prepare<[number], MailRow>(`SELECT ${DKIM_COLUMNS}, date, mail_from FROM mails WHERE pid = ?`).get(pid)
+
+/** For a mail that is being read: asks nobody. */
+export function knownDkimResult(pid: number): DkimVerificationResult {
+  const row = readMail(pid)
+  const stored = row && storedResultOf(row)
+  return stored && !isOutdated(stored) ? stored : unavailable('not_checked', row)
+}
+
+/**
+ * Verifies a mail's signatures independently of the server, once: the result stays in its row. Never rejects.
+ * Its questions to the DNS can tell the sender that somebody has this mail, so nothing that the reader does calls it.
+ */
 export async function verifyDkim(pid: number): Promise<DkimVerificationResult> {
   try {
-    const row = db
-      .prepare<[number], MailRow>(`SELECT ${DKIM_COLUMNS}, date, mail_from FROM mails WHERE pid = ?`)
-      .get(pid)
+    const row = readMail(pid)
     if (!row) return unavailable('Mail not found')
     const stored = storedResultOf(row)
     if (stored && !isStale(stored)) return stored
@@ -56,21 +67,20 @@ export async function verifyDkim(pid: number): Promise<DkimVerificationResult> {
   }
 }
 
-/** Every mail is verified again when it is next asked for. */
-export async function invalidateDkimResults(): Promise<void> {
+export async function verifyDkimAgain(pid: number): Promise<DkimVerificationResult> {
   clearDkimDnsCache()
-  await dbAsync.run(`
-    UPDATE mails SET dkim_client_checked = 0, dkim_client_result = NULL, dkim_client_detail = NULL
-    WHERE dkim_client_checked = 1`)
+  await dbAsync.run('UPDATE mails SET dkim_client_checked = 0 WHERE pid = ?', [pid])
+  return verifyDkim(pid)
 }
 
-function isStale({
-  status,
-  signatures,
-  reason = '',
-  checkedAt,
-  verifiedAt,
-}: DkimVerificationResult): boolean {
+function isStale(result: DkimVerificationResult): boolean {
+  const { status, reason = '', checkedAt } = result
+  const lackedNetwork =
+    status === 'temperror' || (status === 'unavailable' && !NOTHING_TO_VERIFY.includes(reason))
+  return isOutdated(result) || (lackedNetwork && Date.now() - checkedAt > CACHE_TTL_MS.error)
+}
+
+function isOutdated({ status, signatures, verifiedAt }: DkimVerificationResult): boolean {
   // Older versions judged an expiry by the time of reading, and tried only the first of a selector's keys.
   const expiredAgainstOpeningTime =
     verifiedAt === undefined && signatures.some(({ reason }) => reason === 'expired')
@@ -79,13 +89,7 @@ function isStale({
     signatures.some(
       ({ reason = '', keysTried }) => KEY_ORDER_REASONS.includes(reason) && keysTried === undefined,
     )
-  const lackedNetwork =
-    status === 'temperror' || (status === 'unavailable' && !NOTHING_TO_VERIFY.includes(reason))
-  return (
-    expiredAgainstOpeningTime ||
-    checkedAgainstOneKeyOnly ||
-    (lackedNetwork && Date.now() - checkedAt > CACHE_TTL_MS.error)
-  )
+  return expiredAgainstOpeningTime || checkedAgainstOneKeyOnly
 }
 
 function unavailable(reason: string, row?: MailRow): DkimVerificationResult {

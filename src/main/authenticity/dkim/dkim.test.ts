@@ -7,8 +7,9 @@ import { verifyHeaderBlock } from '#main/bodies/newsletters/signedHeaders.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { startDnsServer } from '#test/servers/dns.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
+import { checkNewSenders } from '../arrivalChecks.ts'
 import { analyzePhishing, shutdownPhishingWorker } from '../phishing/PhishingAnalyzerService.ts'
-import { invalidateDkimResults, verifyDkim } from './DkimVerifierService.ts'
+import { knownDkimResult, verifyDkim, verifyDkimAgain } from './DkimVerifierService.ts'
 import { ensureDkimDnsCacheTable } from './dkimKeys.ts'
 
 const SIGNER = `
@@ -122,11 +123,20 @@ test('a pass of the server that the own check refutes reaches the phishing analy
   assert.equal(await hasDiscrepancy(), true)
 })
 
+test('a sender is asked about when the mail has come, and not when it is read', async () => {
+  const [pid = 0] = await arrive(signed('ed'))
+  const before = names.queries.length
+  assert.equal(knownDkimResult(pid).reason, 'not_checked')
+  await analyzePhishing(pid)
+  assert.equal(names.queries.length, before)
+  await checkNewSenders()
+  assert.equal(knownDkimResult(pid).status, 'pass')
+})
+
 test('a DNS time-out is no failure of the signature', async () => {
   const [pid = 0] = await arrive(SERVER_PASS + signed('ed'))
-  await invalidateDkimResults()
   names.silent.add('ed._domainkey.shop.example')
-  const { status, discrepancy } = await verifyDkim(pid)
+  const { status, discrepancy } = await verifyDkimAgain(pid)
   assert.deepEqual([status, discrepancy], ['temperror', null])
 
   names.silent.clear()

@@ -5,6 +5,7 @@ import { authenticitySettings, phishingChecks } from '#main/authenticity/setting
 import { domainOfAuthValue, isRelaxedAligned } from '#main/authenticity/shared/alignment.ts'
 import { isBimiAuthEligible } from '#main/authenticity/shared/bimiEligibility.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
@@ -12,8 +13,6 @@ import { detailOf } from '../links.ts'
 import { senderOf } from '../people.ts'
 import type { Notice, NoticeSource } from './notice.ts'
 
-/** The DKIM check fetches the whole message again, so it waits until the reader stays. */
-const DWELL_MS = 600
 const RETRY_MS = 3_000
 
 const dismissed = reactive(new Set<number>())
@@ -70,19 +69,15 @@ export const phishingNotice: NoticeSource = ({ mail, body }) => {
 /** What the receiving server and the app's own DKIM check say about the sender's domain. */
 export const senderCheckNotice: NoticeSource = ({ mail }) => {
   const { pid } = mail.value
-  const later = useLater()
-  async function verify(): Promise<void> {
-    const result = await window.channelAPI.invoke('dkim:verify', { mail_pid: pid })
-    if (result.reason === 'rate_limited') later(verify, RETRY_MS)
-    else dkimResults.set(pid, result)
+  async function load(again = false): Promise<void> {
+    dkimResults.set(pid, await window.channelAPI.invoke('dkim:verify', { mail_pid: pid, again }))
   }
   async function checkAgain(): Promise<void> {
-    await window.channelAPI.invoke('dkim:invalidate-cache')
     await window.channelAPI.invoke('phishing:invalidate-cache')
-    await verify()
+    await load(true)
   }
-  const hasNoSignature = mail.value.auth_dkim_result === 'none'
-  if (!hasNoSignature) later(verify, mail.value.dkim_client_checked ? 0 : DWELL_MS)
+  void load()
+  useEvent('sender-checked', checkedPid => checkedPid === pid && load())
   onScopeDispose(() => dkimResults.delete(pid))
 
   const notice = computed((): Notice | null => {

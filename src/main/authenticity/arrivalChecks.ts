@@ -1,0 +1,54 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
+import { lookupBimi } from './bimi/BimiService.ts'
+import { verifyDkim } from './dkim/DkimVerifierService.ts'
+import { domainOfAuthValue } from './shared/alignment.ts'
+import { isBimiAuthEligible, type StoredAuthResults } from './shared/bimiEligibility.ts'
+
+const DAY_MS = 24 * 60 * 60_000
+const RETRY_MS = 60 * 60_000
+/** Each one downloads its message, so an account that was just added has its mails checked little by little. */
+const MAILS_IN_A_PASS = 20
+
+/** The newest rows alone: reading all would cost more than it finds. */
+const UNCHECKED_MAILS = `
+  SELECT pid, m.mail_account_id AS accountId, mail_from AS sender, auth_dmarc_policy AS policy,
+    auth_spf_result, auth_spf_domain, auth_dkim_result, auth_dkim_domain, auth_dmarc_result, auth_dmarc_domain
+  FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id
+  WHERE pid > (SELECT max(pid) FROM mails) - 2000
+    AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) NOT IN ('sent', 'drafts')
+    AND (
+      (ifnull(dkim_client_checked, 0) = 0 AND date > @now - ${7 * DAY_MS})
+      OR (dkim_client_result IN ('temperror', 'unavailable') AND date > @now - ${DAY_MS}
+        AND dkim_client_checked_at < @now - ${RETRY_MS}
+        AND dkim_client_detail NOT LIKE '%"no_dkim_signature"%' AND dkim_client_detail NOT LIKE '%"no_sender_signature"%')
+    )
+  ORDER BY pid DESC LIMIT ${MAILS_IN_A_PASS}`
+
+interface UncheckedMail extends StoredAuthResults {
+  pid: number
+  accountId: number
+  sender: unknown
+  policy: string | null
+}
+
+/**
+ * Verifies the signatures and fetches the brand logos of new mail soon after it came. Nothing is asked when a mail
+ * is opened: a name in the DNS can be made for one recipient, and its owner would see when that one reads the mail.
+ */
+export const checkNewSenders = onePassAtATime(async () => {
+  if (!networkMonitor.isOnline) return
+  const mails = (await dbAsync.all(UNCHECKED_MAILS, [{ now: Date.now() }])) as UncheckedMail[]
+  for (const mail of mails) {
+    if (isShuttingDown()) return
+    if (isAccountBatchSyncing(mail.accountId)) continue
+    await verifyDkim(mail.pid)
+    const domain = domainOfAuthValue(displayedSenderAddress(mail.sender))
+    if (isBimiAuthEligible(mail, domain)) await lookupBimi(domain, mail.auth_dmarc_result, mail.policy)
+    broadcast('sender-checked', mail.pid)
+  }
+})
