@@ -15,6 +15,8 @@ import { domainOfAuthValue } from './shared/alignment.ts'
 const SAMPLE_SIZE = 60
 const MIN_SENDERS = 5
 const VALID_FOR_MS = 86_400_000
+/** Too few senders to tell by. */
+const UNDECIDED_FOR_MS = 3_600_000
 
 /** What each provider's servers call themselves, where that is neither the address's domain nor the IMAP server's. */
 const OTHER_NAMES = new Map([
@@ -28,14 +30,18 @@ const OTHER_NAMES = new Map([
   ['outlook.com', ''],
 ])
 
-/** By account: the organization in the name, "" for a field without a name, null where the server writes no field. */
-const learned = new Map<number, { organization: string | null; learnedAt: number }>()
+/**
+ * By account: the organization in the name, "" for a field without a name, null where the server writes no field, and
+ * undefined while that is open.
+ */
+const learned = new Map<number, { organization: string | null | undefined; learnedAt: number }>()
 
 const organizationOfName = (authServId: string) => authServId && organizationOf(domainOfAuthValue(authServId))
 
 export async function learnOwnServer(accountId: number, client: ImapFlow): Promise<void> {
   const known = learned.get(accountId)
-  if (known && Math.abs(Date.now() - known.learnedAt) < VALID_FOR_MS) return
+  const validForMs = known?.organization === undefined ? UNDECIDED_FOR_MS : VALID_FOR_MS
+  if (known && Math.abs(Date.now() - known.learnedAt) < validForMs) return
   const bySender = await withMailboxLock(client, 'INBOX', async () => {
     const exists = client.mailbox ? client.mailbox.exists : 0
     const found = new Map<string, string | null>()
@@ -53,12 +59,15 @@ export async function learnOwnServer(accountId: number, client: ImapFlow): Promi
     }
     return found
   })
-  if (bySender.size < MIN_SENDERS) return
-  const byName = Map.groupBy(bySender.values(), organization => organization)
-  const [organization, senders] = [...byName].reduce((one, other) =>
-    other[1].length > one[1].length ? other : one,
+  learned.set(accountId, { organization: commonest([...bySender.values()]), learnedAt: Date.now() })
+}
+
+/** What stands behind most of the senders. */
+function commonest(organizations: (string | null)[]): string | null | undefined {
+  if (organizations.length < MIN_SENDERS) return undefined
+  return organizations.find(
+    one => organizations.filter(other => other === one).length > organizations.length / 2,
   )
-  if (senders.length > bySender.size / 2) learned.set(accountId, { organization, learnedAt: Date.now() })
 }
 
 /** Whether the account's own server writes Authentication-Results fields under that name. */
