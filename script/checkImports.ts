@@ -3,7 +3,8 @@ import { dirname, join } from 'node:path'
 
 /**
  * Holds the imports to the directions that docs/architecture.md gives, and refuses rings. Types may be taken from
- * anywhere. It also sees to it that nobody deletes mails, folders or accounts past `src/main/owed`.
+ * anywhere. It also sees to it that nobody deletes mails, folders or accounts past `src/main/owed`, and that snoozes
+ * have one writer.
  */
 
 const LOWER_FOLDERS = ['foundation', 'i18n', 'database', 'runtime', 'connections', 'identity']
@@ -11,6 +12,9 @@ const ALIAS = /^#(main|platform|bridge|pages|locales)\//
 const VALUE_IMPORT = /^(?:import|export) (?!type\b)[^'=]*?from '([#.][^']+)'|\bimport\('([#.][^']+)'\)/gm
 
 const DELETION = /\bDELETE\s+FROM\s+(mails|mailboxes|mail_accounts)\b/i
+
+const SNOOZE_WRITE = /\b(INSERT INTO|UPDATE( OR \w+)?|DELETE FROM) snoozed_mails\b/
+const SNOOZE_WRITER = 'src/main/triage/snooze/snoozeRows.ts'
 
 const isIn = (path: string, ...folders: string[]) => folders.some(folder => path.startsWith(`src/${folder}/`))
 const isLower = (path: string) => isIn(path, ...LOWER_FOLDERS.map(folder => `main/${folder}`))
@@ -53,6 +57,10 @@ for await (const file of glob('src/**/*.{ts,vue}')) {
   const [, table] = (!isIn(file, 'main/owed') && DELETION.exec(text)) || []
   if (table) {
     console.log(`${file} deletes from ${table}: use src/main/owed/deletions.ts, and ask what must stay`)
+    process.exitCode = 1
+  }
+  if (file !== SNOOZE_WRITER && !isIn(file, 'main/schema') && SNOOZE_WRITE.test(text)) {
+    console.log(`${file} writes snoozed_mails: use ${SNOOZE_WRITER}`)
     process.exitCode = 1
   }
   for (const [, named, loaded] of text.matchAll(VALUE_IMPORT)) {

@@ -26,6 +26,7 @@ import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { clearPendingMassRemoval } from '#main/sync/PendingMassRemoval.ts'
 import { markAccountAsDeleted } from '#main/sync/SyncState.ts'
+import { END_SNOOZES_OF_ACCOUNT_SQL } from '#main/triage/snooze/snoozeRows.ts'
 import {
   forgetCredentialsOfRemovedAccount,
   signInOfAccountBeingRemoved,
@@ -85,7 +86,7 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
   })),
   {
     step: 'Removing snoozed mails from Pendravell...',
-    sql: `DELETE FROM snoozed_mails WHERE ${OF_ACCOUNT_OR_ITS_MAILS}`,
+    sql: END_SNOOZES_OF_ACCOUNT_SQL,
   },
   {
     step: 'Removing mailbox state from Pendravell...',

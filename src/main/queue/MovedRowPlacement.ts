@@ -6,6 +6,7 @@ import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { deleteMailsWithTracesSql } from '#main/owed/deletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { settleThreads, threadIdsOfPids } from '#main/threads/ThreadSettle.ts'
+import { HAND_SNOOZE_OVER_SQL } from '#main/triage/snooze/snoozeRows.ts'
 import { allPidsWithUnfinishedMoves, hasUnfinishedMoveForPid } from './PendingMoveActions.ts'
 import { idOf, listIn } from './payloads.ts'
 
@@ -248,10 +249,7 @@ function survivorOf(
 
 function handOver(db: Connection, ghost: number, survivor: number): void {
   const pids = { ghost, survivor }
-  db.prepare(`
-    UPDATE snoozed_mails SET mail_pid = @survivor
-    WHERE mail_pid = @ghost AND NOT EXISTS (SELECT 1 FROM snoozed_mails WHERE mail_pid = @survivor)
-  `).run(pids)
+  db.prepare(HAND_SNOOZE_OVER_SQL).run(pids)
   db.prepare(`
     UPDATE thread_events SET mail_pid = @survivor
     WHERE mail_pid = @ghost AND NOT (event_type = 'reaction' AND EXISTS (

@@ -6,6 +6,7 @@ import { deleteEmptyFolder } from '#main/owed/removals.ts'
 import { clearFlaggedDeletionsForMailbox } from '#main/queue/FlaggedDeletions.ts'
 import { clearPendingMailDeletions, persistPendingMailDeletions } from '#main/queue/PendingMailDeletions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { END_SNOOZES_WITHOUT_MAIL_SQL } from '#main/triage/snooze/snoozeRows.ts'
 import { isShuttingDown } from './SyncState.ts'
 
 /**
@@ -37,11 +38,7 @@ export async function removeLocalMailboxes(
 }
 
 function removeOrphanedSnoozes(accountId: number): void {
-  const { changes } = db
-    .prepare(`
-      DELETE FROM snoozed_mails WHERE mail_account_id = @accountId AND mail_pid IS NULL AND NOT EXISTS (
-        SELECT 1 FROM mails WHERE mail_account_id = @accountId AND mail_identity = snoozed_mails.identity)`)
-    .run({ accountId })
+  const { changes } = db.prepare(END_SNOOZES_WITHOUT_MAIL_SQL).run({ accountId })
   if (changes > 0)
     console.info(`[sync] Removed ${changes} snooze(s) whose mailbox no longer exists on the server`)
 }

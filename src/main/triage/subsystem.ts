@@ -14,19 +14,15 @@ import {
 } from './followUps/FollowUpDAO.ts'
 import { bulkSetPin, setPinForMail, togglePin } from './PinDAO.ts'
 import { getReactionsForMessageIds } from './reactions.ts'
-import {
-  deleteSnooze,
-  listSnoozeOrphansByThread,
-  listSnoozes,
-  listSnoozesByThread,
-} from './snooze/SnoozeDAO.ts'
+import { listSnoozeOrphansByThread, listSnoozes, listSnoozesByThread } from './snooze/SnoozeDAO.ts'
 import { scheduleSnooze } from './snooze/scheduleSnooze.ts'
+import { endSnooze } from './snooze/snoozeRows.ts'
 import { unsnoozeMany, unsnoozeNow, wakeOrphanedSnoozedMail } from './snooze/wakeUp.ts'
 
 export const triageSubsystem: Subsystem<TriageRequests> = {
   requests: {
     'snooze:schedule': (_event, request) => scheduleSnooze(request),
-    'snooze:cancel': (_event, id) => guarded('snooze:cancel error:', () => deleteSnooze(id), false),
+    'snooze:cancel': (_event, id) => guarded('snooze:cancel error:', () => endSnooze(id), false),
     'snooze:list': (_event, pid) => guarded('snooze:list error:', () => listSnoozes(pid), []),
     'snooze:list-by-thread': (_event, threadId) =>
       guarded('snooze:list-by-thread error:', () => listSnoozesByThread(threadId), []),

@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { endSnooze, settleMoveIn } from '#main/triage/snooze/snoozeRows.ts'
 import { buildMailMoveEvent, emitMailMoves } from '../MailBroadcastDAO.ts'
 import { refreshMailboxCounters } from '../mailboxCounters.ts'
 import type { LocatedMails, MailPlace } from '../mailPlaces.ts'
@@ -141,13 +142,8 @@ function settleSnooze(
   { snoozeId, wakesSnoozeId }: SingleMoveOptions,
   queuedActionId: number | null = null,
 ): void {
-  if (snoozeId) {
-    const update = db.prepare(
-      'UPDATE snoozed_mails SET move_state = ?, queued_move_action_id = ? WHERE id = ?',
-    )
-    update.run(queuedActionId === null ? 'confirmed' : 'queued', queuedActionId, snoozeId)
-  }
-  if (wakesSnoozeId) db.prepare('DELETE FROM snoozed_mails WHERE id = ?').run(wakesSnoozeId)
+  if (snoozeId) settleMoveIn(snoozeId, queuedActionId)
+  if (wakesSnoozeId) endSnooze(wakesSnoozeId)
 }
 
 async function noteArrival(mail: MailPlace, { target, history }: MoveOrder): Promise<void> {

@@ -5,6 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { RENAME_ORIGIN_SQL } from '#main/triage/snooze/snoozeRows.ts'
 import type { FolderContext } from './folderContext.ts'
 import { rekeySettings } from './MailboxSettingsRefs.ts'
 import { foldersNamedBy, readRules, readSmartFolders, withMovedFolders } from './storedReferences.ts'
@@ -35,7 +36,7 @@ const REKEY_FOLDER = [
     table =>
       `UPDATE OR REPLACE ${table} SET mailbox_path = @toPath WHERE mail_account_id = @accountId AND mailbox_path = @fromPath`,
   ),
-  'UPDATE snoozed_mails SET original_mailbox_path = @toPath WHERE mail_account_id = @accountId AND original_mailbox_path = @fromPath',
+  RENAME_ORIGIN_SQL,
 ]
 
 /** One for the folder, which comes first, and one for each folder below it. */

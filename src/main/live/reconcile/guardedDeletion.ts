@@ -14,6 +14,7 @@ import { replayPendingMailDeletionsCore } from '#main/queue/PendingMailDeletions
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isShuttingDown } from '#main/sync/SyncState.ts'
 import { announceThreadCounts, settleThreadsAsync } from '#main/threads/ThreadSettle.ts'
+import { HAND_SNOOZE_OVER_SQL } from '#main/triage/snooze/snoozeRows.ts'
 import {
   type DeletionTarget,
   eligibleRowsSql,
@@ -44,8 +45,8 @@ interface DeletionResult {
 }
 
 interface MigrationPair {
-  doomedPid: number
-  survivorPid: number
+  ghost: number
+  survivor: number
 }
 
 /** Writes on the worker: the caller must hold neither `transactionLock` nor a transaction. */
@@ -107,15 +108,15 @@ async function findSurvivors(
   const eligible = eligibleRowsSql(place, targets)
   // Mails under a made-up id have no identity: different mails share such an id.
   const copies = await dbAsync.all<MigrationPair>(
-    `SELECT gone.pid AS doomedPid, copy.pid AS survivorPid
+    `SELECT gone.pid AS ghost, copy.pid AS survivor
      FROM mails AS gone CROSS JOIN mails AS copy
        ON copy.mail_identity = gone.mail_identity AND copy.mail_account_id = gone.mail_account_id
      WHERE gone.pid IN (${eligible.sql}) AND instr(gone.mail_identity, '@') > 0 AND copy.pid <> gone.pid
      ORDER BY ${bodyStateSql('copy.mail_body')} <> 'present', copy.pid`,
     [eligible.params],
   )
-  const usable = copies.filter(copy => !doomed.has(copy.survivorPid))
-  return [...Map.groupBy(usable, ({ doomedPid }) => doomedPid).values()].map(([best]) => best!)
+  const usable = copies.filter(copy => !doomed.has(copy.survivor))
+  return [...Map.groupBy(usable, ({ ghost }) => ghost).values()].map(([best]) => best!)
 }
 
 async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: MigrationPair[]) {
@@ -126,17 +127,16 @@ async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: Migra
     sql: text,
     params: [{ ...params, ...more }],
   })
-  const mayMigrate = `mail_pid = @doomedPid AND mail_pid IN (${eligible})
-    AND EXISTS (SELECT 1 FROM mails WHERE pid = @survivorPid)`
+  const mayMigrate = `mail_pid = @ghost AND mail_pid IN (${eligible})
+    AND EXISTS (SELECT 1 FROM mails WHERE pid = @survivor)`
   const migrations = targets.flatMap(target => {
-    const pair = pairs.find(({ doomedPid }) => doomedPid === target.pid)
+    const pair = pairs.find(({ ghost }) => ghost === target.pid)
     if (!pair) return []
     const own = { ...pair, targets: JSON.stringify([target]) }
     return [
-      `UPDATE snoozed_mails SET mail_pid = @survivorPid WHERE ${mayMigrate}
-       AND NOT EXISTS (SELECT 1 FROM snoozed_mails WHERE mail_pid = @survivorPid)`,
-      `UPDATE thread_events SET mail_pid = @survivorPid WHERE ${mayMigrate} AND (event_type <> 'reaction'
-       OR NOT EXISTS (SELECT 1 FROM thread_events WHERE mail_pid = @survivorPid AND event_type = 'reaction'))`,
+      `${HAND_SNOOZE_OVER_SQL} AND ${mayMigrate}`,
+      `UPDATE thread_events SET mail_pid = @survivor WHERE ${mayMigrate} AND (event_type <> 'reaction'
+       OR NOT EXISTS (SELECT 1 FROM thread_events WHERE mail_pid = @survivor AND event_type = 'reaction'))`,
     ].map(text => statement(text, own))
   })
   const reads = [

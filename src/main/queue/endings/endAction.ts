@@ -1,5 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
+import { endSnooze } from '#main/triage/snooze/snoozeRows.ts'
 import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '../actionTypes.ts'
 import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
@@ -71,7 +72,9 @@ export function cascadeDependencyFailure(
     if (!named.some(pid => affected.has(pid))) continue
     for (const pid of named) affected.add(pid)
     failAction(db, later.id, reason)
-    if (findSnoozeLinkedToAction(db, later.id)) changes.isSnoozeChanged = true
+    // Its mail is put back below, and waits for nothing there.
+    const snoozeId = findSnoozeLinkedToAction(db, later.id)
+    if (snoozeId && endSnooze(snoozeId)) changes.isSnoozeChanged = true
     moves.push({ action: later, mode: usualRollbackMode(later) })
   }
   const handovers = moves.flatMap(move => handoversOf(db, move.action.id))

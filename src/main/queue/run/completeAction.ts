@@ -1,6 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { confirmQueuedSnooze } from '#main/triage/snooze/snoozeRows.ts'
 import { FLAG_WRITING_ACTION_TYPES, isOneOf, type QueuedAction } from '../actionTypes.ts'
 import { cascadeDependencyFailure, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { rollBackEndedMoves, targetOfMove } from '../endings/moveRollback.ts'
@@ -37,7 +38,7 @@ export async function completeActionWithUidHandover(
     if (result.rest) {
       keepRest(action, result, result.rest.indexes)
     } else {
-      changes.isSnoozeChanged = confirmSnooze(action.id)
+      changes.isSnoozeChanged = confirmQueuedSnooze(action.id)
       deleteAction(db, action.id)
     }
     placeReplayedRows(result.moved, placing)
@@ -70,11 +71,6 @@ function keepRest({ id, payload }: QueuedAction, { moved, lostPids }: ReplayResu
     db,
     'DELETE FROM replay_uid_overrides WHERE action_id = ? AND mail_pid IN (SELECT value FROM json_each(?))',
   ).run(id, JSON.stringify([...moved.map(mail => mail.mailPid), ...lostPids]))
-}
-
-function confirmSnooze(actionId: number): boolean {
-  const sql = `UPDATE snoozed_mails SET move_state = 'confirmed', queued_move_action_id = NULL WHERE queued_move_action_id = ?`
-  return prepared(db, sql).run(actionId).changes > 0
 }
 
 /**

@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { inspectSnoozeLocation, RECONCILIATION_UNRESOLVED } from '#main/triage/snooze/snoozeLocation.ts'
+import { endSnooze } from '#main/triage/snooze/snoozeRows.ts'
 import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '../actionTypes.ts'
 import { endAction, PREDECESSOR_DISCARDED } from '../endings/endAction.ts'
 import { mailboxIdOf, type RowChanges } from '../endings/rowChanges.ts'
@@ -117,8 +118,7 @@ function moveAfterAll({ id, payload }: QueuedAction, mailPid: number, { uid, uid
 
 export function deleteSnooze(snoozeId: number | null, changes: RowChanges): void {
   if (!snoozeId) return
-  prepared(db, 'DELETE FROM snoozed_mails WHERE id = ?').run(snoozeId)
-  changes.isSnoozeChanged = true
+  changes.isSnoozeChanged = endSnooze(snoozeId) || changes.isSnoozeChanged
 }
 
 function putBack(accountId: number, pid: number, path: string, found: Landed, changes: RowChanges): void {

@@ -3,6 +3,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { hasLeftSnoozedSql } from '#main/triage/SnoozeSql.ts'
 import type { OverviewRequests, VolumeTrend } from './channels.ts'
 
 const DAY_MS = 86_400_000
@@ -17,7 +18,7 @@ const SUBJECT = `ifnull(m.subject, '') AS subject`
 const UPCOMING_SNOOZES = `
   SELECT s.id, s.mail_pid, s.wake_at, s.note, ${SUBJECT}
   FROM snoozed_mails s LEFT JOIN mails m ON m.pid = s.mail_pid
-  WHERE s.status = 'pending' AND s.wake_at > @now ORDER BY s.wake_at LIMIT 5`
+  WHERE s.status = 'pending' AND s.wake_at > @now AND NOT ${hasLeftSnoozedSql('s')} ORDER BY s.wake_at LIMIT 5`
 
 /** Reactions are subtracted: filtering them out would read the row of every unread mail. */
 const ACCOUNT_STATS = `

@@ -176,6 +176,7 @@ test('the dashboard agrees with a count by hand', async t => {
     original_mailbox_path: 'INBOX',
     wake_at: march(32),
     created_at: 0,
+    move_state: 'initializing',
   })
   for (const [id, email] of [
     [1, 'Anna@a.org'],

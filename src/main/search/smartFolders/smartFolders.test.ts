@@ -136,6 +136,7 @@ function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolea
       original_mailbox_path: 'INBOX',
       wake_at: Date.now() * 2,
       created_at: 0,
+      move_state: 'initializing',
     })
   return {
     pid,

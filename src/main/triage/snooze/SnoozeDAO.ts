@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { ListedSnooze } from '../channels.ts'
-import { ORPHANED_SNOOZED_MAIL_SQL } from '../SnoozeSql.ts'
+import type { ListedSnooze, Snooze } from '../channels.ts'
+import { hasLeftSnoozedSql, ORPHANED_SNOOZED_MAIL_SQL } from '../SnoozeSql.ts'
 
 /**
  * A snoozed mail lies in the server's Snoozed folder, where every device sees it. When and where it goes back is
@@ -31,19 +31,21 @@ const LISTED_SNOOZES = `
       WHEN q.status = 'failed' OR s.unsnooze_attempts > 0 THEN 'failed'
     END AS syncState
   FROM snoozed_mails s LEFT JOIN pending_actions q ON q.id = s.queued_move_action_id
-  WHERE s.status = 'pending'`
+  WHERE s.status = 'pending' AND NOT ${hasLeftSnoozedSql('s')}`
 
 export function readSnoozedMail(pid: number | null): SnoozedMail | undefined {
   return db.prepare<[number | null], SnoozedMail>(`${MAILS} WHERE m.pid = ?`).get(pid)
 }
 
-/** The copies of a message that lie in a known folder, the newest first. */
-export function copiesOfMessage(accountId: number, identity: string | null): SnoozedMail[] {
+/** The copies of its message that lie in a known folder and have no snooze of their own, the newest first. */
+export function copiesForSnooze(snooze: Snooze): SnoozedMail[] {
+  const { id, mail_account_id: accountId, identity } = snooze
   return db
-    .prepare<[number, string | null], SnoozedMail>(
-      `${MAILS} WHERE m.mail_account_id = ? AND m.mail_identity = ? AND mb.id IS NOT NULL ORDER BY m.pid DESC`,
-    )
-    .all(accountId, identity)
+    .prepare<object, SnoozedMail>(`
+      ${MAILS} WHERE m.mail_account_id = @accountId AND m.mail_identity = @identity AND mb.id IS NOT NULL
+        AND NOT EXISTS (SELECT 1 FROM snoozed_mails WHERE mail_pid = m.pid AND status = 'pending' AND id <> @id)
+      ORDER BY m.pid DESC`)
+    .all({ id, accountId, identity })
 }
 
 export function listSnoozes(mailPid?: number | null): ListedSnooze[] {
@@ -64,11 +66,6 @@ export function listSnoozeOrphansByThread(threadId: string): { pid: number; mail
     SELECT m.pid, m.mail_account_id FROM mails m
     WHERE m.thread_id = ? AND ${ORPHANED_SNOOZED_MAIL_SQL} ORDER BY m.pid DESC`)
   return threadId ? orphans.all(threadId) : []
-}
-
-/** Leaves the mail where it is. False when there is no such open snooze. */
-export function deleteSnooze(id: number): boolean {
-  return db.prepare(`DELETE FROM snoozed_mails WHERE id = ? AND status = 'pending'`).run(id).changes > 0
 }
 
 export function announceSnoozeChange(): void {

@@ -2,10 +2,13 @@ import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
+import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createOrUpdateMailbox } from '#main/folders/MailboxDAO.ts'
 import { notifications } from '#platform/notifications.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, whileOffline } from '#test/tagging.ts'
+import { IS_SNOOZED_SQL, SNOOZE_COUNT_SQL } from '../SnoozeSql.ts'
 import { listSnoozeOrphansByThread, listSnoozes } from './SnoozeDAO.ts'
 import { scheduleSnooze } from './scheduleSnooze.ts'
 import { ensureSnoozedMailbox } from './snoozedFolder.ts'
@@ -37,6 +40,15 @@ const snooze = (mailPid: number, hours = 1) =>
   scheduleSnooze({ mailPid, wake_at: Date.now() + hours * HOUR_MS })
 const snoozesOf = (account: TestAccount) => listSnoozes().filter(row => row.mail_account_id === account.id)
 const rowCounts = (account: TestAccount) => ['Archive', 'Snoozed'].map(path => account.rows(path).length)
+
+/** What "All Snoozed" lists of the account. */
+const listedAsSnoozed = (account: TestAccount) =>
+  db
+    .prepare<[number], string>(`
+      SELECT mb.path FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
+      WHERE m.mail_account_id = ? AND ${IS_SNOOZED_SQL} ORDER BY mb.path`)
+    .pluck()
+    .all(account.id)
 
 function wakeWhatIsSnoozed(account: TestAccount): Promise<number> {
   db.prepare('UPDATE snoozed_mails SET wake_at = 1 WHERE mail_account_id = ?').run(account.id)
@@ -137,6 +149,41 @@ for (const hasLanded of [false, true]) {
   })
 }
 
+test('a snooze that was cut off comes back although the server is away when it falls due', async () => {
+  const { account, mail } = await accountWithMail()
+  // The first snooze of the account: its folder was never made on the server.
+  const folder = { path: 'Snoozed', name: 'Snoozed', delimiter: '/', special_use: 'snoozed' }
+  createOrUpdateMailbox(folder, account.id, { serverConfirmed: false })
+  db.prepare(`
+    INSERT INTO snoozed_mails (mail_pid, mail_account_id, original_mailbox_path, wake_at, created_at, identity, move_state)
+    VALUES (?, ?, 'Archive', 1, 1, ?, 'initializing')`).run(mail.pid, account.id, mail.message_id)
+  repairInterruptedSnoozes()
+  account.proxy.onCommand(/SELECT|EXAMINE/, { cut: 'before' })
+  assert.equal(await processDueSnoozes(), 0)
+  await drainQueue()
+  assert.deepEqual([snoozesOf(account)[0]?.syncState, await whereabouts(account)], ['failed', 'Archive read'])
+
+  account.proxy.clear()
+  db.prepare('UPDATE pending_actions SET processed_at = processed_at - 300000').run()
+  assert.equal(await processDueSnoozes(), 0)
+  await drainQueue()
+  assert.deepEqual([await processDueSnoozes(), await whereabouts(account)], [1, 'Archive unread'])
+})
+
+test('a snooze whose queued move is refused shows its mail again when it is due', async () => {
+  const { account, mail } = await accountWithMail()
+  await whileOffline(() => snooze(mail.pid))
+  account.proxy.onCommand(/ MOVE /, { refuse: 'NO [NOPERM] Denied' })
+  await until(async () => {
+    await drainQueue()
+    return snoozesOf(account)[0]?.syncState === 'failed'
+  })
+  assert.deepEqual(rowCounts(account), [0, 1])
+  await wakeWhatIsSnoozed(account)
+  await drainQueue()
+  assert.deepEqual([rowCounts(account), snoozesOf(account)], [[1, 0], []])
+})
+
 test('a wake-up cut off after the server moved the mail ends before any sync has seen that', async () => {
   const { account, mail } = await accountWithMail()
   await snooze(mail.pid)
@@ -172,6 +219,49 @@ for (const [who, startedAt, expected] of [
     )
   })
 }
+
+for (const who of ['the user', 'another device']) {
+  test(`a mail that ${who} takes out of Snoozed early is no longer snoozed, and can be again`, async () => {
+    const { account, mail } = await accountWithMail()
+    const count = () => db.prepare(SNOOZE_COUNT_SQL).pluck().get()
+    const before = count()
+    await snooze(mail.pid)
+    assert.deepEqual([listedAsSnoozed(account), count()], [['Snoozed'], Number(before) + 1])
+    if (who === 'the user') {
+      const { uid, message_id } = account.rows('Snoozed')[0]!
+      await moveMessageToMailbox(mail.pid, uid, message_id, account.id, 'Archive', 'Snoozed')
+    } else {
+      await (await account.other('Snoozed')).messageMove('1', 'Archive')
+      await until(async () => (await account.sync()) && account.rows('Snoozed').length === 0)
+    }
+    assert.deepEqual([listedAsSnoozed(account), snoozesOf(account), count()], [[], [], before])
+
+    assert.deepEqual(await snooze(account.rows('Archive')[0]!.pid, 2), { ok: true })
+    assert.deepEqual([listedAsSnoozed(account), snoozesOf(account).length], [['Snoozed'], 1])
+    assert.deepEqual([await wakeWhatIsSnoozed(account), await whereabouts(account)], [1, 'Archive unread'])
+  })
+}
+
+test('two copies of a mail are snoozed each for itself', async () => {
+  const account = await world.addAccount()
+  const source = testMail({ subject: 'Twice' })
+  await account.append('Archive', source)
+  await account.append('INBOX', source)
+  await account.sync()
+  await snooze(account.rows('INBOX')[0]!.pid)
+  assert.deepEqual(listedAsSnoozed(account), ['Snoozed'])
+  await snooze(account.rows('Archive')[0]!.pid, 2)
+  assert.equal(await whereabouts(account), 'Snoozed unread,Snoozed unread')
+  await account.sync()
+  assert.deepEqual([listedAsSnoozed(account).length, snoozesOf(account).length], [2, 2])
+  db.prepare(
+    'UPDATE snoozed_mails SET wake_at = 1 WHERE original_mailbox_path = ? AND mail_account_id = ?',
+  ).run('INBOX', account.id)
+  assert.equal(await processDueSnoozes(), 1)
+  assert.equal((await whereabouts(account)).split(',').sort().join(), 'INBOX unread,Snoozed unread')
+  assert.equal(await wakeWhatIsSnoozed(account), 1)
+  assert.equal((await whereabouts(account)).split(',').sort().join(), 'Archive unread,INBOX unread')
+})
 
 test('a refused move leaves no snooze; a refused wake-up backs off, gives up and leaves an orphan', async () => {
   const { account, mail } = await accountWithMail('Stuck')

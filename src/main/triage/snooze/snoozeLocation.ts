@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
@@ -12,6 +13,18 @@ import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 /** How the last error of a `snooze_reconciliation` row begins. */
 export const RECONCILIATION_INTERRUPTED = 'reconciliation:interrupted-snooze'
 export const RECONCILIATION_UNRESOLVED = 'reconciliation:unresolved'
+
+const NO_CLIENT = 'no IMAP client available'
+const NOT_BOTH_SEEN = 'could not inspect both mailboxes'
+const NO_MESSAGE_ID = 'payload carries no message id'
+const NO_PATHS = 'payload carries no mailbox paths'
+const IN_NEITHER = 'mail found in neither mailbox'
+const IN_BOTH = 'mail found in both mailboxes'
+const AMBIGUOUS = 'ambiguous match'
+/** Another look would find the same. */
+export const LOOKED = [NO_MESSAGE_ID, NO_PATHS, IN_NEITHER, IN_BOTH, AMBIGUOUS]
+/** Reasons that say nothing about the mail: a later look may well decide. */
+export const NOT_LOOKED = [NO_CLIENT, NOT_BOTH_SEEN]
 
 interface ReconciliationPayload {
   original_mailbox_path?: unknown
@@ -37,9 +50,9 @@ export async function inspectSnoozeLocation(
   { original_mailbox_path: origin, target_mailbox_path: target, message_ids }: ReconciliationPayload,
 ): Promise<SnoozeLocation> {
   const messageId: unknown = Array.isArray(message_ids) && message_ids[0]
-  if (!client) return unresolved('no IMAP client available')
-  if (!messageId) return unresolved('payload carries no message id')
-  if (!origin || !target) return unresolved('payload carries no mailbox paths')
+  if (!client) return unresolved(NO_CLIENT)
+  if (!messageId) return unresolved(NO_MESSAGE_ID)
+  if (!origin || !target) return unresolved(NO_PATHS)
   const lookInto = (path: unknown) =>
     countInMailbox(client, String(path), getFullMessageId(String(messageId)))
   return decideReconciliation(await lookInto(target), await lookInto(origin))
@@ -50,11 +63,11 @@ export async function inspectSnoozeLocation(
  * mail, and some servers search badly. Null stands for a folder that could not be searched.
  */
 export function decideReconciliation(target: Look | null, origin: Look | null): SnoozeLocation {
-  if (!target || !origin) return unresolved('could not inspect both mailboxes')
+  if (!target || !origin) return unresolved(NOT_BOTH_SEEN)
   const hits = target.uids.length + origin.uids.length
-  if (hits === 0) return unresolved('mail found in neither mailbox')
-  if (target.uids.length > 0 && origin.uids.length > 0) return unresolved('mail found in both mailboxes')
-  if (hits > 1) return unresolved('ambiguous match')
+  if (hits === 0) return unresolved(IN_NEITHER)
+  if (target.uids.length > 0 && origin.uids.length > 0) return unresolved(IN_BOTH)
+  if (hits > 1) return unresolved(AMBIGUOUS)
   return target.uids[0]
     ? { kind: 'confirmed', targetUid: target.uids[0], targetUidValidity: target.uidValidity }
     : { kind: 'source-confirmed', sourceUid: origin.uids[0]!, sourceUidValidity: origin.uidValidity }
@@ -66,7 +79,10 @@ async function countInMailbox(client: ImapFlow, path: string, messageId: string)
     if (!Array.isArray(found)) return null
     return { uids: usableUids(found), uidValidity: selectedValidityIfPath(client, path) || undefined }
   }
-  return withMailboxLock(client, path, search, { description: 'snooze-reconciliation' }).catch(() => null)
+  // Where there is no folder there is no mail.
+  return withMailboxLock(client, path, search, { description: 'snooze-reconciliation' }).catch(error =>
+    isMissingMailboxError(error) ? { uids: [] } : null,
+  )
 }
 
 function unresolved(reason: string): SnoozeLocation {

@@ -1,18 +1,24 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { retryAction } from '#main/queue/endings/retryAndDiscard.ts'
+import { SNOOZE_RECONCILIATION_ACTION } from '#main/queue/actionTypes.ts'
+import { discardAction, retryAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Snooze } from '../channels.ts'
-import { copiesOfMessage, readSnoozedMail } from './SnoozeDAO.ts'
-import { snoozedFolderPaths } from './snoozedFolder.ts'
-import { RECONCILIATION_INTERRUPTED } from './snoozeLocation.ts'
+import { copiesForSnooze, readSnoozedMail } from './SnoozeDAO.ts'
+import { snoozedPathOf } from './snoozedFolder.ts'
+import {
+  LOOKED,
+  NOT_LOOKED,
+  RECONCILIATION_INTERRUPTED,
+  RECONCILIATION_UNRESOLVED,
+} from './snoozeLocation.ts'
+import { giveSnoozeUp, pointSnoozeAt, pullWakeUpsForward, settleMoveIn } from './snoozeRows.ts'
 
 const RETRY_AFTER_START_MS = 60_000
 
-const PULL_FORWARD = `
-  UPDATE snoozed_mails SET wake_at = @now + ${RETRY_AFTER_START_MS}
-  WHERE status = 'pending' AND unsnooze_attempts > 0 AND wake_at > @now`
+/** How long a due check waits after one that could not look into the folders. */
+const LOOK_AGAIN_MS = 5 * 60_000
 
 const INTERRUPTED = `
   SELECT * FROM snoozed_mails s
@@ -25,10 +31,11 @@ const INSERT_RECONCILIATION = `
   VALUES ('snooze_reconciliation', @mail_account_id, @payload, 'failed', 0, @lastError, max(@created_at - 1, 0), @now)`
 
 const DUE_AND_UNCHECKED = `
-  SELECT q.id FROM snoozed_mails s JOIN pending_actions q ON q.id = s.queued_move_action_id
-  WHERE s.status = 'pending' AND s.wake_at <= ? AND q.status = 'failed' AND q.last_error = ?`
-
-const LINK = `UPDATE snoozed_mails SET move_state = 'queued', queued_move_action_id = ?, mail_pid = ? WHERE id = ?`
+  SELECT q.id, q.action_type = '${SNOOZE_RECONCILIATION_ACTION}' AS isCheck
+  FROM snoozed_mails s JOIN pending_actions q ON q.id = s.queued_move_action_id
+  WHERE s.status = 'pending' AND s.wake_at <= @now AND q.status = 'failed'
+    AND ifnull(q.last_error, '') NOT IN (SELECT value FROM json_each(@looked))
+    AND (ifnull(q.last_error, '') NOT IN (SELECT value FROM json_each(@notLooked)) OR q.processed_at <= @now - ${LOOK_AGAIN_MS})`
 
 /**
  * At the start, before the first run of the queue: hands every snooze whose move never settled to the queue, as a row
@@ -37,8 +44,8 @@ const LINK = `UPDATE snoozed_mails SET move_state = 'queued', queued_move_action
  */
 export function repairInterruptedSnoozes(): { repaired: number; quarantined: number } {
   guarded('pulling stranded wake-ups forward failed:', () => {
-    const { changes } = db.prepare(PULL_FORWARD).run({ now: Date.now() })
-    if (changes > 0) console.log(`[Snooze] ${changes} stranded wake-up(s) pulled forward after restart`)
+    const count = pullWakeUpsForward(RETRY_AFTER_START_MS)
+    if (count > 0) console.log(`[Snooze] ${count} stranded wake-up(s) pulled forward after restart`)
   })
 
   const counts = { repaired: 0, quarantined: 0 }
@@ -54,35 +61,40 @@ export function repairInterruptedSnoozes(): { repaired: number; quarantined: num
 }
 
 /**
- * The mail is expected back whether or not the user noticed the waiting row. Each row gets one such look: one that
- * decides nothing changes its last error, and is the user's from then on.
+ * The mail is expected back whether or not the user noticed the waiting row. One look is enough, if the server can be
+ * asked; when it decides nothing, the row is the user's. A move that the server refused is given up: the mail shows
+ * where it never left.
  */
-export function checkDueInterruptedSnoozes(): void {
-  const actionIds = db
-    .prepare<[number, string], number>(DUE_AND_UNCHECKED)
-    .pluck()
-    .all(Date.now(), RECONCILIATION_INTERRUPTED)
-  for (const id of actionIds) retryAction(id)
+export async function checkDueInterruptedSnoozes(): Promise<void> {
+  const waiting = db.prepare<object, { id: number; isCheck: number }>(DUE_AND_UNCHECKED).all({
+    now: Date.now(),
+    looked: errorsOf(LOOKED),
+    notLooked: errorsOf(NOT_LOOKED),
+  })
+  for (const { id, isCheck } of waiting) {
+    if (isCheck) retryAction(id)
+    else await discardAction(id)
+  }
+}
+
+function errorsOf(reasons: readonly string[]): string {
+  return JSON.stringify(reasons.map(reason => `${RECONCILIATION_UNRESOLVED}: ${reason}`))
 }
 
 function repair(snooze: Snooze): 'repaired' | 'quarantined' {
   const { id, mail_account_id, created_at, original_mailbox_path, identity } = snooze
-  const mail = readSnoozedMail(snooze.mail_pid) ?? copiesOfMessage(mail_account_id, identity)[0]
+  const mail = readSnoozedMail(snooze.mail_pid) ?? copiesForSnooze(snooze)[0]
   const messageId = (identity ?? mail?.message_id)?.trim()
-  const [target_mailbox_path] = snoozedFolderPaths(mail_account_id)
-  if (!mail || !messageId || !original_mailbox_path.trim() || !target_mailbox_path) {
-    db.prepare(`UPDATE snoozed_mails SET status = 'repair_failed' WHERE id = ?`).run(id)
-    console.error(
-      `[Snooze] repair impossible, ${target_mailbox_path ? 'row quarantined' : 'no snoozed mailbox for account'}`,
-      { id },
-    )
+  if (!mail || !messageId || !original_mailbox_path.trim()) {
+    giveSnoozeUp(id, 'repair_failed')
+    console.error('[Snooze] repair impossible, row quarantined', { id })
     return 'quarantined'
   }
 
   const payload = JSON.stringify({
     mailPids: [mail.pid],
     original_mailbox_path,
-    target_mailbox_path,
+    target_mailbox_path: snoozedPathOf(mail_account_id),
     message_ids: [messageId],
   })
   db.transaction(() => {
@@ -93,7 +105,8 @@ function repair(snooze: Snooze): 'repaired' | 'quarantined' {
       created_at,
       now: Date.now(),
     }
-    db.prepare(LINK).run(db.prepare(INSERT_RECONCILIATION).run(action).lastInsertRowid, mail.pid, id)
+    settleMoveIn(id, Number(db.prepare(INSERT_RECONCILIATION).run(action).lastInsertRowid))
+    pointSnoozeAt(id, mail.pid)
   })()
   console.log('[Snooze] interrupted snooze handed to reconciliation', {
     id,

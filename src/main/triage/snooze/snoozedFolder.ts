@@ -30,6 +30,11 @@ export function snoozedFolderPaths(accountId: number): string[] {
   return db.prepare<[number], string>(SNOOZED_FOLDERS).pluck().all(accountId)
 }
 
+/** Where the Snoozed folder is, or would be. */
+export function snoozedPathOf(accountId: number): string {
+  return snoozedFolderPaths(accountId)[0] ?? expectedFolder(accountId).path
+}
+
 /**
  * The account's Snoozed folder, created when there is none; null when the server cannot be asked to. Offline it
  * exists as a row only, and the queued move creates it on the server. Local Folders have no server.
@@ -38,12 +43,11 @@ export async function ensureSnoozedMailbox(accountId: number): Promise<string | 
   const [existing] = snoozedFolderPaths(accountId)
   if (existing) return existing
 
-  const folders = db.prepare<[number], FolderRow>(ALL_FOLDERS).all(accountId)
-  const delimiter = folders.find(folder => folder.delimiter)?.delimiter ?? '/'
+  const { path: expected, delimiter } = expectedFolder(accountId)
   const serverConfirmed = networkMonitor.isOnline && !isLocalMailAccount(accountId)
   const path = serverConfirmed
     ? await guarded('ensureSnoozedMailbox error:', () => createOnServer(accountId), null)
-    : impliedPrefix(folders, delimiter) + FOLDER_NAME
+    : expected
   if (path === null) return null
 
   const parent_path = path.slice(0, Math.max(0, path.lastIndexOf(delimiter)))
@@ -71,6 +75,12 @@ async function createFolder(client: ImapFlow): Promise<string> {
     if (!isMailboxAlreadyExistsError(error)) throw error
     return requested
   }
+}
+
+function expectedFolder(accountId: number): { path: string; delimiter: string } {
+  const folders = db.prepare<[number], FolderRow>(ALL_FOLDERS).all(accountId)
+  const delimiter = folders.find(folder => folder.delimiter)?.delimiter ?? '/'
+  return { path: impliedPrefix(folders, delimiter) + FOLDER_NAME, delimiter }
 }
 
 /** Some servers keep every folder below INBOX. */

@@ -17,15 +17,10 @@ import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { Snooze } from '../channels.ts'
 import { showReminder, wantsNotification } from '../reminderNotification.ts'
 import { ORPHANED_SNOOZED_MAIL_SQL } from '../SnoozeSql.ts'
-import {
-  announceSnoozeChange,
-  copiesOfMessage,
-  deleteSnooze,
-  readSnoozedMail,
-  type SnoozedMail,
-} from './SnoozeDAO.ts'
+import { announceSnoozeChange, copiesForSnooze, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'
 import { snoozedFolderPaths } from './snoozedFolder.ts'
 import { checkDueInterruptedSnoozes } from './snoozeRepair.ts'
+import { endSnooze, giveSnoozeUp, noteWakeUpBegun, pointSnoozeAt, postponeWakeUp } from './snoozeRows.ts'
 
 const WAKE_UPS_PER_RUN = 50
 /** The waits after the first, second, third and fourth failed move back. */
@@ -54,7 +49,7 @@ const waking = new Set<number>()
 
 /** Returns how many snoozes were resolved. */
 export async function processDueSnoozes(): Promise<number> {
-  checkDueInterruptedSnoozes()
+  await checkDueInterruptedSnoozes()
   const due = db.prepare<[number], Pick<Snooze, 'id' | 'unsnooze_attempts'>>(DUE_SNOOZES).all(Date.now())
   if (due.length === WAKE_UPS_PER_RUN) {
     const retrying = due.filter(snooze => snooze.unsnooze_attempts > 0).length
@@ -139,7 +134,7 @@ function locateMail(snooze: Snooze): SnoozedMail | undefined {
   const named = readSnoozedMail(snooze.mail_pid)
   if (named && isSnoozed(named)) return named
 
-  const copies = copiesOfMessage(snooze.mail_account_id, snooze.identity)
+  const copies = copiesForSnooze(snooze)
   const mail =
     copies.find(isSnoozed) ??
     named ??
@@ -147,7 +142,7 @@ function locateMail(snooze: Snooze): SnoozedMail | undefined {
     copies[0]
   if (mail && mail !== named) {
     console.log('[Snooze] mail row was replaced, resolved by identity')
-    db.prepare('UPDATE OR IGNORE snoozed_mails SET mail_pid = ? WHERE id = ?').run(mail.pid, snooze.id)
+    pointSnoozeAt(snooze.id, mail.pid)
   }
   return mail
 }
@@ -172,18 +167,15 @@ async function moveBack(
   const wasCutOff = snooze.wake_started_at !== null && mail.path === target
   if (snoozedPaths.length > 0 && !snoozedPaths.includes(mail.path!) && !wasCutOff) {
     console.log('[Snooze] the mail left Snoozed without this wake-up, snooze closed')
-    deleteSnooze(snooze.id)
+    endSnooze(snooze.id)
     return 'closed'
   }
   if (mail.path === target) {
-    deleteSnooze(snooze.id)
+    endSnooze(snooze.id)
     return 'back'
   }
 
-  db.prepare('UPDATE snoozed_mails SET wake_started_at = COALESCE(wake_started_at, ?) WHERE id = ?').run(
-    Date.now(),
-    snooze.id,
-  )
+  noteWakeUpBegun(snooze.id)
   // The move deletes the snooze in the transaction that places the mail's row.
   const options = { wakesSnoozeId: snooze.id, mailUidValidity: mail.uid_validity }
   const move = await moveMessageToMailbox(
@@ -199,7 +191,7 @@ async function moveBack(
   if (move.success) return 'back'
   if (move.failureKind === 'moved-not-locatable') {
     console.warn('[Snooze] wake-up move landed but the new UID was not locatable, snooze resolved')
-    deleteSnooze(snooze.id)
+    endSnooze(snooze.id)
     return 'closed'
   }
   handleUnsnoozeFailure(snooze, mail, move.failureKind)
@@ -216,19 +208,12 @@ function handleUnsnoozeFailure(
   if (attempts >= (kind === 'permanent' ? UNSNOOZE_MAX_ATTEMPTS_PERMANENT : UNSNOOZE_MAX_ATTEMPTS)) {
     // Whatever the user's switches say: this is the last that is heard of the mail.
     notify(mail, 'main-window')
-    db.prepare(`UPDATE snoozed_mails SET unsnooze_attempts = ?, status = 'unsnooze_failed' WHERE id = ?`).run(
-      attempts,
-      id,
-    )
+    giveSnoozeUp(id, 'unsnooze_failed', attempts)
     console.error('[Snooze] wake-up kept failing, row quarantined', { id, attempts, kind })
     return
   }
   const waitMs = UNSNOOZE_BACKOFF_MS[attempts - 1]!
-  db.prepare('UPDATE snoozed_mails SET unsnooze_attempts = ?, wake_at = ? WHERE id = ?').run(
-    attempts,
-    Date.now() + waitMs,
-    id,
-  )
+  postponeWakeUp(id, attempts, waitMs)
   console.warn('[Snooze] wake-up failed, retrying later', { id, attempts, kind, waitMs })
 }
 
