@@ -4,7 +4,7 @@ import { checkpointBeforeSleep } from '#main/database/upkeep/walCheckpoints.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
 import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
-import { processQueue } from '#main/queue/run/processQueue.ts'
+import { letQueueGoFirst } from '#main/queue/run/processQueue.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { installSystemWake, onSystemWake } from '#main/runtime/SystemWake.ts'
@@ -32,7 +32,7 @@ const catchUp = createConnectivityCatchUp({
 
 async function replayPendingWork(): Promise<void> {
   scheduleCryptoFollowUp(CRYPTO_FOLLOW_UP_MS)
-  await guarded('Queue processing on reconnect failed:', processQueue)
+  await guarded('Queue processing on reconnect failed:', letQueueGoFirst)
   await guarded('Outbox processing on reconnect failed:', processOutbox)
   void processCalDAVWriteQueue({ networkRestored: true })
   reactivateFailedSentCopies()

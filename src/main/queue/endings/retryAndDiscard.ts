@@ -22,7 +22,7 @@ import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { findSnoozeLinkedToAction, readAction, rewriteAction } from '../queueRows.ts'
 import { withReplayClient, withReplayUids } from '../replay/replayConnection.ts'
-import { isReplayOverdue, processQueue } from '../run/processQueue.ts'
+import { processQueue } from '../run/processQueue.ts'
 import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
 import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
 import { endAction, PREDECESSOR_DISCARDED } from './endAction.ts'
@@ -40,7 +40,7 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
   const action = readAction(db, id)
   if (!action) return { ok: true }
   const type = action.action_type
-  const isRunning = action.status === 'processing' || isReplayOverdue(id)
+  const isRunning = action.status === 'processing'
   if (isRunning && isOneOf([...UID_REWRITING_ACTION_TYPES, ...LABEL_ACTION_TYPES], type)) return BUSY
 
   // Whether the move of a snooze that may have reached the server can be taken back, only the server knows.

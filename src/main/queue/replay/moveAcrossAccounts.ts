@@ -66,7 +66,10 @@ interface Message {
   fingerprint: AppendFingerprint
 }
 
-/** Moves mails of one folder. When one is refused, those before it are finished before the error is thrown. */
+/**
+ * Moves mails of one folder, until it is late. When one is refused, those before it are finished before the error is
+ * thrown. The source folder is free while the target takes a mail: that may last minutes, or never end.
+ */
 export async function replayCrossAccountMove(
   sourceClient: ImapFlow,
   targetClient: ImapFlow,
@@ -75,28 +78,34 @@ export async function replayCrossAccountMove(
   step: MoveStep,
 ): Promise<void> {
   const transfer: Transfer = { sourceClient, targetClient, target, noteIds: [] }
-  await withReplayUids(sourceClient, mails[0]!.mailboxPath, 'cross-move:source', mails, async uids => {
+  const path = mails[0]!.mailboxPath
+  const inSource = await withReplayUids(sourceClient, path, 'cross-move:look', mails, async uids => {
     // Where nothing can be deleted, the mails would end up in both accounts.
     assertSelectedIsWritable(sourceClient)
     if (!mailboxAllowsFlag(sourceClient, '\\Deleted')) throw readOnlyFolderError()
     if (target.action.payload.markAsReadFirst) await markAsRead(sourceClient, uids)
-    const inSource = await describeMails(sourceClient, uids)
-    const arrived = new Map<ReplayTarget, Landed | undefined>(
-      await locateMovedInTarget(targetClient, target, mails, inSource),
-    )
-    try {
-      for (const mail of mails.filter(mail => !arrived.has(mail))) {
-        const message = inSource.has(mail.uid) ? await fetchMessage(transfer, mail) : null
-        if (message) arrived.set(mail, await copyIntoTarget(transfer, message))
-        else step.done.set(mail, undefined)
-      }
-    } finally {
-      await finishArrived(transfer, arrived, step)
-    }
+    return describeMails(sourceClient, uids)
   })
+  const arrived = new Map<ReplayTarget, Landed | undefined>(
+    await locateMovedInTarget(targetClient, target, mails, inSource),
+  )
+  try {
+    for (const mail of mails.filter(mail => !arrived.has(mail))) {
+      if (step.done.size + arrived.size > 0 && step.isLate()) break
+      const message = inSource.has(mail.uid)
+        ? await withReplayUids(sourceClient, path, 'cross-move:fetch', [mail], () =>
+            fetchMessage(transfer, mail),
+          )
+        : null
+      if (message) arrived.set(mail, await copyIntoTarget(transfer, message))
+      else step.done.set(mail, undefined)
+    }
+  } finally {
+    await finishArrived(transfer, arrived, step)
+  }
 }
 
-/** Null when the mail is gone. */
+/** From the selected folder; null when the mail is gone. */
 async function fetchMessage({ sourceClient, target }: Transfer, mail: ReplayTarget): Promise<Message | null> {
   const query = { source: true, flags: true, internalDate: true, envelope: true }
   const [fetched] = await sourceClient.fetchAll(String(mail.uid), query, { uid: true })
@@ -207,10 +216,8 @@ async function finishArrived(
     mails.map(mail => mail.mailPid),
   )
 
-  const outcome = await deleteUidsChunkedOrThrow(
-    sourceClient,
-    mails.map(mail => mail.uid),
-    deleteSource(accountId, mailboxPath),
+  const outcome = await withReplayUids(sourceClient, mailboxPath, 'cross-move:delete', mails, uids =>
+    deleteUidsChunkedOrThrow(sourceClient, uids, deleteSource(accountId, mailboxPath)),
   ).catch(error => {
     if (!(error instanceof ImapCommandRejectedError)) throw error
     step.leftInSource.push(...mails)

@@ -1,8 +1,10 @@
 import type { ImapFlow } from 'imapflow'
 import { readOnlyFolderError } from '#main/actions/move/refusalNotice.ts'
 import { isSelectedReadOnly } from '#main/actions/serverFolders.ts'
-import { fieldsOf } from '#main/connections/errorFields.ts'
+import { fieldsOf, isObject } from '#main/connections/errorFields.ts'
+import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
@@ -10,7 +12,8 @@ import { assertUidGeneration, type UidRef } from '#main/live/UidGenerationGuard.
 
 const LOCK_ACQUIRE_TIMEOUT_MS = 20_000
 
-class ReplayLockBusyError extends Error {
+/** Somebody else works in the folder, such as the sync over a slow line. */
+export class ReplayLockBusyError extends Error {
   override readonly name = 'ReplayLockBusyError'
 
   constructor(path: string) {
@@ -18,10 +21,25 @@ class ReplayLockBusyError extends Error {
   }
 }
 
+const accountsBehindFailures = new WeakMap<object, number>()
+
+/** The account that had no connection, or lost it. A move between accounts needs two. */
+export function accountBehindFailure(error: unknown): number | undefined {
+  return isObject(error) ? accountsBehindFailures.get(error) : undefined
+}
+
 /** Without a client it throws an error that tells a server out of reach from an unusable account. */
 export function withReplayClient<T>(accountId: number, work: (client: ImapFlow) => Promise<T>): Promise<T> {
-  return withImapClient(accountId, work, ({ cause, original }) => {
-    throw leaseFailureToError(accountId, cause, original)
+  const watched = (client: ImapFlow) =>
+    work(client).catch(error => {
+      const isLost = isNetworkError(error) && isImapConnectionClosed(client)
+      if (isLost && !accountBehindFailure(error)) accountsBehindFailures.set(error, accountId)
+      throw error
+    })
+  return withImapClient(accountId, watched, ({ cause, original }) => {
+    const error = leaseFailureToError(accountId, cause, original)
+    accountsBehindFailures.set(error, accountId)
+    throw error
   })
 }
 

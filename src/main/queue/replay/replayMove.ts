@@ -15,9 +15,8 @@ import { moveWithinAccount } from './moveWithinAccount.ts'
 import { withReplayClient, withReplayUids } from './replayConnection.ts'
 import { emptyReplayResult, type MovedMail, type MoveStep, type ReplayResult } from './replayResult.ts'
 
-/** The source folder is locked while these are fetched and appended one by one. */
 const MAILS_ACROSS_ACCOUNTS = 25
-/** A large move reports what it has done so far, well before the run would give it up. */
+/** A large move reports what it has done so far: the rows get their uids, and a later failure costs nothing of it. */
 const STOP_AFTER_MS = 30_000
 
 /** Carries out a queued move, folder by folder. Throws only when it got no mail done. */
@@ -35,12 +34,12 @@ export async function replayMoveMessages(action: QueuedAction): Promise<ReplayRe
   const chunks = [...Map.groupBy(mails, mail => mail.mailboxPath).values()].flatMap(ofFolder =>
     chunkArray(ofFolder, isAcross ? MAILS_ACROSS_ACCOUNTS : IMAP_UID_CHUNK_SIZE),
   )
-  const step: MoveStep = { done: new Map(), leftInSource: [] }
   const stopAt = performance.now() + STOP_AFTER_MS
+  const step: MoveStep = { done: new Map(), leftInSource: [], isLate: () => performance.now() >= stopAt }
 
   const moveChunks = async (targetClient: ImapFlow, move: (chunk: ReplayTarget[]) => Promise<void>) => {
     try {
-      for (const chunk of chunks) if (step.done.size === 0 || performance.now() < stopAt) await move(chunk)
+      for (const chunk of chunks) if (step.done.size === 0 || !step.isLate()) await move(chunk)
     } finally {
       await storeJunkVerdict(targetClient, target, movedMails(target, step))
     }

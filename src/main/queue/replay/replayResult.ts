@@ -27,6 +27,8 @@ export interface MoveStep {
   /** The mails that are dealt with, each with its place in the target when that is known. */
   done: Map<ReplayTarget, Landed | undefined>
   leftInSource: ReplayTarget[]
+  /** Time to report what is done. */
+  isLate(): boolean
 }
 
 export interface Landed {

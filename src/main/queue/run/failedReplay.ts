@@ -1,7 +1,9 @@
 import { explainRefusal } from '#main/actions/move/refusalNotice.ts'
+import { fieldsOf } from '#main/connections/errorFields.ts'
 import { describeImapRefusal, isMissingMessageError } from '#main/connections/imapErrors.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
-import { ImapAccountUnusableError } from '#main/connections/leaseErrors.ts'
+import { ImapAccountUnusableError, isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -15,20 +17,34 @@ import {
 import { MailboxSwitchedError, UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import type { QueuedAction } from '../actionTypes.ts'
 import { endAction, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { settleIfTargetUnavailable } from '../endings/sweeps.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { failAction, findSnoozeLinkedToAction } from '../queueRows.ts'
+import { accountBehindFailure, ReplayLockBusyError } from '../replay/replayConnection.ts'
 import { extractUidReplayTargets } from '../uidHandover.ts'
 import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
 
 export const MOVE_RESOLVED_EXTERNALLY = 'queued move resolved externally'
 
-/** Decides what becomes of a claimed action whose replay failed for another reason than the network. */
+/**
+ * Decides what becomes of a claimed action whose replay failed. Only what the server says about the change itself
+ * costs an attempt: an account that can't be reached, for however long, has refused nothing.
+ */
 export async function handleConflict(action: QueuedAction, error: unknown): Promise<void> {
   if (error instanceof UidGenerationChangedError) return endOnUidGenerationChange(action, error)
   if (error instanceof ImapAccountUnusableError && (await settleIfTargetUnavailable(action))) return
+  if (error instanceof ReplayLockBusyError) return giveAttemptBack(action.id)
+  const unreachable = accountBehindFailure(error) ?? (isNetworkError(error) ? action.mail_account_id : null)
+  if (unreachable) {
+    giveAttemptBack(action.id)
+    // A refused sign-in has a pause of its own, and the outgoing server may still let the user in.
+    if (!isPermanentLeaseFailure(String(fieldsOf(error).reason)))
+      BackoffManager.recordFailure(unreachable, errorMessage(error))
+    return
+  }
 
   // Only the server's own words count, and only for a single mail: of several, the others are still owed.
   const refusal = describeImapRefusal(error)
@@ -68,6 +84,13 @@ async function endForMissingMail(action: QueuedAction): Promise<void> {
   const otherAccount = crossAccountTargetOf(action.payload, action.mail_account_id)
   await endAction(action, { reason: PREDECESSOR_RESOLVED, mode: otherAccount ? null : 'restore' })
   requestAccountSync(otherAccount ?? action.mail_account_id)
+}
+
+export function giveAttemptBack(id: number): void {
+  prepared(
+    db,
+    `UPDATE pending_actions SET status = 'pending', attempts = max(attempts - 1, 0) WHERE id = ?`,
+  ).run(id)
 }
 
 function leaveForNextRun({ id }: QueuedAction, message: string): void {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { mock, test } from 'node:test'
+import { test } from 'node:test'
+import { allowSignInRetry, forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { foldersInUse } from '#main/owed/removals.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
@@ -22,7 +23,7 @@ import { withdrawSupersededFlagActions } from '../overtaking.ts'
 import { uidsKnownForFetch } from '../PendingMoveActions.ts'
 import { failAction, readAction, readActions } from '../queueRows.ts'
 import { beginOnlineMove, openUserFlagWrite } from '../UserFlagWrites.ts'
-import { isReplayOverdue, processQueue, REPLAY_TIMEOUT_MS } from './processQueue.ts'
+import { processQueue } from './processQueue.ts'
 
 const newAccount = useQueueAccounts()
 
@@ -79,24 +80,47 @@ test('a clock that was set back does not turn a chain around', async context => 
   assert.deepEqual(await account.onServer(), ['Trash/a'])
 })
 
-test('a replay that outlives its time is not started a second time beside itself', async () => {
-  const account = await newAccount({ plain: true })
-  const id = queueMove([await account.receive('a')], 'Archive')
-  account.proxy.onCommand(/UID COPY/, { delay: 1000 }, 1)
-  const realSetTimeout = setTimeout
-  const timers = mock.method(globalThis, 'setTimeout', (run: () => void, ms: number, ...args: []) =>
-    realSetTimeout(run, ms === REPLAY_TIMEOUT_MS ? 1 : ms, ...args),
-  )
-  await processQueue()
-  timers.mock.restore()
-  await processQueue()
-  assert.deepEqual([readAction(db, id)?.last_error, readAction(db, id)?.attempts], ['replay timeout', 1])
-  assert.deepEqual(await discardAction(id), { ok: false, busy: true })
+test('an account that does not answer, or drops its line, holds up no other one', async () => {
+  const [silent, well] = [await newAccount({ plain: true }), await newAccount()]
+  const mails = [await well.receive('across'), await well.receive('own'), await well.receive('behind')]
+  silent.proxy.onCommand(/UID COPY/, { delay: 2000 }, 1)
+  const slow = queueMove([await silent.receive('slow')], 'Archive')
+  const across = queueMove([mails[0]!], 'INBOX', { to_mail_account_id: silent.id })
+  queueMove([mails[1]!], 'Archive')
+  queueMove([mails[2]!], 'Archive')
+  silent.proxy.onCommand(/APPEND/, { cut: 'before' }, 1)
 
-  await until(() => !isReplayOverdue(id))
+  const running = processQueue()
+  await until(() => readActions(db).length === 2)
+  assert.equal(readAction(db, slow)?.status, 'processing')
+  // While it lasts, neither a second run nor the user starts it again.
+  await processQueue()
+  assert.deepEqual(await discardAction(slow), { ok: false, busy: true })
+  await running
+  assert.deepEqual([readAction(db, across)?.status, readAction(db, across)?.attempts], ['pending', 0])
+  assert.deepEqual(
+    [well, silent].map(({ id }) => BackoffManager.isInBackoff(id)),
+    [false, true],
+  )
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await well.onServer(), ['Archive/behind', 'Archive/own'])
+  assert.deepEqual(await silent.onServer(), ['Archive/slow', 'INBOX/across'])
+})
+
+test('an account that refuses its sign-in or its certificate costs its changes no attempt', async () => {
+  const account = await newAccount()
+  const id = queueMove([await account.receive('a')], 'Archive')
+  account.proxy.onCommand(/LOGIN|AUTHENTICATE/, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
+  for (let run = 0; run < 6; run++) {
+    allowSignInRetry()
+    await processQueue()
+  }
+  assert.deepEqual([readAction(db, id)?.status, readAction(db, id)?.attempts], ['pending', 0])
+  account.proxy.clear()
+  forgetSignInGate(account.id)
   assert.deepEqual(await drainQueue(), [])
   assert.deepEqual(await account.onServer(), ['Archive/a'])
-  await account.assertRowsAgree()
 })
 
 test('a renumbered folder ends its actions for good, and the rows come back', async () => {

@@ -1,8 +1,8 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
-import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
@@ -27,54 +27,56 @@ import { actionMailPids } from '../PendingFlagActions.ts'
 import { crossAccountTargetOf, sourcePathAt } from '../payloads.ts'
 import { readAction, readActions } from '../queueRows.ts'
 import { replayAction } from '../replay/replayAction.ts'
-import type { ReplayResult } from '../replay/replayResult.ts'
 import { onlineMoveTouches, requestQueueRunAfterUserWrite, userFlagWriteTouches } from '../UserFlagWrites.ts'
 import { bulkPayloadFault } from '../uidHandover.ts'
 import { actionsInProgress } from '../WorkInProgress.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
-import { handleConflict, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'
+import { giveAttemptBack, handleConflict, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'
 import {
   convertMoveToReconciliation,
   markReconciliationUnresolved,
   resolveSnoozeReconciliation,
 } from './snoozeReconciliation.ts'
 
-export const REPLAY_TIMEOUT_MS = 60_000
-const REPLAYS_IN_RUN = 50
-
-type Outcome = 'done' | 'not-done' | 'network-failure'
-
-let isRunning = false
-let needsRerun = false
-const accountsToSyncAfterReplay = new Set<number>()
-/** Actions whose replay the run has given up on, and that is still going. A second one would copy the mails again. */
-const overdue = new Set<number>()
+/** How many actions are read before the windows get a turn. */
+const ACTIONS_IN_TURN = 100
+const QUEUE_HEAD_START_MS = 10_000
 
 /**
- * Sends the waiting actions to their servers in order, and returns how many are done. Ends at the first network
- * failure. A call during a run returns 0 and causes one more run afterwards.
+ * The actions of one account, or of its moves into one other account. Each lane goes at its own pace: a server that
+ * is slow or does not answer holds up what needs it, and nothing else.
  */
-export async function processQueue(): Promise<number> {
-  if (isRunning) {
-    needsRerun = true
-    return 0
-  }
-  if (!networkMonitor.isOnline || isLeaving()) return 0
-  isRunning = true
-  needsRerun = false
-  try {
-    resetInterruptedActions()
-    return await runActions()
-  } finally {
-    isRunning = false
-    for (const accountId of accountsToSyncAfterReplay) requestAccountSync(accountId)
-    accountsToSyncAfterReplay.clear()
-    if (needsRerun) void guarded('[OfflineQueue] rerun failed:', processQueue)
-  }
+interface Lane {
+  key: string
+  accountIds: number[]
+  actionIds: number[]
 }
 
-export function isReplayOverdue(actionId: number): boolean {
-  return overdue.has(actionId)
+const busyLanes = new Set<string>()
+/** They have work that their current run does not know of. */
+const lanesToRepeat = new Set<string>()
+/** They wait for an action of another lane that names the same mail. */
+const lanesBehindOthers = new Set<string>()
+
+/**
+ * Sends the waiting actions to their servers, those of each account in order, and returns how many are done. A lane
+ * that is running already is not waited for, and runs once more afterwards.
+ */
+export function processQueue(): Promise<number> {
+  return runLanes(() => true)
+}
+
+/** For a sync that had better find the server up to date. It does not wait long for one that is slow or gone. */
+export async function letQueueGoFirst(): Promise<void> {
+  await withTimeout(processQueue(), QUEUE_HEAD_START_MS, () => {})
+}
+
+async function runLanes(isWanted: (lane: Lane) => boolean): Promise<number> {
+  if (!networkMonitor.isOnline || isLeaving()) return 0
+  resetInterruptedActions()
+  const { lanes, actionsOfMail } = await readQueue()
+  const counts = await Promise.all(lanes.filter(isWanted).map(lane => runLane(lane, actionsOfMail)))
+  return counts.reduce((sum, count) => sum + count, 0)
 }
 
 /** What a crash left claimed keeps its attempt: it may have reached the server. */
@@ -111,41 +113,81 @@ function dropRowsOfDelete({ mail_account_id: accountId, payload }: QueuedAction,
   for (const pid of pids) changes.deleted.push({ pid, from })
 }
 
-async function runActions(): Promise<number> {
-  const actions = readActions(db)
-  if (!actions.some(action => action.status === 'pending')) return 0
-  // An action never overtakes an unfinished one of the same mail.
-  const heldPids = new Set<number>()
-  let replays = 0
-  let done = 0
-  for (const { id } of actions) {
-    // Read again: the user, or the end of an earlier action, may have changed it during a replay.
+/** By mail: the actions that name it, in order. An action never overtakes an unfinished one of the same mail. */
+type ActionsOfMail = Map<number, number[]>
+
+async function readQueue(): Promise<{ lanes: Lane[]; actionsOfMail: ActionsOfMail }> {
+  const lanes = new Map<string, Lane>()
+  const actionsOfMail: ActionsOfMail = new Map()
+  const ids = prepared<{ id: number }>(db, 'SELECT id FROM pending_actions ORDER BY created_at, id').all()
+  for (const [index, { id }] of ids.entries()) {
+    if (index % ACTIONS_IN_TURN === ACTIONS_IN_TURN - 1) await nextTurn()
     const action = readAction(db, id)
     if (!action || isNonRetryableError(action.last_error)) continue
-    const pids = actionMailPids(action.payload)
     const fault = action.status === 'pending' && bulkPayloadFault(action)
     if (fault) {
       quarantineInvalidAction(action, fault)
+      broadcastQueueStatus()
       continue
     }
-    let outcome: Outcome = 'not-done'
-    if (action.status === 'pending' && !pids.some(pid => heldPids.has(pid)) && !mustWait(action, pids)) {
-      replays++
-      outcome = await runAction(action)
+    for (const pid of actionMailPids(action.payload)) {
+      const others = actionsOfMail.get(pid)
+      if (others) others.push(id)
+      else actionsOfMail.set(pid, [id])
     }
-    if (isLeaving()) return done
-    if (outcome === 'done') done++
-    else for (const pid of pids) heldPids.add(pid)
-    if (outcome === 'network-failure' || replays === REPLAYS_IN_RUN) break
+    if (action.status !== 'pending') continue
+    const accountIds = accountsOf(action)
+    const key = accountIds.join('>')
+    if (!lanes.has(key)) lanes.set(key, { key, accountIds, actionIds: [] })
+    lanes.get(key)!.actionIds.push(id)
   }
-  broadcastQueueStatus()
+  return { lanes: [...lanes.values()], actionsOfMail }
+}
+
+function accountsOf({ mail_account_id: accountId, payload }: QueuedAction): number[] {
+  const target = crossAccountTargetOf(payload, accountId)
+  return target ? [accountId, target] : [accountId]
+}
+
+async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number> {
+  if (busyLanes.has(lane.key)) {
+    lanesToRepeat.add(lane.key)
+    return 0
+  }
+  busyLanes.add(lane.key)
+  const run: LaneRun = { isToRepeat: false, staleAccounts: new Set() }
+  let done = 0
+  try {
+    for (const [index, id] of lane.actionIds.entries()) {
+      if (index % ACTIONS_IN_TURN === ACTIONS_IN_TURN - 1) await nextTurn()
+      if (isLeaving() || lane.accountIds.some(isOutOfReach)) break
+      // Read again: the user, or the end of an earlier action, may have changed it meanwhile.
+      const action = readAction(db, id)
+      if (action?.status !== 'pending' || isNonRetryableError(action.last_error)) continue
+      if (mustWait(action) || isBehindAnother(action, lane, actionsOfMail)) continue
+      if (await runAction(action, run)) done++
+    }
+  } finally {
+    busyLanes.delete(lane.key)
+    broadcastQueueStatus()
+    for (const accountId of run.staleAccounts) requestAccountSync(accountId)
+    const next = new Set(lanesToRepeat.delete(lane.key) || run.isToRepeat ? [lane.key] : [])
+    if (done > 0) {
+      for (const key of lanesBehindOthers) next.add(key)
+      lanesBehindOthers.clear()
+    }
+    if (next.size > 0)
+      void guarded('[OfflineQueue] rerun failed:', () => runLanes(({ key }) => next.has(key)))
+  }
   return done
 }
 
-function mustWait(
-  { id, action_type: type, mail_account_id: accountId, payload }: QueuedAction,
-  pids: number[],
-): boolean {
+function isOutOfReach(accountId: number): boolean {
+  return BackoffManager.isInBackoff(accountId) || isSignInPaused(accountId)
+}
+
+function mustWait({ id, action_type: type, mail_account_id: accountId, payload }: QueuedAction): boolean {
+  const pids = actionMailPids(payload)
   if (
     (isOneOf(SEEN_AND_FLAG_ACTION_TYPES, type) && userFlagWriteTouches(pids)) ||
     (isOneOf(FLAG_WRITING_ACTION_TYPES, type) && onlineMoveTouches(pids))
@@ -153,84 +195,80 @@ function mustWait(
     requestQueueRunAfterUserWrite()
     return true
   }
-  const accountIds = [accountId, crossAccountTargetOf(payload, accountId) ?? accountId]
-  return (
-    overdue.has(id) ||
-    BackoffManager.isInBackoff(accountId) ||
-    accountIds.some(other => isSignInPaused(other)) ||
-    (isOneOf(LABEL_ACTION_TYPES, type) && hasUnfinishedLabelAction(accountId, id))
-  )
+  return isOneOf(LABEL_ACTION_TYPES, type) && hasUnfinishedLabelAction(accountId, id)
+}
+
+function isBehindAnother(action: QueuedAction, lane: Lane, actionsOfMail: ActionsOfMail): boolean {
+  const pids = new Set(actionMailPids(action.payload))
+  const earlier = new Set<number>()
+  for (const pid of pids) {
+    const ids = actionsOfMail.get(pid) ?? []
+    for (const id of ids.slice(0, ids.indexOf(action.id))) earlier.add(id)
+  }
+  for (const id of earlier) {
+    const other = readAction(db, id)
+    if (!other || isNonRetryableError(other.last_error)) continue
+    if (!actionMailPids(other.payload).some(pid => pids.has(pid))) continue
+    if (accountsOf(other).join('>') !== lane.key) lanesBehindOthers.add(lane.key)
+    return true
+  }
+  return false
+}
+
+/** What a run of a lane leaves to do. */
+interface LaneRun {
+  isToRepeat: boolean
+  /** Accounts to sync. */
+  staleAccounts: Set<number>
 }
 
 /** Call it in the same turn in which the action was read: whoever withdraws or narrows one leaves a claimed one alone. */
-async function runAction(action: QueuedAction): Promise<Outcome> {
-  const { id, mail_account_id: accountId } = action
+async function runAction(action: QueuedAction, run: LaneRun): Promise<boolean> {
+  const { id } = action
   const isCheck = action.action_type === SNOOZE_RECONCILIATION_ACTION
   const claim = `UPDATE pending_actions SET status = 'processing', attempts = attempts + ? WHERE id = ?`
   prepared(db, claim).run(isCheck ? 0 : 1, id)
-  if (isCheck) return runLocationCheck(action)
-
+  actionsInProgress.add(id)
   try {
-    return await replayAndComplete(action)
+    return await (isCheck ? runLocationCheck(action, run) : replayAndComplete(action, run))
   } catch (error) {
     // The connections were closed under it; the next start goes on.
-    if (isLeaving()) return 'not-done'
-    if (isNetworkError(error)) {
-      giveAttemptBack(id)
-      BackoffManager.recordFailure(accountId, errorMessage(error))
-      return 'network-failure'
-    }
+    if (isLeaving()) return false
     const claimed = readAction(db, id)
     if (claimed)
       await guarded(`[OfflineQueue] could not end action ${id}:`, () => handleConflict(claimed, error))
-    return 'not-done'
+    return false
+  } finally {
+    actionsInProgress.delete(id)
   }
 }
 
-async function replayAndComplete(action: QueuedAction): Promise<Outcome> {
+async function replayAndComplete(action: QueuedAction, run: LaneRun): Promise<boolean> {
   const { id, mail_account_id: accountId } = action
   if (namesOldMailboxUids(action)) throw new MailboxSwitchedError(sourcePathAt(action.payload, 0))
-  const result = await withReplayTimeout(action)
+  const result = await replayAction(action)
   if (result.lostPids.length > 0 && convertMoveToReconciliation(action, MOVE_RESOLVED_EXTERNALLY))
-    return 'not-done'
-  for (const stale of await completeActionWithUidHandover(action, result))
-    accountsToSyncAfterReplay.add(stale)
-  if (result.leftInSource.length > 0) needsRerun = true
+    return false
+  for (const stale of await completeActionWithUidHandover(action, result)) run.staleAccounts.add(stale)
+  if (result.leftInSource.length > 0) run.isToRepeat = true
   if (result.rest?.error) throw result.rest.error
 
   // The first success after the line was down: the account's sync has missed that time too.
   const backoff = BackoffManager.getState(accountId)
   if (backoff && backoff.consecutiveFailures > 0 && backoff.consecutiveSuccesses === 0)
-    accountsToSyncAfterReplay.add(accountId)
+    run.staleAccounts.add(accountId)
   BackoffManager.recordSuccess(accountId)
-  if (!result.rest) return 'done'
+  if (!result.rest) return true
   giveAttemptBack(id)
-  needsRerun = true
-  return 'not-done'
+  run.isToRepeat = true
+  return false
 }
 
-/** What a late replay delivers is dropped; the next try finds on the server what it did. */
-function withReplayTimeout(action: QueuedAction): Promise<ReplayResult> {
-  const replay = replayAction(action)
-  return withTimeout(replay, REPLAY_TIMEOUT_MS, () => {
-    overdue.add(action.id)
-    void Promise.allSettled([replay]).then(() => overdue.delete(action.id))
-    throw new Error('replay timeout')
-  })
-}
-
-function giveAttemptBack(id: number): void {
-  prepared(
-    db,
-    `UPDATE pending_actions SET status = 'pending', attempts = max(attempts - 1, 0) WHERE id = ?`,
-  ).run(id)
-}
-
-async function runLocationCheck(action: QueuedAction): Promise<Outcome> {
+async function runLocationCheck(action: QueuedAction, run: LaneRun): Promise<boolean> {
   const verdict = await guarded(`[OfflineQueue] snooze reconciliation ${action.id} failed:`, () =>
     resolveSnoozeReconciliation(action),
   )
   if (!verdict) markReconciliationUnresolved(action.id, 'reconciliation handler threw')
-  if (verdict === 'moves-again') needsRerun = true
-  return verdict === 'settled' ? 'done' : 'not-done'
+  if (verdict === 'moves-again') run.isToRepeat = true
+  return verdict === 'settled'
 }

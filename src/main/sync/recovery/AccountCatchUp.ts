@@ -1,16 +1,16 @@
 import { guarded } from '#main/foundation/failures.ts'
-import { processQueue } from '#main/queue/run/processQueue.ts'
+import { letQueueGoFirst } from '#main/queue/run/processQueue.ts'
 import { requestAccountSync, syncWhenFree } from '../AccountSyncSoon.ts'
 import { networkMonitor } from '../NetworkMonitor.ts'
 
 /** An account's server answers again: what waited for it goes out first, then its news come in. */
 export function requestCatchUp(accountId: number): void {
-  requestAccountSync(accountId, { after: guarded('[catch-up] queue run failed:', () => processQueue()) })
+  requestAccountSync(accountId, { after: guarded('[catch-up] queue run failed:', letQueueGoFirst) })
 }
 
 /** Picks up whatever no live connection reported. */
 export async function runSafetySync(): Promise<void> {
   if (!networkMonitor.isOnline) return
-  await guarded('Offline queue processing before cron sync failed:', () => processQueue())
+  await guarded('Offline queue processing before cron sync failed:', letQueueGoFirst)
   await syncWhenFree('all', {}, { immediate: true })
 }
