@@ -11,7 +11,7 @@ import type { OutgoingMail } from './messageAssembly.ts'
 import {
   addToOutbox,
   endDirectSend,
-  holdForDirectSend,
+  holdWhileSending,
   removeDeliveredRow,
   removeFromOutbox,
 } from './outbox/OutboxDAO.ts'
@@ -65,7 +65,7 @@ async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
     // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.
     const outboxId = addToOutbox(mail, isOnline ? 'sending' : 'pending')
     if (!isOnline) return { ok: true, queued: true, outboxId }
-    return await holdForDirectSend(outboxId, sendFromOutbox(outboxId, mail))
+    return await holdWhileSending(outboxId, sendFromOutbox(outboxId, mail))
   } catch (error) {
     console.error('[send] Failed to queue mail in outbox:', error)
     return { ok: false, error: errorMessage(error) }

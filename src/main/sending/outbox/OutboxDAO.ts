@@ -50,8 +50,8 @@ const COUNTS = `
 
 /** Rows whose mail is out but which could not be deleted; they must not be sent again. */
 const owedRemovals = new Set<number>()
-/** Rows of mails that are being sent outside the loop. */
-const directSends = new Map<number, Promise<unknown>>()
+/** Rows of mails that are being sent right now. */
+const sendsUnderWay = new Map<number, Promise<unknown>>()
 /** Items whose files a compose window still uses, although their row is gone. */
 const reopenedItems = new Set<number>()
 
@@ -172,16 +172,16 @@ export function retryDeliveredRemovals(): void {
 
 /** True for a row that says "sending" although no attempt was cut off. */
 export function isSendSettledElsewhere(id: number): boolean {
-  return owedRemovals.has(id) || directSends.has(id)
+  return owedRemovals.has(id) || sendsUnderWay.has(id)
 }
 
-/** Keeps the loop off the row while `send` runs, and the quit from ending it. */
-export async function holdForDirectSend<T>(id: number, send: Promise<T>): Promise<T> {
-  directSends.set(id, send)
+/** Nobody else takes the row for an interrupted one while `send` runs, and the quit waits for it. */
+export async function holdWhileSending<T>(id: number, send: Promise<T>): Promise<T> {
+  sendsUnderWay.set(id, send)
   try {
     return await send
   } finally {
-    directSends.delete(id)
+    sendsUnderWay.delete(id)
   }
 }
 
@@ -195,8 +195,8 @@ export function endDirectSend(id: number, status: 'pending' | 'failed', error: s
   broadcastOutboxStatus()
 }
 
-export async function directSendsEnded(): Promise<void> {
-  await Promise.allSettled(directSends.values())
+export async function heldSendsEnded(): Promise<void> {
+  await Promise.allSettled(sendsUnderWay.values())
 }
 
 /** Gives an item that failed, or that waits for a sign-in, all its attempts back. */

@@ -21,7 +21,7 @@ import {
 import { resetInterruptedSends } from './interruptedSends.ts'
 import { addToOutbox, getOutboxItemForEdit, getOutboxItems } from './OutboxDAO.ts'
 import { outboxRequests } from './outboxRequests.ts'
-import { processOutbox } from './processOutbox.ts'
+import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -101,15 +101,24 @@ test('three refusals fail a mail for good, until the user tries again', async t 
   await account.settled()
 })
 
-test('many mails that wait for a server that is down hold back no other account', async t => {
-  const stalled = await addSendingAccount(world, t)
+test('mails that wait for a server that is slow or down hold back no other account', async t => {
+  const slow = await addSendingAccount(world, t)
+  const down = await addSendingAccount(world, t)
   const account = await addSendingAccount(world, t)
-  BackoffManager.recordStall(stalled.id)
-  for (let count = 0; count < 10; count++) addToOutbox(stalled.mail())
+  slow.line.onCommand(/^EHLO/, { delay: 2000 }, 1)
+  down.line.onCommand(/^EHLO/, { cut: 'before' })
+  for (let count = 0; count < 10; count++) addToOutbox(down.mail())
+  addToOutbox(slow.mail())
   addToOutbox(account.mail())
-  assert.equal(await processOutbox(), 1)
-  assert.deepEqual([stalled.smtp.received.length, account.smtp.received.length], [0, 1])
-  await account.settled()
+  const running = processOutbox()
+  await until(() => account.smtp.received.length === 1)
+  addToOutbox(account.mail())
+  const next = processOutboxWhenFree()
+  await until(() => account.smtp.received.length === 2)
+  assert.equal(slow.smtp.received.length, 0)
+  await Promise.all([running, next])
+  assert.deepEqual([slow.smtp.received.length, states()], [1, Array(10).fill('pending 0')])
+  for (const sender of [slow, account]) await sender.settled()
 })
 
 test('a refused sign-in marks the waiting mails and costs them nothing', async t => {

@@ -18,7 +18,8 @@ import { mayHaveBeenDelivered } from '../smtpSignIn.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
   broadcastOutboxStatus,
-  directSendsEnded,
+  heldSendsEnded,
+  holdWhileSending,
   type OutboxRow,
   removeDeliveredRow,
   retryDeliveredRemovals,
@@ -31,9 +32,8 @@ const BATCH_SIZE = 10
 
 const DUE = `
   SELECT id, mail_account_id FROM outbox
-  WHERE status = 'pending' AND COALESCE(delay_until, 0) <= @now AND attempts < max_attempts
-    AND mail_account_id NOT IN (SELECT value FROM json_each(@blocked))
-  ORDER BY created_at, id LIMIT ${BATCH_SIZE}`
+  WHERE status = 'pending' AND COALESCE(delay_until, 0) <= ? AND attempts < max_attempts
+  ORDER BY created_at, id`
 
 const CLAIM = `UPDATE outbox SET status = 'sending', attempts = attempts + 1 WHERE id = ? AND status = 'pending' RETURNING *`
 
@@ -41,62 +41,63 @@ const PUT_BACK_UNCHARGED = `
   UPDATE outbox SET status = 'pending', attempts = MAX(0, attempts - 1), last_error = COALESCE(@marker, last_error)
   WHERE id = @id AND status = 'sending'`
 
-let running: Promise<number> | null = null
+/** By account: a server that is slow or does not answer holds up its own mails alone. */
+const running = new Map<number, Promise<number>>()
 
-/** One attempt for each mail that is due; returns how many went out. While a run is going, it returns 0. */
+/** One attempt for each mail that is due; returns how many went out. Leaves out accounts whose run is still going. */
 export async function processOutbox(): Promise<number> {
-  if (running) return 0
   retryDeliveredRemovals()
   if (!networkMonitor.isOnline) return 0
-  running = sendDueRows()
-  try {
-    return await running
-  } finally {
-    running = null
-  }
+  resetInterruptedSends()
+  if (syncSignInMarkers()) broadcastOutboxStatus()
+  const due = Map.groupBy(
+    db.prepare<[number], Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE).all(Date.now()),
+    row => row.mail_account_id,
+  )
+  return total([...due].map(([accountId, rows]) => startRun(accountId, rows)))
+}
+
+function startRun(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promise<number> | number {
+  if (running.has(accountId) || isBlocked(accountId)) return 0
+  const run = sendRows(accountId, rows.slice(0, BATCH_SIZE)).finally(() => running.delete(accountId))
+  running.set(accountId, run)
+  return run
+}
+
+async function total(counts: (Promise<number> | number)[]): Promise<number> {
+  return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0)
 }
 
 /** Waits until no mail is between this device and its server. */
 export async function sendsUnderWayEnded(): Promise<void> {
-  await Promise.allSettled([running, directSendsEnded()])
+  await Promise.allSettled([...running.values(), heldSendsEnded()])
 }
 
 /** For a mail that became due just now, which a run that is going has not seen. */
-export async function processOutboxWhenFree(): Promise<number> {
-  while (running) await running.catch(() => {})
-  return processOutbox()
+export function processOutboxWhenFree(): Promise<number> {
+  const afterwards = [...running.values()].map(run => run.catch(() => {}).then(processOutbox))
+  return total([processOutbox(), ...afterwards])
 }
 
-async function sendDueRows(): Promise<number> {
-  resetInterruptedSends()
-  if (syncSignInMarkers()) broadcastOutboxStatus()
-  const due = db
-    .prepare<object, Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE)
-    .all({ now: Date.now(), blocked: JSON.stringify(accountsToSkip()) })
-  if (due.length === 0) return 0
-
+async function sendRows(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promise<number> {
   let delivered = 0
-  for (const { id, mail_account_id: accountId } of due) {
+  for (const { id } of rows) {
     // Asked for each mail: the one before it may have stopped the account.
-    if (accountsToSkip().includes(accountId)) continue
+    if (isBlocked(accountId)) break
     const row = commitDurably(() => db.prepare<[number], OutboxRow>(CLAIM).get(id))
-    const outcome = row && (await attempt(row))
-    if (outcome === 'delivered') delivered++
-    if (outcome === 'offline') break
+    if (row && (await holdWhileSending(id, attempt(row))) === 'delivered') delivered++
   }
   syncSignInMarkers()
   broadcastOutboxStatus()
   return delivered
 }
 
-/** Accounts whose mails cannot leave now. In the batch, they could take up the places of all others. */
-function accountsToSkip(): number[] {
-  const inBackoff = [...BackoffManager.getAllStates().keys()].filter(BackoffManager.isInBackoff)
-  return [...smtpSignInGate.blockedIds(), ...inBackoff]
+function isBlocked(accountId: number): boolean {
+  return BackoffManager.isInBackoff(accountId) || smtpSignInGate.blockedIds().includes(accountId)
 }
 
 /** The claim has charged an attempt; a failure that says nothing about the mail gives it back. */
-async function attempt(row: OutboxRow): Promise<'delivered' | 'offline' | 'kept'> {
+async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   let result: SendResult
   try {
     const mail = mailOf(row)
@@ -112,7 +113,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'offline' | 'kept'
     if (mayHaveBeenDelivered(error)) fail(row, t('outboxPanel.error.interrupted'), false)
     else db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })
     BackoffManager.recordFailure(row.mail_account_id, errorMessage(error))
-    return 'offline'
+    return 'kept'
   }
   if (result.ok) return finishDelivery(row, result)
   if (!result.refusal) return fail(row, result.error, isPermanentCryptoError(result.error))
