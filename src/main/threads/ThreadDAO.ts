@@ -1,8 +1,10 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import type { Thread } from '#main/foundation/records/Thread.ts'
+import { STORED_MAIL_COLUMNS } from '#main/schema/tables/mails.ts'
 import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
 import { FOLLOW_UP_STATUS_SQL } from '#main/triage/FollowUpSql.ts'
 import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'
@@ -14,6 +16,13 @@ export const THREAD_OF_MESSAGE_ID_SQL = `
   SELECT thread_id FROM mails
   WHERE mail_account_id = ? AND message_id = ? AND +thread_id IS NOT NULL LIMIT 1`
 
+/** The texts of earlier mails are read when one is opened: a conversation of years holds many megabytes. */
+const MAILS_WITH_TEXT = 25
+
+const MAIL_COLUMNS = ['pid', ...STORED_MAIL_COLUMNS]
+  .filter(column => column !== 'mail_body' && column !== 'body_search_text')
+  .map(column => `m.${column}`)
+
 const MAILBOX_COLUMNS = `path name delimiter flags permanent_flags special_use is_exists mail_account_id
   amount_messages amount_unseen parent_path parents order_number uid_validity`
   .split(/\s+/)
@@ -23,10 +32,17 @@ export function getThread(threadId: string): Thread | undefined {
   return prepared<Thread>(db, 'SELECT * FROM threads WHERE thread_id = ?').get(threadId)
 }
 
-/** Every row of a conversation, newest first; the page folds the copies of one message. */
+/**
+ * Every row of a conversation, newest first; the page folds the copies of one message. Only the latest have their
+ * text; of the others `listBodyState` tells whether there is one.
+ */
 export function getAllMailsForThreadId(threadId: string): Mail[] {
   const sql = `
-    SELECT m.*, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL},
+    SELECT ${MAIL_COLUMNS}, ${LIST_BODY_STATE_SQL},
+      CASE WHEN m.pid IN (
+        SELECT pid FROM mails WHERE thread_id = @threadId ORDER BY +date DESC, pid DESC LIMIT ${MAILS_WITH_TEXT}
+      ) THEN m.mail_body END AS mail_body,
+      ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL},
       ${FOLLOW_UP_STATUS_SQL} AS follow_up_status, ${MAILBOX_COLUMNS},
       thread.root_uid AS thread_root_uid, thread.number_of_mails, thread.created_at AS thread_created_at
     FROM mails AS m

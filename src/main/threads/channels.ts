@@ -12,7 +12,7 @@ export type TimelineItem =
 
 export interface ThreadRequests {
   'get-thread-for-threadid': (threadId: string) => Thread | undefined
-  /** Newest first, with every folder copy of a message. */
+  /** Newest first, with every folder copy of a message. Only the latest mails have their text. */
   'get-all-mails-for-threadid': (threadId: string) => Mail[]
   'rebuild-threads-for-account': (accountId: number) => boolean
   'get-thread-timeline': (threadId: string) => TimelineItem[]

@@ -15,11 +15,15 @@ export type MessageBody = ReturnType<typeof useMessageBody>
 export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   const { isOnline } = useOnlineState()
   const pid = mail.value.pid
+  const { data: stored, isLoading } = useQuery(async () =>
+    isTextLeftOut(mail.value) ? window.emailAPI.getMailForMailPid(pid) : undefined,
+  )
   const fetched = shallowRef<Mail | null>(null)
   const isFetching = ref(false)
-  const current = computed(() =>
-    mailBodyStateOf(mail.value) === 'present' ? mail.value : (fetched.value ?? mail.value),
-  )
+  const current = computed(() => {
+    if (mailBodyStateOf(mail.value) === 'present') return mail.value
+    return (isTextLeftOut(mail.value) ? stored.value : fetched.value) ?? mail.value
+  })
   const state = computed(() => mailBodyStateOf(current.value))
   const html = computed(() => (state.value === 'present' ? (current.value.mail_body ?? '') : null))
   const clean = computed(() => (html.value === null ? null : cleanMail(html.value)))
@@ -35,7 +39,9 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
       isFetching.value = false
     }
   }
-  watch(isOnline, () => bodyNeedsFetch(state.value) && fetchBody(), { immediate: true })
+  watch(isOnline, () => !isTextLeftOut(mail.value) && bodyNeedsFetch(state.value) && fetchBody(), {
+    immediate: true,
+  })
 
   const { data: inlinePictures } = useQuery(
     async () => (/cid:/i.test(html.value ?? '') ? window.attachmentAPI.getInlineImagesForMail(pid) : {}),
@@ -45,11 +51,18 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   return {
     state,
     clean,
+    /** The text is on this device and will be here in a moment. */
+    isBeingRead: computed(() => isTextLeftOut(mail.value) && isLoading.value),
     isFetching,
     fetchBody,
     inlinePictures,
     ...useRemotePictures(mail, () => clean.value?.remotePictures ?? []),
   }
+}
+
+/** A long conversation comes without the texts of its earlier messages. */
+function isTextLeftOut(mail: Mail): boolean {
+  return mail.listBodyState === 'present' && !mail.mail_body
 }
 
 function useRemotePictures(mail: Readonly<Ref<Mail>>, addresses: () => string[]) {
