@@ -1,3 +1,4 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
@@ -19,8 +20,7 @@ const OTHER_HOLDERS = `
     AND EXISTS (SELECT 1 FROM mails WHERE mail_account_id = a.id AND mail_identity = @identity)`
 
 export function pidsSharingIdentity(accountId: number, identity: string): number[] {
-  return db
-    .prepare<object, { pid: number }>(`SELECT pid ${COPIES}`)
+  return prepared<{ pid: number }>(db, `SELECT pid ${COPIES}`)
     .all({ accountId, identity })
     .map(({ pid }) => pid)
 }

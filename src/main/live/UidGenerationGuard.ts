@@ -2,6 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { accountOfClient } from '#main/connections/AccountConnectionRevision.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 
@@ -96,10 +97,11 @@ export function selectedGenerationOf(client: Pick<ImapFlow, 'mailbox'>, path: st
 /** Parallel to both lists. A row that has left the UID says nothing about it: 0. */
 function uidGenerationsOfRows(db: Connection, pids: readonly unknown[], uids: readonly unknown[]): number[] {
   try {
-    const read = db
-      .prepare<[number, number]>('SELECT uid_validity FROM mails WHERE pid = ? AND uid = ? AND uid > 0')
-      .pluck()
-    return uids.map((uid, index) => uidValidityOf(read.get(Number(pids[index]) || 0, Number(uid) || 0)))
+    const sql = 'SELECT uid_validity FROM mails WHERE pid = ? AND uid = ? AND uid > 0'
+    const read = prepared<{ uid_validity: unknown }>(db, sql)
+    return uids.map((uid, index) =>
+      uidValidityOf(read.get(Number(pids[index]) || 0, Number(uid) || 0)?.uid_validity),
+    )
   } catch (error) {
     console.warn('[UidGeneration] could not read the generations of queued uids:', errorMessage(error))
     return uids.map(() => 0)

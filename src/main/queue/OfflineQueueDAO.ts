@@ -4,6 +4,7 @@ import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { payloadNamesUids, stampUidGenerations } from '#main/live/UidGenerationGuard.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { PAYLOAD_MAIL_SQL, PAYLOAD_START_SQL } from '#main/schema/tables/serverWork.ts'
 import {
   type ActionType,
   isOneOf,
@@ -50,11 +51,10 @@ export function enqueueAction(
   if (isOneOf(TAG_ACTION_TYPES, type)) {
     guarded('[OfflineQueue] could not withdraw contradicted actions:', () => {
       const opposite = type === 'add_tag' ? 'remove_tag' : 'add_tag'
-      const waiting = readActions(
-        db,
-        `action_type = ? AND mail_account_id = ? AND status = 'pending'`,
-        opposite,
-        accountId,
+      const condition = `action_type = ? AND ${PAYLOAD_MAIL_SQL} IS ? AND +mail_account_id = ? AND +status = 'pending'`
+      // Rows of earlier versions name no mail.
+      const waiting = [idOf(payload.mail_pid), null].flatMap(pid =>
+        readActions(db, condition, opposite, pid, accountId),
       )
       withdrawUnstartedRows(waiting.filter(action => isSameTagTarget(action.payload, payload)))
     })
@@ -63,11 +63,14 @@ export function enqueueAction(
   return id
 }
 
+// The pluses keep the planner off the indexes that would lead it through the whole queue.
+
 /** Not when something else was queued for its mails since: there, back and there again are three moves. */
 function findDuplicate(type: ActionType, accountId: number, text: string): QueuedAction | undefined {
   if (isOneOf(LABEL_ACTION_TYPES, type)) return undefined
-  const condition = `action_type = ? AND mail_account_id = ? AND payload = ? AND status = 'pending'`
-  const same = readActions(db, condition, type, accountId, text).at(-1)
+  const condition = `action_type = ? AND ${PAYLOAD_START_SQL} = substr(?, 1, 120) AND payload = ?
+    AND +mail_account_id = ? AND +status = 'pending'`
+  const same = readActions(db, condition, type, text, text, accountId).at(-1)
   if (!same) return undefined
   const pids = new Set(actionMailPids(same.payload))
   const isFollowed = readActionsBehind(db, same).some(later =>

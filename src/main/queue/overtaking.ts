@@ -1,6 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { PAYLOAD_MAIL_SQL } from '#main/schema/tables/serverWork.ts'
 import {
   type ActionType,
   FLAG_REMOVE_ACTION_TYPES,
@@ -33,9 +34,8 @@ interface FlagChange {
 interface TagIntent {
   pid: number
   add: boolean
-  /** With these it also reaches the actions for other copies of the message. */
-  accountId?: number
-  identity?: string | null
+  /** Every copy of the message; with these it also reaches the actions for the others. */
+  copies?: readonly number[]
 }
 
 /** The mails that a replay of this action leaves out. */
@@ -117,7 +117,10 @@ export function withdrawSupersededTagActions(
   const withdraw = () => {
     const intentFor = createIntentFinder(intents)
     const contrary: QueuedAction[] = []
-    for (const action of readActions(db, `action_type IN (${sqlListOf(TAG_ACTION_TYPES)})`)) {
+    const pids = JSON.stringify(intents.flatMap(({ pid, copies = [] }) => [pid, ...copies]))
+    const condition = `action_type IN (${sqlListOf(TAG_ACTION_TYPES)})
+      AND ${PAYLOAD_MAIL_SQL} IN (SELECT value FROM json_each(?))`
+    for (const action of readActions(db, condition, pids)) {
       const { tag_id, tag_name, mail_pid } = action.payload
       if (idOf(tag_id) ? idOf(tag_id) !== tag.id : !tag.legacyNames.includes(String(tag_name))) continue
       const intent = intentFor(idOf(mail_pid))
@@ -139,17 +142,11 @@ export function withdrawSupersededTagActions(
 /** The intent for a row itself, else that for the other copies of its message, unless those disagree. */
 function createIntentFinder(intents: readonly TagIntent[]): (pid: number) => TagIntent | undefined {
   const byPid = new Map(intents.map(intent => [intent.pid, intent]))
-  const byMessage = Map.groupBy(
-    intents.filter(intent => intent.identity),
-    intent => `${intent.accountId}:${intent.identity}`,
-  )
-  const messageOf = prepared<{ key: string }>(
-    db,
-    `SELECT mail_account_id || ':' || mail_identity AS key FROM mails WHERE pid = ?`,
-  )
+  const ofCopies = intents.flatMap(intent => (intent.copies ?? []).map(copy => ({ copy, intent })))
+  const byCopy = Map.groupBy(ofCopies, ({ copy }) => copy)
   return pid => {
     if (byPid.has(pid)) return byPid.get(pid)
-    const [first, ...others] = byMessage.get(messageOf.get(pid)?.key ?? '') ?? []
-    return others.every(other => other.add === first?.add) ? first : undefined
+    const [first, ...others] = byCopy.get(pid) ?? []
+    return others.every(({ intent }) => intent.add === first?.intent.add) ? first?.intent : undefined
   }
 }

@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 /**
@@ -66,11 +67,8 @@ export function labelsAreTags(credentials: { provider?: unknown } | null | undef
 export function accountLabelsAreTags(db: Connection, accountId: number): boolean {
   if (!(accountId > 0)) return false
   try {
-    const provider = db
-      .prepare('SELECT provider FROM mail_account_credentials WHERE mail_account_id = ?')
-      .pluck()
-      .get(accountId)
-    return labelsAreTags({ provider })
+    const sql = 'SELECT provider FROM mail_account_credentials WHERE mail_account_id = ?'
+    return labelsAreTags(prepared<{ provider: unknown }>(db, sql).get(accountId))
   } catch {
     return false
   }

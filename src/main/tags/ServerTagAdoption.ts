@@ -39,7 +39,7 @@ export function adoptServerTags(
   const outcome = syncServerKeywords(db, pid, { rawFlags, removal }, mainTagNamer)
   guarded('[tags] history for tags removed on the server failed:', () => {
     for (const tag of outcome.removed.map(readTag)) {
-      if (tag) writeAssignmentEvents(tag, new Map([[pid, false]]), () => false, 'imap_sync')
+      if (tag) void writeAssignmentEvents(tag, new Map([[pid, false]]), () => false, { actor: 'imap_sync' })
     }
   })
   if (outcome.added.length + outcome.removed.length + outcome.createdTags > 0) announceTagsUpdated()

@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
 
 /** The rows of `mail_tag_metadata`: one tag on one message of one account, whatever folders hold copies of it. */
 
@@ -43,6 +44,27 @@ const COPIES = `
 /** Leaves out the pids that have no row or no usable identity. */
 export function copiesOfPids(db: Connection, pids: Iterable<number>): MailCopy[] {
   return db.prepare<{ pids: string }, MailCopy>(COPIES).all({ pids: JSON.stringify([...pids]) })
+}
+
+const ALL_COPIES = `
+  SELECT m.pid, m.mail_account_id AS accountId, m.mail_identity AS identity, copy.pid AS copyPid
+  FROM json_each(@pids) wanted CROSS JOIN mails m ON m.pid = wanted.value
+  CROSS JOIN mails copy ON copy.mail_account_id = m.mail_account_id AND copy.mail_identity = m.mail_identity
+  WHERE ${HAS_USABLE_IDENTITY_SQL}`
+
+/** The message of each pid with the pids of all its copies, where it has a usable identity. */
+export function messagesOfPids(
+  db: Connection,
+  pids: Iterable<number>,
+): Map<number, MessageRef & { pids: number[] }> {
+  const messages = new Map<number, MessageRef & { pids: number[] }>()
+  const copies = prepared<MessageRef & { pid: number; copyPid: number }>(db, ALL_COPIES)
+  for (const { pid, accountId, identity, copyPid } of copies.all({ pids: JSON.stringify([...pids]) })) {
+    const message = messages.get(pid)
+    if (message) message.pids.push(copyPid)
+    else messages.set(pid, { accountId, identity, pids: [copyPid] })
+  }
+  return messages
 }
 
 export function identityKey(accountId: number, identity: string): string {

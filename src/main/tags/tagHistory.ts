@@ -1,6 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
+import { createEvent, createEventsBatch } from '#main/threads/ThreadEventDAO.ts'
 import type { TagRow } from './channels.ts'
 import { TAGGED_MAILS_SQL } from './tagAssignments.ts'
 
@@ -14,23 +15,27 @@ const THREADS_OF_PIDS = `
 
 const THREADS_OF_TAG = `SELECT DISTINCT m.thread_id FROM ${TAGGED_MAILS_SQL} WHERE tmd.tag_id = ? AND m.thread_id <> ''`
 
-/** `changed` tells for each mail whether it gained the tag. Mails that came with their conversation share one entry. */
+/**
+ * `changed` tells for each mail whether it gained the tag. Mails that came with their conversation share one entry.
+ * Without a `portion` all is written before this returns its promise.
+ */
 export function writeAssignmentEvents(
   tag: TagRow,
   changed: ReadonlyMap<number, boolean>,
   isThreadScoped: (pid: number) => boolean,
-  actor: Actor = 'user',
-): void {
-  inOneWrite('thread_events (tag added/removed) could not be created:', () => {
-    const written = new Set<string>()
+  { actor = 'user', portion = changed.size }: { actor?: Actor; portion?: number } = {},
+): Promise<void> {
+  return guarded('thread_events (tag added/removed) could not be created:', async () => {
+    const entries = new Map<string, Parameters<typeof createEvent>[0]>()
     for (const { pid, thread_id } of threadsOfPids(changed.keys())) {
       const event_type = changed.get(pid) ? 'tag_added' : 'tag_removed'
       const for_thread = isThreadScoped(pid)
-      if (for_thread && written.has(`${event_type} ${thread_id}`)) continue
-      if (for_thread) written.add(`${event_type} ${thread_id}`)
+      const mail_pid = for_thread ? null : pid
       const data = { tag_name: tag.name, tag_color: tag.color_hex, for_thread }
-      createEvent({ thread_id, mail_pid: for_thread ? null : pid, event_type, actor, tag_id: tag.id, data })
+      const entry = { thread_id, mail_pid, event_type, actor, tag_id: tag.id, data } as const
+      entries.set(`${event_type} ${mail_pid} ${thread_id}`, entry)
     }
+    await inPortions([...entries.values()], portion, createEventsBatch)
   })
 }
 
@@ -53,12 +58,18 @@ export function writeTagColorChangeEvents(tag: TagRow, oldColor: string): void {
   })
 }
 
-export function writeTagDeletionEvents(tag: TagRow, releasedPids: number[]): void {
+export function writeTagDeletionEvents(
+  tag: TagRow,
+  releasedPids: readonly number[],
+  portion: number,
+): Promise<void> {
   const data = { tag_name: tag.name, tag_color: tag.color_hex }
-  inOneWrite('[tags] could not note a deleted tag:', () => {
-    for (const thread_id of new Set(threadsOfPids(releasedPids).map(row => row.thread_id))) {
-      createEvent({ thread_id, event_type: 'tag_deleted', actor: 'user', tag_id: tag.id, data })
-    }
+  return guarded('[tags] could not note a deleted tag:', async () => {
+    const threads = new Set(threadsOfPids(releasedPids).map(row => row.thread_id))
+    const event = { event_type: 'tag_deleted', actor: 'user', tag_id: tag.id, data } as const
+    await inPortions([...threads], portion, ids =>
+      createEventsBatch(ids.map(thread_id => ({ ...event, thread_id }))),
+    )
   })
 }
 

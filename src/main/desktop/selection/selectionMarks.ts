@@ -7,6 +7,7 @@ import { handleSetNote } from '#main/intake/mailNotes.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { applyTagChanges } from '#main/tags/changes/applyTagChanges.ts'
 import { tagChangesWithConversations } from '#main/tags/changes/tagTargets.ts'
+import { ASKED_BY_USER } from '#main/tags/changes/userTagChanges.ts'
 import { bulkSetPin } from '#main/triage/PinDAO.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import type { Page } from '#platform/types.ts'
@@ -58,7 +59,7 @@ export async function applyTagToSelection(
   const { threadScopedPids, ...changes } = tagChangesWithConversations(
     add ? { add: pids, addThreadsOf: anchors } : { remove: pids, removeThreadsOf: anchors },
   )
-  await applyTagChanges(tagId, changes, { interactive: true, threadScopedPids })
+  await applyTagChanges(tagId, changes, { ...ASKED_BY_USER, threadScopedPids })
 }
 
 export function pinSelection(selection: SelectionItem[], pinned: boolean, page: Page): void {

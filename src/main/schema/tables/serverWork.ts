@@ -6,6 +6,12 @@ import { createdNow } from '#main/schema/schemaProbes.ts'
 // Work owed to a server that has to survive a restart. Rows are claimed by comparing and setting their
 // `status` and deleted once the work is done. Pids and action ids here are plain numbers without foreign keys.
 
+/** How a queued action begins; index and query must have the same text. Large payloads are not stored twice. */
+export const PAYLOAD_START_SQL = 'substr(payload, 1, 120)'
+
+/** The one mail that a queued action names; NULL for those of many mails and for an unreadable payload. */
+export const PAYLOAD_MAIL_SQL = `CASE WHEN json_valid(payload) THEN payload ->> 'mail_pid' END`
+
 /** The offline queue with the uids its actions hand to each other, and the deletions the sync decided on. */
 export function setupQueueTables(db: Connection, log?: MigrationLog): void {
   db.exec(`
@@ -25,6 +31,9 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
     );
     CREATE INDEX IF NOT EXISTS idx_pending_actions_status ON pending_actions (status, created_at);
     CREATE INDEX IF NOT EXISTS idx_pending_actions_account ON pending_actions (mail_account_id);
+    CREATE INDEX IF NOT EXISTS idx_pending_actions_order ON pending_actions (created_at, id);
+    CREATE INDEX IF NOT EXISTS idx_pending_actions_payload ON pending_actions (action_type, ${PAYLOAD_START_SQL});
+    CREATE INDEX IF NOT EXISTS idx_pending_actions_mail ON pending_actions (action_type, ${PAYLOAD_MAIL_SQL});
 
     CREATE TABLE IF NOT EXISTS replay_uid_overrides (
       action_id INTEGER NOT NULL,

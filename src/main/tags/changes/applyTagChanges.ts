@@ -1,7 +1,7 @@
-import { pidsSharingIdentity } from '#main/compose/MailIdentityDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
 import { withdrawSupersededTagActions } from '#main/queue/overtaking.ts'
 import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
@@ -16,7 +16,7 @@ import type { TagRow } from '../channels.ts'
 import { accountLabelsAreTags } from '../GmailAccount.ts'
 import { beginTagWrites, pruneTagWrites } from '../keywords/RecentTagWrites.ts'
 import { readTag } from '../MailTagDAO.ts'
-import { copiesOfPids, identityKey } from '../tagAssignments.ts'
+import { identityKey, messagesOfPids } from '../tagAssignments.ts'
 import { writeAssignmentEvents } from '../tagHistory.ts'
 import { writeTagAssignments } from './localTagWrite.ts'
 import { type ServerWriteOptions, type TagWrite, writeTagToServers } from './serverTagWrite.ts'
@@ -39,10 +39,15 @@ interface ApplyTagOptions extends ServerWriteOptions {
   /** Every mail came with its conversation, or these did: the history gets one entry for each conversation. */
   threadScoped?: boolean
   threadScopedPids?: ReadonlySet<number>
+  /** So many mails are written at once, and the windows get their turn in between. Only for callers that wait. */
+  portion?: number
 }
 
 /** For work in the background, which reports by itself. */
 export const QUIETLY: ApplyTagOptions = { suppressEvents: true, suppressToast: true, suppressBroadcast: true }
+
+/** Takes well below the time after which a click feels late. */
+export const TAGGED_AT_ONCE = 200
 
 /** One call, from its local write to its end. */
 interface Change {
@@ -59,8 +64,8 @@ interface Change {
 
 /**
  * The one way in which mails gain or lose a tag: first in the database, then on the server, and through the offline
- * queue what cannot go out now. The local change is committed, or refused, before this returns its promise, which
- * callers that do not wait rely on. Never rejects.
+ * queue what cannot go out now. Without a `portion` the local change is committed, or refused, before this returns its
+ * promise, which callers that do not wait rely on. Never rejects.
  */
 export async function applyTagChanges(
   tagId: number,
@@ -123,37 +128,65 @@ async function applyToMails(
   const userWrite = openUserFlagWrite()
   try {
     userWrite.add(all.map(write => write.pid))
-    const { queued = [], stored = [] } = splitByRoad(
+    const { queued = [], stored: going = [] } = splitByRoad(
       all.filter(({ item }) => isRoutable(item) && item.uid > 0),
     )
 
-    let changed: Map<number, boolean>
+    const changed = new Map<number, boolean>()
+    const saved = new Set<number>()
+    const waiting = new Map(queued.map(write => [write.pid, write]))
+    const save = db.transaction((portion: TagWrite[]) => {
+      const pids = portion.flatMap(({ pid, message }) => message?.pids ?? [pid])
+      const written = writeTagAssignments(change.tag, portion)
+      const toQueue = pids.flatMap(pid => waiting.get(pid) ?? [])
+      for (const write of new Set(toQueue)) enqueue(change, write)
+      return { pids, written }
+    })
+    const saveAll = () =>
+      inPortions(named, options.portion ?? named.length, portion => {
+        const { pids, written } = save(portion)
+        for (const pid of pids) {
+          saved.add(pid)
+          waiting.delete(pid)
+        }
+        for (const [pid, isAdded] of written) changed.set(pid, isAdded)
+      })
     try {
-      changed = db.transaction(() => {
-        const written = writeTagAssignments(change.tag, named)
-        for (const write of queued) enqueue(change, write)
-        return written
-      })()
+      if (options.portion) await inTurn(saveAll)
+      else await saveAll()
     } catch (error) {
       console.error('applyTagChanges: DB transaction failed', error)
-      if (!options.suppressToast) toastForLocalFailure(tag.name, named.length)
-      return {
-        ...failedResult(change.states.keys()),
-        localFailure: isSqliteBusyError(error) ? 'busy' : 'error',
+      const unsaved = named.filter(write => !saved.has(write.pid))
+      if (!options.suppressToast) toastForLocalFailure(tag.name, unsaved.length)
+      if (saved.size === 0) {
+        return {
+          ...failedResult(change.states.keys()),
+          localFailure: isSqliteBusyError(error) ? 'busy' : 'error',
+        }
       }
     }
-    for (const write of queued) setState(change, write, 'queued')
+    for (const write of queued) if (saved.has(write.pid)) setState(change, write, 'queued')
+    const stored = going.filter(write => saved.has(write.pid))
 
     // A contrary row that is being replayed right now could land after this write, so one more row follows it.
     const inFlight = withdrawOvertakenRows(change)
     for (const write of stored) if (inFlight.has(write.pid)) safeEnqueue(change, write)
     await storeOnServers(change, stored, options)
     queueBehindOvertakingMoves(change, stored, userWrite.overtaken())
-    return finalize(tag, change, changed, options)
+    return await finalize(tag, change, changed, options)
   } finally {
     userWrite.end()
     endTagWrites()
   }
+}
+
+let lastInPortions: Promise<unknown> = Promise.resolve()
+
+/** What the user does next must not get ahead of a portion that is still to come. */
+function inTurn(work: () => Promise<unknown>): Promise<unknown> {
+  const done = lastInPortions.then(work)
+  lastInPortions = done.catch(() => {})
+  return done
 }
 
 /** The additions first; each mail once in each direction. */
@@ -164,12 +197,10 @@ function namedWrites({ addItems = [], removeItems = [] }: TagChanges): TagWrite[
   }
   const writes = [...writesOf(addItems, true), ...writesOf(removeItems, false)]
   const pids = writes.map(write => write.pid)
-  const copies = new Map(copiesOfPids(db, pids).map(copy => [copy.pid, copy]))
+  const messages = messagesOfPids(db, pids)
   return writes.map(write => {
-    const copy = copies.get(write.pid)
-    if (!copy) return write
-    const { accountId, identity } = copy
-    return { ...write, message: { accountId, identity, pids: pidsSharingIdentity(accountId, identity) } }
+    const message = messages.get(write.pid)
+    return message ? { ...write, message } : write
   })
 }
 
@@ -225,9 +256,11 @@ function splitByRoad(writes: TagWrite[]): { queued?: TagWrite[]; stored?: TagWri
 
 /** Returns the mails for which a contrary row is on its way to the server already. */
 function withdrawOvertakenRows({ tag, named, siblings }: Change): ReadonlySet<number> {
-  const intents = [...named, ...siblings].map(({ pid, add, message }) => {
-    return { pid, add, accountId: message?.accountId, identity: message?.identity }
-  })
+  const intents = [...named, ...siblings].map(({ pid, add, message }) => ({
+    pid,
+    add,
+    copies: message?.pids,
+  }))
   const legacyNames = [`$${tag.name}`, tag.label, tag.name]
   const overtaken = guarded('applyTagChanges: could not withdraw overtaken queue rows', () =>
     withdrawSupersededTagActions({ id: tag.id, legacyNames }, intents),
@@ -263,16 +296,19 @@ function queueBehindOvertakingMoves(
   requestQueueRunAfterUserWrite()
 }
 
-function finalize(
+async function finalize(
   tag: TagRow,
   change: Change,
   changed: Map<number, boolean>,
   options: ApplyTagOptions,
-): ApplyTagResult {
+): Promise<ApplyTagResult> {
   const result = { ...resultOf(change.states), localApplied: true, changedPids: [...changed.keys()] }
   if (!options.suppressEvents) {
-    writeAssignmentEvents(tag, changed, pid =>
-      Boolean(options.threadScoped || options.threadScopedPids?.has(pid)),
+    await writeAssignmentEvents(
+      tag,
+      changed,
+      pid => Boolean(options.threadScoped || options.threadScopedPids?.has(pid)),
+      { portion: options.portion },
     )
   }
   if (change.hasQueued) broadcastQueueStatus()

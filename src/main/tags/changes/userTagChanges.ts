@@ -1,11 +1,13 @@
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import type { TagConversations } from '../channels.ts'
-import { applyTagChanges, applyTagToMailItems } from './applyTagChanges.ts'
+import { applyTagChanges, applyTagToMailItems, TAGGED_AT_ONCE } from './applyTagChanges.ts'
 import {
   resolveTagTargetsForPids,
   resolveTagTargetsForThread,
   tagChangesWithConversations,
 } from './tagTargets.ts'
+
+export const ASKED_BY_USER = { interactive: true, portion: TAGGED_AT_ONCE }
 
 /** The changes that a user waits for. Each returns whether the change was saved on this device. */
 
@@ -17,13 +19,12 @@ export async function setTagOnMail(
 ): Promise<boolean> {
   const items = resolveTagTargetsForPids([pid])
   if (items.length === 0) console.error(`${add ? 'addTagToMail' : 'removeTagFromMail'}: Mail not found`, pid)
-  return (await applyTagToMailItems(tagId, add, items, { suppressEvents, interactive: true })).localApplied
+  return (await applyTagToMailItems(tagId, add, items, { suppressEvents, ...ASKED_BY_USER })).localApplied
 }
 
 export async function setTagOnThread(anyPid: number, tagId: number, add: boolean): Promise<boolean> {
   const items = resolveTagTargetsForThread(anyPid)
-  return (await applyTagToMailItems(tagId, add, items, { threadScoped: true, interactive: true }))
-    .localApplied
+  return (await applyTagToMailItems(tagId, add, items, { threadScoped: true, ...ASKED_BY_USER })).localApplied
 }
 
 /** A toggle over a mixed selection: one transaction, and one connection for each account. */
@@ -46,5 +47,5 @@ export async function applyTagsToMails(
     addThreadsOf: positiveIds(conversations?.addThreadsOf),
     removeThreadsOf: positiveIds(conversations?.removeThreadsOf),
   })
-  return (await applyTagChanges(tagId, changes, { interactive: true, threadScopedPids })).localApplied
+  return (await applyTagChanges(tagId, changes, { ...ASKED_BY_USER, threadScopedPids })).localApplied
 }
