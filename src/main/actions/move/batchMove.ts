@@ -46,7 +46,7 @@ import {
   remapIfRenumbered,
   rowsStaleAfterServerChange,
 } from '../serverFolders.ts'
-import type { MovedMail } from './moveSteps.ts'
+import { type MovedMail, ROWS_PLACED_AT_ONCE } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
 import { explainRefusal, readOnlyFolderError } from './refusalNotice.ts'
@@ -85,8 +85,6 @@ interface Batch extends BatchMoveResult {
 }
 
 const LABEL = 'batchMoveMessagesWithSingleConnection'
-/** A row's new folder changes many indexes, and every window waits for the end of the transaction. */
-const ROWS_PLACED_AT_ONCE = 50
 
 /**
  * Moves mails of one account into one of its folders over the pooled connection. A refusal fails the folder that it

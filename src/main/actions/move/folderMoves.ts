@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { carryIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
@@ -8,7 +9,7 @@ import type { MailPlace } from '../mailPlaces.ts'
 import { byFolder, partition, pidsOf } from '../mailPlaces.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import type { MoveOptions } from './moveSteps.ts'
-import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
+import { moveRowsAhead, publishMoves, ROWS_PLACED_AT_ONCE, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
 
@@ -41,8 +42,8 @@ export function withJunkVerdict(order: MoveOrder, mails: readonly MailPlace[]): 
 }
 
 /**
- * Moves the rows now and queues the server half, one action for each source account, all in one transaction. The queue
- * names mails by uid, so one without stays.
+ * Moves the rows now and queues the server half, one action for each source account; the rows of a portion and their
+ * actions change in one transaction. The queue names mails by uid, so one without stays.
  */
 export async function moveAheadOfServer(
   mails: readonly MailPlace[],
@@ -53,8 +54,10 @@ export async function moveAheadOfServer(
   if (mails.length === 0) return
   const { target } = order
   const [synced, unsynced] = partition(mails, mail => mail.uid > 0)
-  const [moved, stayed] = db.transaction(() => {
-    const placed = moveRowsAhead(synced, target)
+  const sources = Map.groupBy(fromLastQueuedTargets(synced, target), mail => mail.accountId)
+  const orders = new Map(Array.from(sources, ([id, group]) => [id, withJunkVerdict(order, group)]))
+  const movePortion = db.transaction((portion: MailPlace[]) => {
+    const placed = moveRowsAhead(portion, target)
     for (const [accountId, group] of Map.groupBy(
       fromLastQueuedTargets(placed[0], target),
       mail => mail.accountId,
@@ -62,10 +65,12 @@ export async function moveAheadOfServer(
       const isCarried =
         accountId !== target.accountId &&
         carryIdentityMetadata(db, accountId, target.accountId, identitiesOf(group))
-      enqueueMove(group, withJunkVerdict(order, group), isCarried)
+      enqueueMove(group, orders.get(accountId) ?? order, isCarried)
     }
     return placed
-  })()
+  })
+  const placed = await inPortions(synced, ROWS_PLACED_AT_ONCE, portion => movePortion(portion))
+  const [moved, stayed] = [placed.flatMap(([done]) => done), placed.flatMap(([, left]) => left)]
   countFailed(tally, [...unsynced, ...stayed])
   tally.moved += moved.length
   broadcastQueueStatus()

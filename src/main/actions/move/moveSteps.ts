@@ -17,6 +17,9 @@ import type { MoveOrder } from './queuedHalves.ts'
 
 // The steps that all moves share.
 
+/** A row's new folder changes many indexes, and every window waits for the end of the transaction. */
+export const ROWS_PLACED_AT_ONCE = 50
+
 export interface MoveOptions {
   history?: HistoryOption
   announce?: AnnounceOption

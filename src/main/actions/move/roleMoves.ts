@@ -1,6 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findBySpecialUse } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -11,7 +12,7 @@ import { isIn, moveItemsOf, partition, pidsOf, readPlaces } from '../mailPlaces.
 import { actionSettings } from '../settings.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import type { MoveOptions, RunningMove } from './moveSteps.ts'
-import { moveRowsAhead, publishMoves, runMove, withoutNewUid } from './moveSteps.ts'
+import { moveRowsAhead, publishMoves, ROWS_PLACED_AT_ONCE, runMove, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder, RoleMoveAction } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
 import { markSeenBeforeMove, unmarkSeenOfFailedMove } from './readBeforeMove.ts'
@@ -128,11 +129,11 @@ async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOp
 
   const [movedLocally, stuck] = moveRowsAhead(unsynced, target)
   // The queue may have given them their new uids while the server marked the others.
-  const early = queueAhead(options.markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order, false)
+  const early = await queueAhead(options.markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order, false)
   await publishMoves([...movedLocally, ...early.moved].map(withoutNewUid), order, options)
 
   const batch = await batchMoveMessagesWithSingleConnection(synced, order)
-  const late = queueAhead(batch.offline, order, true)
+  const late = await queueAhead(batch.offline, order, true)
   const refused = batch.failed.map(({ mail }) => mail)
   if (refused.length > 0) {
     enqueueMove(refused, order)
@@ -148,15 +149,24 @@ async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOp
   return { ok, failedPids, queuedPids, markedSeenPids, movedOnServerPids: pidsOf(batch.dbFailed) }
 }
 
-/** Rows and queue change in one transaction. With `alsoStayed` a row that cannot go ahead is queued all the same. */
-function queueAhead(mails: MailPlace[], order: MoveOrder, alsoStayed: boolean) {
-  if (mails.length === 0) return { moved: [], stayed: [] }
-  const result = db.transaction(() => {
+/** With `alsoStayed` a row that cannot go ahead is queued all the same. */
+async function queueAhead(mails: MailPlace[], order: MoveOrder, alsoStayed: boolean) {
+  const portions = await inPortions(mails, ROWS_PLACED_AT_ONCE, portion => {
+    const result = queuePortion(portion, order, alsoStayed)
+    broadcastQueueStatus()
+    return result
+  })
+  return {
+    moved: portions.flatMap(({ moved }) => moved),
+    stayed: portions.flatMap(({ stayed }) => stayed),
+  }
+}
+
+/** Rows and queue change in one transaction. */
+const queuePortion = (mails: MailPlace[], order: MoveOrder, alsoStayed: boolean) =>
+  db.transaction(() => {
     const [moved, stayed] = moveRowsAhead(mails, order.target)
     const queued = fromLastQueuedTargets(alsoStayed ? mails : moved, order.target)
     for (const group of Map.groupBy(queued, mail => mail.accountId).values()) enqueueMove(group, order)
     return { moved, stayed }
   })()
-  broadcastQueueStatus()
-  return result
-}
