@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
+import { missingMailboxRefsByRule } from '#main/automation/store/folderReferences.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
@@ -82,13 +83,13 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
   })
   assert.partialDeepStrictEqual(summary, {
     accountsImported: 1,
-    rulesImported: 2,
+    rulesImported: 3,
     rulesSkipped: 1,
     signaturesUnassigned: 0,
     mailsImported: 1,
     mailsDeleted: 1,
   })
-  assert.ok(rules[1]!.notes.some(({ code }) => code === 'rule-disabled-widened'))
+  assert.ok(rules[2]!.notes.some(({ code }) => code === 'rule-disabled-widened'))
   assert.deepEqual(accounts[0]!.aliases, ['garden@example.test'])
   assert.deepEqual(
     column('SELECT content_html FROM signatures s JOIN mail_accounts a ON a.default_signature_id = s.id'),
@@ -108,15 +109,18 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
       conditions: [{ value: 'bill (paid)' }, { field: 'mail_account', value: accountId }],
       actions: [{ value: formatMailboxId('Archive', accountId) }, { type: 'add_tag' }],
     },
+    { name: 'Keep', enabled: true },
     { name: 'Known people', enabled: false },
   ])
+  assert.deepEqual([...missingMailboxRefsByRule(listAutomationRules())], [])
 
-  const again = await executeMigration('thunderbird', profile, { ...options, importRules: false })
+  const again = await executeMigration('thunderbird', profile, options)
   assert.partialDeepStrictEqual(again, {
     accounts: [{ createdAccountId: accountId }],
     summary: { mailsImported: 0, mailsDuplicate: 1 },
   })
   assert.equal(getStoredCredentialsForMailAccount(accountId)?.incoming_password, 'secret')
+  assert.equal(listAutomationRules().length, 3)
   assert.equal(column('SELECT id FROM signatures').length, 1)
   assert.equal(listing(), before)
 })

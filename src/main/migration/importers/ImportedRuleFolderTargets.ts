@@ -1,6 +1,7 @@
 // An account that comes in together with its rules has no folders yet. Their targets are stored as a best guess,
 // and set right after the account's first folder list.
 
+import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
 import type { RuleAction } from '#main/automation/shared/ruleTypes.ts'
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -13,10 +14,12 @@ import {
   accountDelimiter,
   type FolderRow,
   findRuleFolder,
-  localFolderLevelName,
+  localRoleName,
+  mailFolderTargetLevels,
   readRuleFolderRef,
 } from '../mapping/RuleFolderTarget.ts'
 import type { PendingFolder, ResolvedFolder } from '../mapping/RuleMapper.ts'
+import { roleOfFileName } from '../thunderbird/ThunderbirdMailFolders.ts'
 
 const LOGINS = `
   SELECT a.id, c.incoming_server AS host, c.incoming_username AS login, a.email_address AS address
@@ -62,11 +65,12 @@ export function resolveImportedRuleFolder(target: string, context: { accountId?:
     note: { code: 'action-folder-unresolved', folder: label },
   })
   if (ref.kind === 'local') {
-    const path = segments.map(localFolderLevelName).join('/')
     const localId = db.prepare<[], number | null>(LOCAL_ACCOUNT).pluck().get()
-    return localId
-      ? { value: formatMailboxId(findRuleFolder(folderRows(localId), segments)?.path ?? path, localId) }
-      : unresolved(path)
+    const known = localId ? findRuleFolder(folderRows(localId), segments) : undefined
+    if (localId && known) return { value: formatMailboxId(known.path, localId) }
+    // A rule without its folder would never run. The folder's mails, which come in after the rules, go there too.
+    const made = ensureLocalMailboxPath(localLevelsOf(segments))
+    return made.ok ? { value: formatMailboxId(made.path, made.accountId) } : unresolved(label)
   }
   const accountId = ref.kind === 'server' ? accountForServer(ref.host, ref.username) : context.accountId
   if (!accountId) return unresolved(label)
@@ -75,6 +79,14 @@ export function resolveImportedRuleFolder(target: string, context: { accountId?:
   const value = formatMailboxId(found?.path ?? segments.join(accountDelimiter(rows)), accountId)
   if (rows.length === 0) return { value, pending: { accountId, segments } }
   return found ? { value } : { value, note: { code: 'action-folder-missing', folder: label } }
+}
+
+function localLevelsOf(segments: string[]): string[] {
+  const levels = segments.map((name, depth) => ({
+    name,
+    role: depth === 0 ? roleOfFileName(name) : undefined,
+  }))
+  return mailFolderTargetLevels({ storeKind: 'local', storeName: '', levels }, localRoleName)
 }
 
 export function recordPendingRuleFolders(ruleId: string, pending: PendingFolder[]): void {

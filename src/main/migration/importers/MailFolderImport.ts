@@ -6,12 +6,11 @@ import { readMboxStatus } from '#main/backup/mailFiles/MboxStatus.ts'
 import { throttledProgress } from '#main/backup/mailImport/ImportProgress.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { assignImportedTagsToPid, importedTagsOf, type ThunderbirdTagList } from '#main/tags/MboxTags.ts'
 import type { MailFolderSource, ParsedMailFolder } from '../importModel.ts'
 import type { MailFolderImportResult, MailImportProgress } from '../importResults.ts'
-import { mailFolderTargetLevels } from '../mapping/RuleFolderTarget.ts'
+import { localRoleName, mailFolderTargetLevels } from '../mapping/RuleFolderTarget.ts'
 import { maildirFiles } from '../thunderbird/ThunderbirdMailFolders.ts'
 import { readThunderbirdTagList } from '../thunderbird/ThunderbirdTagList.ts'
 
@@ -55,9 +54,7 @@ export async function importMailFolders(
   let [processed, bytesBefore] = [0, 0]
   try {
     for (const [foldersDone, sourceFolder] of folders.entries()) {
-      const targetLevels = mailFolderTargetLevels(sourceFolder, role =>
-        t(`settings.search.specialUseLabels.${role}`),
-      )
+      const targetLevels = mailFolderTargetLevels(sourceFolder, localRoleName)
       const result = {
         success: false,
         sourceFolder,

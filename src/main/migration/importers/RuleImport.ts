@@ -1,6 +1,11 @@
 import { accountIdsForAddress } from '#main/accounts/AccountSetupMatch.ts'
 import { findAll } from '#main/accounts/MailAccountDAO.ts'
-import { insertAutomationRule } from '#main/automation/store/AutomationRuleDAO.ts'
+import type { AutomationRule } from '#main/automation/shared/ruleTypes.ts'
+import {
+  insertAutomationRule,
+  readAutomationRules,
+  sanitizeAutomationRule,
+} from '#main/automation/store/AutomationRuleDAO.ts'
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -63,6 +68,10 @@ export function importRule(sourceRule: ParsedRule, skipIncompatible: boolean): R
         mappingNotes: [...warnings, `No valid ${missing} after mapping`],
         notes: [...notes, { code: 'skip-nothing-after-mapping' }],
       }
+    const known = readAutomationRules().find(
+      stored => meaningOf(stored) === meaningOf(sanitizeAutomationRule(rule)),
+    )
+    if (known) return { success: true, sourceRule, createdRuleId: known.id, ...notesOf(mapped) }
     const { id } = insertAutomationRule(rule)
     recordPendingRuleFolders(id, pendingFolders)
     announceRulesChanged()
@@ -72,6 +81,18 @@ export function importRule(sourceRule: ParsedRule, skipIncompatible: boolean): R
     const message = errorMessage(error)
     return { ...failed, mappingNotes: [message], notes: [{ code: 'error', params: { message } }] }
   }
+}
+
+/** Equal for a rule that an earlier import has brought, also when the user has switched it off since. */
+function meaningOf({ name, matchMode, stopProcessing, conditions, actions }: AutomationRule): string {
+  const tests = conditions.map(({ field, operator, value }) => [field, operator, value])
+  return JSON.stringify([
+    name,
+    matchMode,
+    stopProcessing,
+    tests,
+    actions.map(({ type, value }) => [type, value]),
+  ])
 }
 
 function mapWithDatabase(source: ParsedRule) {

@@ -1,5 +1,6 @@
 // How other programs name a folder, and which of ours that is.
 import { checkFolderName } from '#main/folders/folderNames.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { orElse } from '../detection/fileProbes.ts'
 import type { FolderRole, ParsedMailFolder } from '../importModel.ts'
 import { lookUp } from './ruleVocabulary.ts'
@@ -89,7 +90,7 @@ export function accountDelimiter(rows: FolderRow[]): string {
   return [...groups].sort(([, a], [, b]) => b.length - a.length)[0]?.[0] ?? '/'
 }
 
-export function localFolderLevelName(name: string): string {
+function localFolderLevelName(name: string): string {
   const level =
     name
       .replace(/\p{Cc}+/gu, ' ')
@@ -99,8 +100,10 @@ export function localFolderLevelName(name: string): string {
   return !check.ok && check.code.includes('reserved') ? level + RESERVED_NAME_SUFFIX : level
 }
 
+export const localRoleName = (role: FolderRole) => t(`settings.search.specialUseLabels.${role}`)
+
 export function mailFolderTargetLevels(
-  folder: ParsedMailFolder,
+  folder: Pick<ParsedMailFolder, 'levels' | 'storeKind' | 'storeName'>,
   roleName: (role: FolderRole) => string,
 ): string[] {
   const levels = folder.levels.map(({ name, role }) => (role && roleName(role)) || name)

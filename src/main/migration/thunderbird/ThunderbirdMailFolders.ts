@@ -16,6 +16,9 @@ const ROLES: [FolderRole, number, string][] = [
   ['drafts', 0x400, 'Drafts'],
   ['archive', 0x4000, 'Archives'],
 ]
+/** The role of a folder that stands at the top of a store under this file name. */
+export const roleOfFileName = (name: string) => ROLES.find(([, , fileName]) => name === fileName)?.[0]
+
 const SAVED_SEARCH_OR_OUTBOX = 0x20 | 0x800
 const OUTBOX_FILE_NAME = 'Unsent Messages'
 const NO_FOLDER_SUFFIX = /(\.(msf|dat|html|json|rdf|sqlite|toc|log|lock|mozmsgs)|-wal|-journal)$/i
