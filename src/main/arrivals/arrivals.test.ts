@@ -11,6 +11,7 @@ import { importMailsFromFile } from '#main/backup/mailImport/mailFileImport.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { imapMigrationRequests } from '#main/migration/imap/imapMigrationRequests.ts'
+import { beginAccountBatchSync, endAccountBatchSync } from '#main/sync/SyncState.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
 import { notifications } from '#platform/notifications.ts'
@@ -18,6 +19,7 @@ import { testRule } from '#test/rules.ts'
 import { hydrate } from '#test/storedFolder.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { settleArrivals } from './arrivalSteps.ts'
+import { heldArrivals, holdUnfinishedArrivals } from './waitingArrivals.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -46,14 +48,17 @@ async function moveAll(account: TestAccount, from: string, to: string): Promise<
   await (await account.other(from)).messageMove('1:*', to)
 }
 
-const moveHere = (account: TestAccount, from: string, to: string) =>
+const moveHere = (account: TestAccount, from: string, to: string, pids?: number[]) =>
   moveMessagesToMailboxWithOutcome(
-    account.rows(from).map(({ pid, uid }) => ({
-      mailPid: pid,
-      mailUid: uid,
-      mail_account_id: account.id,
-      current_mailbox_path: from,
-    })),
+    account
+      .rows(from)
+      .filter(({ pid }) => pids?.includes(pid) ?? true)
+      .map(({ pid, uid }) => ({
+        mailPid: pid,
+        mailUid: uid,
+        mail_account_id: account.id,
+        current_mailbox_path: from,
+      })),
     account.id,
     to,
   )
@@ -235,3 +240,43 @@ for (const [name, road] of Object.entries(APPEARING)) {
     assert.deepEqual(acted, { rule: 0, trash: [], junk: [], notifications: [] })
   })
 }
+
+test('a rule that waits for a sync leaves alone what the user has moved meanwhile, and outlasts a quit', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  replaceAutomationRules([testRule([['subject', 'starts_with', 'Waiting']], [['move_to_trash']])])
+  for (const subject of ['Waiting 1', 'Waiting 2', 'Waiting 3'])
+    await account.append('INBOX', testMail({ subject }))
+  const token = beginAccountBatchSync(account.id)
+  await account.goLive()
+  await until(() => account.rows('INBOX').length === 3)
+  await until(() => heldArrivals().length === 3)
+  await settleArrivals()
+  const [moved, , unfinished] = account.rows('INBOX')
+  await moveHere(account, 'INBOX', 'Archive', [moved!.pid])
+  // As when the app ended between the row and whoever acts on it.
+  db.prepare('UPDATE automation_pending_rules SET held_at = 0 WHERE pid = ?').run(unfinished!.pid)
+  endAccountBatchSync(account.id, token)
+  await settleArrivals()
+  const subjects = async (path: string) => (await account.onServer(path)).map(({ subject }) => subject)
+  assert.deepEqual([await subjects('Archive'), await subjects('Trash')], [['Waiting 1'], ['Waiting 2']])
+  holdUnfinishedArrivals()
+  await settleArrivals()
+  assert.deepEqual(await subjects('Trash'), ['Waiting 2', 'Waiting 3'])
+})
+
+test('two mails under one Message-ID, and a mail to oneself, meet the rules each', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  replaceAutomationRules([testRule([['subject', 'starts_with', 'Scan']], [['move_to_trash']])])
+  const headers = { 'Message-ID': '<scanner@example.org>' }
+  await account.append('Sent', testMail({ subject: 'Scan 1', headers }))
+  for (const subject of ['Scan 1', 'Scan 2'])
+    await account.append('INBOX', testMail({ subject, headers: { ...headers, Received: 'from here' } }))
+  await account.sync()
+  await settleArrivals()
+  assert.deepEqual((await account.onServer('Trash')).map(({ subject }) => subject).sort(), [
+    'Scan 1',
+    'Scan 2',
+  ])
+})

@@ -7,7 +7,7 @@ import { writeSetting } from '#main/foundation/settings.ts'
 import { askContacts as ask, clearContacts } from '#test/contacts.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { storeAccount, storeMail } from '#test/mail/storedMails.ts'
-import { isEmailBlocked } from './blockedCache.ts'
+import { invalidateBlockedCache, isEmailBlocked } from './blockedCache.ts'
 import type { ContactPageRequest } from './channels.ts'
 import { syncContacts } from './contactSync.ts'
 import { deleteContactsExclusiveToAccount } from './exclusiveContacts.ts'
@@ -146,6 +146,33 @@ test('a block covers every address of a contact, and a pattern outlasts it', asy
   ])
   await ask('blocked-patterns:remove', pattern!.id)
   assert.deepEqual(flagged(), [])
+})
+
+test('nobody blocks his own address: not by name, by a rule, or with a contact that has others too', async () => {
+  const own = 'me@own.example'
+  const { lastInsertRowid: id } = db
+    .prepare('INSERT INTO mail_accounts (email_address) VALUES (?)')
+    .run('Me@own.example')
+  mail(1, own)
+  mail(2, 'a@own.example')
+  mail(3, 'me@work.example')
+  assert.equal(await ask('contacts:set-blocked', { email: own, blocked: true }), null)
+  for (const rule of [
+    { pattern: 'OWN.example', match_type: 'domain' },
+    { pattern: own },
+    { pattern: 'me@', match_type: 'starts_with' },
+  ]) {
+    assert.equal(await ask('blocked-patterns:own-address', rule), own)
+    assert.equal(await ask('blocked-patterns:add', rule), null)
+  }
+  createContact({ email: 'me@work.example', additional_emails: other(own) })
+  await ask('contacts:set-blocked', { email: 'me@work.example', blocked: true })
+  // Such as an earlier version has stored.
+  db.prepare("INSERT INTO blocked_patterns (pattern, match_type) VALUES ('own.example', 'domain')").run()
+  invalidateBlockedCache()
+  assert.deepEqual([own, 'a@own.example', 'me@work.example'].map(isEmailBlocked), [false, true, true])
+  assert.deepEqual(flagged(), [3])
+  db.prepare('DELETE FROM mail_accounts WHERE id = ?').run(id)
 })
 
 for (const [mode, names] of Object.entries({

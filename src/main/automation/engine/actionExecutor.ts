@@ -31,6 +31,8 @@ export interface RuleRun {
   /** Follows the mail when a move gives it another row. */
   mailPid: number
   headers?: string
+  /** Where the rules met the mail or have put it. Once somebody else has moved it, no later action does. */
+  mailboxId: string
   /** A copy did not land, or a target is gone: no later action may move the mail away. */
   mustStay?: boolean
   tagsChanged?: boolean
@@ -80,21 +82,18 @@ async function runAction(
     console.log(`[automation] skipping ${action.type} for mailPid`, run.mailPid, '- mail no longer exists')
     return true
   }
+  if (AUTOMATION_MOVE_ACTIONS.has(action.type)) {
+    if (mail.mailbox_id !== run.mailboxId) {
+      console.log(`[automation] ${action.type} dropped for pid ${mail.pid}: the mail was moved meanwhile`)
+      return true
+    }
+    const isMoved = await moveByRule(action, mail, run)
+    run.mailboxId = readScopeRefsByPids(db, [run.mailPid]).get(run.mailPid)?.mailbox_id ?? run.mailboxId
+    return isMoved
+  }
   switch (action.type) {
-    case 'move_to_mailbox':
     case 'copy_to_mailbox':
       return sendToFolder(action, mail, run)
-    case 'move_to_trash':
-    case 'move_to_archive':
-    case 'move_to_junk': {
-      const isMoved =
-        mail.uid <= 0 || (await moveToRole(action.type, [mail], { history: ruleHistory(action.rule ?? {}) }))
-      if (!isMoved)
-        console.warn(
-          `[automation] ${action.type} did not fully apply for pid ${mail.pid}; enqueued for retry if applicable`,
-        )
-      return isMoved
-    }
     case 'mark_as_read':
     case 'mark_as_unread':
     case 'set_flag_color':
@@ -119,6 +118,17 @@ async function runAction(
       console.warn('[automation] unknown action', action.type)
       return true
   }
+}
+
+async function moveByRule(action: ExecutableAction, mail: ScopeMailRef, run: RuleRun): Promise<boolean> {
+  const { type, rule } = action
+  if (type === 'move_to_mailbox') return sendToFolder(action, mail, run)
+  const isMoved = mail.uid <= 0 || (await moveToRole(type, [mail], { history: ruleHistory(rule ?? {}) }))
+  if (!isMoved)
+    console.warn(
+      `[automation] ${type} did not fully apply for pid ${mail.pid}; enqueued for retry if applicable`,
+    )
+  return isMoved
 }
 
 async function sendToFolder(

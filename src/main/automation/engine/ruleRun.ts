@@ -36,12 +36,12 @@ export function judgeMail(
 
 /** Undecided rules count as not matched. Resolves when every action has run or is queued. */
 export async function actOn({ context, results }: Judgement): Promise<void> {
-  const { mailPid, mailAccountId, headers } = context
+  const { mailPid, mailAccountId, mailboxId, headers } = context
   for (const { rule, matched } of results)
     console.log(
       `[automation] rule ${rule.id} on mailPid ${mailPid}:`,
       matched ? 'matched' : 'undecided, left alone',
     )
   const actions = collectExecutableActions(results)
-  if (actions.length > 0) await runOrDeferActions(actions, { mailPid, headers }, mailAccountId)
+  if (actions.length > 0) await runOrDeferActions(actions, { mailPid, mailboxId, headers }, mailAccountId)
 }
