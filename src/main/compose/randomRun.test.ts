@@ -1,0 +1,341 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, fork } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, describe, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { ImapFlow } from 'imapflow'
+import type { DraftCommands } from '#test/processes/draftWorldProcess.ts'
+import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
+import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
+import { startSmtpServer } from '#test/servers/smtp.ts'
+
+// Two computers and another mail program write, continue, discard and send the drafts of one account, while lines
+// are cut and the app is quit and killed. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens.
+
+const SEEDS = (process.env.SEEDS ?? '1,2,3,4').split(',').flatMap(range => {
+  const [first, last = first] = range.split('-').map(Number) as [number, number?]
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index)
+})
+const STEPS = 25
+const IMAP_COMMANDS = [/ APPEND /, / UID STORE /, /EXPUNGE/, / UID FETCH /, / UID SEARCH /, / SELECT /]
+const SMTP_COMMANDS = [/^MAIL/, /^RCPT/, /^DATA/]
+
+const users = Object.fromEntries(SEEDS.map(seed => [`user${seed}@example.test`, 'secret']))
+const servers = await Promise.all(
+  [false, true].map(withoutExtensions => startDovecot({ users, withoutExtensions })),
+)
+const smtp = await startSmtpServer({ users, withoutTls: true })
+after(() => Promise.all([...servers, smtp].map(server => server.stop())))
+
+const log = (...words: unknown[]) => process.env.SEED_LOG && console.log('##', ...words)
+
+type Answer<Name extends keyof DraftCommands> = Awaited<ReturnType<DraftCommands[Name]>>
+
+/** One of the user's computers. It starts with its first command, and again with the first after its end. */
+class Computer {
+  readonly #name: string
+  readonly #folder = mkdtempSync(join(tmpdir(), 'pendravell-'))
+  readonly imap: LineProxy
+  readonly smtp: LineProxy
+  readonly #user: string
+  #process: ChildProcess | undefined
+  #asked = 0
+  accountId = 0
+  /** The drafts that are open in compose windows, with what these show. */
+  windows = new Map<number, string>()
+
+  constructor(name: string, user: string, imap: LineProxy, smtpLine: LineProxy) {
+    this.#name = name
+    this.#user = user
+    this.imap = imap
+    this.smtp = smtpLine
+  }
+
+  async setUp(): Promise<void> {
+    this.accountId = (await this.run('addAccount', this.imap.port, this.smtp.port, this.#user))!
+    await this.run('sync', this.accountId)
+  }
+
+  /** Undefined when the app ended meanwhile. */
+  async run<Name extends keyof DraftCommands>(
+    name: Name,
+    ...args: Parameters<DraftCommands[Name]>
+  ): Promise<Answer<Name> | undefined> {
+    const output = process.env.SEED_LOG ? 'inherit' : 'ignore'
+    this.#process ??= fork(
+      new URL(import.meta.resolve('#test/processes/draftWorldProcess.ts')),
+      [this.#folder],
+      { execArgv: [], stdio: ['ignore', output, output, 'ipc'] },
+    ).setMaxListeners(0)
+    const child = this.#process
+    const number = ++this.#asked
+    child.send([name, args, number], () => {})
+    const message = await new Promise<{ number: number; answer: unknown } | null>(resolve => {
+      const hear = (heard: { number: number; answer: unknown }) => heard.number === number && end(heard)
+      const left = () => end(null)
+      const end = (heard: typeof message) => {
+        child.off('message', hear).off('exit', left)
+        resolve(heard)
+      }
+      child.on('message', hear).on('exit', left)
+    })
+    if (name !== 'drafts') log(this.#name, name, JSON.stringify(args), '→', JSON.stringify(message?.answer))
+    if (!message) {
+      assert.ok(
+        child.killed || name === 'quit' || this.#process !== child,
+        `The app ended by itself in ${name}`,
+      )
+      if (this.#process === child) this.#process = undefined
+      this.windows.clear()
+    }
+    return message?.answer as Answer<Name> | undefined
+  }
+
+  async insist<Name extends 'drafts' | 'waiting'>(name: Name): Promise<Answer<Name>> {
+    return ((await this.run<'drafts' | 'waiting'>(name)) as Answer<Name>) ?? (await this.insist(name))
+  }
+
+  kill(): void {
+    log(this.#name, 'is killed')
+    this.#process?.kill('SIGKILL')
+    this.#process = undefined
+    this.windows.clear()
+  }
+
+  quit(): Promise<unknown> {
+    const ended = this.run('quit')
+    this.#process = undefined
+    return ended
+  }
+
+  async remove(): Promise<void> {
+    this.#process?.kill('SIGKILL')
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 })
+    await Promise.all([this.imap.stop(), this.smtp.stop()])
+  }
+}
+
+function randomOf(seed: number) {
+  let state = Math.imul(seed, 0x9e3779b1) | 1
+  const below = (limit: number) => {
+    state ^= state << 13
+    state ^= state >>> 17
+    state ^= state << 5
+    return (state >>> 0) % limit
+  }
+  return { below, pick: <T>(list: readonly T[]) => list[below(list.length)]! }
+}
+
+/** Another mail program, which continues a draft under the Message-ID that it has. */
+async function asOther<T>(
+  server: Dovecot,
+  user: string,
+  path: string,
+  work: (client: ImapFlow) => Promise<T>,
+) {
+  const { host, port } = server
+  const auth = { user, pass: 'secret' }
+  const client = new ImapFlow({ host, port, secure: false, doSTARTTLS: false, auth, logger: false })
+  await client.on('error', () => {}).connect()
+  await client.mailboxOpen(path)
+  return work(client).finally(() => client.close())
+}
+
+const mailsIn = (server: Dovecot, user: string, path: string) =>
+  asOther(server, user, path, async client => {
+    const mails = await client.fetchAll({ deleted: false }, { envelope: true }, { uid: true })
+    return mails.map(({ uid, envelope }) => ({
+      uid,
+      subject: envelope!.subject!,
+      messageId: envelope!.messageId!,
+    }))
+  })
+
+async function runSeed(seed: number, computers: Computer[], server: Dovecot, user: string): Promise<void> {
+  const { below, pick } = randomOf(seed)
+  /** What the user has written and neither replaced, discarded nor sent since. */
+  const live = new Set<string>()
+  /** By text, how often the user sent it, and how often it may arrive. */
+  const sent = new Map<string, { least: number; most: number }>()
+  let texts = 0
+
+  /** After a command without an answer: what the device holds decides whether it was carried out. */
+  const isThere = async (computer: Computer, text: string) =>
+    (await computer.insist('drafts')).some(draft => draft.subject === text)
+
+  async function save(computer: Computer, pid: number | null, shown: string | null, isOpen: boolean) {
+    const text = `t${++texts}`
+    const saved = await computer.run('save', computer.accountId, pid, text, isOpen, below(3) > 0)
+    if (saved === null || (saved === undefined && !(await isThere(computer, text)))) return
+    if (shown) live.delete(shown)
+    live.add(text)
+    if (pid) computer.windows.delete(pid)
+    if (saved && below(2) === 0) computer.windows.set(saved, text)
+  }
+
+  const steps: Record<string, (computer: Computer) => unknown> = {
+    write: computer => save(computer, null, null, false),
+    /** In a window that is open since an earlier save. */
+    async typeOn(computer) {
+      const [window] = computer.windows
+      if (window) await save(computer, ...window, true)
+    },
+    async continue(computer) {
+      const drafts = (await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid))
+      if (drafts.length > 0) {
+        const { pid, subject } = pick(drafts)
+        await save(computer, pid, subject, false)
+      }
+    },
+    async discard(computer) {
+      const drafts = (await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid))
+      if (drafts.length === 0) return
+      const { pid, subject } = pick(drafts)
+      const isGone = await computer.run('discard', pid)
+      if (isGone !== undefined || !(await isThere(computer, subject))) live.delete(subject)
+    },
+    async send(computer) {
+      const drafts = (await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid))
+      const waiting = (await computer.insist('waiting')).outbox.map(mail => mail.subject)
+      const draft = pick(drafts.filter(({ subject }) => !waiting.includes(subject)))
+      if (!draft) return
+      const { pid, subject } = draft
+      const sending = computer.run('send', computer.accountId, user, pid, subject, below(2) * 2)
+      const end = below(4)
+      if (end < 2) await delay(below(60))
+      if (end === 0) await computer.quit()
+      if (end === 1) computer.kill()
+      const outcome = await sending
+      const count = sent.get(subject) ?? { least: 0, most: 0 }
+      sent.set(subject, count)
+      if (outcome && !outcome.ok) return
+      count.most++
+      if (outcome) {
+        count.least++
+        live.delete(subject)
+      } else if (
+        !(await isThere(computer, subject)) ||
+        (await computer.insist('waiting')).outbox.some(mail => mail.subject === subject)
+      ) {
+        count.least++
+        live.delete(subject)
+      }
+    },
+    /** Another mail program replaces a draft. */
+    async other() {
+      const draft = pick(await mailsIn(server, user, 'Drafts'))
+      if (!draft) return
+      const text = `o${++texts}`
+      log('another program continues', draft.subject, 'as', text)
+      const message = `Message-ID: ${draft.messageId}\r\nSubject: ${text}\r\nFrom: ${user}\r\nTo: bob@example.org\r\n\r\n${text}\r\n`
+      await asOther(server, user, 'Drafts', async client => {
+        await client.append('Drafts', message, ['\\Draft', '\\Seen'])
+        await client.messageDelete(String(draft.uid), { uid: true })
+      })
+      live.delete(draft.subject)
+      live.add(text)
+    },
+    sync: computer => computer.run('sync', computer.accountId),
+    network: computer => computer.run('setOnline', below(2) === 0),
+    catchUp: computer => computer.run('catchUp', computer.accountId),
+    quit: computer => computer.quit(),
+    wait: () => delay(below(200)),
+  }
+  const names = [
+    ...Object.keys(steps),
+    'write',
+    'write',
+    'typeOn',
+    'typeOn',
+    'continue',
+    'continue',
+    'continue',
+    'sync',
+    'sync',
+  ]
+
+  for (const computer of computers) {
+    await computer.setUp()
+    await steps.write!(computer)
+  }
+  for (let step = 0; step < STEPS; step++) {
+    const computer = pick(computers)
+    const [name, fault] = [pick(names), below(8)]
+    const isForSmtp = name === 'send' && below(2) === 0
+    const line = isForSmtp ? computer.smtp : computer.imap
+    const command = pick(isForSmtp ? SMTP_COMMANDS : IMAP_COMMANDS)
+    const kill = (text: string) => {
+      computer.kill()
+      return text
+    }
+    const action = ([{ cut: 'before' }, { cut: isForSmtp ? 'before' : 'after' }, { edit: kill }] as const)[
+      fault
+    ]
+    if (action) line.onCommand(command, action, 1)
+    log(`step ${step}:`, name, 'live:', [...live].join(), action ? [command, action] : '')
+    await steps[name]!(computer)
+    if (below(2) === 0)
+      for (const { imap, smtp: smtpLine } of computers) {
+        imap.clear()
+        smtpLine.clear()
+      }
+  }
+
+  for (const { imap, smtp: smtpLine } of computers) {
+    imap.clear()
+    smtpLine.clear()
+  }
+  const isSettled = async () => {
+    const waiting = await Promise.all(computers.map(computer => computer.insist('waiting')))
+    return waiting.every(
+      ({ queue, outbox, sentCopies, owed }) => queue.length + outbox.length + sentCopies.length + owed === 0,
+    )
+  }
+  for (let round = 0; round < 3 || !(await isSettled()); round++) {
+    assert.ok(
+      round < 10,
+      `Something waits for ever: ${JSON.stringify(await Promise.all(computers.map(one => one.insist('waiting'))))}`,
+    )
+    for (const computer of computers) await computer.run('catchUp', computer.accountId)
+  }
+
+  const arrived = smtp.received
+    .filter(mail => mail.user === user)
+    .map(mail => /^Subject: (.*)/m.exec(String(mail.raw))![1]!)
+  for (const [text, { least, most }] of sent) {
+    const count = arrived.filter(subject => subject === text).length
+    assert.ok(count >= least, `${text} was never sent`)
+    assert.ok(count <= most, `${text} was sent ${count} times`)
+  }
+  const inSent = (await mailsIn(server, user, 'Sent')).map(mail => mail.subject)
+  assert.deepEqual(inSent.sort(), arrived.sort(), 'Sent')
+  const onServer = (await mailsIn(server, user, 'Drafts')).map(mail => mail.subject)
+  assert.deepEqual(onServer.sort(), [...live].sort(), 'Drafts on the server')
+  for (const computer of computers) {
+    const rows = await computer.insist('drafts')
+    assert.deepEqual(rows.map(row => row.subject).sort(), [...live].sort(), 'Drafts on a computer')
+    assert.deepEqual(
+      rows.filter(row => row.text !== row.subject),
+      [],
+      'texts',
+    )
+  }
+}
+
+describe('a random run loses, doubles and sends no draft twice', { concurrency: 4 }, () => {
+  for (const seed of SEEDS) {
+    test(`seed ${seed}`, async t => {
+      const user = `user${seed}@example.test`
+      const server = servers[seed % 2]!
+      const computers: Computer[] = []
+      t.after(() => Promise.all(computers.map(computer => computer.remove())))
+      for (const name of ['A', 'B'])
+        computers.push(
+          new Computer(name, user, await startLineProxy(server.port), await startLineProxy(smtp.port)),
+        )
+      await runSeed(seed, computers, server, user)
+    })
+  }
+})

@@ -1,0 +1,153 @@
+import { join } from 'node:path'
+import { mock } from 'node:test'
+import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { closeForExit } from '#main/app/exit/teardown.ts'
+import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
+import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
+import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
+import { countDraftsOwedToServer, loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
+import { flushDraftUploadOnClose } from '#main/compose/upload/uploadGate.ts'
+import { isUploadRunning, suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
+import { prepareDraftForEditing } from '#main/compose/windows/editDraftGate.ts'
+import { startImapPool } from '#main/connections/useImapflow.ts'
+import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
+import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
+import { beginTeardown } from '#main/runtime/exitState.ts'
+import { createFileStore } from '#main/runtime/settingsFile.ts'
+import { setUpSchema } from '#main/schema/setUpSchema.ts'
+import { flushDelayedSendsForShutdown, scheduleDelayedSend } from '#main/sending/outbox/delayedSends.ts'
+import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
+import { getOutboxItems } from '#main/sending/outbox/OutboxDAO.ts'
+import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
+import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
+import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
+import {
+  resetInterruptedSentCopies,
+  resolveStrandedRawSentCopies,
+} from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { provideSyncCycle, syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
+import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
+import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { createTestProfile } from '#test/profile.ts'
+import { saveImapAccount, until } from '#test/syncedAccount.ts'
+
+/** What the app does with drafts and outgoing mail, in a process of its own: one of the user's computers. */
+
+interface DraftOnDevice {
+  pid: number
+  subject: string
+  /** What the text says, which a draft of these tests has in common with its subject. */
+  text: string
+}
+
+const folder = process.argv[2]!
+const { settings } = createTestProfile({ folder, settings: createFileStore(join(folder, 'config.json')) })
+settings.set('appSettings', { hasCompletedFirstRun: true, security: { databaseEncryption: false } })
+provideSchemaSetUp(setUpSchema)
+initDB()
+endStartupDbWindow()
+provideAccountsToConnections()
+provideSyncCycle(runSyncCycle)
+startImapPool()
+loadOwedDraftUploads()
+resetInterruptedActions()
+resetInterruptedSends({ includeEditing: true })
+resetInterruptedSentCopies()
+resolveStrandedRawSentCopies()
+
+let isOnline = true
+mock.getter(networkMonitor, 'isOnline', () => isOnline)
+
+const drafts = () =>
+  db
+    .prepare<[], DraftOnDevice>(
+      `SELECT pid, subject, trim(body_search_text) AS text FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id
+       WHERE special_use = 'drafts' ORDER BY pid`,
+    )
+    .all()
+const contentOf = (accountId: number, subject: string) => ({
+  mail_account_id: accountId,
+  subject,
+  mail_body: `<p>${subject}</p>`,
+  to: ['bob@example.org'],
+})
+
+const commands = {
+  addAccount(imapPort: number, smtpPort: number, user: string): number {
+    const id = saveImapAccount({ port: imapPort, user, password: 'secret' })
+    createOrUpdate({
+      ...getStoredCredentialsForMailAccount(id),
+      outgoing_server: '127.0.0.1',
+      outgoing_port: smtpPort,
+      outgoing_secure: false,
+      outgoing_starttls: false,
+      outgoing_username: user,
+      outgoing_password: 'secret',
+    })
+    return id
+  },
+  drafts,
+  /** Saves as a compose window does, which opens a draft first unless it has it open; returns the draft, or null when it does not open. */
+  async save(accountId: number, pid: number | null, subject: string, isOpen: boolean, isUrgent: boolean) {
+    const payload = { ...contentOf(accountId, subject), forceAppend: isUrgent }
+    if (pid && !isOpen && !(await prepareDraftForEditing(pid))) return null
+    const updated = pid ? writeDraftUpdate({ ...payload, pid }, null) : null
+    const saved = !updated || updated.gone ? writeNewDraft(payload, null) : updated
+    return saved.ok ? saved.pid : null
+  },
+  discard: deleteDraftEverywhere,
+  async send(accountId: number, user: string, pid: number, subject: string, delaySeconds: number) {
+    const { to, mail_body } = contentOf(accountId, subject)
+    const mail = { mail_account_id: accountId, from: user, to, subject, mail_body, draftPid: pid }
+    return delaySeconds > 0 ? scheduleDelayedSend(mail, delaySeconds) : sendMailOrQueue(mail)
+  },
+  setOnline(online: boolean) {
+    isOnline = online
+  },
+  async sync(accountId: number) {
+    BackoffManager.clearBackoff(accountId)
+    return syncWhenFree([accountId], { forceFreshList: true }, { immediate: true })
+  },
+  /** All that the app does by and by when the network is there. */
+  async catchUp(accountId: number) {
+    isOnline = true
+    BackoffManager.clearBackoff(accountId)
+    await removeLeftoversOfDiscardedDrafts()
+    await processQueue()
+    db.prepare('UPDATE outbox SET delay_until = NULL').run()
+    await processOutboxWhenFree()
+    db.prepare('UPDATE pending_sent_copies SET next_attempt_at = 0').run()
+    await processSentCopies()
+    // Within a minute of the one before, an upload waits.
+    for (const { pid } of drafts()) flushDraftUploadOnClose(pid)
+    await until(() => drafts().every(({ pid }) => !isUploadRunning(pid)))
+    await runDraftRetryPass()
+    return commands.sync(accountId)
+  },
+  waiting: () => ({
+    queue: db.prepare('SELECT action_type, status, payload, last_error FROM pending_actions').all(),
+    outbox: getOutboxItems().map(({ subject, status, last_error }) => ({ subject, status, last_error })),
+    sentCopies: db.prepare('SELECT subject, status, last_error FROM pending_sent_copies').all(),
+    owed: countDraftsOwedToServer(),
+  }),
+  async quit() {
+    beginTeardown()
+    suspendDraftUploadsForExit()
+    await flushDelayedSendsForShutdown()
+    await closeForExit('on before-quit')
+    process.exit()
+  },
+}
+
+export type DraftCommands = typeof commands
+
+process.on('disconnect', () => process.exit())
+process.on('message', async ([name, args, number]: [keyof DraftCommands, unknown[], number]) => {
+  const answer = await (commands[name] as (...args: unknown[]) => unknown)(...args)
+  process.send!({ number, answer })
+})
