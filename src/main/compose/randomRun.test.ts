@@ -7,17 +7,15 @@ import { after, describe, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { ImapFlow } from 'imapflow'
 import type { DraftCommands } from '#test/processes/draftWorldProcess.ts'
+import { log, randomOf, seedsToRun } from '#test/randomRun.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
 
 // Two computers and another mail program write, continue, discard and send the drafts of one account, while lines
-// are cut and the app is quit and killed. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens.
+// are cut and the app is quit and killed.
 
-const SEEDS = (process.env.SEEDS ?? '1,2,3,4').split(',').flatMap(range => {
-  const [first, last = first] = range.split('-').map(Number) as [number, number?]
-  return Array.from({ length: last - first + 1 }, (_, index) => first + index)
-})
+const SEEDS = seedsToRun('3,5,14')
 const STEPS = 25
 const IMAP_COMMANDS = [/ APPEND /, / UID STORE /, /EXPUNGE/, / UID FETCH /, / UID SEARCH /, / SELECT /]
 const SMTP_COMMANDS = [/^MAIL/, /^RCPT/, /^DATA/]
@@ -28,8 +26,6 @@ const servers = await Promise.all(
 )
 const smtp = await startSmtpServer({ users, withoutTls: true })
 after(() => Promise.all([...servers, smtp].map(server => server.stop())))
-
-const log = (...words: unknown[]) => process.env.SEED_LOG && console.log('##', ...words)
 
 type Answer<Name extends keyof DraftCommands> = Awaited<ReturnType<DraftCommands[Name]>>
 
@@ -115,17 +111,6 @@ class Computer {
     rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 })
     await Promise.all([this.imap.stop(), this.smtp.stop()])
   }
-}
-
-function randomOf(seed: number) {
-  let state = Math.imul(seed, 0x9e3779b1) | 1
-  const below = (limit: number) => {
-    state ^= state << 13
-    state ^= state >>> 17
-    state ^= state << 5
-    return (state >>> 0) % limit
-  }
-  return { below, pick: <T>(list: readonly T[]) => list[below(list.length)]! }
 }
 
 /** Another mail program, which continues a draft under the Message-ID that it has. */

@@ -117,6 +117,12 @@ export function pendingDraftAppends(
   )
 }
 
+/** The next upload of the draft finds out whether the last one has landed. */
+export function hasOpenDraftAppend(db: Connection, accountId: number, messageId: string): boolean {
+  const condition = `mail_account_id = ? AND message_id = ? AND origin = 'draft'`
+  return readNotes(db, condition, accountId, bareMessageId(messageId)).length > 0
+}
+
 /** For the drafts among them that the user has sent or discarded. */
 export function noteDraftDiscarded(db: Connection, accountId: number, messageId: string | null): number {
   const sql = `UPDATE pending_appends SET origin = 'discarded draft'

@@ -4,7 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { stripDupUidSuffix } from '#main/identity/storedId.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
 import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
@@ -61,7 +61,7 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
     deleteMailsByPids([pid])
     return {
       removal: revision.uid > 0 ? queueDeletion(pid, revision) : null,
-      hasLeftovers: noteDraftDiscarded(db, revision.accountId, stripDupUidSuffix(revision.identity)) > 0,
+      hasLeftovers: noteDraftDiscarded(db, revision.accountId, plainMessageId(revision.identity ?? '')) > 0,
     }
   })()
   cleanupDraftAttachments(pid)

@@ -4,11 +4,13 @@ import { after, test } from 'node:test'
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { draftAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { cryptoRequests } from '#main/mime/crypto/cryptoRequests.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
+import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { opened } from '#test/mail/cryptoMail.ts'
+import { NOBODY, opened } from '#test/mail/cryptoMail.ts'
 import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
 import { PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import {
@@ -268,4 +270,26 @@ test('a protected draft reaches the server encrypted, and keeps its own text her
   assert.deepEqual([onServer.includes('BEGIN PGP MESSAGE'), onServer.includes('Private')], [true, false])
   await account.sync()
   assert.match((await opened(pid)).mail_body, /Private words/)
+})
+
+test('an encrypted draft from another computer opens once its key is unlocked, never as the notice that it is locked', async () => {
+  const { account, pid, save } = await startDraft({ draft_protection: 'pgp' })
+  await generateKey({
+    name: 'Me',
+    email: account.user,
+    mail_account_id: account.id,
+    passphrase: 'open',
+    rememberPassphrase: false,
+  })
+  save({ mail_body: '<p>Private words</p>' })
+  await idle(pid)
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(pid)
+  await account.sync()
+  const arrived = await until(() => account.rows('Drafts')[0]?.pid)
+  assert.equal(await prepareDraftForEditing(arrived), false)
+  const unlocked = await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: arrived, passphrase: 'open' })
+  assert.deepEqual(unlocked, { ok: true })
+  assert.equal(await prepareDraftForEditing(arrived), true)
+  assert.match(account.rows('Drafts')[0]!.mail_body, /Private words/)
+  assert.equal(contentProtection({ draftPid: arrived }), 'pgp')
 })

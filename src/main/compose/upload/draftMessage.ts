@@ -8,7 +8,7 @@ import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addr
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { stripDupUidSuffix } from '#main/identity/storedId.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   compileMessage,
@@ -75,7 +75,7 @@ export function readDraftUpload(pid: number): DraftUpload | null {
     pid,
     revision: draftRevision(pid),
     accountId: account?.id ?? row.mail_account_id,
-    messageId: stripDupUidSuffix(row.message_id) || newDraftMessageId(),
+    messageId: plainMessageId(row.message_id ?? '') || newDraftMessageId(),
     from: { name: from?.name || account?.name || '', address: from?.address ?? account?.email_address ?? '' },
     to: entries(row.mail_to),
     cc: entries(row.mail_cc),

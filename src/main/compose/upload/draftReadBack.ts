@@ -2,7 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { withDupUidSuffix } from '#main/identity/storedId.ts'
+import { plainMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import { getPendravellMessageForImapflowMessage } from '#main/mime/MailParserDAO.ts'
 import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
@@ -35,19 +35,13 @@ export async function fetchAppendedCopy(client: ImapFlow, appended: AppendedCopy
 export function takeOverCopy(draft: DraftUpload, appended: AppendedCopy, copy: CopyOnServer): void {
   const { mailboxId, accountId, uid, uidValidity } = appended
   dropRowsOfCopy(mailboxId, uid, draft.pid)
-  const isTaken = db
-    .prepare(
-      'SELECT 1 FROM mails WHERE message_id = ? AND mail_account_id = ? AND mailbox_id = ? AND pid <> ?',
-    )
-    .get(draft.messageId, accountId, mailboxId, draft.pid)
   const isWritten = updateMailByPidInDB(draft.pid, {
     id: null,
     seq: null,
     ...copy?.columns,
     uid,
     uid_validity: uidValidity || null,
-    // Another device may have continued the draft at the same time: both texts stay, each in a row of its own.
-    message_id: isTaken ? withDupUidSuffix(draft.messageId, uid) : draft.messageId,
+    message_id: storedIdFor(draft, appended),
     mailbox_id: mailboxId,
     mail_account_id: accountId,
   })
@@ -58,6 +52,18 @@ export function takeOverCopy(draft: DraftUpload, appended: AppendedCopy, copy: C
     db.prepare('UPDATE attachments SET part_id = NULL WHERE mail_pid = ?').run(draft.pid)
     if (copy) saveAttachments(copy.message, draft.pid, copy.parsed)
   })
+}
+
+/** Another device may have continued the draft at the same time: both texts stay, each in a row of its own. */
+function storedIdFor({ pid, messageId }: DraftUpload, { mailboxId, uid }: AppendedCopy): string {
+  const rows = db
+    .prepare<[string, number, string], { pid: number; id: string | null }>(
+      'SELECT pid, message_id AS id FROM mails WHERE mailbox_id = ? AND (pid = ? OR message_id = ?)',
+    )
+    .all(mailboxId, pid, messageId)
+  const own = rows.find(row => row.pid === pid)?.id
+  if (own && plainMessageId(own) === messageId) return own
+  return rows.some(row => row.id === messageId) ? withDupUidSuffix(messageId, uid) : messageId
 }
 
 async function fetchCopy(client: ImapFlow, { accountId, mailboxId, uid }: AppendedCopy) {

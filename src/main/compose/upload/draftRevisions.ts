@@ -5,7 +5,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
-import { stripDupUidSuffix } from '#main/identity/storedId.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { assertUidGeneration } from '#main/live/UidGenerationGuard.ts'
 import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
 import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
@@ -47,7 +47,7 @@ async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRe
   const message = await client.fetchOne(String(revision.uid), { envelope: true }, { uid: true })
   if (!message) {
     if (isImapConnectionGone(client)) throw imapConnectionGoneError()
-  } else if (identityMatches(stripDupUidSuffix(revision.identity), message.envelope)) {
+  } else if (identityMatches(plainMessageId(revision.identity ?? ''), message.envelope)) {
     await deleteDraftUidOnServer(client, revision)
   } else {
     console.warn(

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { stripDupUidSuffix } from '#main/identity/storedId.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import type { DeletionTarget } from '#main/live/reconcile/ReconcileDeleteGuard.ts'
 import { SAVED_DEBT_KEY } from './DraftUploadDebt.ts'
 import { isUploadRunning } from './uploadState.ts'
@@ -57,7 +57,7 @@ function releaseDraft(pid: number, messageId: string | null): void {
     db.prepare(TAKE_NOTES_ALONG).run({
       newId,
       accountId: row!.accountId,
-      oldId: stripDupUidSuffix(messageId),
+      oldId: plainMessageId(messageId ?? ''),
     })
   })()
 }

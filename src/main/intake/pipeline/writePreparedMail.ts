@@ -15,6 +15,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
+import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
 import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
@@ -86,7 +87,10 @@ export function writePreparedMail(
       : existing
   if (target) return updateRow(item, target)
   if (item.isBackgroundHydration) return { pid: 0, action: 'no-row' }
-  if (isAwaitedByQueuedMove(db, mailboxId, item.messageId))
+  // Or it is what an upload without an answer has left of a draft: shown beside the draft, it could be written on.
+  const mayBeOwn =
+    existing && isDraftOnlyHere(existing.pid) && hasOpenDraftAppend(db, mailAccount.id, item.messageId)
+  if (mayBeOwn || isAwaitedByQueuedMove(db, mailboxId, item.messageId))
     return { pid: 0, action: 'ignored', awaitsMove: true }
 
   const [storedId] = storedIdsFor(mailAccount.id, mailboxId, [row]) as [string]
