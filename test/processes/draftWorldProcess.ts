@@ -6,6 +6,7 @@ import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { closeForExit } from '#main/app/exit/teardown.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { countDraftsOwedToServer, loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
@@ -70,6 +71,7 @@ const drafts = () =>
        WHERE special_use = 'drafts' ORDER BY pid`,
     )
     .all()
+    .map(draft => ({ ...draft, isOwed: draftOwesServer(draft.pid) }))
 const contentOf = (accountId: number, subject: string) => ({
   mail_account_id: accountId,
   subject,

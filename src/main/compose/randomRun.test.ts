@@ -144,17 +144,30 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   const live = new Set<string>()
   /** By text, how often the user sent it, and how often it may arrive. */
   const sent = new Map<string, { least: number; most: number }>()
+  /**
+   * A cut upload may have landed, and its copy be continued elsewhere before the writer's computer knows. That
+   * computer cannot tell whether its text ever got there, and keeps it.
+   */
+  const mayStay = new Set<string>()
   let texts = 0
 
   /** After a command without an answer: what the device holds decides whether it was carried out. */
   const isThere = async (computer: Computer, text: string) =>
     (await computer.insist('drafts')).some(draft => draft.subject === text)
 
+  async function settle(text: string, by?: Computer): Promise<void> {
+    live.delete(text)
+    for (const computer of computers) {
+      const drafts = computer === by ? [] : await computer.insist('drafts')
+      if (drafts.some(draft => draft.subject === text && draft.isOwed)) mayStay.add(text)
+    }
+  }
+
   async function save(computer: Computer, pid: number | null, shown: string | null, isOpen: boolean) {
     const text = `t${++texts}`
     const saved = await computer.run('save', computer.accountId, pid, text, isOpen, below(3) > 0)
     if (saved === null || (saved === undefined && !(await isThere(computer, text)))) return
-    if (shown) live.delete(shown)
+    if (shown) await settle(shown, computer)
     live.add(text)
     if (pid) computer.windows.delete(pid)
     if (saved && below(2) === 0) computer.windows.set(saved, text)
@@ -179,7 +192,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       if (drafts.length === 0) return
       const { pid, subject } = pick(drafts)
       const isGone = await computer.run('discard', pid)
-      if (isGone !== undefined || !(await isThere(computer, subject))) live.delete(subject)
+      if (isGone !== undefined || !(await isThere(computer, subject))) await settle(subject, computer)
     },
     async send(computer) {
       const drafts = (await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid))
@@ -199,13 +212,13 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       count.most++
       if (outcome) {
         count.least++
-        live.delete(subject)
+        await settle(subject, computer)
       } else if (
         !(await isThere(computer, subject)) ||
         (await computer.insist('waiting')).outbox.some(mail => mail.subject === subject)
       ) {
         count.least++
-        live.delete(subject)
+        await settle(subject, computer)
       }
     },
     /** Another mail program replaces a draft. */
@@ -219,7 +232,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
         await client.append('Drafts', message, ['\\Draft', '\\Seen'])
         await client.messageDelete(String(draft.uid), { uid: true })
       })
-      live.delete(draft.subject)
+      await settle(draft.subject)
       live.add(text)
     },
     sync: computer => computer.run('sync', computer.accountId),
@@ -296,15 +309,16 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   }
   const inSent = (await mailsIn(server, user, 'Sent')).map(mail => mail.subject)
   assert.deepEqual(inSent.sort(), arrived.sort(), 'Sent')
+  const certain = (subjects: Iterable<string>) => [...subjects].filter(text => !mayStay.has(text)).sort()
   const onServer = (await mailsIn(server, user, 'Drafts')).map(mail => mail.subject)
-  assert.deepEqual(onServer.sort(), [...live].sort(), 'Drafts on the server')
+  assert.deepEqual(certain(onServer), certain(live), 'Drafts on the server')
   for (const computer of computers) {
     const rows = await computer.insist('drafts')
-    assert.deepEqual(rows.map(row => row.subject).sort(), [...live].sort(), 'Drafts on a computer')
+    assert.deepEqual(rows.map(row => row.subject).sort(), onServer.sort(), 'Drafts on a computer')
     assert.deepEqual(
       rows.filter(row => row.text !== row.subject),
       [],
-      'texts',
+      'Texts on a computer',
     )
   }
 }
