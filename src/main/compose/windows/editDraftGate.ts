@@ -1,5 +1,6 @@
 import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { loadCryptoMailRow } from '#main/mime/crypto/cryptoMailRow.ts'
 import { ensureMailCryptoContent } from '#main/mime/crypto/MailCryptoContentDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
@@ -42,10 +43,13 @@ export async function prepareDraftForEditing(pid: number): Promise<boolean> {
 /** Returns what is missing, as a text for the user. */
 async function loadEverything(pid: number): Promise<string | null> {
   const listed = (names: string[]) => ({ names: names.map(name => sanitizeDisplayFilename(name)).join(', ') })
+  if ((await loadDraftBody(pid)) === null) return t('compose.editDraft.textUnavailableMessage')
   // What a locked mail shows is a notice, and the window's first save would put that over the draft.
-  const { status } = await ensureMailCryptoContent(pid)
-  if (status === 'unavailable') return t('compose.editDraft.textUnavailableMessage')
-  if (status !== 'done' && status !== 'not-encrypted') return t('compose.editDraft.encryptedMessage')
+  if (loadCryptoMailRow(pid)?.crypto_content_status) {
+    const { status } = await ensureMailCryptoContent(pid)
+    if (status === 'unavailable') return t('compose.editDraft.textUnavailableMessage')
+    if (status !== 'done' && status !== 'not-encrypted') return t('compose.editDraft.encryptedMessage')
+  }
   const body = await loadDraftBody(pid)
   if (body === null) return t('compose.editDraft.textUnavailableMessage')
   const files = await adoptExternalDraftAttachments(pid, body)
