@@ -15,7 +15,7 @@ import { startSmtpServer } from '#test/servers/smtp.ts'
 // Two computers and another mail program write, continue, discard and send the drafts of one account, while lines
 // are cut and the app is quit and killed.
 
-const SEEDS = seedsToRun('3,5,14')
+const SEEDS = seedsToRun('3,14,107')
 const STEPS = 25
 const IMAP_COMMANDS = [/ APPEND /, / UID STORE /, /EXPUNGE/, / UID FETCH /, / UID SEARCH /, / SELECT /]
 const SMTP_COMMANDS = [/^MAIL/, /^RCPT/, /^DATA/]

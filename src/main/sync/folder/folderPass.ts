@@ -2,7 +2,7 @@ import type { ImapFlow, MailboxObject } from 'imapflow'
 import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
-import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
+import { mailboxTakesFlagColorBits, serverSupportsUidPlus } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
@@ -41,7 +41,7 @@ import {
 } from './MailboxState.ts'
 import { fetchMissingMails } from './missingMails.ts'
 import { resolveNewestUid } from './NewestUid.ts'
-import { collectMailboxUids, collectNewUidsOnly } from './uidCollection.ts'
+import { collectMailboxUids, collectNewUidsOnly, collectWithdrawnDrafts } from './uidCollection.ts'
 
 /**
  * One pass over a selected folder: fetch what is missing, find what is gone, refresh the flags, and
@@ -147,6 +147,7 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
   const { client, mailbox, state, selected, uidValidity } = pass
   const completeUid = state?.complete_uid ?? 0
   if (pass.needsRemap || completeUid === 0 || pass.attempt.ask.userRequested) return null
+  if (keepsWithdrawnDrafts(pass)) return null
 
   const newUids = selected.uidNext - 1 <= completeUid ? [] : await collectNewUidsOnly(client, completeUid)
   if (!newUids) return null
@@ -184,7 +185,9 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
     )
     return null
   }
-  const serverUids = enumeration.uids
+  const withdrawn = keepsWithdrawnDrafts(pass) ? await collectWithdrawnDrafts(client) : new Set()
+  if (!withdrawn) return null
+  const serverUids = enumeration.uids.filter(uid => !withdrawn.has(uid))
   const folder = { client, mailboxId: mailbox.id, uidValidity, serverUids }
 
   let mayDelete = true
@@ -221,6 +224,10 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
     gone: isComplete ? gone : gone.filter(({ uid }) => uid !== 0),
     earlierUids: serverUids.filter(uid => hadRow.has(uid)),
   }
+}
+
+function keepsWithdrawnDrafts({ client, mailbox }: FolderPass): boolean {
+  return isDraftsSpecialUse(mailbox.specialUse) && !serverSupportsUidPlus(client)
 }
 
 /** Also leaves out the mails that the user has moved or deleted and that the server still has. */

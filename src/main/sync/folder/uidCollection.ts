@@ -42,6 +42,17 @@ export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumerati
   return agree || uids.length >= messageCount() ? { uids } : incomplete
 }
 
+/**
+ * What other devices have replaced or discarded in a Drafts folder. Without UIDPLUS it may stay there, marked as
+ * deleted, for as long as another program's mark shares the folder. Null when the search fails.
+ */
+export async function collectWithdrawnDrafts(client: ImapFlow): Promise<Set<number> | null> {
+  const found = await guarded('UID SEARCH DELETED failed:', () =>
+    client.search({ deleted: true }, { uid: true }),
+  )
+  return found && !isImapConnectionGone(client) ? new Set(cleanUids(found)) : null
+}
+
 async function searchAllUids(client: ImapFlow): Promise<number[] | null> {
   const { exists = 0, uidNext = 0 } = client.mailbox || {}
   const searches = uidNext > 0 ? Math.ceil(exists / UIDS_PER_SEARCH) : 1
