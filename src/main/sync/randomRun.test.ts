@@ -109,8 +109,11 @@ async function runSeed(seed: number, app: App, account: Awaited<ReturnType<typeo
       withSome((client, range, path) =>
         client.messageCopy(range, pick(FOLDERS.filter(other => other !== path)), onUids),
       ),
-    renumber: async () =>
-      below(2) === 0 && server.setUidValidity(user, pick([...FOLDERS, ...(await own())]), ++validity),
+    renumber: async () => {
+      const path = pick([...FOLDERS, ...(await own())])
+      // The server drops whoever has the folder open.
+      if (below(2) === 0) await asOther('Drafts', () => server.setUidValidity(user, path, ++validity))
+    },
     create: () => asOther('INBOX', client => client.mailboxCreate(pick(OWN_FOLDERS))),
     rename: async () => {
       const [from] = await own()
