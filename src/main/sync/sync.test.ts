@@ -175,6 +175,10 @@ test('a mail that the server will not hand out keeps no other from being stored'
   await (await account.other('INBOX')).messageDelete('1', { uid: true })
   assert.equal(await account.sync({}), true)
   assert.deepEqual(subjects(account, 'INBOX'), ['Three'])
+
+  account.proxy.clear()
+  assert.equal(await account.sync({}), true)
+  assert.deepEqual(subjects(account, 'INBOX'), ['Broken', 'Three'])
 })
 
 test('a refused search hides neither the mail that came nor the one that went', async () => {

@@ -8,8 +8,11 @@ import { buildSelectiveFetchOptions } from '#main/sync/folder/fetchItems.ts'
 
 const MAX_MISSING_UID_FALLBACK_PER_SYNC = 50
 
-/** Mails that the server refuses to hand out; asked for again only after a restart. */
-const unfetchableMissingUids = new Set<string>()
+/**
+ * How often the server refused a mail by itself since the start. One such mail can fail the FETCH of all others, so it
+ * is asked for alone from then on, in every pass: many a refusal is over a moment later.
+ */
+const refusals = new Map<string, number>()
 
 interface RefetchFolder {
   /** With the folder selected. */
@@ -23,14 +26,11 @@ function missingUidKey({ mailboxId, uidValidity }: RefetchFolder, uid: number): 
   return `${mailboxId}:${uidValidity}:${uid}`
 }
 
-export function isKnownUnfetchableMissingUid(folder: RefetchFolder, uid: number): boolean {
-  return unfetchableMissingUids.size > 0 && unfetchableMissingUids.has(missingUidKey(folder, uid))
+export function wasRefused(folder: RefetchFolder, uid: number): boolean {
+  return refusals.has(missingUidKey(folder, uid))
 }
 
-/**
- * Asks one by one for what a batch left out: one mail that the server will not serve can fail the
- * FETCH of all the others. A failure of the connection marks no mail.
- */
+/** Asks one by one for what a batch left out, the least refused first. A failure of the connection is no refusal. */
 export async function refetchMissingUids(
   folder: RefetchFolder,
   missingUids: readonly number[],
@@ -44,12 +44,15 @@ export async function refetchMissingUids(
     )
   }
   let fetched = 0
-  let marked = 0
-  for (const uid of missingUids.slice(0, MAX_MISSING_UID_FALLBACK_PER_SYNC)) {
+  let refused = 0
+  const refusalsOf = (uid: number) => refusals.get(missingUidKey(folder, uid)) ?? 0
+  const inTurn = missingUids.toSorted((a, b) => refusalsOf(a) - refusalsOf(b) || b - a)
+  for (const uid of inTurn.slice(0, MAX_MISSING_UID_FALLBACK_PER_SYNC)) {
     try {
       const message = await fetchOneWithTextParts(client, uid, buildSelectiveFetchOptions())
       if (message?.envelope) {
         await applyMessage(message)
+        refusals.delete(missingUidKey(folder, uid))
         fetched++
         continue
       }
@@ -58,11 +61,9 @@ export async function refetchMissingUids(
       debugSync(`[Delta Sync] missing-mail fetchOne failed for uid=${uid} in ${name}:`, errorMessage(error))
       if (isTransientFetchFailure(client, error)) break
     }
-    unfetchableMissingUids.add(missingUidKey(folder, uid))
-    marked++
+    refusals.set(missingUidKey(folder, uid), refusalsOf(uid) + 1)
+    refused++
   }
-  if (fetched + marked === 0) return
-  console.info(
-    `[Delta Sync] per-UID fallback in ${name}: ${fetched} fetched, ${marked} marked unfetchable for this session`,
-  )
+  if (fetched + refused === 0) return
+  console.info(`[Delta Sync] per-UID fallback in ${name}: ${fetched} fetched, ${refused} refused`)
 }

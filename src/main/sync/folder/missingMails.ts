@@ -8,7 +8,7 @@ import {
   type PrepareOptions,
   prepareMailWrite,
 } from '#main/intake/pipeline/prepareMailWrite.ts'
-import { isKnownUnfetchableMissingUid, refetchMissingUids } from '#main/live/reconcile/refetchMissing.ts'
+import { refetchMissingUids, wasRefused } from '#main/live/reconcile/refetchMissing.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { markAccountHasNewMails } from '../SyncState.ts'
 import { type FetchHandler, fetchMessagesInBatches } from './fetchInBatches.ts'
@@ -42,15 +42,13 @@ interface Fetching {
 export async function fetchMissingMails(pass: FolderPass, ascendingUids: readonly number[]): Promise<void> {
   const { attempt, client, mailbox, uidValidity, writer } = pass
   const folder = { client, mailboxId: mailbox.id, mailboxPath: mailbox.path, uidValidity }
-  const uids = ascendingUids.filter(uid => !isKnownUnfetchableMissingUid(folder, uid))
-  if (uids.length === 0) return
-  const fetching: Fetching = { pass, total: uids.length, open: new Set(uids) }
+  if (ascendingUids.length === 0) return
+  const uids = ascendingUids.filter(uid => !wasRefused(folder, uid))
+  const fetching: Fetching = { pass, total: ascendingUids.length, open: new Set(ascendingUids) }
   const timed = (step: string, work: () => Promise<void>) =>
     attempt.profiler.time(`${attempt.accountTag}:${step}`, work)
-  pass.changedRows = true
-  // Before any row is written, so that no crash leaves rows whose threads nobody builds.
-  markAccountHasNewMails(mailbox.mail_account_id)
-  pass.emitProgress({ stage: 'mailbox-metadata-start', total: uids.length })
+  if (uids.length > 0) noteNewRows(pass)
+  pass.emitProgress({ stage: 'mailbox-metadata-start', total: fetching.total })
 
   try {
     const newest = uids.slice(-Math.max(FRESH_SYNC_FAST_LIMIT, countArrivals(pass, uids)))
@@ -62,9 +60,10 @@ export async function fetchMissingMails(pass: FolderPass, ascendingUids: readonl
       fetchMetadata(fetching, uids.slice(0, -newest.length), message => write(fetching, message, METADATA)),
     )
     if (fetching.open.size > 0 && !isImapConnectionGone(client)) {
-      await refetchMissingUids(folder, [...fetching.open].reverse(), message =>
-        write(fetching, message, { mode: 'full' }),
-      )
+      await refetchMissingUids(folder, [...fetching.open], message => {
+        noteNewRows(pass)
+        return write(fetching, message, { mode: 'full' })
+      })
     }
   } catch (error) {
     console.error('[sync] fetching the missing mails failed for', maskName(mailbox.path), errorMessage(error))
@@ -73,11 +72,17 @@ export async function fetchMissingMails(pass: FolderPass, ascendingUids: readonl
   await writer.flush()
   pass.emitProgress({
     stage: 'mailbox-metadata-complete',
-    processed: uids.length - fetching.open.size,
-    total: uids.length,
+    processed: fetching.total - fetching.open.size,
+    total: fetching.total,
   })
   pass.emitProgress({ stage: 'mailbox-cleanup' })
-  broadcast('refresh-all-mail-data-from-db')
+  if (pass.changedRows) broadcast('refresh-all-mail-data-from-db')
+}
+
+/** Before any row is written, so that no crash leaves rows whose threads nobody builds. */
+function noteNewRows(pass: FolderPass): void {
+  pass.changedRows = true
+  markAccountHasNewMails(pass.mailbox.mail_account_id)
 }
 
 /** What came since the last pass is no backlog, however much it is: no rule would ever run on it. */
