@@ -3,9 +3,10 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { isSelectedGeneration, refreshFlagsForUids, type SelectedFolderParams } from './flagSync.ts'
+import { findChangedFlags } from './searchedFlags.ts'
 
-// Without CONDSTORE nobody tells which flags changed. Each pass reads those of the newest mails and of one slice
-// of the older ones, so that a large folder is covered over several passes.
+// Without CONDSTORE nobody tells which flags changed. Each pass reads those of the newest mails, of the older ones that
+// a search shows to have changed, and of one slice of the rest, so that a large folder is covered over several passes.
 
 const WINDOW_SIZE = { newest: 500, slice: 2_000 }
 
@@ -46,10 +47,15 @@ export function planFlagWindow(
 
 /** Null when the client has not selected this generation of the folder. */
 export async function refreshFlagWindow(
-  params: SelectedFolderParams & { profiler?: ProfilerScope | null; accountTag?: string },
+  params: SelectedFolderParams & {
+    /** Searches for every flag, not only for the usual ones. */
+    everyFlag?: boolean
+    profiler?: ProfilerScope | null
+    accountTag?: string
+  },
 ): Promise<{ fetched: number; changed: number } | null> {
   if (!isSelectedGeneration(params)) return null
-  const { mailboxId, mailboxPath, uidValidity, profiler, accountTag } = params
+  const { client, mailboxId, mailboxPath, uidValidity, profiler, accountTag } = params
   const startedAt = performance.now()
   const { uids, newest, slice, wrapped } = planFlagWindow(mailboxId, uidValidity, (below, limit) => {
     const rows = prepared(db, UIDS_BELOW).all(mailboxId, below ?? Number.MAX_SAFE_INTEGER, limit) as {
@@ -57,7 +63,8 @@ export async function refreshFlagWindow(
     }[]
     return rows.map(row => row.uid)
   })
-  const result = await refreshFlagsForUids({ ...params, isGmail: false, uids })
+  const searched = slice > 0 ? await findChangedFlags(client, mailboxId, params) : []
+  const result = await refreshFlagsForUids({ ...params, isGmail: false, uids: [...uids, ...searched] })
   const details = { mailbox: maskName(mailboxPath), newest, slice, wrapped: Number(wrapped), ...result }
   if (accountTag) profiler?.record(`${accountTag}:flag-window`, performance.now() - startedAt, details)
   return result

@@ -12,6 +12,7 @@ import {
   refreshFlagsForUids,
   type SelectedFolderParams,
 } from './flagSync.ts'
+import { findChangedFlags } from './searchedFlags.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -82,6 +83,33 @@ test('without CONDSTORE the window finds them, in the right generation only', as
   assert.equal(await run(params => refreshFlagWindow({ ...params, uidValidity: 1 })), null)
   assert.deepEqual(await run(refreshFlagWindow), { fetched: 2, changed: 2 })
   assert.deepEqual(seen(), [true, true])
+})
+
+test('searches alone find the mails whose flags changed either way', async () => {
+  const { account, run } = await changedElsewhere({ withoutExtensions: true })
+  const find = (everyFlag: boolean) =>
+    run(async ({ client, mailboxId }) => {
+      // The server names its keywords to who opens the folder.
+      await client.mailboxOpen('INBOX')
+      return [...(await findChangedFlags(client, mailboxId, { everyFlag }))]
+    })
+  const refresh = () => run(params => refreshFlagsForUids({ ...params, uids: [1, 2] }))
+  const other = await account.other('INBOX')
+  assert.deepEqual((await find(false)).sort(), [1, 2])
+  await refresh()
+  assert.deepEqual(await find(true), [])
+  for (const [flag, everyFlag] of [
+    ['\\Flagged', false],
+    ['\\Answered', true],
+    ['Travel', true],
+  ] as const) {
+    for (const change of ['messageFlagsAdd', 'messageFlagsRemove'] as const) {
+      await other[change]('2', [flag])
+      assert.deepEqual(await find(everyFlag), [2], `${change} ${flag}`)
+      await refresh()
+      assert.deepEqual(await find(true), [])
+    }
+  }
 })
 
 test('a keyword that another program sets and removes brings and takes its tag', async () => {

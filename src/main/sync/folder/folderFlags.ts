@@ -46,7 +46,12 @@ export async function syncFolderFlags(pass: FolderPass, earlierUids: number[] | 
       const { changed } = await refreshFlagsForUids({ ...folder, uids })
       pass.changedRows ||= changed > 0
     } else {
-      const window = await refreshFlagWindow({ ...folder, profiler, accountTag })
+      const window = await refreshFlagWindow({
+        ...folder,
+        everyFlag: attempt.ask.userRequested,
+        profiler,
+        accountTag,
+      })
       pass.changedRows ||= Boolean(window?.changed)
     }
     await recheckHeldBackTagChanges(folder)

@@ -1,9 +1,9 @@
-import type { ImapFlow } from 'imapflow'
+import type { ImapFlow, SearchObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { cleanUids } from './fetchInBatches.ts'
 
-/** Both work on the selected folder. */
+/** All work on the selected folder. */
 
 /** The answer is one line, and a longer one would hold up the main thread while it is parsed. */
 const UIDS_PER_SEARCH = 5_000
@@ -27,7 +27,9 @@ export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumerati
   const incomplete = { uids: null, reason: 'search-incomplete' } as const
   const messageCount = () => (client.mailbox ? client.mailbox.exists : 0)
   const wasEmpty = messageCount() === 0
-  const found = await guarded('UID SEARCH ALL failed:', () => searchAllUids(client))
+  const found = await guarded('UID SEARCH ALL failed:', () =>
+    searchUids(client, { all: true }, messageCount()),
+  )
   if (!found || isImapConnectionGone(client)) return incomplete
   const searched = cleanUids(found)
   if (searched.length >= messageCount()) return { uids: searched }
@@ -53,15 +55,20 @@ export async function collectWithdrawnDrafts(client: ImapFlow): Promise<Set<numb
   return found && !isImapConnectionGone(client) ? new Set(cleanUids(found)) : null
 }
 
-async function searchAllUids(client: ImapFlow): Promise<number[] | null> {
-  const { exists = 0, uidNext = 0 } = client.mailbox || {}
-  const searches = uidNext > 0 ? Math.ceil(exists / UIDS_PER_SEARCH) : 1
-  if (searches <= 1) return (await client.search({ all: true }, { uid: true })) || null
+/** In pieces by the number that is expected. Null when a search fails. */
+export async function searchUids(
+  client: ImapFlow,
+  query: SearchObject,
+  expected: number,
+): Promise<number[] | null> {
+  const { uidNext = 0 } = client.mailbox || {}
+  const searches = uidNext > 0 ? Math.ceil(expected / UIDS_PER_SEARCH) : 1
+  if (searches <= 1) return (await client.search(query, { uid: true })) || null
   const span = Math.ceil(uidNext / searches)
   let uids: number[] = []
   for (let index = 0; index < searches; index++) {
     const last = index === searches - 1 ? '*' : (index + 1) * span
-    const found = await client.search({ uid: `${index * span + 1}:${last}` }, { uid: true })
+    const found = await client.search({ ...query, uid: `${index * span + 1}:${last}` }, { uid: true })
     if (!found) return null
     uids = uids.concat(found)
   }
