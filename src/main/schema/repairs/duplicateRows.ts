@@ -1,5 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
 import { dropMovedGhostRows } from '#main/queue/MovedRowPlacement.ts'
+import { actionMailPids } from '#main/queue/PendingFlagActions.ts'
+import { readActions } from '#main/queue/queueRows.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
 interface Pair {
@@ -79,13 +81,19 @@ function removePairs(
     try {
       removed += db.transaction(() => {
         beforeRemoval(pair)
-        return dropMovedGhostRows(db, pair.accountId, [{ pid, mailboxId, uid, holderPid: keptPid }]).length
+        const ghost = { pid, mailboxId, uid, holderPid: keptPid }
+        return dropMovedGhostRows(db, pair.accountId, [ghost], pidsInQueue(db)).length
       })()
     } catch (error) {
       log.error?.(`${failures.pair} ${pid} into ${keptPid}`, error)
     }
   }
   return removed
+}
+
+/** Nothing else is under way yet. */
+function pidsInQueue(db: Connection): Set<number> {
+  return new Set(readActions(db).flatMap(({ payload }) => actionMailPids(payload)))
 }
 
 /** Moves what hangs off one message identity of an account onto another. */
