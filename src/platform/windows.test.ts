@@ -155,4 +155,12 @@ test('after the death of their browser all windows come back with their pages', 
   windowBrowser.targets.find(({ page }) => page === first.page)!.tell('Page.crash')
   await reloaded
   await shell.hands(first).until("document.body.innerText === 'Main page'")
+
+  // So is one that is busy for good.
+  const freed = new Promise<void>(resolve => first.page.once('did-finish-load', resolve))
+  windowBrowser.targets
+    .find(({ page }) => page === first.page)!
+    .tell('Runtime.evaluate', { expression: 'while (true);' })
+  await freed
+  await shell.hands(first).until("document.body.innerText === 'Main page'")
 })

@@ -10,6 +10,7 @@ import { leaveWithoutWindows } from './browser/lifecycle.ts'
 import type { PageTarget } from './browser/pageTarget.ts'
 import type { BrowserBounds } from './browser/protocol.ts'
 import { ShellPage } from './browser/shellPage.ts'
+import { endWhenStuck } from './browser/stuckPages.ts'
 import { displays, readDisplays } from './displays.ts'
 import { Emitter, preventable } from './emitter.ts'
 import type { ShellReport } from './page/reports.ts'
@@ -260,6 +261,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     target.on('report', report => this.#takeReport(report))
     target.on('refused-to-leave', () => void this.#noteRefusal(target))
     target.on('crashed', () => this.#losePage('crashed', target))
+    void endWhenStuck(target)
     target.on('gone', reason => (reason === 'closed' ? this.#finish() : this.#loseBrowser(target)))
   }
 

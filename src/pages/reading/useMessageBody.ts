@@ -8,6 +8,7 @@ import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { cleanMail } from './frame/cleanMail.ts'
 import { readingSettings } from './settings.ts'
+import { drawableHtml } from './stuckMails.ts'
 
 export type MessageBody = ReturnType<typeof useMessageBody>
 
@@ -26,7 +27,7 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   })
   const state = computed(() => mailBodyStateOf(current.value))
   const html = computed(() => (state.value === 'present' ? (current.value.mail_body ?? '') : null))
-  const clean = computed(() => (html.value === null ? null : cleanMail(html.value)))
+  const clean = computed(() => (html.value === null ? null : cleanMail(drawableHtml(pid, html.value))))
 
   async function fetchBody({ inFull = false } = {}): Promise<void> {
     isFetching.value = true

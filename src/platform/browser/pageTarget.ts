@@ -73,6 +73,8 @@ export class PageTarget extends Emitter<TargetEvents> {
   isClosing = false
   /** Set once the app itself has opened the developer tools for it. */
   hasTools = false
+  /** While the print dialog is open. */
+  isPrinting = false
   readonly #frames = new Map<string, Frame>()
   readonly #contexts = new Map<string, Context>()
   readonly #scripts: PageScripts

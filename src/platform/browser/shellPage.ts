@@ -246,7 +246,12 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   async print(): Promise<boolean> {
     const target = await this.#target.promise
     // Returns when the dialog is closed; the browser doesn't tell what the user did in it.
-    await target.evaluate('void window.print()', { userGesture: true })
+    target.isPrinting = true
+    try {
+      await target.evaluate('void window.print()', { userGesture: true })
+    } finally {
+      target.isPrinting = false
+    }
     return true
   }
 

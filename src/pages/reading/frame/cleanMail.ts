@@ -1,10 +1,12 @@
 import DOMPurify from 'dompurify'
+import { boundedHtml } from './boundedHtml.ts'
+import { boundedStyles, withoutBlur } from './boundedStyles.ts'
 
 /** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow forever. */
 const PIXELS_PER_VH = 6
 /** An address is matched only to be passed over: a picture in base64 may hold anything. */
 const VIEWPORT_HEIGHT = /url\([^()]*\)|(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
-const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"')]{1,4096}))\s*\)/gi
+const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"'()]{1,4096}))\s*\)/gi
 const OWN_COLORS = /(?:^|[;{\s])(?:background(?:-color|-image)?|color)\s*:/i
 /** What a body that was made from plain text never holds. */
 const NOT_FROM_TEXT = /\n|<(?!\/?(?:br|blockquote|a)\b)/
@@ -52,7 +54,8 @@ export interface CleanMail {
 
 /** A mail's HTML without anything that runs, submits or plays. It still names remote pictures: only a frame's policy holds those back. */
 export function cleanMail(html: string): CleanMail {
-  const root = DOMPurify.sanitize(html, PURIFY) as unknown as HTMLElement
+  const root = DOMPurify.sanitize(boundedHtml(html), PURIFY) as unknown as HTMLElement
+  const boundStyles = boundedStyles(root)
   const pictures = new Set<string>()
   let hasOwnColors = root.querySelector('[bgcolor], [background], font[color], body[text]') !== null
 
@@ -68,8 +71,10 @@ export function cleanMail(html: string): CleanMail {
     )
   }
 
-  for (const sheet of root.querySelectorAll('style')) sheet.textContent = readCss(sheet.textContent)
-  for (const element of root.querySelectorAll('[style]')) {
+  for (const sheet of root.querySelectorAll('style'))
+    sheet.textContent = readCss(boundStyles(sheet.textContent))
+  for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
+    withoutBlur(element.style)
     const css = element.getAttribute('style')!
     const bounded = readCss(css)
     if (bounded !== css) element.setAttribute('style', bounded)

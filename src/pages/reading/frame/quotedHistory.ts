@@ -17,13 +17,15 @@ const MAX_CANDIDATES = 200
  * wrote nothing above the quote or something below it: then the quote is part of what they say.
  */
 export function findQuotedHistory(body: HTMLElement): HTMLElement[] {
-  const outermost = [...body.querySelectorAll<HTMLElement>(HISTORY_START)].filter(
-    element => !element.parentElement?.closest(HISTORY_START),
+  const outermost = new Set<Node>(
+    [...body.querySelectorAll(HISTORY_START)].filter(
+      element => !element.parentElement?.closest(HISTORY_START),
+    ),
   )
-  for (const start of outermost.slice(0, MAX_CANDIDATES)) {
+  for (const start of [...outermost].slice(0, MAX_CANDIDATES) as HTMLElement[]) {
     const rest = nodesAfter(start, body)
-    const isQuote = (node: Node) => outermost.includes(node as HTMLElement)
-    if (!start.matches(REST_IS_HISTORY) && rest.some(node => !isQuote(node) && hasContent(node))) continue
+    if (!start.matches(REST_IS_HISTORY) && rest.some(node => !outermost.has(node) && hasContent(node)))
+      continue
     if (!hasTextBefore(start, body)) return []
     const elements = rest.filter(node => node.nodeType === Node.ELEMENT_NODE) as HTMLElement[]
     return [...emptyLinesBefore(start), start, ...elements]

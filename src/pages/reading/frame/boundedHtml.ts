@@ -1,0 +1,126 @@
+/**
+ * A few hundred kilobytes of tags can keep the browser busy for minutes, long before anything could look at the
+ * result. So this runs over the text first, and leaves out what no real mail has that much of. It makes nothing safe:
+ * what it returns is still the sender's.
+ */
+
+const MAX_DEPTH = 100
+/** Counts what the parser adds by itself, too: it repeats open formatting in every new block. */
+const MAX_ELEMENTS = 40_000
+const MAX_ATTRIBUTES = 80_000
+const MAX_ATTRIBUTES_OF_ELEMENT = 40
+/** Lines are found by trying each place in a word. */
+const MAX_WORD = 1_000
+
+const COMMENT = /<!--(?:-?>|[\s\S]*?(?:--!?>|$))|<(?:[!?]|\/(?![a-z]))[^>]*(?:>|$)/iy
+const TAG_NAME = /<(\/?)([a-z][^\s/>]*)/iy
+const ATTRIBUTE = /[\s/]*([^\s/>][^\s/>=]*)(?:\s*=\s*("[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s>]*))?/y
+const TAG_END = /[\s/]*(>|$)/y
+const CHARACTER = /&[#\w]{1,32};|./gsu
+
+/** No end tag is ever needed for them, or they hold nothing: by themselves they don't nest. */
+const FLAT = new Set(
+  'p li dt dd tr td th thead tbody tfoot option br hr img wbr col area base input link meta html head body'.split(
+    ' ',
+  ),
+)
+const FORMATTING = new Set('a b big code em font i nobr s small strike strong tt u'.split(' '))
+/** Up to their end tag they hold text alone. */
+const TEXT_ONLY = new Set('style script title textarea xmp iframe noembed noframes'.split(' '))
+
+export function boundedHtml(html: string): string {
+  const open: string[] = []
+  const dropped = new Map<string, number>()
+  let formatting = 0
+  let elements = 0
+  let attributes = 0
+  let result = ''
+  let position = 0
+
+  const matchHere = (pattern: RegExp) => {
+    pattern.lastIndex = position
+    const match = pattern.exec(html)
+    if (match) position = pattern.lastIndex
+    return match
+  }
+  const countFormatting = (name: string, change: number) => {
+    if (FORMATTING.has(name)) formatting += change
+  }
+
+  function startTag(name: string): string {
+    const kept: string[] = []
+    for (let match = matchHere(ATTRIBUTE); match; match = matchHere(ATTRIBUTE)) {
+      if (kept.length < MAX_ATTRIBUTES_OF_ELEMENT && attributes++ < MAX_ATTRIBUTES) kept.push(match[0])
+    }
+    matchHere(TAG_END)
+    elements += 1 + (FORMATTING.has(name) ? 0 : formatting)
+    const isFlat = FLAT.has(name)
+    if (elements > MAX_ELEMENTS || (!isFlat && open.length >= MAX_DEPTH)) {
+      if (!isFlat) dropped.set(name, (dropped.get(name) ?? 0) + 1)
+      return ''
+    }
+    if (!isFlat && !TEXT_ONLY.has(name)) {
+      open.push(name)
+      countFormatting(name, 1)
+    }
+    return `<${name}${kept.map(text => (/^[\s/]/.test(text) ? text : ` ${text}`)).join('')}>`
+  }
+
+  function endTag(name: string): string {
+    while (matchHere(ATTRIBUTE));
+    matchHere(TAG_END)
+    const missing = dropped.get(name) ?? 0
+    if (missing > 0) {
+      dropped.set(name, missing - 1)
+      return ''
+    }
+    const at = open.lastIndexOf(name)
+    // Formatting stays open behind the end of what it began in.
+    if (at >= 0)
+      open.splice(at, FORMATTING.has(name) ? 1 : open.length, ...open.slice(at + 1).filter(isFormatting))
+    if (at >= 0) countFormatting(name, -1)
+    return `</${name}>`
+  }
+
+  while (position < html.length) {
+    const next = html.indexOf('<', position)
+    const end = next < 0 ? html.length : next
+    result += withBreaks(html.slice(position, end))
+    position = end
+    if (next < 0 || matchHere(COMMENT)) continue
+    const tag = matchHere(TAG_NAME)
+    if (!tag) {
+      result += '&lt;'
+      position++
+      continue
+    }
+    const name = tag[2]!.toLowerCase()
+    if (tag[1]) {
+      result += endTag(name)
+      continue
+    }
+    result += startTag(name)
+    if (TEXT_ONLY.has(name)) {
+      const close = new RegExp(`</${name}(?=[\\s/>])`, 'gi')
+      close.lastIndex = position
+      const textEnd = close.exec(html)?.index ?? html.length
+      if (!dropped.get(name)) result += html.slice(position, textEnd)
+      position = textEnd
+    }
+  }
+  return result
+}
+
+function withBreaks(text: string): string {
+  if (text.length <= MAX_WORD) return text
+  return text.replace(/\S+/g, word => {
+    if (word.length <= MAX_WORD) return word
+    const characters = word.match(CHARACTER) ?? []
+    let broken = ''
+    for (let at = 0; at < characters.length; at += MAX_WORD)
+      broken += `${at > 0 ? '<wbr>' : ''}${characters.slice(at, at + MAX_WORD).join('')}`
+    return broken
+  })
+}
+
+const isFormatting = (name: string) => FORMATTING.has(name)

@@ -1,0 +1,32 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { PageTarget } from './pageTarget.ts'
+
+const CHECK_MS = 5_000
+const MAX_MISSED = 2
+
+/**
+ * Ends the page in a window whenever it answers no more, such as one that lays out a mail made for that. What follows
+ * is the same as after a crash. One missed answer counts for nothing: the computer may just have woken up.
+ */
+export async function endWhenStuck(target: PageTarget): Promise<void> {
+  let missed = 0
+  let isGone = false
+  target.on('gone', () => {
+    isGone = true
+  })
+  while (true) {
+    await delay(CHECK_MS, undefined, { ref: false })
+    if (isGone) return
+    // Both hold the page's scripts for as long as the user likes.
+    if (target.hasTools || target.isPrinting) continue
+    const answer = target.call('Runtime.evaluate', { expression: '0' }).then(
+      () => true,
+      () => true,
+    )
+    missed = (await Promise.race([answer, delay(CHECK_MS, false, { ref: false })])) ? 0 : missed + 1
+    if (missed < MAX_MISSED) continue
+    missed = 0
+    console.error('[windows] a page does not answer any more and is started again')
+    target.tell('Page.crash')
+  }
+}
