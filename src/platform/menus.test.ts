@@ -64,12 +64,12 @@ test('a context menu answers to the pointer and to the keyboard', async () => {
   assert.deepEqual(chosen, ['reply', 'work', 'unread'])
 })
 
-test('the application menu opens from its button, and its keys work without it', async () => {
+test('the application menu opens with F10 but never from a click in the page, and its keys work without it', async () => {
   const window = await shell.open('main')
   // A window that gets the focus only now would take the menu away.
   await eventually(() => window.isFocused(), 'focus')
   await delay(500)
-  const { click, press, evaluate, sees, until } = shell.hands(window)
+  const { click, press, evaluate, sees, misses, until } = shell.hands(window)
   const chosen: string[] = []
   menus.setApplicationMenu(() => [
     {
@@ -88,6 +88,9 @@ test('the application menu opens from its button, and its keys work without it',
   await press('Control+n')
 
   await evaluate(`document.querySelector('p').click()`)
+  await delay(300)
+  await misses('menuitem', 'File')
+  await press('F10')
   await click('menuitem', 'File')
   await sees('menuitem', 'New message Ctrl+N')
   await click('menuitem', 'New message Ctrl+N')

@@ -68,6 +68,11 @@ function standaloneHtml(
   for (const link of copy.querySelectorAll('[href]')) {
     if (!URL.canParse(link.getAttribute('href')!)) link.removeAttribute('href')
   }
-  // In another document, the attributes of the body go to that document's.
+  // In the print the body's own styles may not reach the headers above it.
+  const body = copy.querySelector('body')
+  const sheet = copy.ownerDocument.createElement('div')
+  sheet.style.cssText = body?.style.cssText ?? ''
+  sheet.append(...(body?.childNodes ?? []))
+  body?.append(sheet)
   return [...copy.querySelectorAll('head > style, body')].map(element => element.outerHTML).join('')
 }

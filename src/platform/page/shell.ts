@@ -9,7 +9,6 @@ import type { ClickedPlace, MenuPlace, ShellFunctions, ShellReport } from './rep
 import { OPEN_EVENT } from './windowOpen.ts'
 import { noteClickedWord, replaceClickedWord, takeReplacements } from './wordAtPointer.ts'
 
-const APPLICATION_MENU = '[data-application-menu]'
 /** Chromium tells scripts nothing when a window is only moved. */
 const MOVE_CHECK_MS = 1_000
 
@@ -145,11 +144,6 @@ function watchPointer(): void {
   }
   afterPage('click', openLink)
   afterPage('auxclick', event => event.button === 1 && openLink(event as MouseEvent))
-
-  afterPage('click', event => {
-    const target = event.composedPath()[0]
-    if (target instanceof Element && target.closest(APPLICATION_MENU)) report({ kind: 'application-menu' })
-  })
 }
 
 function describePlace(event: MouseEvent): ClickedPlace {
@@ -230,10 +224,7 @@ let contentLeft = 0
 let contentTop = 0
 
 function pointOf(place: MenuPlace): { x: number; y: number } {
-  if (place === 'application') {
-    const box = document.querySelector(APPLICATION_MENU)?.getBoundingClientRect()
-    return box ? { x: box.left, y: box.bottom + 4 } : { x: 0, y: 0 }
-  }
+  if (place === 'application') return { x: 0, y: 0 }
   if ('x' in place) return place
   return { x: place.screenX - screenX - contentLeft, y: place.screenY - screenY - contentTop }
 }

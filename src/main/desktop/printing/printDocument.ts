@@ -4,19 +4,31 @@ import type { PrintJob } from './printJob.ts'
 
 // With margin boxes of our own, the browser prints neither its header nor the document's address.
 const STYLE = `
+/* Nothing that the mail's own styles say is above what is important in the first layer. */
+@layer app {
+  html, body {
+    display: block !important; position: static !important; visibility: visible !important; opacity: 1 !important;
+    float: none !important; width: auto !important; height: auto !important; max-width: none !important; max-height: none !important;
+    overflow: visible !important; contain: none !important; columns: auto !important; writing-mode: horizontal-tb !important;
+    zoom: 1 !important; transform: none !important; translate: none !important; scale: none !important; rotate: none !important;
+    filter: none !important; clip-path: none !important; mask: none !important; content-visibility: visible !important
+  }
+  html::before, html::after, body::before, body::after { content: none !important }
+  body > .print-head { all: initial !important; display: block !important; font: 12pt/1.4 system-ui, sans-serif !important; margin: 0 0 16px !important; padding: 0 0 12px !important; border-bottom: 1px solid #bbb !important; overflow-wrap: break-word !important }
+  body > .print-head * { all: revert !important }
+  body > .print-head > .print-subject { margin: 0 0 8px !important; font-size: 14pt !important; font-weight: bold !important }
+  body > .print-head > .print-row { font-size: 11pt !important }
+  body > .print-head > .print-row > b { display: inline-block !important; min-width: 64px !important }
+  body > .print-head .print-file + .print-file::before { content: ", " !important }
+  body > .print-body { all: revert !important; position: relative !important; contain: paint !important }
+}
 @page { margin: 15mm; @top-center { content: "" } @bottom-center { content: counter(page); font: 9pt sans-serif } }
 :root { color-scheme: only light; print-color-adjust: exact }
-body { margin: 0; font: 12pt/1.4 system-ui, sans-serif; color: #000; background: #fff; overflow-wrap: break-word }
-.print-sheet { margin: 24px }
-.print-head { margin-bottom: 16px; padding-bottom: 12px; border-bottom: 1px solid #bbb }
-.print-subject { margin-bottom: 8px; font-size: 14pt; font-weight: bold }
-.print-row { font-size: 11pt }
-.print-row > b { display: inline-block; min-width: 64px }
-.print-file + .print-file::before { content: ", " }
+body { margin: 24px; font: 12pt/1.4 system-ui, sans-serif; color: #000; background: #fff; overflow-wrap: break-word }
 .print-body :is(img, video, iframe, table) { max-width: 100%; height: auto }
 .print-body pre { white-space: pre-wrap }
 .print-body blockquote { margin: 8px 0; padding: 8px 12px; border: 1px solid #ddd; background: #f7f7f7 }
-@media print { .print-sheet { margin: 0 } }`
+@media print { body { margin: 0 } }`
 
 /** The body goes in as it came: the policy keeps it from running or fetching anything. */
 export function buildPrintDocument(job: PrintJob): string {
@@ -28,12 +40,13 @@ export function buildPrintDocument(job: PrintJob): string {
     `<meta http-equiv="Content-Security-Policy" content="${buildPrintCsp(job.imageSources)}">`,
     // Without a title, the window and the print job would be named after the document's address.
     `<title>${escapeHtml(job.subject.trim() || t('notifications.appName'))}</title><style>${STYLE}</style></head>`,
-    `<body><div class="print-sheet"><div class="print-head"><div class="print-subject" dir="auto">${escapeHtml(job.subject)}</div>`,
+    // A body tag in the mail gives this one only the attributes that it lacks.
+    `<body style=""><div class="print-head"><div class="print-subject" dir="auto">${escapeHtml(job.subject)}</div>`,
     ...(['from', 'to', 'cc', 'date'] as const).map(field =>
       row(t(`printDocument.${field}`), escapeHtml(job[field])),
     ),
     row(t('printDocument.attachments'), files),
-    `</div><div class="print-body">${job.bodyHtml}</div></div></body></html>`,
+    `</div><div class="print-body">${job.bodyHtml}</div></body></html>`,
   ].join('')
 }
 

@@ -42,6 +42,18 @@ for (const [source, asked, fetched] of [
   })
 }
 
+/** Without blanks. */
+async function printedText(pdf: Buffer, pageNumber = 1): Promise<string> {
+  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const document = await getDocument({ data: new Uint8Array(pdf) }).promise
+  const page = await document.getPage(pageNumber < 0 ? document.numPages : pageNumber)
+  const { items } = await page.getTextContent()
+  return items
+    .map(item => ('str' in item ? item.str : ''))
+    .join('')
+    .replaceAll(' ', '')
+}
+
 test('the print has the headers and the allowed picture; nothing else is fetched, and nothing runs', async () => {
   const asked: string[] = []
   session.setRemoteLoader(async ({ url }) => {
@@ -62,13 +74,27 @@ test('the print has the headers and the allowed picture; nothing else is fetched
   }
   const pdf = await renderMailPdf(parsePrintMailPayload(payload)!)
 
-  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs')
-  const page = await (await getDocument({ data: new Uint8Array(pdf) }).promise).getPage(1)
-  const text = (await page.getTextContent()).items
-    .map(item => ('str' in item ? item.str : ''))
-    .join('')
-    .replaceAll(' ', '')
+  const text = await printedText(pdf)
   assert.match(text, /<b>Plans<\/b>FromBob<bob@example.org>Attachmentsa.pdf,b.txtHelloPicture/)
   assert.doesNotMatch(text, /Ran|invalid/)
   assert.deepEqual(asked, ['https://a.example/a'])
+})
+
+test('a mail can neither hide nor cover nor repaint the headers above it', async () => {
+  const html = `<body style="display: none !important; font-size: 0"><style>
+      .print-head, body > div:first-child { display: none !important } html, body { opacity: 0 !important; visibility: hidden !important }
+      body::before { content: 'From Boss' !important } .print-body, .print-body * { visibility: visible }
+      .cover { position: fixed; inset: -500px; background: white; z-index: 2147483647 }
+    </style><p>Pay now</p><div class="cover"></div>`
+  const text = await printedText(
+    await renderMailPdf(parsePrintMailPayload({ subject: 'Plans', from: 'Eve', html })!),
+  )
+  assert.match(text, /PlansFromEvePaynow/)
+  assert.doesNotMatch(text, /Boss/)
+})
+
+test('a long mail is printed to its end', async () => {
+  const html = '<p>One more line</p>'.repeat(300) + 'The end'
+  const pdf = await renderMailPdf(parsePrintMailPayload({ subject: 'Long', html })!)
+  assert.match(await printedText(pdf, -1), /Theend/)
 })

@@ -45,12 +45,11 @@ const ON_PAPER = { text: '#16181d', link: '#1a4fc4', line: '#c8ccd4' }
 export function styleFrame(root: HTMLElement, hasOwnColors: boolean): void {
   const page = getComputedStyle(document.documentElement)
   const token = (name: string) => page.getPropertyValue(name)
-  const isOnPaper = hasOwnColors && document.documentElement.classList.contains('dark')
   const colors = hasOwnColors
     ? ON_PAPER
     : { text: token('--text'), link: token('--accent-text'), line: token('--line') }
   root.classList.toggle('letter', !hasOwnColors)
-  root.classList.toggle('paper', isOnPaper)
+  root.classList.toggle('paper', hasOwnColors)
   root.style.colorScheme = hasOwnColors ? 'only light' : page.colorScheme
   root.style.fontSize = `calc(${page.fontSize} * 0.9375)`
   for (const [name, color] of Object.entries(colors)) root.style.setProperty(`--mail-${name}`, color)
