@@ -9,6 +9,7 @@ import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
 import { ensureBimiCacheTable } from '#main/authenticity/bimi/bimiCache.ts'
 import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
+import { provideMailtoOpener } from '#main/authenticity/urlSafety.ts'
 import { applyStagedRestore } from '#main/backup/full/stagedRestore.ts'
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
@@ -207,6 +208,7 @@ function joinModules(): void {
   provideShutdownState(isLeaving)
   provideAccountNotices({ translate: t, readRows: sql => db.prepare(sql).all() })
   provideMainWindowFactory(createWindow)
+  provideMailtoOpener(mailtoInbox.receive)
 }
 
 function followAppEvents(): void {

@@ -4,11 +4,11 @@ const ALLOWED_URL_SCHEMES = ['http:', 'https:', 'mailto:']
 /** In lower case with the colon; null, and a line in the log, for what is no absolute address. */
 function protocolOf(url: unknown): string | null {
   if (typeof url !== 'string' || !url) {
-    console.error('[Security] Invalid URL:', url)
+    console.error('[Security] Invalid URL')
     return null
   }
   const parsed = URL.parse(url)
-  if (!parsed) console.error('[Security] Could not parse URL:', url)
+  if (!parsed) console.error('[Security] Could not parse a URL')
   return parsed?.protocol ?? null
 }
 
@@ -16,6 +16,6 @@ export function isSafeExternalUrl(url: unknown): url is string {
   const protocol = protocolOf(url)
   if (protocol === null) return false
   if (ALLOWED_URL_SCHEMES.includes(protocol)) return true
-  console.error('[Security] Blocked URL scheme:', protocol, url)
+  console.error('[Security] Blocked URL scheme:', protocol)
   return false
 }

@@ -51,7 +51,7 @@ export function handleMailtoUrl(
 ): void {
   const parts = parseMailtoUrl(url)
   if (!parts) {
-    console.warn('[mailto] Failed to parse mailto URL:', url)
+    console.warn('[mailto] A link could not be read')
     return
   }
   runWhenUnlocked(() => {

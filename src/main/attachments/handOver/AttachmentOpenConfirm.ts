@@ -6,7 +6,11 @@ import { windows } from '#platform/windows.ts'
 import type { OpenQuestion } from '../channels.ts'
 import type { AttachmentReadRow } from '../reading/readRows.ts'
 import { attachmentSettings } from '../settings.ts'
-import { classifyAttachmentRisk, sanitizeDisplayFilename } from '../shared/AttachmentRisk.ts'
+import {
+  classifyAttachmentRisk,
+  classifyContentRisk,
+  sanitizeDisplayFilename,
+} from '../shared/AttachmentRisk.ts'
 
 // The question before a risky file is opened. The main process asks it, so that every way of opening passes
 // it; a window shows it. Whatever goes wrong on the way means "do not open".
@@ -16,11 +20,16 @@ const CONFIRM_TIMEOUT_MS = 120_000
 let lastRequestId = 0
 let pending: { requestId: number; settle(accepted: boolean): void } | null = null
 
+/** Call it again with the content once that is there: then it asks about what the name did not tell. */
 export async function ensureRiskyAttachmentOpenAllowed(
   { id, filename, mime_type }: AttachmentReadRow,
   page: Page | null,
+  content?: Uint8Array,
 ): Promise<boolean> {
-  const verdict = classifyAttachmentRisk(attachmentDiskName(filename, id), mime_type)
+  const name = attachmentDiskName(filename, id)
+  const byName = classifyAttachmentRisk(name, mime_type)
+  if (content && byName.risky) return true
+  const verdict = content ? classifyContentRisk(name, content) : byName
   if (!verdict.risky || !readSetting(attachmentSettings.confirmRiskyOpen)) return true
   const { ext, kind, maskedAs } = verdict
   return ask({ filename: sanitizeDisplayFilename(filename), ext, kind, ...(maskedAs && { maskedAs }) }, page)

@@ -41,6 +41,8 @@ async function openAfterQuestion(
   if (row && !(await ensureRiskyAttachmentOpenAllowed(row, page))) return { status: 'canceled' }
   const file = await handOverFile(id, 'openAttachment')
   if (file.status !== 'ok') return file
+  if (!(await ensureRiskyAttachmentOpenAllowed(file.read.row, page, file.read.buf)))
+    return { status: 'canceled' }
   await open(file.filePath)
   return { status: 'ok', filePath: file.filePath }
 }

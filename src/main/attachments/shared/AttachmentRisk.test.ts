@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { classifyAttachmentRisk, type RiskKind, sanitizeDisplayFilename } from './AttachmentRisk.ts'
+import {
+  classifyAttachmentRisk,
+  classifyContentRisk,
+  type RiskKind,
+  sanitizeDisplayFilename,
+} from './AttachmentRisk.ts'
 
 test('a file is judged by the name that the system acts on', () => {
   const cases: [name: string, kind: RiskKind | null, mime?: string][] = [
@@ -21,4 +26,18 @@ test('a file is judged by the name that the system acts on', () => {
     assert.equal(verdict.risky ? verdict.kind : null, kind, name)
   }
   assert.equal(sanitizeDisplayFilename('a\u202e\tb\u00a0\u00a0\u00a0.exe'), 'ab .exe')
+})
+
+test('a file without a known extension is judged by its content, as the system does it', () => {
+  const page = '<!-- hi -->\n<HTML><form>'
+  const cases: [name: string, content: string | Buffer, isRisky: boolean][] = [
+    ['invoice', page, true],
+    ['invoice.2026', Buffer.from(page, 'utf16le'), true],
+    ['invoice', '# x\n[Desktop Entry]\nExec=sh', true],
+    ['tool', '\x7fELF', true],
+    ['page.txt', page, false],
+    ['README', 'Two < three', false],
+  ]
+  for (const [name, content, isRisky] of cases)
+    assert.equal(classifyContentRisk(name, Buffer.from(content)).risky, isRisky, name)
 })

@@ -67,6 +67,22 @@ export function classifyAttachmentRisk(filename: unknown, mimeType?: string | nu
   return { risky: false, ext }
 }
 
+/**
+ * Whether the content makes a file risky whose name does not: the system goes by the content where it does not know
+ * the extension.
+ */
+export function classifyContentRisk(filename: unknown, content: Uint8Array): RiskVerdict {
+  const ext = effectiveFilename(filename).toLowerCase().split('.').slice(1).pop() ?? ''
+  // The zeros of UTF-16 are left out.
+  const head = String.fromCharCode(...content.subarray(0, 1024)).replaceAll('\0', '')
+  if (DOCUMENT_EXTENSIONS.has(ext)) return { risky: false, ext }
+  if (/^(?:MZ|\x7fELF|#!|(?:\s*#.*\n)*\s*\[Desktop Entry\])/.test(head))
+    return { risky: true, kind: 'executable', ext }
+  if (/<(?:!doctype\s+html|html|head|title|body|h1|script|svg|iframe|meta)\b/i.test(head))
+    return { risky: true, kind: 'web_content', ext }
+  return { risky: false, ext }
+}
+
 /** The name that the system acts on: Windows ignores dots and blanks at its end. */
 function effectiveFilename(filename: unknown): string {
   return stripBidiControls(filename)
