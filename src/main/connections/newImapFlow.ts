@@ -2,15 +2,47 @@ import { createRequire } from 'node:module'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 
+/** The largest mail that any usual server takes, with room to spare. Twice as much memory is needed for a moment. */
+const MAX_LITERAL_BYTES = 256 * 2 ** 20
+const LIMITS = {
+  maxLiteralSize: MAX_LITERAL_BYTES,
+  maxResponseSize: MAX_LITERAL_BYTES + 32 * 2 ** 20,
+  maxLineLength: 32 * 2 ** 20,
+}
+/** Above that, the folder is compared with the server instead of taking its word for each mail. */
+const MAX_VANISHED = 1_000
+
+interface Vanished {
+  attributes?: { value?: unknown }[]
+}
+type Internals = { untaggedVanished(response: Vanished, mailbox?: unknown): Promise<void> }
+
 const load = createRequire(import.meta.url)
 
 /** Loads the library with the first client: at the start of the app it would hold up the first window. */
 export function newImapFlow(options: ImapFlowOptions): ImapFlow {
   const library: typeof import('imapflow') = load('imapflow')
-  const client = new library.ImapFlow(options)
+  const client = new library.ImapFlow({ ...LIMITS, ...options })
   const append = client.append.bind(client)
   // Mail from files often has bare line feeds, and strict servers refuse it.
   client.append = (path, content, ...rest) =>
     append(path, typeof content === 'string' ? content : canonicalizeCrlf(content), ...rest)
+  boundVanished(client)
   return client
+}
+
+/** A server can claim with one short line that four billion mails are gone, and the library tells of each. */
+function boundVanished(client: ImapFlow): void {
+  const internals = client as unknown as Internals
+  const tellOfEach = internals.untaggedVanished.bind(client)
+  internals.untaggedVanished = async (response, mailbox) => {
+    const uids = String(response.attributes?.at(-1)?.value ?? '')
+    if (countOf(uids) <= MAX_VANISHED) return tellOfEach(response, mailbox)
+    client.emit('expunge', { path: '', seq: 0, vanished: false })
+  }
+}
+
+function countOf(uids: string): number {
+  const ranges = uids.split(',').map(range => range.split(':').map(Number))
+  return ranges.reduce((sum, [from = 0, to = from]) => sum + (Math.abs(to - from) + 1 || Infinity), 0)
 }
