@@ -2,6 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 
 /**
  * A connection sees a folder as its last SELECT left it, and a server may answer OK to a command for
@@ -28,7 +29,10 @@ export async function ensureUidsInView(client: ImapFlow, uids: readonly unknown[
     await client.mailboxOpen(path, { readOnly })
     return true
   } catch (error) {
-    console.warn(`[mailbox-view] could not select ${path} again for uid ${beyond}:`, describeImapError(error))
+    console.warn(
+      `[mailbox-view] could not select ${maskName(path)} again for uid ${beyond}:`,
+      describeImapError(error),
+    )
     if (!client.mailbox) throw error
     return false
   }
@@ -46,7 +50,7 @@ export async function uidsStillInFolder(
     await client.mailboxOpen(path, { readOnly })
   } catch (error) {
     console.warn(
-      `[mailbox-view] could not select ${path} again for uids ${wanted}:`,
+      `[mailbox-view] could not select ${maskName(path)} again for uids ${wanted}:`,
       describeImapError(error),
     )
     return null
@@ -56,7 +60,10 @@ export async function uidsStillInFolder(
     const found = await client.search({ uid: wanted }, { uid: true })
     return Array.isArray(found) ? new Set(found) : null
   } catch (error) {
-    console.warn(`[mailbox-view] could not look for uids ${wanted} in ${path}:`, describeImapError(error))
+    console.warn(
+      `[mailbox-view] could not look for uids ${wanted} in ${maskName(path)}:`,
+      describeImapError(error),
+    )
     return null
   }
 }

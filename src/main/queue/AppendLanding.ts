@@ -4,6 +4,7 @@ import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { type MessageEnvelope, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { idOf } from './payloads.ts'
@@ -141,7 +142,7 @@ export async function probeAppendLanding(
       landing = { state: 'absent' }
     }
   } catch (error) {
-    console.warn(`[append-landing] could not look for the copy in ${path}:`, errorMessage(error))
+    console.warn(`[append-landing] could not look for the copy in ${maskName(path)}:`, errorMessage(error))
   }
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   return landing
@@ -163,7 +164,7 @@ async function lookBySearch(client: ImapFlow, path: string, probe: LandingProbe)
   const query = searchQueryOf(probe.fingerprint)
   if (!query) {
     console.warn(
-      `[append-landing] a mail without Message-ID, subject, sender and Date cannot be looked for in ${path}, taking it for not there`,
+      `[append-landing] a mail without Message-ID, subject, sender and Date cannot be looked for in ${maskName(path)}, taking it for not there`,
     )
     return []
   }

@@ -2,6 +2,7 @@ import type { Structure } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { isEncryptedContainerStructure, isSyntheticPartId } from '#main/mime/crypto/cryptoStructure.ts'
 import { MAX_INLINE_IMAGE_BYTES } from '#main/mime/InlineAttachmentRule.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
@@ -74,7 +75,7 @@ export async function prefetchInlineCidImages(
   for (const row of pictureRowsOf(mailPid)) {
     if (!row.part_id || isSyntheticPartId(row.part_id) || hasCachedCopy(row.id)) continue
     if (!isMailboxSelected(mail.client, mailboxPath)) {
-      return console.warn(`${caller} ${mailboxPath} is not selected, skipping pid=${mailPid}`)
+      return console.warn(`${caller} ${maskName(mailboxPath)} is not selected, skipping pid=${mailPid}`)
     }
     await guarded(`${caller} Failed to cache cid=${row.cid}:`, () =>
       downloadAttachmentFromServer(mail, row, { caller }),

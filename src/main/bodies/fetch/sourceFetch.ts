@@ -2,6 +2,7 @@ import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { storeContent } from '#main/intake/storeContent.ts'
 import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -34,7 +35,7 @@ export async function fetchBodyFromSource(row: BodyRow): Promise<boolean> {
       },
     )
   } catch (error) {
-    if (isFolderBusy(error)) console.warn(`${TAG} ${folder} is busy, leaving pid=${pid} for later`)
+    if (isFolderBusy(error)) console.warn(`${TAG} ${maskName(folder)} is busy, leaving pid=${pid} for later`)
     else console.error(`${TAG} Error fetching body for pid=${pid}:`, errorMessage(error))
     return false
   } finally {
@@ -71,7 +72,9 @@ async function download(lease: BodyFetchLease, row: BodyRow): Promise<boolean> {
     return false
   }
   if (!isStoredMail(row, message, uidValidity)) {
-    console.warn(`${TAG} uid=${uid} in ${folder} is another mail than pid=${pid}, not writing its body`)
+    console.warn(
+      `${TAG} uid=${uid} in ${maskName(folder)} is another mail than pid=${pid}, not writing its body`,
+    )
     return false
   }
   const written = await storeContent(row, message, Number(uidValidity ?? 0))

@@ -3,6 +3,7 @@ import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { storeContent } from '#main/intake/storeContent.ts'
 import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
 import { noteCryptoOfTextParts } from '#main/mime/crypto/onDemandCrypto.ts'
@@ -48,10 +49,12 @@ function fetchOfAccount(accountId: number, rows: BodyRow[]): Promise<Unassembled
         unassembled.push(...(await fetchOfFolder(lease, folder, ofFolder)))
       } catch (error) {
         if (isFolderBusy(error)) {
-          console.warn(`${TAG} ${folder} is busy, leaving the rest of account ${accountId} for later`)
+          console.warn(
+            `${TAG} ${maskName(folder)} is busy, leaving the rest of account ${accountId} for later`,
+          )
           break
         }
-        console.error(`${TAG} IMAP fetch failed for ${folder}:`, errorMessage(error))
+        console.error(`${TAG} IMAP fetch failed for ${maskName(folder)}:`, errorMessage(error))
       }
     }
     return unassembled
@@ -85,7 +88,9 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
     const { pid, uid } = row
     const message = messages.get(uid)
     if (!message || !isStoredMail(row, message, uidValidity)) {
-      console.warn(`${TAG} uid=${uid} in ${folder} is gone or another mail than pid=${pid}, skipping it`)
+      console.warn(
+        `${TAG} uid=${uid} in ${maskName(folder)} is gone or another mail than pid=${pid}, skipping it`,
+      )
       continue
     }
     const assembled = assembleBodyFromBodyParts(message, { uid })

@@ -9,6 +9,7 @@ import {
 } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import {
   isSentCopySourceHeld,
   removeFolderWhenReleased,
@@ -52,7 +53,7 @@ export function storeDraftAttachments<A extends DraftAttachment>(
       slot = fs.mkdtempSync(path.join(draftFolder(pid), 's'))
       return { ...attachment, filePath: storeFileInSlot(slot, filePath, name, { exclusive: true }) }
     } catch (error) {
-      console.error('[DraftAttachments] Failed to store', name, error)
+      console.error('[DraftAttachments] Failed to store', maskName(name), error)
       if (slot) removeSlot(slot)
       return attachment
     }

@@ -3,6 +3,7 @@ import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections
 import { deleteUidRangeOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
@@ -35,10 +36,12 @@ export async function deleteDraftUidOnServer(
   )
   if (outcome === 'flagged-only')
     console.warn(
-      `[MailDraft] no UIDPLUS on this server; draft revision uid ${uid} stays \\Deleted-flagged in ${mailboxPath}`,
+      `[MailDraft] no UIDPLUS on this server; draft revision uid ${uid} stays \\Deleted-flagged in ${maskName(mailboxPath)}`,
     )
   if (outcome === 'not-permitted')
-    console.warn(`[MailDraft] ${mailboxPath} does not permit deleting; draft revision uid ${uid} stays`)
+    console.warn(
+      `[MailDraft] ${maskName(mailboxPath)} does not permit deleting; draft revision uid ${uid} stays`,
+    )
 }
 
 /** Only when the UID still carries the draft's Message-ID. */

@@ -10,6 +10,7 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { findById } from '#main/folders/MailboxDAO.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -93,7 +94,7 @@ export async function forceFullResyncMailbox({
   const noop = (client: ImapFlow) => client.noop().then(() => client.usable)
   if (!(await withImapClient(accountId, noop, () => false))) return false
   const { bodiesReset } = await resetMailboxForResync(accountId, mailboxId)
-  console.info(`[forceFullResyncMailbox] ${bodiesReset} mails of ${mailboxId} are fetched again`)
+  console.info(`[forceFullResyncMailbox] ${bodiesReset} mails of ${maskName(mailboxId)} are fetched again`)
   return syncWhenFree([accountId], { forceFreshList: true, userRequested: true }, { immediate: true })
 }
 

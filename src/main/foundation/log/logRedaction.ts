@@ -5,8 +5,9 @@ import { CREDENTIAL_SECRET_KEYS } from '../records/MailAccountCredentials.ts'
  * What may reach the log file, which people send along with support requests
  * unedited. Secrets in texts are replaced, and objects become one bounded line
  * with their sensitive fields blanked. It catches what call sites overlook:
- * handing a secret to the log stays a defect of the call site. Folder names and
- * addresses are not masked here; call sites pass them through `maskName`.
+ * handing a secret to the log stays a defect of the call site. Mail addresses are
+ * masked wherever they stand, as servers put them into their answers; folder names
+ * have no form to be known by, so call sites pass them through `maskName`.
  */
 
 const REDACTED = '[REDACTED]'
@@ -61,6 +62,8 @@ const AUTHORIZATION_CODE = /([?&#]code=)[^\s&"']+/gi
 const AUTH_COMMAND = /\b(AUTH(?:ENTICATE)?\s+(?:PLAIN|XOAUTH2|OAUTHBEARER|LOGIN)\s+)\S+/g
 const LOGIN_COMMAND = /\b(LOGIN\s+(?:"(?:\\.|[^"\\])*"|\S+)\s+)(?:"(?:\\.|[^"\\])*"|\S+)/g
 const URL_PASSWORD = /(:\/\/[^\s/:]*:)[^\s/]+@/g
+const MAIL_ADDRESS =
+  /(?<![^\s<>()"'`,;:=[\]{}/\\|])[^\s<>()"'`,;:=[\]{}/\\|@]{1,128}@(?:[\p{L}\p{N}-]{1,63}\.){1,8}\p{L}[\p{L}\p{N}-]{1,62}/gu
 const RAW_KEY = /\b[\dA-F]{64}\b/gi
 
 /** A text without the secrets that can be told by their form or by the name in front of them. */
@@ -72,6 +75,7 @@ function redactLogString(text: string): string {
     .replace(AUTH_COMMAND, `$1${REDACTED}`)
     .replace(LOGIN_COMMAND, `$1${REDACTED}`)
     .replace(URL_PASSWORD, `$1${REDACTED}@`)
+    .replace(MAIL_ADDRESS, maskName)
     .replace(RAW_KEY, REDACTED)
 }
 

@@ -70,7 +70,7 @@ export function markBodiesUnfetchable(folder: HydrationFolder, uids: readonly nu
 export async function markBodiesTooLarge(folder: HydrationFolder, uids: readonly number[]): Promise<void> {
   if (uids.length === 0) return
   console.info(
-    `[Background Hydration] ${uids.length} mail(s) over 50MB without separate text in ${folder.mailboxId}: left for loading in full`,
+    `[Background Hydration] ${uids.length} mail(s) over 50MB without separate text in ${maskName(folder.mailboxId)}: left for loading in full`,
   )
   await markWaitingRows(folder, uids, { mail_body: TOO_LARGE_PLACEHOLDER })
 }

@@ -1,5 +1,6 @@
 import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { EnvelopedMessage } from '#main/mime/mailColumns.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { applyDerivedMailColumns } from '../rows/MailWriteDAO.ts'
@@ -166,7 +167,10 @@ export class MailBatchWriter {
         await this.#writeBatch(batch)
       } catch (error) {
         this.stats.failed += batch.length
-        console.error(`[MailBatchWriter] unexpected batch failure in ${this.#options.mailboxId}:`, error)
+        console.error(
+          `[MailBatchWriter] unexpected batch failure in ${maskName(this.#options.mailboxId)}:`,
+          error,
+        )
       }
     }
   }

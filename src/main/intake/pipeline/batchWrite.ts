@@ -9,6 +9,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
@@ -122,7 +123,7 @@ export async function writeBatchRows(
   outcome.ignored = unwritten.length
   if (unwritten.length > 0) {
     console.warn(
-      `[MailBatchWriter] left ${unwritten.length} mail(s) in ${target.mailboxId} unwritten: ` +
+      `[MailBatchWriter] left ${unwritten.length} mail(s) in ${maskName(target.mailboxId)} unwritten: ` +
         `their insert collided with an existing row (uid ${firstUids(unwritten)})`,
     )
   }
@@ -213,7 +214,7 @@ async function writePlan(plan: Plan, target: BatchTarget): Promise<WrittenMail[]
   } catch (error) {
     const sizes = `${plan.inserts.length} inserts, ${plan.updates.length} updates`
     console.error(
-      `[MailBatchWriter] batch write failed for ${target.mailboxId} (${sizes}), falling back to per-row writes:`,
+      `[MailBatchWriter] batch write failed for ${maskName(target.mailboxId)} (${sizes}), falling back to per-row writes:`,
       error,
     )
     plan.singles.push(...plan.inserts.map(item => ({ item })), ...plan.updates)

@@ -9,6 +9,7 @@ import { mailboxAllowsFlag } from '#main/connections/imapMailbox.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import { deleteUidsChunkedOrThrow, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
@@ -230,7 +231,7 @@ async function finishArrived(
     releaseCarriedIdentityMetadata(db, accountId, target.accountId, identities, uncarried)
   else
     console.warn(
-      `[OfflineQueue] cross-account move: ${mails.length} source copies stay in ${accountId}/${mailboxPath} (${outcome})`,
+      `[OfflineQueue] cross-account move: ${mails.length} source copies stay in ${accountId}/${maskName(mailboxPath)} (${outcome})`,
     )
 
   const labelled = mails.flatMap((mail, index) => {

@@ -5,6 +5,7 @@ import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connec
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
@@ -56,7 +57,7 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
   if (outcome === 'not-permitted') throw readOnlyFolderError()
   if (outcome === 'flagged-only')
     console.warn(
-      `[OfflineQueue] delete: account ${accountId} has no UIDPLUS, ${mails.length} mails stay \\Deleted-flagged in ${path}`,
+      `[OfflineQueue] delete: account ${accountId} has no UIDPLUS, ${mails.length} mails stay \\Deleted-flagged in ${maskName(path)}`,
     )
 
   // A sync may have fetched the mails again while their deletion waited.

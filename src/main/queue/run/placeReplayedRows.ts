@@ -2,6 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { historyEventFields, historyFromPayload, newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import { writeMailHistoryEvents } from '#main/threads/ThreadEventDAO.ts'
@@ -53,7 +54,7 @@ export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing)
     } catch (error) {
       if (isSqliteBusyError(error)) throw error
       console.warn(
-        `[OfflineQueue] row ${mail.mailPid} not given its uid ${mail.uid} in ${mail.mailboxPath}, left for the sync:`,
+        `[OfflineQueue] row ${mail.mailPid} not given its uid ${mail.uid} in ${maskName(mail.mailboxPath)}, left for the sync:`,
         errorMessage(error),
       )
       placing.staleAccounts.add(mail.accountId)

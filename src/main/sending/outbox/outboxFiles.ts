@@ -6,6 +6,7 @@ import {
   outboxAttachmentsRoot,
   storeFileInSlot,
 } from '#main/attachments/stores/OutgoingStores.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { SendAttachment } from '../channels.ts'
 import { localPathOf, missingAttachmentRefusal } from '../sendChecks.ts'
@@ -38,7 +39,7 @@ export function copyAttachmentsToOutbox(
     try {
       return { ...attachment, filename, filePath: undefined, path: storeFileInSlot(slot, source, diskName) }
     } catch (cause) {
-      console.error('[Outbox] Failed to store an attachment:', name, cause)
+      console.error('[Outbox] Failed to store an attachment:', maskName(name), cause)
       throw new Error(t('compose.send_.attachmentPersistFailed', { name }), { cause })
     }
   })

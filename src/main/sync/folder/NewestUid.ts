@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { describeImapError } from '#main/connections/imapErrors.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 
 interface NewestUid {
   newestUid: number
@@ -30,7 +31,7 @@ async function fetchHighestUid(client: ImapFlow, mailboxPath: string): Promise<n
     const message = await client.fetchOne('*', { uid: true })
     return message ? message.uid : 0
   } catch (error) {
-    console.warn('[NewestUid] FETCH * (UID) failed for', mailboxPath, describeImapError(error))
+    console.warn('[NewestUid] FETCH * (UID) failed for', maskName(mailboxPath), describeImapError(error))
     return 0
   }
 }

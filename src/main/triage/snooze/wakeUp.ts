@@ -10,6 +10,7 @@ import {
   visibleDisplayText,
 } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -152,7 +153,7 @@ function targetPathOf({ mail_account_id: accountId, original_mailbox_path: origi
     return snoozedFolderPaths(accountId).includes(origin) ? 'INBOX' : origin
   }
   console.warn(`[Snooze] the folder of origin is gone in account ${accountId}, waking into INBOX`, {
-    path: origin,
+    path: maskName(origin),
   })
   return 'INBOX'
 }
