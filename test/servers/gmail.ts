@@ -8,6 +8,7 @@ export const ALL_MAIL = '[Gmail]/All Mail'
 interface Message {
   raw: string
   flags: string[]
+  MODSEQ: number
   'X-GM-MSGID': string
   'X-GM-LABELS': string[]
 }
@@ -38,6 +39,8 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
   const standIn: StandIn = createRequire(import.meta.url)('hoodiecrow-imap')({
     plugins: [
       'ID',
+      'ENABLE',
+      'CONDSTORE',
       'NAMESPACE',
       'IDLE',
       'LITERALPLUS',
@@ -54,6 +57,13 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
     },
   })
   standIn.registerCapability('X-GM-EXT-1')
+  // The library does not say what it has enabled.
+  const enable = standIn.getCommandHandler('ENABLE')
+  standIn.setCommandHandler('ENABLE', (session, command, data, done) => {
+    const names = command.attributes.map(({ value }) => ({ type: 'ATOM', value }))
+    session.send({ tag: '*', command: 'ENABLED', attributes: names }, 'ENABLED', command)
+    enable(session, command, data, done)
+  })
   standIn.fetchHandlers['X-GM-THRID'] = (_, message) => ({ type: 'ATOM', value: message['X-GM-MSGID'] })
   if (labelFolders) actOnLabels(standIn, ALL_MAIL)
   const sockets = new Set<Socket>()
@@ -63,11 +73,11 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
   return {
     login: { port: (standIn.server.address() as AddressInfo).port, user, password, provider: 'gmail' },
     deliver(raw, labels = [], path = 'INBOX') {
-      const copies = [ALL_MAIL, path].map(
-        folder => standIn.appendMessage(folder, [], new Date(), raw).message,
-      )
+      const folders = [ALL_MAIL, path]
+      const copies = folders.map(folder => standIn.appendMessage(folder, [], new Date(), raw).message)
       const setLabels = (names: string[]) => {
-        for (const copy of copies) {
+        for (const [index, copy] of copies.entries()) {
+          copy.MODSEQ = ++standIn.folderCache[folders[index]!]!.HIGHESTMODSEQ
           copy['X-GM-MSGID'] = copies[0]!['X-GM-MSGID']
           copy['X-GM-LABELS'] = [...(path === 'INBOX' ? ['\\Inbox'] : []), ...names]
         }

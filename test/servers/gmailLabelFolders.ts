@@ -1,7 +1,10 @@
+import { isDeepStrictEqual } from 'node:util'
+
 /** Makes the stand-in for Gmail treat labels as Gmail does: each is a folder, and a message is one wherever it shows. */
 
 interface Message {
   uid?: number
+  MODSEQ: number
   flags: string[]
   'X-GM-MSGID': string
   'X-GM-LABELS': string[]
@@ -10,6 +13,7 @@ interface Message {
 interface Folder {
   path: string
   uidnext: number
+  HIGHESTMODSEQ: number
   messages: Message[]
   flags: string[]
 }
@@ -77,8 +81,15 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
     wrap(name, (run, session) => {
       run()
       for (const stored of session.selectedMailbox.messages) {
-        for (const copy of messages().filter(message => message['X-GM-MSGID'] === stored['X-GM-MSGID'])) {
-          Object.assign(copy, { flags: stored.flags, 'X-GM-LABELS': stored['X-GM-LABELS'] })
+        for (const folder of folders()) {
+          const copy = folder.messages.find(message => message['X-GM-MSGID'] === stored['X-GM-MSGID'])
+          const { flags, 'X-GM-LABELS': labels } = stored
+          if (!copy || isDeepStrictEqual([copy.flags, copy['X-GM-LABELS']], [flags, labels])) continue
+          Object.assign(copy, {
+            flags: [...flags],
+            'X-GM-LABELS': [...labels],
+            MODSEQ: ++folder.HIGHESTMODSEQ,
+          })
         }
       }
     })

@@ -36,6 +36,8 @@ export async function runAllMailPollPass(watch: Watch, selectModseq: bigint | un
     if (pid) await applyAllMailMessage(pid, message)
   }
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+  // Rewound meanwhile, it stays there for the next pass.
+  if (changedSince && (loadAllMailPollCursor(accountId)?.modseq ?? 0n) < changedSince) return
   // After a window the next pass takes everything since the SELECT; older changes are the batch sync's.
   if (selectModseq)
     saveAllMailPollCursor(accountId, { uidValidity, modseq: changedSince ? highestSeen : selectModseq })

@@ -21,10 +21,19 @@ export function loadAllMailPollCursor(accountId: number): AllMailPollCursor | nu
   return cursor.uidValidity > 0 && cursor.modseq > 0n ? cursor : null
 }
 
+/** The next pass reads the labels of all mail. */
+export function rewindAllMailPoll(accountId: number): void {
+  const cursor = loadAllMailPollCursor(accountId)
+  if (cursor) store(accountId, { ...cursor, modseq: 1n })
+}
+
 /** Only ever forward: the pass of a replaced connection may end after that of the new one. */
-export function saveAllMailPollCursor(accountId: number, { uidValidity, modseq }: AllMailPollCursor): void {
+export function saveAllMailPollCursor(accountId: number, cursor: AllMailPollCursor): void {
   const stored = loadAllMailPollCursor(accountId)
-  if (stored?.uidValidity === uidValidity && stored.modseq >= modseq) return
+  if (stored?.uidValidity !== cursor.uidValidity || stored.modseq < cursor.modseq) store(accountId, cursor)
+}
+
+function store(accountId: number, { uidValidity, modseq }: AllMailPollCursor): void {
   db.prepare(
     'INSERT OR REPLACE INTO tag_keyword_meta (key, value) SELECT ?, ? FROM mail_accounts WHERE id = ?',
   ).run(allMailPollCursorKey(accountId), `${uidValidity}:${modseq}`, accountId)

@@ -100,6 +100,11 @@ export function seedMailboxState(write: CursorWrite): void {
   if (!readMailboxState(write.mailboxId)) run('seedMailboxState', `${INSERT} ON CONFLICT DO NOTHING`, write)
 }
 
+/** The next sync reads the flags and labels of every mail, not only of those that changed. */
+export function forgetModseqs(accountId: number): void {
+  prepared(db, 'UPDATE mailbox_state SET highest_modseq = NULL WHERE mail_account_id = ?').run(accountId)
+}
+
 function run(name: string, sql: string, write: CursorWrite): boolean {
   const clamped = (value: number | undefined) => Math.max(0, Number(value) || 0)
   try {

@@ -271,7 +271,11 @@ async function commitPass(
   const commit = db.transaction(() => {
     const completeUid = isComplete ? lastUid : 0
     const cursor = { ...cursorOf(pass), lastUid, completeUid, highestModseq: pass.serverModseq }
-    const outcome = advanceMailboxStateAfterPass(client, cursor, { flagChangesComplete })
+    // Somebody wants all flags to be read, and this pass read what had changed.
+    const isForgotten = pass.state?.highest_modseq && !readMailboxState(mailbox.id)?.highest_modseq
+    const outcome = advanceMailboxStateAfterPass(client, cursor, {
+      flagChangesComplete: flagChangesComplete && !isForgotten,
+    })
     if (outcome === 'written') persistPendingMailDeletions(mailbox.mail_account_id, mailbox.path, targets)
     return outcome
   })

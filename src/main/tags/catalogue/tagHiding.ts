@@ -1,6 +1,10 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
+import { rewindAllMailPoll } from '#main/live/gmail/AllMailPollCursor.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { forgetModseqs } from '#main/sync/folder/MailboxState.ts'
+import { labelTagAccountIds } from '../GmailAccount.ts'
 import { hideTagServerKeywords, restoreHiddenTag } from '../keywords/hiddenTags.ts'
 import { adoptTagsFromStoredFlags } from '../keywords/storedFlagsAdoption.ts'
 import { inTagTransaction } from '../keywords/tagSnapshot.ts'
@@ -26,10 +30,20 @@ export function hideTags(tagIds: unknown): { hidden: number } {
   return { hidden: tags.length }
 }
 
-/** The stored mails find the tag again by its keywords at once; its labels return with the next sync. */
+/**
+ * The stored mails find the tag again by its keywords at once. Labels are stored nowhere here, so the next sync reads
+ * those of all mails.
+ */
 export async function showHiddenTag(group: string): Promise<boolean> {
   const restored = inTagTransaction(db, () => restoreHiddenTag(db, group, mainTagNamer))
   if (!restored) return false
+  if (restored.labels.length > 0) {
+    for (const accountId of labelTagAccountIds(db)) {
+      forgetModseqs(accountId)
+      rewindAllMailPoll(accountId)
+      requestAccountSync(accountId)
+    }
+  }
   if (restored.restoredAssignments > 0) announceTagsUpdated()
   if (restored.keywords.length > 0) await adoptTagsFromStoredFlags(restored.keywords)
   broadcast('mail-tags-updated')

@@ -7,9 +7,11 @@ import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { deleteTag } from '../catalogue/tagDeletion.ts'
 import { editTag } from '../catalogue/tagEditing.ts'
+import { hideTags, showHiddenTag } from '../catalogue/tagHiding.ts'
 import { applyTagToMailItems } from '../changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
 import { setGmailTagLabelsEnabled } from '../GmailAccount.ts'
+import { listHiddenTags } from '../keywords/hiddenTags.ts'
 import { labelsOf, tagIdForLabel, tagNameOf } from '../keywords/TagKeywordStore.ts'
 import { scheduleGmailLabelBackfill } from './GmailLabelBackfill.ts'
 
@@ -88,6 +90,24 @@ test('the label follows a renamed or deleted tag, also from offline', async () =
   await account.sync()
   const listed = (await (await account.other()).list()).map(folder => folder.path)
   assert.deepEqual([await onGmail(), tagsOf(pid), listed.includes('Third')], [['', ''], [], false])
+})
+
+test('a hidden tag that is shown again is on all mails that have its label by now', async () => {
+  const hidden = await deliver(['Travel'])
+  const left = await deliver(['Travel'])
+  const tagId = tagIdForLabel(db, 'Travel')!
+  hideTags([tagId])
+  const arrived = await deliver(['Travel'])
+  left.setLabels([])
+  await account.sync()
+  assert.deepEqual(tagsOf(hidden.pid), [])
+
+  await showHiddenTag(listHiddenTags(db)[0]!.group)
+  await account.sync()
+  assert.deepEqual(
+    [hidden, left, arrived].map(({ pid }) => tagsOf(pid)),
+    [['Travel'], [], ['Travel']],
+  )
 })
 
 test('a rename onto a label that exists merges the two', async () => {
