@@ -29,6 +29,7 @@ interface PlacementTarget {
 type Placement = { ok: true; renamed: boolean } | { ok: false; reason: 'gone' | 'uid-taken' | 'twin' }
 
 interface MovedRow {
+  id: string | null
   accountId: number
   uid: number | null
   message_id: string | null
@@ -36,6 +37,10 @@ interface MovedRow {
   server_id: string | null
   isLocal: number | null
 }
+
+const ROW_WITH_ID_AND_UID = `
+  SELECT 1 FROM mails WHERE id = @id AND uid = @uid AND mailbox_id = @mailboxId AND mail_account_id = @accountId
+    AND pid <> @pid`
 
 /** Points a row at the target folder. Throws on a database error. */
 export function placeMovedRow(
@@ -47,7 +52,7 @@ export function placeMovedRow(
   const row = prepared<MovedRow>(
     db,
     `
-    SELECT mail_account_id AS accountId, uid, message_id, mail_identity AS identity, server_id,
+    SELECT id, mail_account_id AS accountId, uid, message_id, mail_identity AS identity, server_id,
       (SELECT account_type = 'local' FROM mail_accounts WHERE id = mail_account_id) AS isLocal
     FROM mails WHERE pid = ?
   `,
@@ -77,6 +82,10 @@ export function placeMovedRow(
     if (!idOf(row.uid) || isSameMail || isNameTaken || hasUnfinishedMoveForPid(db, twin.pid))
       return { ok: false, reason: 'twin' }
   }
+  // Folders of two accounts may have one name and one UIDVALIDITY, and give their mails the same ids.
+  const place = { pid, mailboxId, accountId, id: columns.id ?? row.id, uid: uid || row.uid }
+  if (prepared(db, ROW_WITH_ID_AND_UID).get(place))
+    columns.id = clientMailId(null, `${mailboxId}/${pid}`, row.accountId, place.uid ?? 0)
   // Every column that is written costs its indexes.
   const renamed = messageId !== row.message_id
   if (renamed) columns.message_id = messageId

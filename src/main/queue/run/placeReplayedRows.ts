@@ -57,9 +57,18 @@ export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing)
         `[OfflineQueue] row ${mail.mailPid} not given its uid ${mail.uid} in ${maskName(mail.mailboxPath)}, left for the sync:`,
         errorMessage(error),
       )
+      if (!movingOn.has(mail.mailPid)) releaseUid(mail)
       placing.staleAccounts.add(mail.accountId)
     }
   }
+}
+
+/** The row lies in the target under a number of the source, which will be another mail's here. */
+function releaseUid({ accountId, mailPid, mailboxPath: path }: MovedMail): void {
+  prepared(db, 'UPDATE mails SET uid = 0, seq = 0 WHERE pid = ? AND mailbox_id = ?').run(
+    mailPid,
+    mailboxIdOf({ accountId, path }),
+  )
 }
 
 function placeRow(
