@@ -45,6 +45,8 @@ export type ActionType =
   | (typeof FLAG_WRITING_ACTION_TYPES)[number]
   | (typeof LABEL_ACTION_TYPES)[number]
   | 'delete'
+  /** Takes off the \Deleted that a discarded delete may have left. */
+  | 'undelete'
   | 'append_draft'
 
 export function isOneOf(types: readonly ActionType[], type: string): boolean {

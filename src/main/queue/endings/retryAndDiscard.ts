@@ -1,11 +1,9 @@
-import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import {
   FLAG_WRITING_ACTION_TYPES,
@@ -16,12 +14,11 @@ import {
   UID_REWRITING_ACTION_TYPES,
 } from '../actionTypes.ts'
 import type { QueueAnswer } from '../channels.ts'
-import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
+import { broadcastQueueStatus, enqueueAction } from '../OfflineQueueDAO.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
 import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { findSnoozeLinkedToAction, readAction, rewriteAction } from '../queueRows.ts'
-import { withReplayClient, withReplayUids } from '../replay/replayConnection.ts'
 import { processQueue } from '../run/processQueue.ts'
 import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
 import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
@@ -56,31 +53,34 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
   const discard = async () => {
     await endAction(action, {
       reason: PREDECESSOR_DISCARDED,
-      andThen: changes => deleteSnooze(snoozeId, changes),
+      andThen(changes) {
+        deleteSnooze(snoozeId, changes)
+        takeDeletedMarksOff(mails)
+      },
     })
     return true
   }
   if (!(await guarded('[OfflineQueue] could not roll back a discarded move:', discard, false))) return BUSY
   void guarded('[OfflineQueue] could not follow the server after a discard:', async () => {
-    await takeDeletedMarksOff(mails)
+    if (mails.length > 0) await processQueue()
     followServerAgain(action)
   })
   return { ok: true }
 }
 
 /** A try that lost its answer may have marked them, and another program's EXPUNGE would take them. */
-async function takeDeletedMarksOff(mails: readonly ReplayTarget[]): Promise<void> {
+function takeDeletedMarksOff(mails: readonly ReplayTarget[]): void {
   // Without a pid it is the copy that a move left behind, and the mail itself lies elsewhere.
   const saved = mails.filter(mail => mail.mailPid > 0)
-  if (!saved[0] || !networkMonitor.isOnline) return
+  if (!saved[0]) return
   const { accountId, mailboxPath } = saved[0]
-  await guarded('[OfflineQueue] could not take \\Deleted off the mails of a discarded delete:', () =>
-    withReplayClient(accountId, client =>
-      withReplayUids(client, mailboxPath, 'undelete', saved, uids =>
-        storeFlagsChunkedOrThrow(client, uids, ['\\Deleted'], 'remove'),
-      ),
-    ),
-  )
+  const payload = {
+    mailUids: saved.map(mail => mail.uid),
+    mailPids: saved.map(mail => mail.mailPid),
+    mailbox_path: mailboxPath,
+    mailUidValidities: saved.map(mail => mail.uidValidity),
+  }
+  enqueueAction('undelete', accountId, payload, { silent: true })
 }
 
 function runAgain(action?: QueuedAction): QueueAnswer {

@@ -20,6 +20,7 @@ import {
   TAG_ACTION_TYPES,
 } from '../actionTypes.ts'
 import { deleteSource } from '../FlaggedDeletionLedger.ts'
+import { flaggedDeletionUids } from '../FlaggedDeletions.ts'
 import { overtakenPidsOf } from '../overtaking.ts'
 import { allPidsWithUnfinishedMoves, startsOfQueuedMoves } from '../PendingMoveActions.ts'
 import { idOf } from '../payloads.ts'
@@ -35,6 +36,7 @@ export async function replayAction(action: QueuedAction): Promise<ReplayResult> 
   const type = action.action_type
   if (isOneOf(QUEUED_MOVE_TYPES, type)) return replayMoveMessages(action)
   if (type === 'delete') return replayDeleteMessages(action)
+  if (type === 'undelete') return replayUndelete(action)
 
   if (isOneOf(FLAG_WRITING_ACTION_TYPES, type)) await replayFlagWrites(action)
   else if (isOneOf(LABEL_ACTION_TYPES, type)) await replayLabelAction(action)
@@ -66,6 +68,22 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
     'SELECT 1 FROM mails WHERE mailbox_id = ? AND uid IN (SELECT value FROM json_each(?))',
   ).get(formatMailboxId(path, accountId), JSON.stringify(mails.map(mail => mail.uid)))
   return { ...emptyReplayResult(), staleAccounts: isRowLeft ? [accountId] : [] }
+}
+
+async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {
+  const marked = resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db))
+  if (marked.length === 0) return emptyReplayResult()
+  const { accountId, mailboxPath, uidValidity } = marked[0]!
+  // The user may have deleted the mail again meanwhile, on a server that only marks it.
+  const deleted = flaggedDeletionUids(db, accountId, mailboxPath, uidValidity)
+  const mails = marked.filter(mail => !deleted.has(mail.uid))
+  if (mails.length > 0)
+    await withReplayClient(accountId, client =>
+      withReplayUids(client, mailboxPath, 'undelete', mails, uids =>
+        storeFlagsChunkedOrThrow(client, uids, ['\\Deleted'], 'remove'),
+      ),
+    )
+  return { ...emptyReplayResult(), staleAccounts: [accountId] }
 }
 
 /** Read state, flag colour or a tag, folder by folder. */

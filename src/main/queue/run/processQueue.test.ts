@@ -15,6 +15,7 @@ import {
   rowOf,
   useQueueAccounts,
 } from '#test/mail/queuedMail.ts'
+import { whileOffline } from '#test/tagging.ts'
 import { discardAction, retryAction } from '../endings/retryAndDiscard.ts'
 import { settleQueuedMovesForAccountRemoval } from '../endings/sweeps.ts'
 import { placeMovedRow } from '../MovedRowPlacement.ts'
@@ -148,7 +149,12 @@ test('a discarded delete leaves no mark that another program could expunge', asy
   const marked = () => account.other.search({ deleted: true }, { uid: true })
   assert.deepEqual(await marked(), [1])
   BackoffManager.clearBackoff(account.id)
-  assert.deepEqual(await discardAction(id), { ok: true })
+  await whileOffline(async () => {
+    assert.deepEqual(await discardAction(id), { ok: true })
+    await processQueue()
+  })
+  assert.deepEqual(await marked(), [1])
+  await processQueue()
   while ((await marked())?.toString()) await account.other.noop()
 })
 

@@ -27,9 +27,9 @@ export function followWaitingWork(): void {
     initial: NOTHING,
   })
   watch(data, ({ items, pendingCount, failedCount }) => {
-    // A draft on its way is told by the count of owed drafts.
+    // A draft on its way is told by the count of owed drafts, and a discarded delete is nothing to wait for.
     const shown = items.filter(
-      ({ action_type, status }) => action_type !== 'append_draft' || status === 'failed',
+      ({ action_type, status }) => !['append_draft', 'undelete'].includes(action_type) || status === 'failed',
     )
     queueStatus.value = {
       items: shown,
