@@ -68,8 +68,10 @@ export class App {
   }
 
   /** For commands that may be repeated. */
-  async insist<Name extends 'rows' | 'queue'>(name: Name): Promise<ReturnType<ProcessCommands[Name]>> {
-    return ((await this.run<'rows' | 'queue'>(name)) ?? (await this.insist(name))) as never
+  async insist<Name extends 'rows' | 'queue' | 'accountIds'>(
+    name: Name,
+  ): Promise<ReturnType<ProcessCommands[Name]>> {
+    return ((await this.run<'rows' | 'queue' | 'accountIds'>(name)) ?? (await this.insist(name))) as never
   }
 
   kill(): void {
@@ -113,11 +115,20 @@ export async function addAccount(app: App, server: Dovecot, user: string) {
     await client.mailboxOpen(path)
     return work(client)
   }
-  const mailsIn = (path: string, deleted = false) =>
-    asOther(path, async client => {
-      const messages = await client.fetchAll({ deleted }, { envelope: true }, { uid: true })
-      return messages.map(({ uid, envelope }) => ({ accountId: id, path, uid, subject: envelope!.subject! }))
-    })
+  const mailsIn = (path: string, deleted = false) => {
+    const read = () =>
+      asOther(path, async client => {
+        const messages = await client.fetchAll({ deleted }, { envelope: true }, { uid: true })
+        return messages.map(({ uid, envelope }) => ({
+          accountId: id,
+          path,
+          uid,
+          subject: envelope!.subject!,
+        }))
+      })
+    // The server ends a session whose selected folder was deleted.
+    return read().catch(read)
+  }
   const close = async () => {
     client?.close()
     await proxy.stop()

@@ -2,6 +2,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { mock } from 'node:test'
 import timers from 'node:timers/promises'
+import { removeMailAccountInSteps } from '#main/accounts/AccountRemoval.ts'
 import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
@@ -11,9 +12,12 @@ import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
 import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { deleteMailboxFolder } from '#main/folders/operations/deleteFolder.ts'
+import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { startImapLiveSyncForAccounts, stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
-import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
+import { discardAction, retryAction } from '#main/queue/endings/retryAndDiscard.ts'
+import { readActions } from '#main/queue/queueRows.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { createFileStore } from '#main/runtime/settingsFile.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
@@ -98,6 +102,13 @@ const commands = {
   async drainQueue(accountId: number) {
     BackoffManager.clearBackoff(accountId)
     await processQueue()
+  },
+  accountIds: () => db.prepare<[], number>('SELECT id FROM mail_accounts').pluck().all(),
+  removeMailAccountInSteps,
+  renameMailboxFolder,
+  deleteMailboxFolder,
+  async retryFailed() {
+    for (const { id } of readActions(db, `status = 'failed'`)) retryAction(id)
   },
   async discardFailed() {
     for (const id of db

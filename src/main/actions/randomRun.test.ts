@@ -12,8 +12,14 @@ import { isIn, mailboxIdOf, moveItemsOf, partition, pidsOf, uidsOf } from './mai
 // another client works and folders are renumbered. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens.
 
 /** The default ones each found a fault once. */
-const SEEDS = seedsToRun('4,7,13,14,23,35')
+const SEEDS = seedsToRun('4,7,13,14,23,35,20039')
 const STEPS = 30
+/**
+ * From this seed on the server also refuses, queued changes are retried and discarded, folders renamed and deleted, and
+ * in every fourth run an account is removed.
+ */
+const FIRST_WITH_REFUSALS = 20_000
+const OWN_FOLDERS = ['Work', 'Play']
 const FOLDERS = ['INBOX', 'Archive', 'Trash', 'Junk']
 const COMMANDS = [
   / UID (MOVE|COPY) /,
@@ -39,10 +45,13 @@ async function runSeed(
   accounts: Awaited<ReturnType<typeof addAccount>>[],
 ): Promise<void> {
   const { below, pick } = randomOf(seed)
-  const ids = accounts.map(account => account.id)
+  /** Those that the app still has. */
+  let ids = accounts.map(account => account.id)
+  const withRefusals = seed >= FIRST_WITH_REFUSALS
+  const folders = withRefusals ? [...FOLDERS, ...OWN_FOLDERS] : FOLDERS
   const local = (await app.run('createLocalMailbox', 'Kept')) as { mailbox: Mailbox }
-  const targets = [
-    ...ids.flatMap(accountId => FOLDERS.map(path => ({ accountId, path }))),
+  let targets = [
+    ...ids.flatMap(accountId => folders.map(path => ({ accountId, path }))),
     { accountId: local.mailbox.mail_account_id, path: 'Kept' },
   ]
   /** How many copies of each mail there may be in the end. */
@@ -144,6 +153,38 @@ async function runSeed(
       return seed % 3 === 0 && server.setUidValidity(user, pick(FOLDERS), 1000 + ++renumberings)
     },
   }
+  const furtherSteps: typeof steps = {
+    retry: () => app.run('retryFailed'),
+    discard: () => app.run('discardFailed'),
+    renameFolder: () =>
+      app.run(
+        'renameMailboxFolder',
+        mailboxIdOf({ accountId: pick(ids), path: pick(OWN_FOLDERS) }),
+        pick(OWN_FOLDERS),
+      ),
+    /** One that looks empty to the user, perhaps since its mails are on their way out of it. */
+    async moveAndDeleteFolder(rows, from) {
+      const isOwn = OWN_FOLDERS.includes(from.path)
+      const source = isOwn ? from : { accountId: pick(ids), path: pick(OWN_FOLDERS) }
+      const moving = isOwn && move(rows, pick(targets))
+      const left = (await app.insist('rows')).filter(
+        row => isIn(row, source) && !(isOwn && pidsOf(rows).includes(row.pid)),
+      )
+      if (left.length === 0) await app.run('deleteMailboxFolder', mailboxIdOf(source))
+      await moving
+    },
+  }
+  if (withRefusals) Object.assign(steps, furtherSteps)
+  if (withRefusals && seed % 4 === 0)
+    steps.removeAccount = async () => {
+      // A move into it may have put its copy there.
+      if ((await app.insist('queue')).length > 0) for (const limits of allowed.values()) limits.most++
+      await app.run('removeMailAccountInSteps', accounts[1]!.id)
+      const left = new Set(await app.insist('accountIds'))
+      ids = ids.filter(id => left.has(id))
+      targets = targets.filter(({ accountId }) => left.has(accountId))
+    }
+
   /** After a renumbering the app no longer knows its own \Deleted marks. Such a mail shows again, and a move saves it. */
   const allowSavedMails = async (rows: ProcessRow[]) => {
     const { accountId, path } = rows[0]!
@@ -153,6 +194,9 @@ async function runSeed(
   }
   const names = [...Object.keys(steps), 'move', 'move', 'move', 'moveToRole', 'undo']
 
+  if (withRefusals)
+    for (const { asOther } of accounts)
+      for (const path of OWN_FOLDERS) await asOther('INBOX', client => client.mailboxCreate(path))
   for (const account of [...accounts, ...accounts, ...accounts]) await deliver(account)
   await app.run('sync', ids)
   for (let step = 0; step < STEPS; step++) {
@@ -166,7 +210,14 @@ async function runSeed(
       return line
     }
     const action = (
-      [{ cut: 'before' }, { cut: 'after' }, { cut: 'before' }, { cut: 'after' }, { edit: kill }] as const
+      [
+        { cut: 'before' },
+        { cut: 'after' },
+        { cut: 'before' },
+        { cut: 'after' },
+        { edit: kill },
+        withRefusals && { refuse: 'NO [CANNOT] No' },
+      ] as const
     )[fault]
     if (action) for (const { proxy } of accounts) proxy.onCommand(command, action, 1)
     log(
@@ -196,8 +247,13 @@ async function runSeed(
     await app.run('sync', ids)
   }
 
+  const mailsOf = async ({ asOther, mailsIn }: (typeof accounts)[number], deleted: boolean) => {
+    const listed = new Set((await asOther('INBOX', client => client.list())).map(({ path }) => path))
+    const found = folders.filter(path => listed.has(path)).map(path => mailsIn(path, deleted))
+    return (await Promise.all(found)).flat()
+  }
   const serverMails = async (deleted: boolean) =>
-    (await Promise.all(accounts.flatMap(({ mailsIn }) => FOLDERS.map(path => mailsIn(path, deleted))))).flat()
+    (await Promise.all(accounts.map(account => mailsOf(account, deleted)))).flat()
   const onServers = await serverMails(false)
   const [synced, kept] = partition(await app.insist('rows'), row => ids.includes(row.accountId))
   const shown = await app.insist('queue')
@@ -216,7 +272,7 @@ async function runSeed(
   const marked = renumberings + shown.length > 0 ? describeAll(await serverMails(true)) : []
   assert.deepEqual(
     describeAll(synced).filter(row => !marked.includes(row)),
-    describeAll(onServers),
+    describeAll(onServers.filter(mail => ids.includes(mail.accountId))),
     `App and servers differ; failed: ${shown.map(action => action.last_error)}`,
   )
 }
