@@ -126,8 +126,12 @@ export async function addAccount(app: App, server: Dovecot, user: string) {
           subject: envelope!.subject!,
         }))
       })
+    const unlessDeleted = (error: { mailboxMissing?: boolean }) => {
+      if (!error.mailboxMissing) throw error
+      return []
+    }
     // The server ends a session whose selected folder was deleted.
-    return read().catch(read)
+    return read().catch(read).catch(unlessDeleted)
   }
   const close = async () => {
     client?.close()
