@@ -20,15 +20,19 @@ const AMONG = 'identity IN (SELECT value FROM json_each(@identities))'
 
 const COPY = [
   `INSERT OR IGNORE INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind)
-  SELECT tag_id, @to, identity, identity_kind FROM mail_tag_metadata WHERE mail_account_id = @from AND ${AMONG}`,
+  SELECT tag_id, @to, ifnull(@newIdentity, identity), identity_kind FROM mail_tag_metadata WHERE mail_account_id = @from AND ${AMONG}`,
   `INSERT OR IGNORE INTO hidden_tag_assignments (hidden_group, mail_account_id, identity, identity_kind)
-  SELECT hidden_group, @to, identity, identity_kind FROM hidden_tag_assignments WHERE mail_account_id = @from AND ${AMONG}`,
+  SELECT hidden_group, @to, ifnull(@newIdentity, identity), identity_kind FROM hidden_tag_assignments WHERE mail_account_id = @from AND ${AMONG}`,
   `INSERT INTO mail_note_metadata (mail_account_id, identity, identity_kind, note, created_at, updated_at)
-  SELECT @to, identity, identity_kind, note, created_at, updated_at FROM mail_note_metadata
+  SELECT @to, ifnull(@newIdentity, identity), identity_kind, note, created_at, updated_at FROM mail_note_metadata
   WHERE mail_account_id = @from AND ${AMONG}
   ON CONFLICT (mail_account_id, identity) DO UPDATE SET note = excluded.note, updated_at = excluded.updated_at
   WHERE ifnull(excluded.updated_at, '') > ifnull(updated_at, '')`,
 ]
+
+const COPY_PIN = `
+  INSERT OR IGNORE INTO mail_pin_metadata (mail_account_id, identity, identity_kind, pinned_at)
+  SELECT @to, @newIdentity, identity_kind, pinned_at FROM mail_pin_metadata WHERE mail_account_id = @from AND ${AMONG}`
 
 /** Tags that both accounts have stay, with what is known of their Gmail labels. */
 const CLEAR_FOR_REPLACE = [
@@ -68,7 +72,7 @@ export function carryIdentityMetadata(
   const usable = usableIdentities(identities)
   if (!areTwoAccounts(from, to)) return true
   const failure = `[identity-carry] could not carry tags and notes from account ${from} to ${to}:`
-  if (runAll(db, COPY, { from, to }, usable, failure)) return true
+  if (runAll(db, COPY, { from, to, newIdentity: null }, usable, failure)) return true
   for (const identity of usable) uncarried?.add(identity)
   return false
 }
@@ -82,7 +86,25 @@ export function replaceIdentityMetadata(
 ): boolean {
   if (!areTwoAccounts(from, to)) return true
   const failure = `[identity-carry] could not replace tags and notes of account ${to} with those of ${from}:`
-  return runAll(db, [...CLEAR_FOR_REPLACE, ...COPY], { from, to }, usableIdentities(identities), failure)
+  return runAll(
+    db,
+    [...CLEAR_FOR_REPLACE, ...COPY],
+    { from, to, newIdentity: null },
+    usableIdentities(identities),
+    failure,
+  )
+}
+
+/** For a mail that goes on under another Message-ID. The old one keeps what it has: another device may go on with that. */
+export function copyMetadataToIdentity(
+  db: Connection,
+  accountId: number,
+  identity: string,
+  newIdentity: string,
+): void {
+  const failure = '[identity-carry] could not copy tags and notes to another Message-ID:'
+  const accounts = { from: accountId, to: accountId, newIdentity }
+  runAll(db, [...COPY, COPY_PIN], accounts, usableIdentities([identity]), failure)
 }
 
 /** Drops what the account holds for those identities that none of its rows carries any more. */

@@ -226,6 +226,51 @@ test('what the server still lacks survives a crash; a window learns when its las
   assert.deepEqual([flushDraftUploadOnClose(pid), save({}).gone], ['lost', true])
 })
 
+test('a text that only this device has stays beside the one of another device in a renumbered folder, with tag and note', async t => {
+  const { account, pid, save } = await startDraft()
+  const { message_id } = account.rows('Drafts')[0]!
+  const ofDraft = { account: account.id, identity: message_id }
+  const { lastInsertRowid: tag } = db.prepare("INSERT INTO tags (name) VALUES ('Urgent')").run()
+  db.prepare(
+    'INSERT INTO mail_tag_metadata (tag_id, mail_account_id, identity) VALUES (@tag, @account, @identity)',
+  ).run({ ...ofDraft, tag })
+  db.prepare(
+    "INSERT INTO mail_note_metadata (mail_account_id, identity, note) VALUES (@account, @identity, 'Call')",
+  ).run(ofDraft)
+  const online = t.mock.getter(networkMonitor, 'isOnline', () => true)
+  const server = await world.server()
+  const renumberAfterSaving = async (subject: string, uidValidity: number, elsewhere = async () => {}) => {
+    online.mock.mockImplementation(() => false)
+    save({ subject })
+    await idle(pid)
+    await elsewhere()
+    await server.setUidValidity(account.user, 'Drafts', uidValidity)
+    online.mock.mockImplementation(() => true)
+    await account.sync()
+    await retryAllDrafts()
+    await drainQueue(account)
+    await account.sync()
+    return (await subjectsOnServer(account)).sort()
+  }
+  assert.deepEqual(await renumberAfterSaving('Second', 77), ['Second'])
+  const continueElsewhere = async () => {
+    await (await account.other('Drafts')).messageDelete('1:*')
+    const headers = { 'Message-ID': `<${message_id}>` }
+    await account.append('Drafts', testMail({ subject: 'Theirs', headers }))
+  }
+  assert.deepEqual(await renumberAfterSaving('Mine', 78, continueElsewhere), ['Mine', 'Theirs'])
+  const rows = account.rows('Drafts')
+  assert.deepEqual(rows.map(row => row.subject).sort(), ['Mine', 'Theirs'])
+  const identity = rows.find(row => row.pid === pid)!.message_id
+  for (const table of ['mail_tag_metadata', 'mail_note_metadata'])
+    assert.ok(
+      db
+        .prepare(`SELECT 1 FROM ${table} WHERE mail_account_id = ? AND identity = ?`)
+        .get(account.id, identity),
+      table,
+    )
+})
+
 test('a draft from another program opens only with all its files and pictures', async () => {
   const account = await world.addAccount()
   const picture = Buffer.from(PICTURE.split(',')[1]!, 'base64')

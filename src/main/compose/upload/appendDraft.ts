@@ -7,6 +7,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { appendFloorOf, appendMayHaveLanded, makeAppendFingerprint } from '#main/queue/AppendLanding.ts'
+import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
 import {
   clearPendingAppend,
@@ -106,7 +107,7 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)
 
   const { noteId, uid, uidValidity } = await append(client, upload, raw)
-  const appended = { ...target, uid, uidValidity }
+  const appended = { ...target, uid, uidValidity, size: raw.length }
   if (uid === 0) {
     // The note stays: by it the next upload finds this copy.
     console.warn('appendDraftToImap: appended, but found no uid for the new revision', draft.pid)
@@ -182,8 +183,10 @@ async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) 
   const noteId = notePendingAppend(db, note)
   const selectedValidity = selectedValidityIfPath(client, mailboxPath)
   try {
+    const tags = tagsOfIdentity(db, [accountId], draft.messageId)
+    const flags = appendFlagsForCarriedTags(['\\Seen', '\\Draft'], tags)
     const answer = await runImapCommandChecked(client, 'append', undefined, () =>
-      client.append(mailboxPath, raw, ['\\Seen', '\\Draft'], new Date()),
+      client.append(mailboxPath, raw, flags, new Date()),
     )
     const uidValidity = Number(answer.uidValidity ?? selectedValidity)
     if (answer.uid) return { noteId, uid: answer.uid, uidValidity }

@@ -15,6 +15,7 @@ export interface AppendedCopy extends DraftFolder {
   mailboxId: string
   uid: number
   uidValidity: number
+  size: number
 }
 
 export type CopyOnServer = Awaited<ReturnType<typeof fetchCopy>>
@@ -33,11 +34,12 @@ export async function fetchAppendedCopy(client: ImapFlow, appended: AppendedCopy
  * been saved again meanwhile. For the caller's transaction.
  */
 export function takeOverCopy(draft: DraftUpload, appended: AppendedCopy, copy: CopyOnServer): void {
-  const { mailboxId, accountId, uid, uidValidity } = appended
+  const { mailboxId, accountId, uid, uidValidity, size } = appended
   dropRowsOfCopy(mailboxId, uid, draft.pid)
   const isWritten = updateMailByPidInDB(draft.pid, {
     id: null,
     seq: null,
+    size,
     ...copy?.columns,
     uid,
     uid_validity: uidValidity || null,

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import type { DeletionTarget } from '#main/live/reconcile/ReconcileDeleteGuard.ts'
+import { copyMetadataToIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import { SAVED_DEBT_KEY } from './DraftUploadDebt.ts'
 import { isUploadRunning } from './uploadState.ts'
 
@@ -19,8 +20,8 @@ const RELEASE = `
   UPDATE mails SET id = NULL, uid = NULL, seq = NULL, uid_validity = NULL, message_id = @newId
   WHERE pid = @pid RETURNING mail_account_id AS accountId`
 
-/** The notes of uploads whose answer was lost go with the draft: what they left on the server is still its own. */
-const TAKE_NOTES_ALONG = `
+/** What is noted of uploads whose answer was lost goes with the draft: what they left on the server is still its own. */
+const TAKE_UPLOADS_ALONG = `
   UPDATE pending_appends SET message_id = @newId
   WHERE origin = 'draft' AND mail_account_id = @accountId AND message_id = @oldId`
 
@@ -53,11 +54,9 @@ export function releaseDraftsOnlyHere(mailboxId: string, targets: readonly Delet
 function releaseDraft(pid: number, messageId: string | null): void {
   db.transaction(() => {
     const newId = newDraftMessageId()
-    const row = db.prepare<object, { accountId: number }>(RELEASE).get({ pid, newId })
-    db.prepare(TAKE_NOTES_ALONG).run({
-      newId,
-      accountId: row!.accountId,
-      oldId: plainMessageId(messageId ?? ''),
-    })
+    const { accountId } = db.prepare<object, { accountId: number }>(RELEASE).get({ pid, newId })!
+    const oldId = plainMessageId(messageId ?? '')
+    db.prepare(TAKE_UPLOADS_ALONG).run({ newId, accountId, oldId })
+    copyMetadataToIdentity(db, accountId, oldId, newId)
   })()
 }

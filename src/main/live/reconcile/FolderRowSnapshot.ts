@@ -5,11 +5,12 @@ export interface FolderRow {
   /** 0 for a row without a UID. */
   uid: number
   message_id?: string | null
+  size?: number | null
 }
 
 /** What a pass compares with the server. */
-export function readFolderRowsAsync(mailboxId: string, withMessageIds = false): Promise<FolderRow[]> {
-  return readRows(mailboxId, withMessageIds ? ", 'message_id', message_id" : '')
+export function readFolderRowsAsync(mailboxId: string, withIdentities = false): Promise<FolderRow[]> {
+  return readRows(mailboxId, withIdentities ? ", 'message_id', message_id, 'size', size" : '')
 }
 
 /** Only the folder's rows above a UID. */

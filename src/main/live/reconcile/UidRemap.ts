@@ -27,7 +27,7 @@ type RemapOutcome = 'complete' | 'incomplete' | 'run-stopped' | 'remap-rows-kept
  * and all that hangs off it. The folder stays marked until a remap is complete.
  */
 export async function remapLocalUidsAfterUidValidityChange(
-  query: EnvelopeQuery & { accountId: number },
+  query: EnvelopeQuery & { accountId: number; isDrafts: boolean },
 ): Promise<RemapOutcome> {
   const { client, accountId, mailboxId, mailboxPath } = query
   markUidRemapPending([mailboxId])
@@ -40,7 +40,8 @@ export async function remapLocalUidsAfterUidValidityChange(
   }
 
   const fallbackProvable = server.allIdentified && !isMailboxSwitchPending(accountId, mailboxPath)
-  const plan = planUidRemap(locals, server.uidsByIdentity, { fallbackProvable })
+  const sizes = query.isDrafts ? server.sizes : undefined
+  const plan = planUidRemap(locals, server.uidsByIdentity, { fallbackProvable, sizes })
   const debts = guarded('[uid-remap] could not tell which rows are still needed:', () => ({
     moving: allPidsWithUnfinishedMoves(db),
     inUse: mailsInUse(plan.dropped),

@@ -29,6 +29,7 @@ export interface EnvelopeQuery {
 
 interface FolderIdentities {
   uidsByIdentity: Map<string, number[]>
+  sizes: Map<number, number>
   /** The server described or refused every UID. */
   fetchComplete: boolean
   /** It described every one. */
@@ -41,10 +42,12 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
   const keyOf = (uid: number) => `${query.mailboxId}:${query.uidValidity}:${uid}`
   const uidsByIdentity = new Map<string, number[]>()
   const identified = new Set<number>()
+  const sizes = new Map<number, number>()
   const note = (message: FetchMessageObject) => {
     const { uid, envelope } = message
     if (!envelope || identified.has(uid)) return
     identified.add(uid)
+    sizes.set(uid, message.size ?? 0)
     for (const id of new Set([...identitiesOfEnvelope(envelope), namesakeIdOf(traitsOf(message))]))
       uidsByIdentity.set(id, [...(uidsByIdentity.get(id) ?? []), uid])
   }
@@ -78,6 +81,7 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
   }
   return {
     uidsByIdentity,
+    sizes,
     fetchComplete: open().length === 0,
     allIdentified: identified.size === serverUids.length,
   }

@@ -15,17 +15,23 @@ interface RemapPlan {
  * Matches rows with the UIDs of a renumbered folder by Message-ID. Different mails can share a
  * made-up id, so it only counts between one row and one UID, and only when every mail of the folder
  * is accounted for (`fallbackProvable`).
+ *
+ * A draft keeps its Message-ID when it is continued elsewhere. With the `sizes` of the mails a row only takes the
+ * copy that it knows: its next upload deletes the one that it names.
  */
 export function planUidRemap(
   locals: readonly FolderRow[],
   serverUidsByIdentity: ReadonlyMap<string, readonly number[]>,
-  { fallbackProvable = false } = {},
+  {
+    fallbackProvable = false,
+    sizes,
+  }: { fallbackProvable?: boolean; sizes?: ReadonlyMap<number, number> } = {},
 ): RemapPlan {
   const plan: RemapPlan = { assigned: new Map(), unplaced: [], dropped: [] }
-  const rows = locals.map(({ pid, message_id }) => {
+  const rows = locals.map(({ pid, message_id, size }) => {
     const stored = (message_id ?? '').replace(/[<>]/g, '')
     const identity = stripDupUidSuffix(stored)
-    return { pid, identity, isSecondCopy: identity !== stored }
+    return { pid, identity, size, isSecondCopy: identity !== stored }
   })
   const madeUp: { pid: number; uid: number }[] = []
 
@@ -46,8 +52,8 @@ export function planUidRemap(
       continue
     }
     copies.sort((a, b) => Number(a.isSecondCopy) - Number(b.isSecondCopy) || a.pid - b.pid)
-    for (const [index, { pid }] of copies.entries()) {
-      const uid = uids[index]
+    for (const { pid, size } of copies) {
+      const uid = uids.find(uid => !taken.has(uid) && (!sizes || sizes.get(uid) === size))
       if (uid) plan.assigned.set(pid, uid)
       else plan.unplaced.push(pid)
       if (uid) taken.add(uid)

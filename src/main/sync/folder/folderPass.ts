@@ -197,6 +197,7 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
       accountId: mailbox.mail_account_id,
       mailboxPath: mailbox.path,
       isGmail: attempt.isGmail,
+      isDrafts: isDraftsSpecialUse(mailbox.specialUse),
       shouldStop: attempt.shouldStop,
     })
     if (outcome === 'run-stopped' || outcome === 'remap-rows-kept') return null
