@@ -27,3 +27,15 @@ export function beginTeardown(): boolean {
 export function finishTeardown(): void {
   exitPhase = 'done'
 }
+
+const work = new Set<Promise<unknown>>()
+
+/** For what still writes to the database when it ends, such as a draft that goes with its sent mail: the teardown waits a moment for it. */
+export function finishBeforeExit<T>(running: Promise<T>): Promise<T> {
+  work.add(running)
+  return running.finally(() => work.delete(running))
+}
+
+export async function workBeforeExitEnded(): Promise<void> {
+  while (work.size > 0) await Promise.allSettled(work)
+}

@@ -7,6 +7,7 @@ import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { RejectedRecipient } from './channels.ts'
 import { withAutocryptHeader } from './crypto/pgpSend.ts'
@@ -206,8 +207,9 @@ function recordAcceptedMail(mail: OutgoingMail, message: WireMessage): void {
   if (jobId) keepSentCopy(jobId, message)
   playSendSound()
   // The local row must be there before the server's copy is stored, or the mail would show twice.
-  void guarded('saveLocallyAndNotify failed:', () => saveLocallyAndNotify(mail, message, jobId)).then(() =>
-    guarded('Post-send processing failed (job stays queued):', processSentCopies),
+  const saved = guarded('saveLocallyAndNotify failed:', () => saveLocallyAndNotify(mail, message, jobId))
+  void finishBeforeExit(
+    saved.then(() => guarded('Post-send processing failed (job stays queued):', processSentCopies)),
   )
 }
 

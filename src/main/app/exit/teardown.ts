@@ -17,6 +17,7 @@ import { stopRunningScripts } from '#main/integrations/scripts/executeScript.ts'
 import { stopAllImapLiveSync } from '#main/live/monitors/ImapLiveSync.ts'
 import { stopImapMigration } from '#main/migration/imap/imapMigrationRequests.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
+import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
 import { cancelWindowStateSave } from '#main/runtime/mainWindowState.ts'
 import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -72,7 +73,10 @@ async function stopBackgroundActivities(): Promise<void> {
   const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
   const scripts = stopRunningScripts()
   const migration = within(DRAIN_MS, 'stopImapMigration', stopImapMigration())
-  await within(DRAIN_MS, 'drainSyncAndHydration', drainSyncAndHydrationForShutdown())
+  await Promise.all([
+    within(DRAIN_MS, 'work after a send', workBeforeExitEnded()),
+    within(DRAIN_MS, 'drainSyncAndHydration', drainSyncAndHydrationForShutdown()),
+  ])
   await within(
     STOP_MS,
     'stopAllImapLiveSync',

@@ -11,6 +11,7 @@ import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
 import { enqueueAction, withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
 import { noteDraftDiscarded } from '#main/queue/PendingAppends.ts'
 import type { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { forgetDraftDebt } from '../upload/DraftUploadDebt.ts'
 import { removeLeftoversOfDiscardedDrafts } from '../upload/discardedDrafts.ts'
@@ -29,7 +30,9 @@ type DeleteOutcome = boolean | 'server-delete-failed'
  */
 export async function deleteDraftEverywhere(mailPid: number): Promise<DeleteOutcome> {
   const pid = positiveInt(mailPid)
-  return pid ? guarded('deleteDraftEverywhere failed:', () => deleteDraft(pid), false) : false
+  return pid
+    ? finishBeforeExit(guarded('deleteDraftEverywhere failed:', () => deleteDraft(pid), false))
+    : false
 }
 
 /** Tells the user only when the server keeps the draft for good. */

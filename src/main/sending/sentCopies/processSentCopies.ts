@@ -3,6 +3,7 @@ import type { AppendRefusal } from '#main/connections/imapErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -66,6 +67,10 @@ export const sentCopyRequests = {
 export async function processSentCopies(): Promise<void> {
   if (isRunning || !networkMonitor.isOnline) return
   isRunning = true
+  await finishBeforeExit(attemptDueJobs())
+}
+
+async function attemptDueJobs(): Promise<void> {
   try {
     resetInterruptedSentCopies()
     const quotaRefusals: QuotaRefusals = new Map()
