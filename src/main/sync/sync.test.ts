@@ -213,6 +213,36 @@ test('a folder that the server cannot search fails alone', async () => {
   assert.deepEqual(subjects(account, 'INBOX'), ['Out of reach'])
 })
 
+test('a folder that is gone on the server goes here too, although another cannot be searched', async () => {
+  const account = await world.addAccount()
+  const other = await account.other()
+  await other.mailboxCreate('Broken')
+  await other.mailboxCreate('Old')
+  await fill(account, 'Broken', ['Kept'])
+  await fill(account, 'Old', ['Gone'])
+  await account.sync()
+
+  const selected = { path: '' }
+  account.proxy.onCommand(/ SELECT /, { edit: line => (selected.path = line) })
+  account.proxy.onAnswer(/^\S+ OK Search/, {
+    edit: line => (/Broken|Renamed/.test(selected.path) ? line.replace('OK', 'NO') : line),
+  })
+  await fill(account, 'Broken', ['New'])
+  await other.mailboxDelete('Old')
+  assert.equal(await account.sync(), false)
+  assert.ok(!folderPaths(account).includes('Old'))
+  assert.deepEqual(subjects(account, 'Broken'), ['Kept'])
+
+  // Nobody knows yet that its mails are those of the old one.
+  await other.mailboxRename('Broken', 'Renamed')
+  assert.equal(await account.sync(), false)
+  assert.deepEqual(subjects(account, 'Broken'), ['Kept'])
+  account.proxy.clear()
+  assert.equal(await account.sync(), true)
+  assert.ok(!folderPaths(account).includes('Broken'))
+  assert.deepEqual(subjects(account, 'Renamed'), ['Kept', 'New'])
+})
+
 test('all mail that came since the last sync is fetched as new mail, not as a backlog', async () => {
   const account = await world.addAccount()
   await fill(account, 'INBOX', ['Before'])

@@ -118,18 +118,15 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
   await runDeferredDeletions(attempt)
   if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
   await processReactionCandidatesForAccount(mailAccount.id, client)
-  if (again.failed.length > 0) {
-    const hasSynced = synced.length + again.synced.length > 0
-    if (!hasSynced && !ask.folders?.length)
-      throw new SwallowedSyncFailureError(mailAccount.id, 'failed-mailboxes')
-    return false
-  }
+  const isWhole = again.failed.length === 0
+  if (!isWhole && synced.length + again.synced.length === 0 && !ask.folders?.length)
+    throw new SwallowedSyncFailureError(mailAccount.id, 'failed-mailboxes')
   // A remembered list may name a folder that was deleted or renamed since.
   if (refused.length + again.refused.length > 0 && !listing.isFresh) {
     return syncFolders({ ...attempt, ask: { ...ask, forceFreshList: true }, deferredDeletions: [] })
   }
-  await pruneVanishedFolders(attempt, listing)
-  return true
+  await pruneVanishedFolders(attempt, listing, again.failed)
+  return isWhole
 }
 
 /** The folders by how their visit ended; without those that nobody asked for. */

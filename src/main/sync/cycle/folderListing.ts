@@ -28,6 +28,8 @@ interface FolderListing {
   all: ListResponse[]
   /** Those whose mails are kept, in the order in which they are synced. */
   synced: ListResponse[]
+  /** The paths that the account did not have before. */
+  added: ReadonlySet<string>
   /** Not a remembered one. */
   isFresh: boolean
 }
@@ -40,18 +42,18 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
     remembered ??
     (await attempt.profiler.time(`${attempt.accountTag}:list-mailboxes`, () => listMailboxes(client)))
   if (isImapConnectionClosed(client)) throw imapConnectionGoneError()
-  if (attempt.shouldStop()) return { all, synced: [], isFresh: false }
+  if (attempt.shouldStop()) return { all, synced: [], added: new Set(), isFresh: false }
 
   const hasLabels = labelsAreTags(mailAccount.credentials)
   const synced = sortListedMailboxes(all.filter(folder => !shouldSkipMailbox(folder, hasLabels)))
-  storeFolderRows(mailAccount.id, synced)
+  const added = storeFolderRows(mailAccount.id, synced)
   if (!remembered) {
     setCachedMailboxList(mailAccount.id, all)
     rememberAllMailPathFromList(mailAccount.id, all)
     settleImportedRuleFoldersAfterList(mailAccount.id)
     if (hasLabels) await followGmailLabels(attempt, all)
   }
-  return { all, synced, isFresh: !remembered }
+  return { all, synced, added, isFresh: !remembered }
 }
 
 /** All Mail only repeats other folders, and Gmail's labels reach the app as tags. */
@@ -60,8 +62,8 @@ function shouldSkipMailbox({ path, name, flags, specialUse }: ListResponse, hasL
   return hasLabels && !specialUse?.trim() && !['INBOX', 'SNOOZED'].includes((name || path).toUpperCase())
 }
 
-/** Writes only what differs: most listings are the same as the last. */
-function storeFolderRows(accountId: number, folders: ListResponse[]): void {
+/** Writes only what differs: most listings are the same as the last. Returns the paths that are new. */
+function storeFolderRows(accountId: number, folders: ListResponse[]): Set<string> {
   const stored = new Map(findAllForMailAccount(accountId).map(mailbox => [mailbox.path, mailbox]))
   const changed = folders
     .map(
@@ -81,6 +83,7 @@ function storeFolderRows(accountId: number, folders: ListResponse[]): void {
     createOrUpdateMailbox_New(folder, accountId, { serverConfirmed: true })
   }
   if (changed.length > 0) broadcast('refresh-all-mail-data-from-db')
+  return new Set(changed.map(({ path }) => path).filter(path => !stored.has(path)))
 }
 
 function isStoredAs(folder: FolderRecord, stored: Mailbox | undefined): boolean {
@@ -116,8 +119,12 @@ async function followGmailLabels(
   )
 }
 
-/** Removes the folders that the server no longer has. Only after an attempt in which nothing failed. */
-export async function pruneVanishedFolders(attempt: Attempt, { all, isFresh }: FolderListing): Promise<void> {
+/** Removes the folders that the server no longer has. `failed` are those that it has and did not let us read. */
+export async function pruneVanishedFolders(
+  attempt: Attempt,
+  { all, added, isFresh }: FolderListing,
+  failed: readonly ListResponse[],
+): Promise<void> {
   const {
     mailAccount: { id: accountId },
     client,
@@ -135,7 +142,8 @@ export async function pruneVanishedFolders(attempt: Attempt, { all, isFresh }: F
     serverMailboxIds: new Set(all.map(({ path }) => mailboxIdOf(path))),
     blockedByQueue: inUse,
     listWasFresh: isFresh,
-    hadFailedMailboxes: false,
+    // A new one may be a vanished one under its new name, and takes over what hangs off its mails once it is read.
+    hadFailedMailboxes: failed.some(({ path }) => added.has(path)),
     connectionLost: isImapConnectionClosed(client),
     mailboxIdOf,
     namespacePrefix: client.namespace?.prefix,
