@@ -67,6 +67,8 @@ export interface FolderPass {
   writer: MailBatchWriter
   emitProgress(progress: SyncProgress): void
   changedRows: boolean
+  /** Mails are missing that the server did not refuse one by one, so asking again may bring them. */
+  wasCutShort: boolean
 }
 
 /** What the comparison with the server came to. */
@@ -118,6 +120,7 @@ export function createFolderPass(
     }),
     emitProgress: progress => attempt.emitProgress({ ...folder, ...progress }),
     changedRows: false,
+    wasCutShort: false,
   }
 }
 
@@ -136,7 +139,7 @@ export async function runFolderPass(pass: FolderPass): Promise<boolean> {
   const flagsComplete = await syncFolderFlags(pass, comparison.earlierUids)
   const { newestUid } = await resolveNewestUid(client, pass.selected, { mailboxPath: mailbox.path })
   const lastUid = Math.max(newestUid, comparison.highestUid)
-  return commitPass(pass, comparison, lastUid, flagsComplete)
+  return (await commitPass(pass, comparison, lastUid, flagsComplete)) && !pass.wasCutShort
 }
 
 /**

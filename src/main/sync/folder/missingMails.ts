@@ -70,6 +70,7 @@ export async function fetchMissingMails(pass: FolderPass, ascendingUids: readonl
   }
 
   await writer.flush()
+  pass.wasCutShort = [...fetching.open].some(uid => !wasRefused(folder, uid))
   pass.emitProgress({
     stage: 'mailbox-metadata-complete',
     processed: fetching.total - fetching.open.size,
