@@ -19,7 +19,7 @@ import type { QueueCounts } from './channels.ts'
 import { actionMailPids } from './PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from './PendingMoveActions.ts'
 import { idOf, payloadUidPaths } from './payloads.ts'
-import { deleteAction, readActions, readActionsBehind } from './queueRows.ts'
+import { deleteAction, readActions, readActionsBehindFor } from './queueRows.ts'
 
 /** Never before an older action: a clock that was set back must not turn a chain of moves around. */
 const INSERT_ACTION = `
@@ -72,11 +72,8 @@ function findDuplicate(type: ActionType, accountId: number, text: string): Queue
     AND +mail_account_id = ? AND +status = 'pending'`
   const same = readActions(db, condition, type, text, text, accountId).at(-1)
   if (!same) return undefined
-  const pids = new Set(actionMailPids(same.payload))
-  const isFollowed = readActionsBehind(db, same).some(later =>
-    actionMailPids(later.payload).some(pid => pids.has(pid)),
-  )
-  return isFollowed ? undefined : same
+  const pids = actionMailPids(same.payload)
+  return readActionsBehindFor(db, same, pids).length > 0 ? undefined : same
 }
 
 /** Rows of earlier versions have neither the tag's id nor the mail's pid. */

@@ -11,7 +11,7 @@ import { actionMailPids } from './PendingFlagActions.ts'
 import { crossAccountTargetOf, listIn, usablePids } from './payloads.ts'
 import { readActions } from './queueRows.ts'
 import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
-import { extractUidReplayTargets, handoversOf, placeOf, type UidTransition } from './uidHandover.ts'
+import { allHandovers, extractUidReplayTargets, placeOf, type UidTransition } from './uidHandover.ts'
 
 // The row of a queued move lies in the target folder already, but still under its uid in the source folder.
 
@@ -107,12 +107,15 @@ export function targetsOfQueuedMoves(
 /** By pid, where the server has each mail of a queued move: in the source of its earliest one. */
 export function startsOfQueuedMoves(db: Connection): Map<number, UidTransition> {
   const starts = new Map<number, UidTransition>()
+  const keyOf = (actionId: number, mail: UidTransition) => `${actionId}:${placeOf(mail)}`
+  const handedOver = new Map(
+    allHandovers(db).map(({ actionId, ...handover }) => [keyOf(actionId, handover), handover]),
+  )
   for (const move of readActions(db, `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`)) {
     if (isNonRetryableError(move.last_error)) continue
-    const handedOver = new Map(handoversOf(db, move.id).map(handover => [placeOf(handover), handover]))
     for (const mail of extractUidReplayTargets(move))
       if (mail.mailPid > 0 && !starts.has(mail.mailPid))
-        starts.set(mail.mailPid, handedOver.get(placeOf(mail)) ?? mail)
+        starts.set(mail.mailPid, handedOver.get(keyOf(move.id, mail)) ?? mail)
   }
   return starts
 }

@@ -27,6 +27,24 @@ export function readActionsBehind(
   return readActions(db, '(created_at, id) > (?, ?)', action.created_at, action.id)
 }
 
+const READABLE_PAYLOAD = `iif(json_valid(payload), payload, '{}')`
+const NAMES_A_MAIL = `(
+  EXISTS (
+    SELECT 1 FROM json_each(${READABLE_PAYLOAD}, '$.mailPids')
+    WHERE CAST(value AS INTEGER) IN (SELECT value FROM json_each(@pids))
+  )
+  OR CAST(${READABLE_PAYLOAD} ->> '$.mail_pid' AS INTEGER) IN (SELECT value FROM json_each(@pids)))`
+
+/** Those behind it that name one of the mails. The database picks them: thousands of changes may wait. */
+export function readActionsBehindFor(
+  db: Connection,
+  { created_at, id }: Pick<QueuedAction, 'created_at' | 'id'>,
+  pids: readonly number[],
+): QueuedAction[] {
+  const condition = `(created_at, id) > (@created_at, @id) AND ${NAMES_A_MAIL}`
+  return readActions(db, condition, { created_at, id, pids: JSON.stringify(pids) })
+}
+
 /** Deletes the action together with the uids that were handed to it. */
 export function deleteAction(db: Connection, id: number): void {
   prepared(db, 'DELETE FROM replay_uid_overrides WHERE action_id = ?').run(id)

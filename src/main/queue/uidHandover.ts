@@ -14,7 +14,7 @@ import {
   type QueuedAction,
 } from './actionTypes.ts'
 import { idOf, sourcePathAt } from './payloads.ts'
-import { readActionsBehind } from './queueRows.ts'
+import { readActionsBehindFor } from './queueRows.ts'
 
 // An action names its mails by the uids that its writer read. When an earlier action moves a mail, the new uid is
 // handed to the actions that need a uid of that mail in that folder (table `replay_uid_overrides`).
@@ -96,17 +96,24 @@ export function resolveReplayUids(
     .filter(target => target.uid > 0)
 }
 
+const HANDOVERS = `
+  SELECT action_id AS actionId, mail_account_id AS accountId, mail_pid AS mailPid, mailbox_path AS mailboxPath, uid,
+    ifnull(uid_validity, 0) AS uidValidity
+  FROM replay_uid_overrides`
+
 export function handoversOf(db: Connection, actionId: number): UidTransition[] {
-  return prepared<Omit<UidTransition, 'mailboxPath'> & { mailbox_path: string }>(
-    db,
-    `
-    SELECT mail_account_id AS accountId, mail_pid AS mailPid, mailbox_path, uid,
-      ifnull(uid_validity, 0) AS uidValidity
-    FROM replay_uid_overrides WHERE action_id = ?
-  `,
-  )
+  return prepared<Handover>(db, `${HANDOVERS} WHERE action_id = ?`)
     .all(actionId)
-    .map(({ mailbox_path, ...handover }) => ({ ...handover, mailboxPath: mailbox_path }))
+    .map(({ actionId: _, ...handover }) => handover)
+}
+
+interface Handover extends UidTransition {
+  actionId: number
+}
+
+/** Of every action. */
+export function allHandovers(db: Connection): Handover[] {
+  return prepared<Handover>(db, HANDOVERS).all()
 }
 
 /**
@@ -124,7 +131,8 @@ export function handOver(db: Connection, from: QueuedAction, transitions: readon
     VALUES (@actionId, @accountId, @mailPid, @mailboxPath, @uid, nullif(@uidValidity, 0))
   `,
   )
-  for (const action of readActionsBehind(db, from)) {
+  const pids = transitions.map(transition => transition.mailPid)
+  for (const action of readActionsBehindFor(db, from, pids)) {
     if (isNonRetryableError(action.last_error) || bulkPayloadFault(action)) continue
     for (const place of extractUidReplayTargets(action).map(placeOf)) {
       const transition = open.get(place)

@@ -84,7 +84,7 @@ test('a clock that was set back does not turn a chain around', async context => 
 test('an account that does not answer, or drops its line, holds up no other one', async () => {
   const [silent, well] = [await newAccount({ plain: true }), await newAccount()]
   const mails = [await well.receive('across'), await well.receive('own'), await well.receive('behind')]
-  silent.proxy.onCommand(/UID COPY/, { delay: 2000 }, 1)
+  silent.proxy.onCommand(/UID COPY/, { delay: 60_000 }, 1)
   const slow = queueMove([await silent.receive('slow')], 'Archive')
   const across = queueMove([mails[0]!], 'INBOX', { to_mail_account_id: silent.id })
   queueMove([mails[1]!], 'Archive')
@@ -97,6 +97,7 @@ test('an account that does not answer, or drops its line, holds up no other one'
   // While it lasts, neither a second run nor the user starts it again.
   await processQueue()
   assert.deepEqual(await discardAction(slow), { ok: false, busy: true })
+  silent.proxy.cut()
   await running
   assert.deepEqual([readAction(db, across)?.status, readAction(db, across)?.attempts], ['pending', 0])
   assert.deepEqual(
