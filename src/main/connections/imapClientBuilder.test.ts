@@ -5,6 +5,7 @@ import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
+import { isSignInPaused } from './AccountSignInGate.ts'
 import type { TokenRefreshResult } from './accountServices.ts'
 import { startSignInPauseBroadcast } from './SignInPauseBroadcast.ts'
 import { cleanupAllImapConnections, useImapflow } from './useImapflow.ts'
@@ -99,10 +100,12 @@ test('a revoked grant is reported once and dials nobody', async () => {
   assert.deepEqual(events[1]![1], pauses)
 })
 
-test('without an answer from the provider the stored token has its chance', async () => {
+test('without an answer from the provider the stored token has its chance, and its refusal pauses nobody', async () => {
   answer = () => ({ ok: false, kind: 'transport' })
   assert.equal(await leaseFailure(newAccount({ oauth_access_token: server.accessToken(user) })), undefined)
-  assert.equal(await leaseFailure(newAccount()), 'auth-rejected')
+  const id = newAccount()
+  assert.equal(await leaseFailure(id), 'connect-failed')
+  assert.equal(isSignInPaused(id), false)
   answer = () => {
     throw new Error('Unexpected')
   }

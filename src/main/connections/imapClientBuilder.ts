@@ -15,6 +15,7 @@ import { guardConnect } from './imapConnect.ts'
 import type { LeaseFailureReason } from './leaseErrors.ts'
 import { newImapFlow } from './newImapFlow.ts'
 import { getSocketTimeout, isGmailAccount } from './providerProfile.ts'
+import { noteStaleToken } from './staleTokens.ts'
 import { ensureBridgeCertPinned } from './trust/BridgeCertPin.ts'
 import { imapTlsOptions, mailTlsReady } from './trust/MailTlsOptions.ts'
 
@@ -27,8 +28,10 @@ const OAUTH_PROVIDERS = ['gmail', ...MICROSOFT_OAUTH_PROVIDERS]
 /** An access token is renewed from this long before it expires. */
 const RENEWAL_MARGIN_MS = 30_000
 
+type Renewal = 'renewed' | 'out of reach' | 'invalid grant'
+
 /** One renewal for each account at a time; every build that arrives meanwhile waits for it. */
-const activeRefreshes = new Map<number, Promise<{ invalidGrant: boolean }>>()
+const activeRefreshes = new Map<number, Promise<Renewal>>()
 
 function isOAuthProvider(provider: unknown): boolean {
   return OAUTH_PROVIDERS.includes(providerKey(provider))
@@ -62,9 +65,10 @@ export async function prepareCredentials(
     }
     const renewal = renewIfDue(accountId, credentials, toastOnReauth)
     if (!renewal) return { credentials }
-    const { invalidGrant } = await renewal
+    const outcome = await renewal
     credentials = readCredentials(accountId) ?? credentials
-    return invalidGrant ? { credentials, refreshFailure: 'invalid-grant' } : { credentials }
+    if (outcome === 'out of reach') noteStaleToken(credentials)
+    return outcome === 'invalid grant' ? { credentials, refreshFailure: 'invalid-grant' } : { credentials }
   } catch (error) {
     console.error(`prepareCredentials failed for account ${accountId}:`, error)
     return { credentials }
@@ -79,7 +83,7 @@ function renewIfDue(
   accountId: number,
   credentials: MailAccountCredentials,
   toastOnReauth: boolean,
-): Promise<{ invalidGrant: boolean }> | null {
+): Promise<Renewal> | null {
   const { oauth_refresh_token: refreshToken, oauth_client_id: clientId } = credentials
   const isDue = isTokenDue(Number(credentials.oauth_expiry ?? 0))
   if (!isOAuthProvider(credentials.provider) || !isDue || !refreshToken || !clientId) return null
@@ -119,7 +123,7 @@ async function renewTokens(
   clientId: string,
   refreshToken: string,
   toastOnReauth: boolean,
-): Promise<{ invalidGrant: boolean }> {
+): Promise<Renewal> {
   const services = accountServices()
   const result = isMicrosoftOAuthProvider(credentials.provider)
     ? await services.refreshMicrosoftTokenResult(
@@ -132,20 +136,20 @@ async function renewTokens(
   if (result.ok) {
     const { access_token, expires_at, refresh_token } = result
     services.storeRefreshedOAuthTokens(accountId, refreshToken, { access_token, expires_at, refresh_token })
-    return { invalidGrant: false }
+    return 'renewed'
   }
   if (result.kind === 'transport') {
     console.warn(
       `OAuth token refresh could not reach ${providerLabel(credentials)} for account ${accountId}, using the stored token`,
     )
-    return { invalidGrant: false }
+    return 'out of reach'
   }
   console.error(`CRITICAL: Refresh token is revoked for account ${accountId}. User needs to re-authenticate.`)
   if (noteSignInRejected(accountId, signInFingerprint(credentials), 'reauth-required') && toastOnReauth) {
     const label = accountToastLabel(accountId, credentials.email_address)
     broadcast('show-toast', signInExpiredToast(accountId, label))
   }
-  return { invalidGrant: true }
+  return 'invalid grant'
 }
 
 /** A client for the account, with its token renewed and its TLS settings ready; not connected. */

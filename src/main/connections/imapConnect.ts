@@ -9,6 +9,7 @@ import {
 } from './AccountSignInGate.ts'
 import { describeImapError, isCredentialRejection, isImapConnectionClosed } from './imapErrors.ts'
 import { closeQuietly } from './imapOwnedClient.ts'
+import { staleTokenError } from './staleTokens.ts'
 
 /**
  * Has the client's connect ask the sign-in gate first and tell it the outcome, and settle even
@@ -23,6 +24,8 @@ export function guardConnect(client: ImapFlow, accountId: number, credentials: M
       await settleConnectOnClose(client, connect())
     } catch (error) {
       if (isCredentialRejection(error)) {
+        const stale = staleTokenError(credentials, error)
+        if (stale) throw stale
         noteSignInRejected(
           accountId,
           signInFingerprint(credentials),

@@ -17,6 +17,7 @@ const SIZE_TEXT =
 const MISSING_MAILBOX_TEXT =
   /MAILBOX .*(DOES ?N.?T EXIST|DOES NOT EXIST)|(DOES ?N.?T EXIST|DOES NOT EXIST).*MAILBOX|NO SUCH (MAILBOX|FOLDER)/
 const SIGN_IN_TEXT = /INVALID CREDENTIALS|AUTHENTICATION FAILED|LOGIN FAILED/
+const NEEDS_TLS_TEXT = /LOGIN IS DISABLED|PRIVACYREQUIRED|PLAINTEXT AUTHENTICATION (DISALLOWED|DISABLED)/
 const MISSING_MESSAGE_TEXT = /NO MATCHING|NOT FOUND|NOT EXIST|UNKNOWN UID|INVALID UID/
 
 const MAX_REFUSAL_LENGTH = 300
@@ -65,9 +66,14 @@ export function isAuthenticationFailedError(error: unknown): boolean {
   return text.includes('AUTHENTICATIONFAILED') || SIGN_IN_TEXT.test(text)
 }
 
+/** The server takes no password over a line without TLS, whatever the password. */
+export function isLoginWithoutTlsRefused(error: unknown): boolean {
+  return responseCode(error) === 'PRIVACYREQUIRED' || NEEDS_TLS_TEXT.test(errorText(error))
+}
+
 /** The server refused these credentials and will do so until they change. Only this pauses an account. */
 export function isCredentialRejection(error: unknown): boolean {
-  if (!isAuthenticationFailedError(error)) return false
+  if (!isAuthenticationFailedError(error) || isLoginWithoutTlsRefused(error)) return false
   if (TEMPORARY_REFUSAL_CODES.includes(responseCode(error))) return false
   const text = errorText(error)
   if (TEMPORARY_REFUSAL_CODES.some(code => text.includes(`[${code}]`))) return false

@@ -8,6 +8,7 @@ import {
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { staleTokenError } from '#main/connections/staleTokens.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
 import { mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -44,9 +45,12 @@ export class SmtpRefusalError extends Error {
 export function smtpRefusalText(accountId: number, cause: SignInPauseCause): string {
   if (cause === 'reauth-required') return t('outboxPanel.error.reauthRequired')
   const account = guarded('[SMTP] could not read the account:', () => findById(accountId))
-  return t('outboxPanel.error.smtpAuthRejected', {
+  const text = t('outboxPanel.error.smtpAuthRejected', {
     account: account?.email_address || account?.name || `#${accountId}`,
   })
+  // Some providers have sending switched off, and only their own words say so.
+  const detail = smtpSignInGate.pause(accountId)?.detail
+  return detail ? `${text} (${detail})` : text
 }
 
 type FreshCredentials =
@@ -135,6 +139,8 @@ async function withSmtpSignIn<T>(
         smtpSignInGate.noteSignedIn(accountId)
       throw error
     }
+    const stale = staleTokenError(credentials, error)
+    if (stale) throw stale
     const detail = textOf(response).trim() || errorMessage(error, 'Unknown SMTP error')
     const isNew = smtpSignInGate.noteRejected(
       accountId,
