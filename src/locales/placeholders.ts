@@ -324,6 +324,7 @@ export interface Placeholders {
   'accountWizard.signInAt': 'provider'
   'accountWizard.notFound': 'domain'
   'accountWizard.serverSays': 'host' | 'error'
+  'accountWizard.withoutSendingText': 'host' | 'error'
   'accountWizard.unreachable': 'host'
   'accountWizard.failed': 'error'
   'accountWizard.signInFailed': 'error'

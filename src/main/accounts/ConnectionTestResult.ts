@@ -1,5 +1,9 @@
 import { fieldsOf, isObject, textOf } from '#main/connections/errorFields.ts'
-import { isAuthenticationFailedError, isCredentialRejection } from '#main/connections/imapErrors.ts'
+import {
+  isAuthenticationFailedError,
+  isCredentialRejection,
+  isLoginWithoutTlsRefused,
+} from '#main/connections/imapErrors.ts'
 import { certificateNamesOf, certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import type { ConnectionFailureReason, ConnectionTestResult } from './channels.ts'
 
@@ -15,6 +19,9 @@ const UNREACHABLE: [RegExp, ConnectionFailureReason][] = [
   [/WRONG_VERSION_NUMBER|wrong version number|packet length too long/i, 'security-mismatch'],
   [/ETIMEDOUT|ETIMEOUT|timed? ?out/i, 'timeout'],
 ]
+
+/** Also for an account whose provider has sending switched off: no other server would take the password. */
+const SIGN_IN_REFUSALS = [534, 535]
 
 const CLOSED_CODES = ['ECONNRESET', 'EPIPE']
 
@@ -52,6 +59,7 @@ function unreachableReason(error: unknown): ConnectionFailureReason | undefined 
 
 /** Nothing for a refusal that will pass, such as too many connections: the server's words say it best. */
 export function imapFailureReason(error: unknown): ConnectionFailureReason | undefined {
+  if (isLoginWithoutTlsRefused(error)) return 'security-mismatch'
   if (isCredentialRejection(error)) return 'auth-failed'
   if (isAuthenticationFailedError(error)) return undefined
   const { code, reason } = fieldsOf(error)
@@ -64,7 +72,8 @@ export function imapFailureReason(error: unknown): ConnectionFailureReason | und
 }
 
 function smtpFailureReason(error: unknown): ConnectionFailureReason | undefined {
-  const { code, message } = fieldsOf(error)
+  const { code, message, responseCode } = fieldsOf(error)
+  if (code === 'EAUTH' && SIGN_IN_REFUSALS.includes(Number(responseCode))) return 'auth-failed'
   const isClosed =
     CLOSED_CODES.includes(textOf(code)) || textOf(message).startsWith('Connection closed unexpectedly')
   return unreachableReason(error) ?? (isClosed ? 'connection-closed' : undefined)

@@ -24,6 +24,7 @@ import {
   reorderMailAccounts,
   setAccountNotificationsEnabled,
 } from './MailAccountDAO.ts'
+import { testWithFreshTrust } from './testWithFreshTrust.ts'
 
 /** What the account set-up, the account settings and the sidebar ask of the accounts. */
 export const accountRequests = {
@@ -76,7 +77,8 @@ export const connectionTestRequests = {
     ),
   'test-imap-connection-verbose': async (_event, credentials) => {
     try {
-      return await testImapConnectionVerbose(withStoredSecrets(credentials))
+      const complete = withStoredSecrets(credentials)
+      return await testWithFreshTrust(() => testImapConnectionVerbose(complete))
     } catch (error) {
       console.error('test-imap-connection-verbose failed:', error)
       return { ok: false, error: (error as Error)?.message || String(error || 'Unknown error') }

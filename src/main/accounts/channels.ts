@@ -49,6 +49,8 @@ export interface CredentialsSummary {
   hasOutgoingPassword: boolean
   /** Both servers are signed in to alike. */
   sameCredentials: boolean
+  /** One password is meant for both servers: a new one may go to either. */
+  sharesPassword: boolean
   usesOAuth: boolean
   /** The secrets are gone, as after a backup was restored on another computer. */
   credentialsMissing: boolean

@@ -12,6 +12,7 @@ import { createAuthority } from '#test/servers/certificates.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type SmtpPeer, startSmtpServer } from '#test/servers/smtp.ts'
 import { testImapConnectionVerbose } from './ImapConnectionTest.ts'
+import { testWithFreshTrust } from './testWithFreshTrust.ts'
 
 type Settings = Partial<MailAccountCredentials>
 
@@ -25,6 +26,11 @@ let misnamed: SmtpPeer
 
 /** Greets with a refusal and hangs up. */
 const fullServer = createServer(socket => socket.end('* BYE Too many users, come back later\r\n'))
+/** Takes no password over a plain line. */
+const strictServer = createServer(socket => {
+  socket.write('* OK [CAPABILITY IMAP4rev1 LOGINDISABLED] Hello\r\n')
+  socket.on('data', line => socket.write(`${String(line).split(' ')[0]} OK Done\r\n`)).on('error', () => {})
+})
 
 before(async () => {
   mock.method(console, 'error', () => {})
@@ -41,10 +47,12 @@ before(async () => {
     certificate: authority.issue({ names: ['mail.example.test'] }),
     secure: true,
   })
-  await new Promise<void>(resolve => fullServer.listen(0, '127.0.0.1', resolve))
+  for (const server of [fullServer, strictServer])
+    await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
 })
 after(async () => {
   fullServer.close()
+  strictServer.close()
   rmSync(rootsFile)
   await Promise.all([imap, smtp, smtpWithoutTls, misnamed].map(server => server.stop()))
 })
@@ -79,6 +87,10 @@ test('the incoming server is tested as it will be used', async () => {
       { incoming_port: (fullServer.address() as AddressInfo).port, incoming_starttls: false },
       { ok: false, error: 'Too many users, come back later' },
     ],
+    [
+      { incoming_port: (strictServer.address() as AddressInfo).port, incoming_starttls: false },
+      { ok: false, reason: 'security-mismatch' },
+    ],
   ]
   for (const [settings, expected] of cases) {
     const result = await testImapConnectionVerbose({ ...login, ...settings })
@@ -96,7 +108,7 @@ test('the outgoing server is tested as it will be used', async () => {
     ],
     [
       { outgoing_port: smtp.port, outgoing_password: 'wrong' },
-      { ok: false, error: 'Invalid login: 535 Wrong user name or secret' },
+      { ok: false, reason: 'auth-failed', error: 'Invalid login: 535 Wrong user name or secret' },
     ],
     [{ outgoing_port: smtpWithoutTls.port, outgoing_starttls: false }, { ok: true }],
     [
@@ -113,4 +125,25 @@ test('the outgoing server is tested as it will be used', async () => {
     const result = await testSmtpConnection({ ...login, ...settings })
     assert.partialDeepStrictEqual(result, expected, JSON.stringify({ settings, result }))
   }
+})
+
+test('a server is trusted as soon as the operating system trusts its issuer', async t => {
+  const company = createAuthority()
+  const own = await startSmtpServer({
+    certificate: company.issue(),
+    secure: true,
+    users: { [user]: 'secret' },
+  })
+  t.after(() => own.stop())
+  const test = () =>
+    testSmtpConnection({
+      outgoing_server: 'localhost',
+      outgoing_port: own.port,
+      outgoing_secure: true,
+      outgoing_username: user,
+      outgoing_password: 'secret',
+    })
+  assert.partialDeepStrictEqual(await testWithFreshTrust(test), { ok: false, code: 'certificate-untrusted' })
+  writeFileSync(rootsFile, `${authority.cert}\n${company.cert}`)
+  assert.deepEqual(await testWithFreshTrust(test), { ok: true })
 })

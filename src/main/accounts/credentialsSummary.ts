@@ -1,3 +1,4 @@
+import { getDomain } from 'tldts'
 import {
   type MailAccountCredentials,
   starttlsFromRow,
@@ -43,11 +44,20 @@ export function getCredentialsSummaryForMailAccount(accountId: unknown): Credent
       incoming.username === outgoing.username &&
       incoming.server === outgoing.server &&
       (incoming_password ?? '') === (outgoing_password ?? ''),
+    sharesPassword:
+      incoming.username === outgoing.username &&
+      organizationOf(incoming.server) === organizationOf(outgoing.server) &&
+      (incoming_password ?? '') === (outgoing_password ?? ''),
     usesOAuth: Boolean(oauth_access_token || oauth_refresh_token),
     credentialsMissing: !stored,
     bridgeCertSha256: credentials.bridge_cert_sha256,
     bridgeCertPinnedAt: credentials.bridge_cert_pinned_at,
   }
+}
+
+function organizationOf(server: string): string {
+  const host = server.trim().toLowerCase()
+  return getDomain(host) ?? host
 }
 
 function sideOf(

@@ -11,6 +11,8 @@ import { noteMailboxIdentity } from '#main/folders/MailboxSwitch.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { isAccountDeleted } from '#main/sync/SyncState.ts'
 import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
 import {
@@ -60,8 +62,11 @@ export function createOrUpdate(credentials: Credentials): MailAccountCredentials
 /** `prepare` may write the account's own row first: both are saved or neither is. */
 export function createOrUpdateWith(prepare: () => Credentials): MailAccountCredentials {
   let saved!: MailAccountCredentials
+  let isChange = false
   saveRowWithEntry(() => {
-    saved = writeRow(prepare())
+    const credentials = prepare()
+    isChange = newestRow(Number(credentials.mail_account_id)) !== undefined
+    saved = writeRow(credentials)
     return { accountId: saved.mail_account_id, entry: entryOf(saved) }
   })
   console.info(
@@ -71,6 +76,11 @@ export function createOrUpdateWith(prepare: () => Credentials): MailAccountCrede
   )
   // Changed settings restart the monitor by themselves.
   if (!followSavedCredentials(saved.mail_account_id)) addAccountMonitor(saved.mail_account_id)
+  // The set-up has a new account synced itself.
+  if (isChange) {
+    BackoffManager.clearBackoff(saved.mail_account_id)
+    requestAccountSync(saved.mail_account_id)
+  }
   return saved
 }
 

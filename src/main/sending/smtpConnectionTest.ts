@@ -2,6 +2,7 @@ import { smtpTestFailure } from '#main/accounts/ConnectionTestResult.ts'
 import type { ConnectionTestResult } from '#main/accounts/channels.ts'
 import { withStoredSecrets } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
+import { testWithFreshTrust } from '#main/accounts/testWithFreshTrust.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
 import { mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
@@ -9,7 +10,10 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 
 export const smtpTestRequests = {
-  'test-smtp-connection': (_event, credentials) => testSmtpConnection(withStoredSecrets(credentials)),
+  'test-smtp-connection': (_event, credentials) => {
+    const complete = withStoredSecrets(credentials)
+    return testWithFreshTrust(() => testSmtpConnection(complete))
+  },
 } satisfies Handlers
 
 /** Signs in to the outgoing server without sending anything. A refusal here pauses no account. */

@@ -90,6 +90,26 @@ test('what went wrong stands beside the field, and what was typed stays', async 
   await page.close()
 })
 
+test('a mailbox that may not send can be added all the same, and only one server hears its password', async () => {
+  const error = 'Invalid login: 535 5.7.139 SmtpClientAuthentication is disabled'
+  const page = await openSetup({
+    'test-smtp-connection': () => refused({ reason: 'auth-failed', error }),
+  })
+  await page.fill('Password', 'secret')
+  await page.press('Enter')
+  await page.sees('dialog', 'Continue without sending?')
+  await page.shows('smtp.studio.example answered: Invalid login: 535 5.7.139')
+  await page.click('button', 'Continue without sending')
+  await page.finishes()
+  assert.equal(page.sent('test-smtp-connection').length, 1)
+  const { credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
+  assert.deepEqual(
+    [credentials.incoming_server, credentials.outgoing_server],
+    ['imap.studio.example', 'smtp.studio.example'],
+  )
+  await page.close()
+})
+
 test('a foreign server gets the password only when the user agrees', async () => {
   const asked: object[] = []
   const page = await openSetup({

@@ -95,7 +95,7 @@ export function errorsOf(failure: ConnectionFailure, { security, port }: ServerF
     case 'certificate-expired':
       return { host: t('imapSmtpForm.certificateExpired') }
     case 'certificate-untrusted':
-      return { host: t('imapSmtpForm.certificateUntrusted') }
+      return { host: `${t('imapSmtpForm.certificateUntrusted')} ${t('certificateProblem.adviceIssuer')}` }
   }
   switch (failure.reason) {
     case 'auth-failed':

@@ -21,6 +21,7 @@ import {
   testServer,
 } from './serverForm.ts'
 import { signInAt } from './signIn.ts'
+import { agreesToGoWithoutSending } from './withoutSending.ts'
 
 type SignInWay = 'password' | SignInProvider
 /** What the setup is doing, for the user to read. */
@@ -188,7 +189,11 @@ export function useAccountSetup(finished: (address: string) => void) {
     base: SubmittedCredentials,
     signal: AbortSignal,
   ): Promise<{ pair: ServerPair; credentials: SubmittedCredentials } | null> {
-    const failures: { endpoint: ServerEndpoint; failure: ConnectionFailure }[] = []
+    const failures: {
+      endpoint: ServerEndpoint
+      failure: ConnectionFailure
+      tried: { pair: ServerPair; credentials: SubmittedCredentials }
+    }[] = []
     for (const pair of pairs) {
       const endpoint = pair[side]
       const credentials = {
@@ -198,7 +203,7 @@ export function useAccountSetup(finished: (address: string) => void) {
       }
       const result = await stage(side, signal, () => testServer(side, credentials))
       if (result.ok) return { pair, credentials }
-      failures.push({ endpoint, failure: result })
+      failures.push({ endpoint, failure: result, tried: { pair, credentials } })
       // The mailbox is there, and another server would only get the same wrong password.
       if (result.reason === 'auth-failed') break
     }
@@ -206,6 +211,11 @@ export function useAccountSetup(finished: (address: string) => void) {
       failures.find(({ failure }) => failure.reason === 'auth-failed') ??
       failures.find(({ failure }) => isCertificateProblem(failure)) ??
       failures[0]
+    if (side === 'outgoing' && worst) {
+      const isAgreed = await agreesToGoWithoutSending(worst.endpoint, worst.failure)
+      signal.throwIfAborted()
+      if (isAgreed) return worst.tried
+    }
     if (worst) tell(side, worst.endpoint, worst.failure)
     else errors.email = notFound()
     return null

@@ -78,6 +78,7 @@ function summaryOf(id: number): CredentialsSummary {
     hasIncomingPassword: true,
     hasOutgoingPassword: true,
     sameCredentials: false,
+    sharesPassword: true,
     usesOAuth: id === 2,
     credentialsMissing: false,
   }

@@ -1,4 +1,7 @@
+import { execFile } from 'node:child_process'
 import { getCACertificates } from 'node:tls'
+import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
 import { Worker } from 'node:worker_threads'
 import { workerEntry } from '#main/database/workerEntry.ts'
 import type { SystemRootsAnswer } from './systemRootsReader.ts'
@@ -12,6 +15,9 @@ import type { SystemRootsAnswer } from './systemRootsReader.ts'
 /** The longest that connections wait for the worker. */
 const WARM_UP_LIMIT_MS = 3_000
 
+const REFRESH_LIMIT_MS = 10_000
+const MAX_STORE_BYTES = 64 * 1024 * 1024
+
 const TAG = '[MailTrustAnchors]'
 
 let anchors: string[] | null | undefined
@@ -20,19 +26,20 @@ let workerReadMs: number | undefined
 
 /**
  * The list for a connection, or null when the system adds nothing: the default then applies,
- * which spares the connection a TLS context of its own. Read once for the life of the process.
+ * which spares the connection a TLS context of its own. Read once, and again by `refreshMailTrustAnchors`.
  */
 export function mailTrustAnchors(): string[] | null {
   if (anchors === undefined) anchors = buildTrustAnchors()
   return anchors && [...anchors]
 }
 
-function buildTrustAnchors(): string[] | null {
+function buildTrustAnchors(readSystem = () => getCACertificates('system')): string[] | null {
   const started = performance.now()
   try {
     const builtIn = getCACertificates('default')
     const seen = new Set(builtIn.map(comparable))
-    const added = getCACertificates('system').filter(pem => {
+    const system = readSystem()
+    const added = system.filter(pem => {
       const key = comparable(pem)
       if (seen.has(key)) return false
       seen.add(key)
@@ -52,6 +59,22 @@ function buildTrustAnchors(): string[] | null {
     )
     return null
   }
+}
+
+/**
+ * Looks at the system's store again, for a user who has just trusted an issuer there. True when the list changed.
+ */
+export async function refreshMailTrustAnchors(): Promise<boolean> {
+  const before = JSON.stringify(mailTrustAnchors())
+  try {
+    const script = fileURLToPath(workerEntry('./systemRootsProcess.ts', import.meta.url))
+    const options = { timeout: REFRESH_LIMIT_MS, maxBuffer: MAX_STORE_BYTES, windowsHide: true }
+    const { stdout } = await promisify(execFile)(process.execPath, [script], options)
+    anchors = buildTrustAnchors(() => JSON.parse(stdout))
+  } catch (error) {
+    console.warn(`${TAG} the system certificate store could not be read again:`, (error as Error).message)
+  }
+  return JSON.stringify(anchors) !== before
 }
 
 /** The two sources break their lines differently. */
