@@ -15,8 +15,11 @@ export interface QueueItem extends QueuedAction {
 export type QueueAnswer = { ok: true } | { ok: false; busy?: true }
 
 export interface QueueRequests {
+  /** With the first of the items: those that failed, then the oldest. */
   'offline-queue:status': () => QueueCounts & { items: QueueItem[] }
   'offline-queue:retry': (id: number) => QueueAnswer
+  /** Every failed action that can still run. */
+  'offline-queue:retry-all': () => QueueAnswer
   'offline-queue:discard': (id: number) => QueueAnswer
 }
 

@@ -312,7 +312,7 @@ test('the starting folder opens, takes pushed counters and is followed when it i
   await page.lists('5')
 })
 
-test('a sync shows, and a lasting failure is told once until the account has recovered', async t => {
+test('a sync shows, and a lasting failure is told once, until the account has recovered', async t => {
   const page = await openWith(t, mailsUpTo(1))
   const failure = {
     stage: 'account-failed',
@@ -327,10 +327,16 @@ test('a sync shows, and a lasting failure is told once until the account has rec
   await page.until('!document.querySelector(".syncing")')
   assert.equal(await notices(), 0)
 
-  for (const stage of ['account-failed', 'account-failed', 'account-complete', 'account-failed'] as const)
-    await page.push('imap-sync-progress', { ...failure, stage, quiet: true })
+  const push = (stage: 'account-failed' | 'account-complete') =>
+    page.push('imap-sync-progress', { ...failure, stage, quiet: true })
+  await push('account-failed')
+  await push('account-failed')
   await page.until('document.querySelector(".sidebar .problem")')
-  assert.equal(await notices(), 2)
+  assert.equal(await notices(), 1)
+  await push('account-complete')
+  await page.until('!document.querySelector(".toast")')
+  await push('account-failed')
+  await page.until('document.querySelectorAll(".toast").length === 1')
   assert.equal(await page.evaluate('document.querySelector(".syncing")'), null)
 })
 

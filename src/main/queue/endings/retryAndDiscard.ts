@@ -18,7 +18,7 @@ import { broadcastQueueStatus, enqueueAction } from '../OfflineQueueDAO.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
 import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
-import { findSnoozeLinkedToAction, readAction, rewriteAction } from '../queueRows.ts'
+import { findSnoozeLinkedToAction, readAction, readActions, rewriteAction } from '../queueRows.ts'
 import { processQueue } from '../run/processQueue.ts'
 import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
 import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
@@ -31,6 +31,17 @@ export function retryAction(id: number): QueueAnswer {
   if (action?.action_type === SNOOZE_RECONCILIATION_ACTION && action.status === 'processing') return BUSY
   if (action?.status !== 'failed') return runAgain()
   return isNonRetryableError(action.last_error) ? { ok: false } : runAgain(action)
+}
+
+export function retryAllActions(): QueueAnswer {
+  const failed = readActions(db, `status = 'failed'`).filter(
+    action => !isNonRetryableError(action.last_error),
+  )
+  db.transaction(() => {
+    for (const action of failed) rewriteAction(db, action)
+  })()
+  if (failed.some(action => findSnoozeLinkedToAction(db, action.id))) broadcast('snooze-state-changed')
+  return runAgain()
 }
 
 export async function discardAction(id: number): Promise<QueueAnswer> {

@@ -15,6 +15,8 @@ export const syncProgress = shallowRef<SyncProgress | null>(null)
 /** Why an account cannot be synced, by its id. The user has been told of each one in here. */
 export const accountSyncFailure = shallowRef<ReadonlyMap<number, string>>(new Map())
 
+/** By account. */
+const failureToasts = new Map<number, number>()
 let watchdog: ReturnType<typeof setTimeout> | undefined
 
 /** Follows the syncs that the user should see, for as long as the main window lives. */
@@ -54,7 +56,10 @@ function countSessions(count: number): void {
 
 function clearAccountSyncFailure(accountId: number | undefined): void {
   const others = new Map(accountSyncFailure.value)
-  if (accountId !== undefined && others.delete(accountId)) accountSyncFailure.value = others
+  if (accountId === undefined || !others.delete(accountId)) return
+  accountSyncFailure.value = others
+  useToast().remove(failureToasts.get(accountId) ?? 0)
+  failureToasts.delete(accountId)
 }
 
 function handleAccountFailed(failure: SyncProgress): void {
@@ -67,7 +72,8 @@ function handleAccountFailed(failure: SyncProgress): void {
     accountSyncFailure.value = new Map(accountSyncFailure.value).set(accountId, notice.message)
     if (isKnown) return
   }
-  useToast().add({ type: 'error', timeoutMs: 0, ...notice })
+  const toastId = useToast().add({ type: 'error', timeoutMs: 0, ...notice })
+  if (accountId !== undefined) failureToasts.set(accountId, toastId)
 }
 
 /** The main process tells the same under the same key, so the two never stand side by side. */

@@ -51,11 +51,17 @@ const ADVICE: [RegExp, MessageKey][] = [
   [/\[(NOPERM|READ-ONLY)\]|\(read-only folder\)/, 'outboxPanel.changes.readOnly'],
 ]
 
+/** The end of a move between folders: its mails are in the target, and one copy of each is still in the source. */
+export function isCleanUpOfMove({ action_type, payload }: QueueItem): boolean {
+  return action_type === 'delete' && Array.isArray(payload.mailPids) && payload.mailPids.length === 0
+}
+
 export function describeChange(change: QueueItem) {
-  const [icon, title] = KINDS[change.action_type.replace(/_bulk$/, '')] ?? [
+  const [icon, usualTitle] = KINDS[change.action_type.replace(/_bulk$/, '')] ?? [
     RefreshCw,
     'outboxPanel.changes.other',
   ]
+  const title = isCleanUpOfMove(change) ? 'outboxPanel.changes.cleanUp' : usualTitle
   const { mailPids, target_mailbox_path: folder = '', tag_name: tag = '' } = change.payload
   const count = Array.isArray(mailPids) ? mailPids.length : 0
   const detail = [
