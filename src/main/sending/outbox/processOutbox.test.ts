@@ -105,7 +105,7 @@ test('mails that wait for a server that is slow or down hold back no other accou
   const slow = await addSendingAccount(world, t)
   const down = await addSendingAccount(world, t)
   const account = await addSendingAccount(world, t)
-  slow.line.onCommand(/^EHLO/, { delay: 2000 }, 1)
+  slow.line.onCommand(/^EHLO/, { delay: 60_000 }, 1)
   down.line.onCommand(/^EHLO/, { cut: 'before' })
   for (let count = 0; count < 10; count++) addToOutbox(down.mail())
   addToOutbox(slow.mail())
@@ -115,10 +115,10 @@ test('mails that wait for a server that is slow or down hold back no other accou
   addToOutbox(account.mail())
   const next = processOutboxWhenFree()
   await until(() => account.smtp.received.length === 2)
-  assert.equal(slow.smtp.received.length, 0)
+  slow.line.cut()
   await Promise.all([running, next])
-  assert.deepEqual([slow.smtp.received.length, states()], [1, Array(10).fill('pending 0')])
-  for (const sender of [slow, account]) await sender.settled()
+  assert.deepEqual([slow.smtp.received.length, states()], [0, Array(11).fill('pending 0')])
+  await account.settled()
 })
 
 test('a refused sign-in marks the waiting mails and costs them nothing', async t => {
