@@ -63,6 +63,15 @@ const MESSY: Record<string, [message: string | Buffer, text: RegExp]> = {
     ),
     /part 0/,
   ],
+  '500 pictures, and one of them 20,000 times': [
+    multipart('related', [
+      textPart('many <img src="cid:p1@x">'.repeat(20_000), 'html'),
+      ...Array.from({ length: 500 }, (_, index) =>
+        entity(['Content-Type: image/png', `Content-ID: <p${index}@x>`], 'x'.repeat(5_000)),
+      ),
+    ]),
+    /many/,
+  ],
   'damaged winmail.dat': [outlook(goodContainer.subarray(0, 20)), /stub/],
 }
 

@@ -12,8 +12,8 @@ export const EMBEDDED_CIDS_MARKER = 'zvcids'
 const MARKER_NAMES = new RegExp(`${EMBEDDED_CIDS_MARKER}|pendravell-embedded-cids`, 'i')
 
 const CID_REFERENCE = /\bcid:([^'"\s]{1,256})/g
-/** A small message can refer to one picture a million times; references beyond this stay `cid:` ones. */
-const MAX_EMBEDDED_CHARS = 100 * 1024 * 1024
+/** A small message can refer to one picture a million times. Further references beyond this stay `cid:` ones. */
+const MAX_REPEATED_CHARS = 1024 * 1024
 
 /** How the marker begins; the tokens follow, each with a blank on both sides, up to the closing quote. */
 export const EMBEDDED_CIDS_META = '<meta name="zvcids" content="'
@@ -80,13 +80,15 @@ export function embedCidImages(
   if (pictures.size === 0) return clean
 
   const urls = new Map<string, string>()
-  let room = MAX_EMBEDDED_CHARS
+  let room = MAX_REPEATED_CHARS
   const embedded = clean.replace(CID_REFERENCE, (reference, cid: string) => {
     const part = pictures.get(cid)
-    if (!part?.content?.length || room <= 0) return reference
-    const url = urls.get(cid) ?? `data:${part.contentType};base64,${part.content.toString('base64')}`
+    if (!part?.content?.length) return reference
+    const known = urls.get(cid)
+    const url = known ?? `data:${part.contentType};base64,${part.content.toString('base64')}`
     urls.set(cid, url)
-    room -= url.length
+    if (known && url.length > room) return reference
+    if (known) room -= url.length
     return url
   })
   return urls.size === 0 ? clean : embedded + embeddedCidsMarker([...urls.keys()])

@@ -15,8 +15,10 @@ export function normalizeDisposition(value: unknown): string | null {
   return type === '' ? null : type.replace(/[A-Z]/g, letter => letter.toLowerCase())
 }
 
-/** The size of a body times its mail's parts. Beyond it no reference is searched for, and the part is a file. */
-const MAX_SEARCHED_BYTES = 128 * 1024 * 1024
+// The size of a body times its mail's parts. Beyond them the body is not read, or no reference is searched for, and the
+// part is a file: each part reads the body anew, and holds up all that is written meanwhile.
+const MAX_READ_BYTES = 256 * 1024 * 1024
+const MAX_SEARCHED_BYTES = 32 * 1024 * 1024
 
 /** The reading pane shows no larger picture in the text. */
 export const MAX_INLINE_IMAGE_BYTES = 5 * 1024 * 1024
@@ -40,15 +42,16 @@ export function inlineRuleSql({ mailPid, body, cid, mime, disposition, size }: R
   const bare = `lower(trim(trim(trim(${cid}), '<>')))`
   const type = `lower(ifnull(${mime}, ''))`
   const isImage = `${type} LIKE 'image/%'`
-  const partCount = `(SELECT count(*) FROM attachments part WHERE part.mail_pid = ${mailPid})`
+  const parts = `(SELECT count(*) FROM attachments part WHERE part.mail_pid = ${mailPid})`
+  const bytes = `ifnull(octet_length(${body}) * ${parts}, 0)`
   return `CASE
-    WHEN ifnull(${bare}, '') = '' THEN 0
+    WHEN ifnull(${bare}, '') = '' OR ${bytes} > ${MAX_READ_BYTES} THEN 0
     WHEN ${holdsTextSql(body)} AND ${isImage} AND ${isNamedInMarkerSql(body, bare)} THEN 1
     WHEN ${size} > ${MAX_INLINE_IMAGE_BYTES} THEN 0
     WHEN ${bare} LIKE '%${OWN_INLINE_CID_SUFFIX}' THEN 1
     WHEN NOT ${isImage} OR ${type} IN (${UNDRAWABLE_TYPES.map(name => `'${name}'`).join()}) THEN 0
-    WHEN ${holdsTextSql(body)} THEN
-      octet_length(${body}) * ${partCount} <= ${MAX_SEARCHED_BYTES} AND ${isPlacedSql(body, bare)}
+    WHEN ${bytes} > ${MAX_SEARCHED_BYTES} THEN 0
+    WHEN ${holdsTextSql(body)} THEN ${isPlacedSql(body, bare)}
     ELSE lower(trim(ifnull(${disposition}, ''))) != 'attachment'
   END`
 }
@@ -67,18 +70,16 @@ function isNamedInMarkerSql(body: string, bare: string): string {
     AND instr(substr(${rest}, 1, instr(${rest}, '"')), ' ' || ${token} || ' ') > 0)`
 }
 
-// Senders write the reference with or without the angle bracket and with "@" escaped or not. A substring
+// Senders write the reference with or without quotes and angle brackets, and with "@" escaped or not. A substring
 // search: as a LIKE pattern a Content-ID of many kilobytes would fail, and with it the whole INSERT.
 function isPlacedSql(body: string, bare: string): string {
-  const ids = [bare, `replace(${bare}, '@', '%40')`]
-  const references = ['cid:', 'cid:<', 'cid:%3c'].flatMap(prefix => ids.map(id => `'${prefix}' || ${id}`))
-  const found = (needles: string[]) =>
-    `(${needles.map(needle => `instr(lower(${body}), ${needle}) > 0`).join(' OR ')})`
+  const plain = (text: string) =>
+    [`'"'`, `''''`, `'<'`, `'%3c'`].reduce(
+      (rest, mark) => `replace(${rest}, ${mark}, '')`,
+      `replace(lower(${text}), '%40', '@')`,
+    )
   // A link to a picture, or a background, does not place it.
-  const sources = ['src="', "src=''", 'src='].flatMap(start =>
-    references.map(reference => `'${start}' || ${reference}`),
-  )
-  return `(${body} LIKE '%cid:%' AND ${found(references)} AND ${found(sources)})`
+  return `(instr(${plain(body)}, 'src=cid:' || ${plain(bare)}) > 0)`
 }
 
 /** The rule for a stored row of `attachments`, over the body of its mail. */
