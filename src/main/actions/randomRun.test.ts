@@ -166,7 +166,8 @@ async function runSeed(
     async moveAndDeleteFolder(rows, from) {
       const isOwn = OWN_FOLDERS.includes(from.path)
       const source = isOwn ? from : { accountId: pick(ids), path: pick(OWN_FOLDERS) }
-      const moving = isOwn && move(rows, pick(targets))
+      const others = targets.filter(target => mailboxIdOf(target) !== mailboxIdOf(source))
+      const moving = isOwn && move(rows, pick(others))
       const left = (await app.insist('rows')).filter(
         row => isIn(row, source) && !(isOwn && pidsOf(rows).includes(row.pid)),
       )

@@ -10,16 +10,21 @@ const copiesOfSnoozeSql = (s: string) => `
       SELECT 1 FROM snoozed_mails other
       WHERE other.mail_pid = copy.pid AND other.status = 'pending' AND other.id <> ${s}.id)))`
 
+/** Where its mail is, only the server can tell: the move into the Snoozed folder runs, or was cut off. */
+export const isUnsettledSnoozeSql = (s: string) => `(${s}.move_state = 'initializing' OR EXISTS (
+  SELECT 1 FROM pending_actions q
+  WHERE q.id = ${s}.queued_move_action_id AND q.action_type = 'snooze_reconciliation'))`
+
 /**
  * The mail lies outside the Snoozed folder again, whoever took it out, and the snooze is over. One that is nowhere may
  * come back with a sync.
  */
-export const hasLeftSnoozedSql = (s: string) => `(${s}.move_state = 'confirmed'
+export const hasLeftSnoozedSql = (s: string) => `(NOT ${isUnsettledSnoozeSql(s)}
   AND EXISTS (${copiesOfSnoozeSql(s)})
   AND NOT EXISTS (${copiesOfSnoozeSql(s)} AND copy.mailbox_id IN (${SNOOZED_FOLDER_IDS_SQL})))`
 
-/** Its mail is still on its way into the Snoozed folder, and may be shown where it was. */
-const isMovingInSql = (s: string) => `${s}.status = 'pending' AND ${s}.move_state <> 'confirmed'`
+/** Its mail may be shown where it was. */
+const isMovingInSql = (s: string) => `${s}.status = 'pending' AND ${isUnsettledSnoozeSql(s)}`
 
 const IN_SNOOZED_FOLDER = `(m.mailbox_id IS NOT NULL AND m.mailbox_id IN (${SNOOZED_FOLDER_IDS_SQL}))`
 

@@ -242,6 +242,23 @@ for (const who of ['the user', 'another device']) {
   })
 }
 
+test('offline, too, a mail can be taken out of Snoozed and snoozed again', async () => {
+  const { account, mail } = await accountWithMail()
+  await whileOffline(async () => {
+    await snooze(mail.pid)
+    await moveMessageToMailbox(mail.pid, mail.uid, mail.message_id, account.id, 'Archive', 'Snoozed')
+    assert.deepEqual([listedAsSnoozed(account), snoozesOf(account)], [[], []])
+    assert.deepEqual(await snooze(mail.pid, 2), { ok: true, queuedForSync: true })
+    assert.deepEqual([listedAsSnoozed(account), snoozesOf(account).length], [['Snoozed'], 1])
+  })
+  await drainQueue()
+  assert.deepEqual(
+    [await whereabouts(account), snoozesOf(account)[0]?.move_state],
+    ['Snoozed read', 'confirmed'],
+  )
+  assert.deepEqual([await wakeWhatIsSnoozed(account), await whereabouts(account)], [1, 'Archive unread'])
+})
+
 test('two copies of a mail are snoozed each for itself', async () => {
   const account = await world.addAccount()
   const source = testMail({ subject: 'Twice' })

@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Snooze } from '../channels.ts'
-import { hasLeftSnoozedSql, SNOOZED_FOLDER_IDS_SQL } from '../SnoozeSql.ts'
+import { hasLeftSnoozedSql, isUnsettledSnoozeSql, SNOOZED_FOLDER_IDS_SQL } from '../SnoozeSql.ts'
 
 /**
  * The life of a row of `snoozed_mails`, which nobody else writes. It begins before its mail is moved into the Snoozed
@@ -27,7 +27,7 @@ const SNOOZE_OF_MAIL = `
   SELECT * FROM snoozed_mails s WHERE s.status = 'pending' AND iif(@isThere,
     s.mail_pid = @pid OR (s.mail_account_id = @accountId AND s.identity = @identity AND NOT EXISTS (
       SELECT 1 FROM mails WHERE pid = s.mail_pid AND mailbox_id IN (${SNOOZED_FOLDER_IDS_SQL}))),
-    s.mail_pid = @pid AND s.move_state <> 'confirmed')
+    s.mail_pid = @pid AND ${isUnsettledSnoozeSql('s')})
   ORDER BY s.mail_pid IS @pid DESC LIMIT 1`
 
 // With the failures of an earlier wake-up kept, the next start would wake the mail within a minute.
