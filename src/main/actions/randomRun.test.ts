@@ -12,7 +12,7 @@ import { isIn, mailboxIdOf, moveItemsOf, partition, pidsOf, uidsOf } from './mai
 // another client works and folders are renumbered. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens.
 
 /** The default ones each found a fault once. */
-const SEEDS = seedsToRun('4,7,13,14,23,35,20039')
+const SEEDS = seedsToRun('4,7,13,14,23,35,9017,20039')
 const STEPS = 30
 /**
  * From this seed on the server also refuses, queued changes are retried and discarded, folders renamed and deleted, and

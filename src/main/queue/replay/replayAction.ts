@@ -1,6 +1,7 @@
 import { refreshMailboxCounters } from '#main/actions/mailboxCounters.ts'
 import { readOnlyFolderError } from '#main/actions/move/refusalNotice.ts'
 import { replayQueuedDraftAppend } from '#main/compose/upload/draftRetry.ts'
+import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -82,7 +83,9 @@ async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {
       withReplayUids(client, mailboxPath, 'undelete', mails, uids =>
         storeFlagsChunkedOrThrow(client, uids, ['\\Deleted'], 'remove'),
       ),
-    )
+    ).catch(error => {
+      if (!isMissingMailboxError(error)) throw error
+    })
   return { ...emptyReplayResult(), staleAccounts: [accountId] }
 }
 
