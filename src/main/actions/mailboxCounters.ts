@@ -49,6 +49,22 @@ export async function refreshMailboxCounters(mailboxIds: Iterable<string | null 
   emitMailboxCounterUpdates(await recalculateMailboxCountersFromDB(mailboxIds))
 }
 
+/** Reports that come in a stream share one recount. */
+const COLLECT_MS = 400
+
+const collected = new Set<string>()
+
+/** For changes that may come by the thousand, one after the other. */
+export function refreshMailboxCountersSoon(mailboxId: string): void {
+  if (collected.size === 0)
+    setTimeout(() => {
+      const ids = [...collected]
+      collected.clear()
+      void refreshMailboxCounters(ids)
+    }, COLLECT_MS).unref()
+  collected.add(mailboxId)
+}
+
 export function emitMailboxCounterUpdatesForMailbox(mailboxId: string): Promise<void> {
   return refreshMailboxCounters([mailboxId])
 }

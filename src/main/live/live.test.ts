@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import Database from 'better-sqlite3-multiple-ciphers'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { setMailboxNotificationsEnabled } from '#main/folders/MailboxDAO.ts'
+import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { getAccountConnectionStatuses } from './monitors/connectionStatus.ts'
 import { executeFlagOperationViaLiveSync } from './monitors/flagOperation.ts'
@@ -137,6 +141,24 @@ test('the poll fetches the new mail of a folder whose notifications are on', asy
   for (const path of ['Archive', 'Junk']) await account.append(path, testMail())
   await poll(liveInboxClient(account.id))
   assert.deepEqual([account.rows('Archive').length, account.rows('Junk').length], [1, 0])
+})
+
+test('a folder that is read elsewhere is recounted once, also when the database was busy', async () => {
+  const account = await liveAccount(Array.from({ length: 30 }, (_, n) => `Mail ${n}`))
+  let recounts = 0
+  onBroadcast(channel => {
+    if (channel === 'mailbox-counters-updated') recounts++
+  })
+  const writer = new Database(db.name)
+  writer.exec('BEGIN IMMEDIATE')
+  db.pragma('busy_timeout = 10')
+  await (await account.other('INBOX')).messageFlagsAdd('1:*', ['\\Seen'])
+  await delay(500)
+  writer.close()
+  await until(() => account.rows('INBOX').every(row => row.flags.has('seen')))
+  await until(() => recounts > 0)
+  assert.ok(recounts < 5, `${recounts} recounts`)
+  db.pragma('busy_timeout = 15000')
 })
 
 test('a flag colour goes over the live connection only where that is safe', async () => {

@@ -1,8 +1,13 @@
-import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
+import { refreshMailboxCountersSoon } from '#main/actions/mailboxCounters.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { flagColorForServerFlags, MAIL_FLAG_BIT_KEYWORDS } from '#main/foundation/flags/flagColors.ts'
-import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import {
+  flagColorForServerFlags,
+  MAIL_FLAG_BIT_KEYWORDS,
+  normalizeFlagColor,
+} from '#main/foundation/flags/flagColors.ts'
+import { flagsJsonEquivalent, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { buildMailUpdateByPidNamedSql } from '#main/intake/rows/MailWriteSql.ts'
 import { withOwnDeletedMark } from '#main/queue/ForeignDeletedMarks.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -67,8 +72,10 @@ export function applyFlagsAndSyncTagsForPid(
     rawFlags,
     allowsKeyword && { oldFlags: before?.flags, allowsKeyword, viaMessageIdFallback },
   )
+  // A server also reports what this app has just written itself.
+  if (!before?.isChanged) return
   broadcast('refresh-all-mail-data-from-db')
-  if (before?.mailbox_id) void emitMailboxCounterUpdatesForMailbox(before.mailbox_id)
+  if (before.mailbox_id) refreshMailboxCountersSoon(before.mailbox_id)
 }
 
 /** Such a mail's flags are the queue's until its replay has run. */
@@ -101,20 +108,29 @@ interface StoredFlags {
 }
 
 /** Returns the row as it was. */
-function writeFlags(pid: number, reported: unknown, context: FlagReportContext): StoredFlags | undefined {
-  const row = db
-    .prepare<[number], StoredFlags>('SELECT mailbox_id, flags, flag_color FROM mails WHERE pid = ?')
-    .get(pid)
+function writeFlags(
+  pid: number,
+  reported: unknown,
+  context: FlagReportContext,
+): (StoredFlags & { isChanged: boolean }) | undefined {
+  const row = prepared<StoredFlags>(db, 'SELECT mailbox_id, flags, flag_color FROM mails WHERE pid = ?').get(
+    pid,
+  )
   if (!row) return undefined
   const normalized = normalizeFlagList(reported)
   const flags = context.viaMessageIdFallback ? withOwnDeletedMark(normalized, row.flags) : normalized
   const takesColors = context.allowsKeyword?.(MAIL_FLAG_BIT_KEYWORDS[0]) ?? true
-  const columns = {
-    flags: JSON.stringify(flags),
-    flag_color: flagColorForServerFlags(flags, row.flag_color, takesColors),
-    ...mdnSentFlagPatch(flags),
-    ...redirectedFlagPatch(flags),
+  const flag_color = flagColorForServerFlags(flags, row.flag_color, takesColors)
+  const isChanged =
+    !flagsJsonEquivalent(row.flags, flags) || flag_color !== normalizeFlagColor(row.flag_color)
+  if (isChanged) {
+    const columns = {
+      flags: JSON.stringify(flags),
+      flag_color,
+      ...mdnSentFlagPatch(flags),
+      ...redirectedFlagPatch(flags),
+    }
+    prepared(db, buildMailUpdateByPidNamedSql(Object.keys(columns))).run({ ...columns, pid })
   }
-  db.prepare(buildMailUpdateByPidNamedSql(Object.keys(columns))).run({ ...columns, pid })
-  return row
+  return { ...row, isChanged }
 }

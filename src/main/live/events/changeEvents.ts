@@ -1,8 +1,11 @@
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import type { FetchMessageObject, FlagsEvent } from 'imapflow'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
 import { isMailboxSelected, permittedKeywordSpelling } from '#main/connections/imapMailbox.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -10,6 +13,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { isFlaggedDeletion } from '#main/queue/FlaggedDeletions.ts'
 import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
+import { pidsWrittenSince } from '#main/queue/UserFlagWrites.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { collectMailboxUids } from '#main/sync/folder/uidCollection.ts'
 import { applyFlagsAndSyncTagsForPid } from '#main/tags/ServerTagAdoption.ts'
@@ -23,6 +27,9 @@ import { mayTrustUids } from './folderGeneration.ts'
 
 /** The quiet time after a deletion that was reported without its UID. */
 const EXPUNGE_RECONCILE_DEBOUNCE_MS = 500
+
+const REPORTS_AT_ONCE = 100
+const BUSY_RETRY_MS = 1_000
 
 /** Follows what other programs delete and flag in the watched folder. */
 export function listenForChanges(watch: Watch): void {
@@ -58,7 +65,8 @@ export function listenForChanges(watch: Watch): void {
     clearTimeout(reconcileTimer)
     reconcileTimer = setTimeout(deleteInTurn, EXPUNGE_RECONCILE_DEBOUNCE_MS, () => findRowsOfGoneMails(watch))
   })
-  client.on('flags', event => void guarded('[live] handleFlags error:', () => handleFlags(watch, event)))
+  const takeFlags = collectFlagReports(watch)
+  client.on('flags', takeFlags)
   signal.addEventListener('abort', () => clearTimeout(reconcileTimer))
 }
 
@@ -88,33 +96,101 @@ async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
   broadcast('clear-selected-mail')
 }
 
-async function handleFlags(watch: Watch, event: FlagsEvent): Promise<void> {
+/**
+ * A folder that is marked read somewhere brings a report for each of its mails. They are written in portions, with
+ * the windows' turn in between; those that a busy database refuses come again.
+ */
+function collectFlagReports(watch: Watch): (event: FlagsEvent) => void {
+  const waiting = new Map<number, TimedReport>()
+  let unnamed = 0
+  let isRunning = false
+
+  const writeAll = async () => {
+    for (let size = waiting.size; size > 0 && !watch.signal.aborted; size = waiting.size) {
+      const portion = [...waiting].slice(0, REPORTS_AT_ONCE)
+      for (const [key] of portion) waiting.delete(key)
+      try {
+        await writeFlagReports(
+          watch,
+          Array.from(portion, ([, event]) => event),
+        )
+        await nextTurn()
+      } catch (error) {
+        if (!isSqliteBusyError(error)) throw error
+        console.warn('[live] the database is busy, flag reports are written later:', portion.length)
+        for (const [key, report] of portion) if (!waiting.has(key)) waiting.set(key, report)
+        await sleep(BUSY_RETRY_MS)
+      }
+    }
+  }
+  return event => {
+    // The latest report of a mail counts. One without a uid may be of any mail.
+    waiting.set(event.uid || --unnamed, { event, at: performance.now() })
+    if (isRunning) return
+    isRunning = true
+    void guarded('[live] the reported flags could not be written:', writeAll).finally(() => {
+      isRunning = false
+    })
+  }
+}
+
+interface TimedReport {
+  event: FlagsEvent
+  at: number
+}
+
+async function writeFlagReports(watch: Watch, reports: readonly TimedReport[]): Promise<void> {
+  const isGmail = isGmailAccount(watch.accountId)
+  const mailboxId = formatMailboxId(watch.path, watch.accountId)
+  const messages: (FetchMessageObject | null)[] = []
+  for (const { event } of reports) {
+    if (watch.signal.aborted) return
+    // The report carries neither labels nor the Message-ID, and not always the UID.
+    const isEnough = !isGmail && event.uid && rowForServerUid(mailboxId, event.uid)
+    messages.push(isEnough ? null : await fetchReported(watch, event))
+  }
+  // Waiting for the lock keeps the main thread free while a worker writes.
+  const pids = await withTransactionLock(() => {
+    // What the user has changed since is on its way to the server, which will report that too.
+    const changedHere = pidsWrittenSince(Math.min(...reports.map(({ at }) => at)))
+    return db.transaction(() =>
+      reports.map(({ event }, index) => writeFlagReport(watch, event, messages[index]!, changedHere)),
+    )()
+  })
+  if (!isGmail) return
+  for (const [index, pid] of pids.entries()) {
+    const { labels, flags = reports[index]!.event.flags } = messages[index] ?? {}
+    if (pid && labels) reconcileTagsForPidFromLabels(pid, labels, flags)
+  }
+}
+
+/** Returns the mail that was written. */
+function writeFlagReport(
+  watch: Watch,
+  event: FlagsEvent,
+  message: FetchMessageObject | null,
+  changedHere: ReadonlySet<number>,
+): number | undefined {
   const { client, accountId, path } = watch
-  if (watch.signal.aborted) return
-  const isGmail = isGmailAccount(accountId)
-  const mailboxId = formatMailboxId(path, accountId)
-  const ownRow = (uid: number | undefined) => (uid ? rowForServerUid(mailboxId, uid) : undefined)
-  // The report carries neither labels nor the Message-ID, and not always the UID.
-  const message = !isGmail && ownRow(event.uid) ? null : await fetchReported(watch, event)
   const uid = event.uid || message?.uid
-  if (!uid || !mayTrustUids(watch)) return
+  if (watch.signal.aborted || !uid || !mayTrustUids(watch)) return
   if (isFlaggedDeletion(db, accountId, path, selectedGenerationOf(client, path), uid)) return
 
-  const pidOnUid = ownRow(uid)
+  const pidOnUid = rowForServerUid(formatMailboxId(path, accountId), uid)
   const pid = pidOnUid ?? rowForMessageId(accountId, message?.envelope?.messageId)
-  if (!pid) return
+  if (!pid || changedHere.has(pid)) return
   const rawFlags = message?.flags ?? event.flags
   // Only a folder that can hold a keyword proves by its absence that it was taken off.
   const allowsKeyword =
-    isGmail || !isMailboxSelected(client, path)
+    isGmailAccount(accountId) || !isMailboxSelected(client, path)
       ? undefined
       : (keyword: string) => permittedKeywordSpelling(client, keyword) !== undefined
-  await applyFlagsAndSyncTagsForPid(pid, normalizeFlagList(rawFlags), {
+  applyFlagsAndSyncTagsForPid(pid, normalizeFlagList(rawFlags), {
     rawFlags,
     allowsKeyword,
     viaMessageIdFallback: !pidOnUid,
   })
-  if (isGmail && message?.labels) reconcileTagsForPidFromLabels(pid, message.labels, rawFlags)
+  return pid
 }
 
 async function fetchReported(
@@ -128,11 +204,9 @@ async function fetchReported(
 /** Not the row of a queued move: that still has the UID of the folder it comes from. */
 export function rowForServerUid(mailboxId: string, uid: number): number | undefined {
   const moving = queuedMovePidsForSync(db)
-  return db
-    .prepare<[string, number], number>('SELECT pid FROM mails WHERE mailbox_id = ? AND uid = ?')
-    .pluck()
+  return prepared<{ pid: number }>(db, 'SELECT pid FROM mails WHERE mailbox_id = ? AND uid = ?')
     .all(mailboxId, uid)
-    .find(pid => !moving.has(pid))
+    .find(({ pid }) => !moving.has(pid))?.pid
 }
 
 /** A row of the message in any folder of the account. */
