@@ -1,5 +1,5 @@
 import { computed, ref, shallowReadonly, shallowRef } from 'vue'
-import type { AccountRecord } from '#main/accounts/channels.ts'
+import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
 import type { CounterUpdate } from '#main/actions/channels.ts'
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
 
@@ -36,15 +36,25 @@ async function loadAccounts(): Promise<void> {
   }
 }
 
+/** Only what changed becomes a new record, so that nothing else is drawn again. */
 function adoptCounters(updates: readonly CounterUpdate[]): void {
   const byId = new Map(updates.map(update => [update.mailboxId, update]))
-  accounts.value = accounts.value.map(account => ({
-    ...account,
-    mailboxes: account.mailboxes.map(folder => {
-      const update = byId.get(folder.id)
-      return update ? { ...folder, amountMessages: update.messages, amountUnseen: update.unseen } : folder
-    }),
-  }))
+  const isStale = ({ id, amountMessages, amountUnseen }: FolderRecord) => {
+    const update = byId.get(id)
+    return update !== undefined && (update.messages !== amountMessages || update.unseen !== amountUnseen)
+  }
+  if (!accounts.value.some(account => account.mailboxes.some(isStale))) return
+  const renew = (folder: FolderRecord): FolderRecord => {
+    const { messages, unseen } = byId.get(folder.id)!
+    return { ...folder, amountMessages: messages, amountUnseen: unseen }
+  }
+  accounts.value = accounts.value.map(account => {
+    if (!account.mailboxes.some(isStale)) return account
+    return {
+      ...account,
+      mailboxes: account.mailboxes.map(folder => (isStale(folder) ? renew(folder) : folder)),
+    }
+  })
 }
 
 async function loadProblems(): Promise<void> {

@@ -67,5 +67,5 @@ export function useDrops() {
       },
     }
   }
-  return { dragAttributes }
+  return { dragAttributes, hoveredId }
 }
