@@ -78,6 +78,17 @@ test('a long conversation shows its end first, and then also an early message th
   await page.until(`document.querySelectorAll('article').length === 60 && ${FRAMES}.length === 2`)
 })
 
+test('a very long mail shows its beginning until the user wants it whole', async () => {
+  const lines = Array.from({ length: 30_000 }, (_, n) => `<p class="line">Line ${n} of it</p>`)
+  const page = await openFolder([lines.join('')])
+  await openRow(page)
+  await frameShows(page, 'Line 2999 of it')
+  const LAST = `${FRAMES}[0].contentDocument.body.lastElementChild.textContent`
+  assert.notEqual(await page.evaluate(LAST), 'Line 29999 of it')
+  await page.click('button', 'Load full email')
+  await page.until(`${LAST} === 'Line 29999 of it'`)
+})
+
 test('offline, a text and a file that never came say so, and come when the line is back', async () => {
   let isOnline = false
   const file = {

@@ -20,7 +20,8 @@ export async function printMail(pid: number): Promise<void> {
     window.attachmentAPI.getAttachmentsForMailPid(pid),
   ])
   const shown = openBodies.get(pid)
-  const clean = shown?.clean.value ?? (mail && (await loadBody(mail)))
+  const isShownWhole = shown && !shown.isCutShort.value
+  const clean = (isShownWhole && shown.clean.value) || (mail && (await loadBody(mail)))
   if (!mail || !clean) return void useToast().error(t('reading.printNoText'))
 
   const showsPictures = shown ? shown.showsRemotePictures.value : trustsPicturesOf(mail)

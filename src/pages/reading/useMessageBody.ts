@@ -27,7 +27,13 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   })
   const state = computed(() => mailBodyStateOf(current.value))
   const html = computed(() => (state.value === 'present' ? (current.value.mail_body ?? '') : null))
-  const clean = computed(() => (html.value === null ? null : cleanMail(drawableHtml(pid, html.value))))
+  const isShownWhole = ref(false)
+  const beginning = computed(() => (html.value === null ? null : beginningOf(html.value)))
+  const isCutShort = computed(() => !isShownWhole.value && beginning.value !== html.value)
+  const clean = computed(() => {
+    const shown = isCutShort.value ? beginning.value : html.value
+    return shown === null ? null : cleanMail(drawableHtml(pid, shown))
+  })
 
   async function fetchBody({ inFull = false } = {}): Promise<void> {
     isFetching.value = true
@@ -52,6 +58,11 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   return {
     state,
     clean,
+    /** Only the beginning of a very long text is there, until the user wants it whole. */
+    isCutShort,
+    showWhole(): void {
+      isShownWhole.value = true
+    },
     /** The text is on this device and will be here in a moment. */
     isBeingRead: computed(() => isTextLeftOut(mail.value) && isLoading.value),
     isFetching,
@@ -59,6 +70,18 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
     inlinePictures,
     ...useRemotePictures(mail, () => clean.value?.remotePictures ?? []),
   }
+}
+
+/** The browser would need seconds to lay out more, and the window could do nothing else meanwhile. */
+const LONGEST_AT_ONCE = 500_000
+const BEGINNING = 200_000
+const PICTURE_DATA = /data:image\/[^"')\s>]{1000,}/g
+
+/** All of it unless its markup is very long; pictures inside cost little. */
+function beginningOf(html: string): string {
+  if (html.length <= LONGEST_AT_ONCE || html.replace(PICTURE_DATA, '').length <= LONGEST_AT_ONCE) return html
+  // Never within a tag. Plain text without any is cut where it stands.
+  return html.slice(0, html.lastIndexOf('>', BEGINNING) + 1 || BEGINNING)
 }
 
 /** A long conversation comes without the texts of its earlier messages. */
