@@ -26,6 +26,7 @@ import {
 
 const DEFAULT_LIMIT = 1000
 const MAIL_RECENCY_WEIGHT = 0.3
+const MAILS_SCANNED_AT_ONCE = 10_000
 
 /** How the matches are found. The page and the count are both made of it, so they name the same mails. */
 interface Plan {
@@ -34,6 +35,8 @@ interface Plan {
   order: string
   /** Only the index has one. */
   score?: string
+  /** It reads the text of every mail that the filters leave. */
+  isScan?: boolean
   excerptTerms: string[]
 }
 
@@ -46,16 +49,57 @@ export function searchMailsPaged(
 }
 
 export function countSearchMailsAuto(criteria: SearchCriteria): Promise<number> {
-  return withPlan(criteria, 'count', 0, async ({ fromWhere, params }) => {
-    const row = await dbAsync.get<{ count: number }>(`SELECT count(*) AS count ${fromWhere}`, [params])
-    return row!.count
+  return withPlan(criteria, 'count', 0, countMatches)
+}
+
+/** A scan is one pass over every body for both. Abandoned by its `signal`, the search finds nothing. */
+export function searchMailsFirstPage(
+  criteria: SearchCriteria,
+  limit = DEFAULT_LIMIT,
+  signal?: AbortSignal,
+): Promise<{ mails: FoundMail[]; total: number }> {
+  return withPlan(criteria, 'search', { mails: [], total: 0 }, async plan => {
+    if (plan.isScan) {
+      const { pids, total } = await scan(plan, limit, signal)
+      return { mails: await readFound(plan, new Map(pids.map(pid => [pid, null]))), total }
+    }
+    const mails = await readPage(plan, 0, limit)
+    const isCounted = mails.length < limit || signal?.aborted
+    return { mails, total: isCounted ? mails.length : await countMatches(plan) }
   })
 }
 
-/** A short page spares the count, which for a scan is a second pass over every body. */
-export async function searchMailsFirstPage(criteria: SearchCriteria, limit = DEFAULT_LIMIT) {
-  const mails = await searchMailsPaged(criteria, 0, limit)
-  return { mails, total: mails.length < limit ? mails.length : await countSearchMailsAuto(criteria) }
+async function countMatches(plan: Plan): Promise<number> {
+  if (plan.isScan) return (await scan(plan, 1)).total
+  const row = await dbAsync.get<{ count: number }>(`SELECT count(*) AS count ${plan.fromWhere}`, [
+    plan.params,
+  ])
+  return row!.count
+}
+
+/** Reads in portions, so that other reads get their turn and an abandoned search ends. */
+async function scan(
+  { fromWhere, params }: Plan,
+  limit: number,
+  signal?: AbortSignal,
+): Promise<{ pids: number[]; total: number }> {
+  type Match = { pid: number; date: number | null; total: number }
+  const { last } = (await dbAsync.get<{ last: number | null }>('SELECT max(pid) AS last FROM mails'))!
+  let newest: Match[] = []
+  let total = 0
+  for (let from = 0; from < (last ?? 0); from += MAILS_SCANNED_AT_ONCE) {
+    if (signal?.aborted) return { pids: [], total: 0 }
+    const found = await dbAsync.all<Match>(
+      `SELECT m.pid, m.date, count(*) OVER () AS total ${fromWhere} AND m.pid > @from AND m.pid <= @to
+       ORDER BY m.date DESC, m.pid DESC LIMIT @limit`,
+      [{ ...params, limit, from, to: from + MAILS_SCANNED_AT_ONCE }],
+    )
+    total += found[0]?.total ?? 0
+    newest = [...newest, ...found]
+      .sort((a, b) => Number(b.date ?? -Infinity) - Number(a.date ?? -Infinity) || b.pid - a.pid)
+      .slice(0, limit)
+  }
+  return { pids: newest.map(({ pid }) => pid), total }
 }
 
 /** Whatever goes wrong with the index, the scan answers. */
@@ -98,7 +142,7 @@ function indexPlan(text: string, criteria: SearchCriteria): Plan | null {
     ...textExclusionClauses(criteria, ftsQuery ? 'inMatch' : 'index', bind),
   ]
   const parts = [...buildCriteriaWhereParts(criteria, bind), ...rowParts]
-  if (!ftsQuery) return { ...scanOf(parts), params, excerptTerms }
+  if (!ftsQuery) return { ...scanOf(parts), params, excerptTerms, isScan: true }
 
   const score = bm25Sql(mailsFTSConfig)
   const isByDate = hasNonTextFilters(criteria) || rowParts.length > 0
@@ -124,7 +168,12 @@ function scanPlan(typed: string, criteria: SearchCriteria): Plan {
     ...(text ? [literalTextClause(text, criteria, bind)] : []),
     ...textExclusionClauses(criteria, avoidsIndex ? 'literal' : 'index', bind),
   ]
-  return { ...scanOf(parts), params, excerptTerms: text && !criteria.subjectOnly ? [text] : [] }
+  return {
+    ...scanOf(parts),
+    params,
+    excerptTerms: text && !criteria.subjectOnly ? [text] : [],
+    isScan: text !== '',
+  }
 }
 
 function scanOf(parts: string[]): Pick<Plan, 'fromWhere' | 'order'> {
@@ -133,12 +182,18 @@ function scanOf(parts: string[]): Pick<Plan, 'fromWhere' | 'order'> {
 
 /** SQLite sorts every match, so it sorts bare pids; the wide rows are built for the page alone. */
 async function readPage(plan: Plan, offset: number, limit: number): Promise<FoundMail[]> {
-  const { fromWhere, params, order, score = 'NULL', excerptTerms } = plan
+  const { fromWhere, params, order, score = 'NULL' } = plan
   const page = await dbAsync.all<{ pid: number; score: number | null }>(
     `SELECT m.pid, ${score} AS score ${fromWhere} ORDER BY ${order} LIMIT @limit OFFSET @offset`,
     [{ ...params, limit, offset }],
   )
-  const scores = new Map(page.map(({ pid, score }) => [pid, score]))
+  return readFound(plan, new Map(page.map(({ pid, score }) => [pid, score])))
+}
+
+async function readFound(
+  { excerptTerms }: Plan,
+  scores: ReadonlyMap<number, number | null>,
+): Promise<FoundMail[]> {
   const columns = [PINNED_AT_SELECT_SQL, ...(excerptTerms.length > 0 ? bodySourceColumns : [])]
   return (await readListRows([...scores.keys()], columns)).map(row => {
     const mail = toMail({ ...applyBodySnippet(row, excerptTerms), mail_body: METADATA_BODY_PLACEHOLDER })

@@ -7,10 +7,23 @@ import { countSearchMailsAuto, searchMailsFirstPage, searchMailsPaged } from './
 const MAX_ADDRESS_LENGTH = 320
 const MAX_NAME_LENGTH = 200
 
+const latestSearches = new WeakMap<object, { search: string; controller: AbortController }>()
+
+/** A page shows one search: whoever types on has given up what the letters before would find. */
+function abandonOthers(page: object, search: string): AbortSignal {
+  const latest = latestSearches.get(page)
+  if (latest?.search === search) return latest.controller.signal
+  latest?.controller.abort()
+  const controller = new AbortController()
+  latestSearches.set(page, { search, controller })
+  return controller.signal
+}
+
 export const queryRequests = {
   'search-mails-paged': (_event, criteria, offset, limit) => searchMailsPaged(criteria ?? {}, offset, limit),
   'count-search-mails': (_event, criteria) => countSearchMailsAuto(criteria ?? {}),
-  'search-mails-first-page': (_event, criteria, limit) => searchMailsFirstPage(criteria ?? {}, limit),
+  'search-mails-first-page': ({ page }, criteria, limit) =>
+    searchMailsFirstPage(criteria ?? {}, limit, abandonOthers(page, JSON.stringify(criteria))),
   'search-global': (_event, criteria) => searchGlobal(criteria),
   'sender-search:request'(_event, payload) {
     const request = normalizeSenderSearchRequest(payload)
