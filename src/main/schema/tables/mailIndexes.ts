@@ -56,6 +56,7 @@ export const SMART_FOLDER_INDEXES: MailIndexes = {
 
 /** For the mail lists and the jobs that read the whole table. */
 export const MAIL_LIST_INDEXES: MailIndexes = {
+  idx_mails_calendar: '(date, mailbox_id, mail_account_id, message_id)',
   idx_mails_mailbox_size: '(mailbox_id, size DESC)',
   idx_mails_flagged_date: `(date DESC, mail_account_id, flag_color) WHERE ${HAS_COLOR}`,
   idx_mails_pgp_legacy_verdict: `(mail_account_id)

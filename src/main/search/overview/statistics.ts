@@ -107,13 +107,9 @@ function boundValues({ startMs, endMs, accountId, parts, calendar }: Params): ob
   const wantsCurrent = Number(parts.some(part => part !== 'calendar'))
   const wantsPrevious = startMs > 0 ? wants('summary') : 0
   const previousStart = wantsPrevious ? startMs - (endMs - startMs) : startMs
-  const bounds = [
-    ...(wantsCurrent ? [previousStart, endMs] : []),
-    ...(wants('calendar') ? [calendar.startMs, calendar.endMs] : []),
-  ]
   return {
-    lo: Math.min(...bounds),
-    hi: Math.max(...bounds),
+    lo: wantsCurrent ? previousStart : endMs,
+    hi: endMs,
     startMs,
     endMs,
     previousStart,

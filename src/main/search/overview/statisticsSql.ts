@@ -8,8 +8,11 @@ const LOCAL = `date / 1000, 'unixepoch', 'localtime'`
  * A window whose flag is 0 stays empty; `@accountId` is NULL for all accounts.
  */
 export function buildOverviewSql(): string {
-  const isCounted = `ifnull(m.is_system_message, 0) = 0 AND +m.mailbox_id IN (
+  const isInCountedFolder = `+m.mailbox_id IN (
     SELECT id FROM mailboxes WHERE ifnull(special_use, '') NOT IN ${UNCOUNTED_SPECIAL_USE_SQL})`
+  const isCounted = `ifnull(m.is_system_message, 0) = 0 AND ${isInCountedFolder}`
+  // The calendar covers a year, so it must not read the row of each mail.
+  const isOfUser = 'm.pid NOT IN (SELECT pid FROM mails WHERE is_system_message = 1)'
   const ofAccount = '(@accountId IS NULL OR +m.mail_account_id = @accountId)'
   const read = (condition: string) => `
     SELECT m.mail_account_id, ifnull(m.message_id, 'pid:' || m.pid) AS message_key, m.date,
@@ -23,7 +26,10 @@ export function buildOverviewSql(): string {
     copies AS MATERIALIZED (${read(`${between('@lo', '@hi')} AND ${ofAccount}`)}),
     this_period AS MATERIALIZED (${messages('copies', `@wantsCurrent AND ${between('@startMs', '@endMs')}`)}),
     last_period AS (${messages('copies', `@wantsPrevious AND ${between('@previousStart', '@startMs')}`)}),
-    calendar AS (${messages('copies', `@wantsCalendar AND ${between('@calendarStart', '@calendarEnd')}`)}),
+    calendar AS (
+      SELECT min(date) AS date FROM mails m
+      WHERE @wantsCalendar AND ${between('@calendarStart', '@calendarEnd')} AND ${isOfUser} AND ${isInCountedFolder} AND ${ofAccount}
+      GROUP BY mail_account_id, ifnull(message_id, 'pid:' || pid)),
     all_copies AS (${read(`@wantsAccounts AND @accountId IS NOT NULL AND ${between('@startMs', '@endMs')}`)}),
     compared AS (
       SELECT mail_account_id, is_sent FROM this_period WHERE @accountId IS NULL
