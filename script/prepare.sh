@@ -78,6 +78,6 @@ find_node() {
   for node in "$root"/node_modules/node-*/bin/node; do
     [ -x "$node" ] && return
   done
-  node=$(command -v node) && "$node" -e 'process.exit(process.versions.node < "24")' ||
+  node=$(command -v node) && "$node" -e 'process.exit(parseInt(process.versions.node) < 24 ? 1 : 0)' ||
     fail 'Node.js 24 does not come ready-made for this machine. Please install it.'
 }

@@ -19,4 +19,3 @@ need xdotool has xdotool
 need dbus has dbus-daemon
 need gnome-keyring has gnome-keyring-daemon
 need dunst has dunst
-need hunspell-en-us test -e /usr/share/hunspell/en_US.dic

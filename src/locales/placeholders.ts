@@ -114,6 +114,7 @@ export interface Placeholders {
   'settings.integrations.scriptRunner.result.signal': 'signal'
   'settings.integrations.scriptRunner.result.spawn': 'error'
   'settings.integrations.scriptRunner.result.notFound': 'path'
+  'settings.integrations.scriptRunner.result.needsProgram': 'type'
   'settings.integrations.scriptRunner.result.argumentOptionLike': 'variable' | 'lead'
   'settings.integrations.scriptRunner.result.argumentReparsed': 'command'
   'settings.integrations.scriptRunner.result.stdout': 'output'

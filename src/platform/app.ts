@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { appearance } from './appearance.ts'
@@ -11,6 +11,7 @@ import { commandLine } from './browser/switches.ts'
 import * as registration from './desktopRegistration.ts'
 import { readDisplays } from './displays.ts'
 import { refuseStarts, requestSingleInstance } from './singleInstance.ts'
+import { outputOf } from './systems/scripts.ts'
 import type { App } from './types.ts'
 
 const appPath = findAppFolder()
@@ -27,7 +28,7 @@ export const app: App = {
   getPath: pathOf,
   setPath: (_, path) => setUserData(path),
   getLocale: () =>
-    process.platform === 'darwin' ? macLocale() : Intl.DateTimeFormat().resolvedOptions().locale,
+    (process.platform === 'darwin' && macLocale()) || Intl.DateTimeFormat().resolvedOptions().locale,
   commandLine,
 
   startBrowser(firstWindow = {}) {
@@ -50,6 +51,7 @@ export const app: App = {
       spawn(process.execPath, [...process.execArgv, ...script, ...args], {
         detached: true,
         stdio: 'ignore',
+        windowsHide: true,
       }).unref()
     })
   },
@@ -90,10 +92,10 @@ async function prefersDark(window: PageTarget): Promise<boolean> {
   )
 }
 
-/** A program started from the dock has no locale in its environment. */
-function macLocale(): string {
-  return execFileSync('/usr/bin/defaults', ['read', '-g', 'AppleLocale'], { encoding: 'utf8' })
-    .trim()
+/** A program started from the dock has no locale in its environment. Undefined where the user has chosen none. */
+function macLocale(): string | undefined {
+  return outputOf(['/usr/bin/defaults', ['read', '-g', 'AppleLocale']])
+    ?.trim()
     .replace('_', '-')
     .replace(/@.*/, '')
 }

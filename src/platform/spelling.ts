@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Hunspell, HunspellFactory } from 'hunspell-asm'
+import { findAppFolder } from './browser/appFolder.ts'
 
-/** Where Linux distributions put the dictionaries that the user has installed. */
-const DICTIONARIES = '/usr/share/hunspell'
+/** The packages that are named otherwise than their language. */
+const PACKAGES: Record<string, string> = { en: 'en-US', 'pt-br': 'pt-BR' }
 const MAX_SUGGESTIONS = 5
 
 interface Dictionary {
@@ -51,17 +52,13 @@ function chosenCheckers(): Promise<Hunspell[]> {
   return Promise.all(chosen.map(openDictionary))
 }
 
+/** They come as npm packages. */
 function findDictionaries(): Dictionary[] {
-  let names: string[]
-  try {
-    names = readdirSync(DICTIONARIES)
-  } catch {
-    return []
-  }
-  return names
-    .filter(name => name.endsWith('.dic') && names.includes(name.replace(/dic$/, 'aff')))
-    .map(name => name.slice(0, -'.dic'.length))
-    .map(name => ({ language: name.replace('_', '-'), file: join(DICTIONARIES, name) }))
+  const packages = join(findAppFolder(), 'node_modules')
+  return readdirSync(packages).flatMap(name => {
+    const code = /^dictionary-(.+)$/.exec(name)?.[1]
+    return code ? { language: PACKAGES[code] ?? code, file: join(packages, name, 'index') } : []
+  })
 }
 
 function openDictionary({ language, file }: Dictionary): Promise<Hunspell> {

@@ -224,7 +224,8 @@ function followAppEvents(): void {
   })
   app.on('window-all-closed', () => {
     // The dialogs and splashes of the start come and go before there is a main window.
-    if (mainWindowReveal.everCreated && process.platform !== 'darwin') app.quit()
+    // On macOS too: the icon in the dock is the browser's, and would not bring the app back.
+    if (mainWindowReveal.everCreated) app.quit()
   })
 }
 

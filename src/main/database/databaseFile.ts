@@ -1,6 +1,7 @@
-import { closeSync, fsyncSync, openSync, readSync, renameSync, rmSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, readSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { app } from '#platform/app.ts'
 
 export function getDatabasePath(): string {
@@ -57,7 +58,7 @@ export function removeFile(path: string): boolean {
  */
 export function renameDurably(from: string, to: string): void {
   sync(from)
-  renameSync(from, to)
+  moveFileSync(from, to)
   // Windows keeps such an order by itself and opens no folders.
   if (process.platform !== 'win32') sync(dirname(to))
 }

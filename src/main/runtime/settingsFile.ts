@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { moveFileSync } from '#main/foundation/moveFile.ts'
 import type { SettingsStore } from '#main/foundation/settings.ts'
 
 type Content = Record<string, unknown>
@@ -11,9 +12,6 @@ export interface FileStore extends SettingsStore {
   /** Replaces the whole content. */
   replace(content: Content): void
 }
-
-const REPLACE_ATTEMPTS = 20
-const REPLACE_PAUSE_MS = 50
 
 /** A store over one JSON file. Whatever ends the process, the file holds the old content or the new one. */
 export function createFileStore(file: string): FileStore {
@@ -113,23 +111,8 @@ function replaceFile(file: string, text: string): void {
   } finally {
     fs.closeSync(descriptor)
   }
-  moveOver(fresh, file)
+  moveFileSync(fresh, file)
   if (process.platform !== 'win32') syncFolder(folder)
-}
-
-/** On Windows a virus scanner or a backup may hold the old file for a moment. */
-function moveOver(from: string, to: string): void {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      fs.renameSync(from, to)
-      return
-    } catch (error) {
-      const { code } = error as NodeJS.ErrnoException
-      const isHeld = process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code ?? '')
-      if (!isHeld || attempt === REPLACE_ATTEMPTS) throw error
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, REPLACE_PAUSE_MS)
-    }
-  }
 }
 
 function syncFolder(folder: string): void {

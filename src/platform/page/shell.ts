@@ -95,10 +95,10 @@ function isBrowserCommand(event: KeyboardEvent): boolean {
   const key = (/^[^\0-\u024f]$/.test(event.key) ? event.code.replace(/^Key/, '') : event.key).toLowerCase()
   if (/^f\d+$|^browser/.test(key)) return true
   if (!isCommandKey(event)) return false
-  if (!event.ctrlKey && !event.metaKey) {
-    // On a Mac, Option types characters and moves by words.
-    return !navigator.platform.startsWith('Mac') && /^(.|arrowleft|arrowright|home)$/.test(key)
-  }
+  const isMac = navigator.platform.startsWith('Mac')
+  // On a Mac, Option types characters and moves by words, and Control with a letter moves and deletes in a text.
+  if (isMac && !event.metaKey) return !/^[a-z]$/.test(key) && event.ctrlKey && key.length === 1
+  if (!event.ctrlKey && !event.metaKey) return /^(.|arrowleft|arrowright|home)$/.test(key)
   if (event.shiftKey) return (key.length === 1 && !'vz'.includes(key)) || /^(tab|page|delete)/.test(key)
   if ('acvxyz'.includes(key)) return false
   if ('biu'.includes(key)) return !isContentEditable(event.composedPath()[0])

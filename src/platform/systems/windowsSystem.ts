@@ -10,7 +10,7 @@ const RUN_KEY = `${SOFTWARE}\\Microsoft\\Windows\\CurrentVersion\\Run`
 const CAPABILITIES = `Software\\Clients\\Mail\\${NAME}\\Capabilities`
 
 /** `body` has `$in`, and answers through `Answer`. Left to itself, PowerShell would write a failure as XML. */
-function powerShell(body: string): Script {
+function powerShell(body: string, apartment: '-STA' | '-MTA' = '-STA'): Script {
   const script = `
     $ErrorActionPreference = 'Stop'
     $ProgressPreference = 'SilentlyContinue'
@@ -24,7 +24,7 @@ function powerShell(body: string): Script {
     [
       '-NoProfile',
       '-NonInteractive',
-      '-STA',
+      apartment,
       '-EncodedCommand',
       Buffer.from(script, 'utf16le').toString('base64'),
     ],
@@ -103,7 +103,9 @@ export const windowsSystem: ScriptedSystem = {
   notify: notification => runScript(powerShell(NOTIFY), notification),
 
   watchSession(report) {
-    const output = startScript(powerShell(WATCH_SESSION), { pid: process.pid }, 'pipe').stdout as Socket
+    // In the other kind of apartment the events of the session would wait for a message loop that nobody runs.
+    const output = startScript(powerShell(WATCH_SESSION, '-MTA'), { pid: process.pid }, 'pipe')
+      .stdout as Socket
     createInterface(output.unref()).on('line', line => {
       if (/^\{.*\}$/.test(line)) report(JSON.parse(line))
     })

@@ -1,4 +1,4 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { companionFiles, getDatabasePath } from '#main/database/databaseFile.ts'
@@ -12,6 +12,7 @@ import { isSealedValueUnreadable } from '#main/database/encryption/SecureStorage
 import { db, initDB } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
+import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { clearIntegrationSecrets, switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
 import { store } from '#main/runtime/Store.ts'
 import { countUnreadablePrivateKeys } from '#main/security/UnreadablePrivateKeys.ts'
@@ -92,7 +93,7 @@ function databaseSwap({ stamp, stagedDb }: RestoreManifest): Swap {
 const withCompanions = (path: string) => [path, ...companionFiles(path)]
 
 function moveExisting(from: string[], to: string[]): void {
-  for (const [at, path] of from.entries()) if (existsSync(path)) renameSync(path, to[at]!)
+  for (const [at, path] of from.entries()) if (existsSync(path)) moveFileSync(path, to[at]!)
 }
 
 function swapIn(manifest: RestoreManifest): void {
@@ -102,10 +103,10 @@ function swapIn(manifest: RestoreManifest): void {
 
   const database = databaseSwap(manifest)
   moveExisting(withCompanions(database.target), withCompanions(database.replaced))
-  renameSync(database.staging, database.target)
+  moveFileSync(database.staging, database.target)
   for (const { target, staging, replaced } of manifest.dirs) {
     moveExisting([target], [replaced])
-    renameSync(staging, target)
+    moveFileSync(staging, target)
   }
   store.replace(withRestoredValues(store.snapshot(), manifest.store))
   adoptDatabaseFileKey(fileKey)

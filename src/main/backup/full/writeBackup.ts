@@ -1,8 +1,9 @@
-import { type FileHandle, open, rename, rm } from 'node:fs/promises'
+import { type FileHandle, open, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { withFrozenDatabaseFile } from '#main/database/upkeep/frozenFile.ts'
 import { resolveRawPath } from '#main/folders/local/LocalMailFiles.ts'
 import { listReferencedRawFiles, localMailStoreDir } from '#main/folders/local/LocalMailStore.ts'
+import { moveFile } from '#main/foundation/moveFile.ts'
 import { app } from '#platform/app.ts'
 import type { FileMeta } from '../channels.ts'
 import { currentMeta } from '../fileChoice.ts'
@@ -32,7 +33,7 @@ export async function writeFullBackupFile(target: string, store: object): Promis
     await withFile(stagingPath, 'wx+', staging =>
       createFile(partial, backup => writeSections(backup, staging, meta, store)),
     )
-    await rename(partial, target)
+    await moveFile(partial, target)
     return meta
   } finally {
     await Promise.allSettled([rm(stagingPath), rm(partial)])

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { applyQuarantineFlag, createQuarantineBatch } from '#main/attachments/FileQuarantine.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
+import { moveFile } from '#main/foundation/moveFile.ts'
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -157,7 +158,7 @@ async function exportMailboxAsMboxToPath(
     }
     const result = await writeEach(folder, 'ASC', append, onProgress).finally(() => file.close())
     if (result.error) return result
-    await rename(partial, path)
+    await moveFile(partial, path)
     await applyQuarantineFlag(path)
     return result
   } finally {

@@ -1,11 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, existsSync, readdirSync, statSync, unlinkSync } from 'node:fs'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline as connect, type Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { moveFile } from '#main/foundation/moveFile.ts'
 import { createDecryptStream, createEncryptStream, fileIdFromUuid } from '#main/security/LocalMailCrypto.ts'
 
 // The messages of Local Folders, one file each. The layout lives on in backups, and any mail program opens a plain file.
@@ -83,7 +84,7 @@ async function writeDurably(
     // Opened before the message flows, so that no late open can leave the file behind after a failure.
     const handle = await open(temporary, 'wx', 0o600)
     await fill(handle.createWriteStream({ flush: true })).finally(() => handle.close())
-    await rename(temporary, path)
+    await moveFile(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error

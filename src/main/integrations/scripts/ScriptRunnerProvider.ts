@@ -88,6 +88,8 @@ function scriptOutcomeMessage(end: ScriptEnd, command: string): string {
       return t(`${RESULT}.timeout`, { seconds: Math.round(end.timeoutMs / 1000) })
     case 'signal':
       return t(`${RESULT}.signal`, { signal: end.signal })
+    case 'needs-program':
+      return t(`${RESULT}.needsProgram`, { type: end.type })
     case 'spawn':
       return t(`${RESULT}.spawn`, { error: end.error })
     case 'not-found':

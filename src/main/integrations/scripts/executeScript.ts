@@ -25,6 +25,8 @@ export type ScriptEnd =
   | Stop
   | { outcome: 'ok' }
   | { outcome: 'not-found' }
+  /** Its type, such as ".ps1": on Windows only programs start by themselves. */
+  | { outcome: 'needs-program'; type: string }
   | { outcome: 'arguments'; refusal: Refusal }
   | { outcome: 'spawn'; error: string }
   | { outcome: 'signal'; signal: string }
@@ -38,6 +40,9 @@ const runningScripts = new Map<Promise<ScriptResult>, (reason: Stop) => void>()
 export async function executeScript(script: UserScript, context: ActionContext): Promise<ScriptResult> {
   const command = path.resolve(script.command)
   if (!existsSync(command)) return { outcome: 'not-found' }
+  const type = path.extname(command).toLowerCase()
+  if (process.platform === 'win32' && type !== '.exe' && type !== '.com')
+    return { outcome: 'needs-program', type }
   const rendered = renderScriptArguments(command, script.args ?? [], context)
   if ('refusal' in rendered) return { outcome: 'arguments', refusal: rendered.refusal }
 

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import iconv from 'iconv-lite'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { windowsProgram } from '#platform/systems/windowsProgram.ts'
 import { orElse } from './fileProbes.ts'
@@ -21,13 +22,15 @@ export interface RegistryKey {
 
 const isAvailable = () => process.platform === 'win32'
 
+const runQuietly = (program: string, args: string[], maxBuffer = KEY_MAX_BYTES) =>
+  execFileSync(windowsProgram(program), args, { maxBuffer, windowsHide: true, stdio: 'pipe' })
+
 function query(args: string[], maxBuffer: number): string {
-  return execFileSync(windowsProgram('reg.exe'), ['query', ...args], {
-    encoding: 'utf8',
-    maxBuffer,
-    windowsHide: true,
-    stdio: 'pipe',
-  })
+  const answer = runQuietly('reg.exe', ['query', ...args], maxBuffer)
+  // The tool writes as old consoles read: in Germany with code page 850.
+  const codePage = orElse(() => /\d+/.exec(String(runQuietly('cmd.exe', ['/d', '/c', 'chcp'])))?.[0], '65001')
+  const encoding = codePage === '65001' ? 'utf8' : `cp${codePage}`
+  return iconv.decode(answer, iconv.encodingExists(encoding) ? encoding : 'utf8')
 }
 
 export function listSubkeys(path: string): string[] {

@@ -1,10 +1,12 @@
 // What earlier runs between two servers have done, in one file for each pair.
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { getCredentialRowForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { mailboxIdentityOf } from '#main/folders/MailboxSwitch.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
+import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'
 import { app } from '#platform/app.ts'
@@ -90,7 +92,7 @@ export function saveDeltaState(pair: Pair, { folders }: DeltaState): void {
     mkdirSync(dirname(file), { recursive: true })
     const content = { folders, lastRun: Date.now(), mailboxes: mailboxesOf(pair) }
     writeFileSync(`${file}.tmp`, JSON.stringify(content, null, 2), { mode: 0o600, flush: true })
-    renameSync(`${file}.tmp`, file)
+    moveFileSync(`${file}.tmp`, file)
   })
 }
 

@@ -1,10 +1,11 @@
 import { createHash, type X509Certificate } from 'node:crypto'
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { discardBody, readBodyWithLimit, requestGuardedHttps } from '#main/connections/web/GuardedHttps.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { moveFile } from '#main/foundation/moveFile.ts'
 import { app } from '#platform/app.ts'
 import { epochSeconds } from '../certificates/SmimeX509.ts'
 import { verifyWithAlgorithm } from '../cms/algorithms.ts'
@@ -112,7 +113,7 @@ async function store(url: string, der: Buffer, crl: ParsedCrl): Promise<void> {
   const temporary = `${path}.${process.pid}.tmp`
   await mkdir(dirname(path), { recursive: true })
   await writeFile(temporary, der)
-  await rename(temporary, path)
+  await moveFile(temporary, path)
   const fetchedAt = epochSeconds()
   await dbAsync.run(
     `INSERT OR REPLACE INTO smime_crl_cache (url, file, this_update, next_update, fetched_at)

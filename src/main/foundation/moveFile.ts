@@ -1,0 +1,37 @@
+import { renameSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
+import { setTimeout as delay } from 'node:timers/promises'
+
+const ATTEMPTS = 20
+const PAUSE_MS = 50
+
+/** On Windows a virus scanner or a backup may hold a file for a moment. */
+function isHeld(error: unknown, attempt: number): boolean {
+  const { code = '' } = error as NodeJS.ErrnoException
+  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code) && attempt < ATTEMPTS
+}
+
+/** Renames, replacing what is there. */
+export async function moveFile(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (!isHeld(error, attempt)) throw error
+      await delay(PAUSE_MS)
+    }
+  }
+}
+
+/** The same for a moment that can't wait for others; it may block for a second. */
+export function moveFileSync(from: string, to: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      renameSync(from, to)
+      return
+    } catch (error) {
+      if (!isHeld(error, attempt)) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
+    }
+  }
+}
