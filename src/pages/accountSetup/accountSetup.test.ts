@@ -197,3 +197,8 @@ test('a mailbox that is set up already gets the new sign-in only when the user w
   )
   await page.close()
 })
+
+test('without a keyring the page says how the password will be stored', async () => {
+  const page = await openSetup({ 'security:is-secure-storage-available': () => ({ available: false }) })
+  await page.shows('your password is stored readable')
+})

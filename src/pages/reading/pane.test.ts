@@ -176,3 +176,23 @@ test("a brand's logo shows, and can neither run nor request anything", async () 
   assert.doesNotMatch(page.errors.join(), /evil/)
   await page.close()
 })
+
+const HEAVY: Record<string, string> = {
+  'nested elements': '<blockquote>'.repeat(200_000),
+  'open formatting': Array.from({ length: 3_000 }, (_, id) => `<b id=${id}><p>`).join(''),
+  attributes: `<div ${Array.from({ length: 100_000 }, (_, id) => `a${id}=1`).join(' ')}>`,
+  'quote marks': '>'.repeat(500_000),
+  selectors: `<style>${':has(i:nth-child(3) ~ b) i{color:red}'.repeat(3_000)}</style>${'<p><i>x</i>'.repeat(3_000)}`,
+  siblings: `<style>${'* ~ * ~ * ~ b ~ i{color:red}'.repeat(100)}</style>${'<i>x</i>'.repeat(5_000)}`,
+}
+
+for (const [name, html] of Object.entries(HEAVY)) {
+  test(`a mail of endless ${name} opens`, async () => {
+    const page = await openFolder([`<p>At last</p>${html}`])
+    await openRow(page)
+    await frameShows(page, 'At last')
+    // An answer after the frame is painted.
+    await page.evaluate('new Promise(done => requestAnimationFrame(() => setTimeout(done)))')
+    assert.deepEqual(page.errors, [])
+  })
+}
