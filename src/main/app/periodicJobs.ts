@@ -58,7 +58,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'outbox', everyMs: MINUTE / 2, run: processOutbox },
   { label: 'sent copies', everyMs: MINUTE / 2, run: processSentCopies },
   { label: 'calendar changes', everyMs: MINUTE / 2, run: () => processCalDAVWriteQueue() },
-  { label: 'sender checks', everyMs: MINUTE / 2, run: checkNewSenders },
+  { label: 'sender checks', everyMs: 2_000, run: checkNewSenders },
   { label: 'draft uploads', everyMs: 5 * MINUTE, run: runDraftRetryPass },
   { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },
   { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },

@@ -1,4 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -29,6 +31,11 @@ const UNCHECKED_MAILS = `
     )
   ORDER BY pid DESC LIMIT ${MAILS_IN_A_PASS}`
 
+const IDLE_MS = 5 * 60_000
+
+/** The newest mail when nothing was left to check, and the time of that. */
+let settled = { pid: 0, at: 0 }
+
 interface UncheckedMail extends StoredAuthResults {
   pid: number
   accountId: number
@@ -42,7 +49,10 @@ interface UncheckedMail extends StoredAuthResults {
  */
 export const checkNewSenders = onePassAtATime(async () => {
   if (!networkMonitor.isOnline) return
+  const newest = prepared<{ pid: number | null }>(db, 'SELECT max(pid) AS pid FROM mails').get()?.pid ?? 0
+  if (newest === settled.pid && Math.abs(Date.now() - settled.at) < IDLE_MS) return
   const mails = (await dbAsync.all(UNCHECKED_MAILS, [{ now: Date.now() }])) as UncheckedMail[]
+  if (mails.length === 0) settled = { pid: newest, at: Date.now() }
   for (const mail of mails) {
     if (isShuttingDown()) return
     if (isAccountBatchSyncing(mail.accountId)) continue

@@ -102,6 +102,17 @@ test('a deletion without its UID removes nothing while the server lists no mail'
   assert.equal(subjects(account), 'One,Two')
 })
 
+test('a server that claims that all mails there can be are gone costs no mail and no time', async () => {
+  const account = await liveAccount(['One', 'Two'])
+  const claim = '* VANISHED 1:4294967295\r\n'.repeat(10)
+  account.proxy.onAnswer(/^\* 3 EXISTS/, { edit: line => claim + line })
+  const began = performance.now()
+  await account.append('INBOX', testMail({ subject: 'Three' }))
+  await until(() => subjects(account) === 'One,Two,Three')
+  assert.ok(performance.now() - began < 30_000)
+  await assertSameAsServer(account, 'INBOX')
+})
+
 test('a recovery replaces a dead connection at once, and the mail of the outage comes', async () => {
   const account = await liveAccount([])
   account.proxy.cut()

@@ -10,6 +10,7 @@ import { detectDeliveryReport, detectNewsletter } from '#main/bodies/kinds/MailK
 import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { getOwnAddressesForAccount, normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { parsedAddressesToEnvelopeFormat } from '#main/foundation/addresses/addressHeaders.ts'
+import { cutAt } from '#main/foundation/cutText.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
 import { hasMailFlag, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
@@ -26,6 +27,10 @@ import { applyTNEFToParsed, type TnefApplyOutcome } from './tnef/tnefExpansion.t
 // The columns that every path from a fetched message to a row of `mails` fills in the same way.
 
 export type EnvelopedMessage = FetchMessageObject & { envelope: MessageEnvelopeObject }
+
+/** Every window that lists a mail lays these out whole. */
+const MAX_SUBJECT_LENGTH = 2_000
+const MAX_NAME_LENGTH = 500
 
 interface RowPlace {
   accountId: number
@@ -54,16 +59,16 @@ export function metadataRow(
     server_id_kind: serverId?.kind ?? null,
     uid: place.uid,
     seq: message.seq ?? null,
-    subject: envelope.subject ?? null,
+    subject: envelope.subject ? cutAt(envelope.subject, MAX_SUBJECT_LENGTH) : (envelope.subject ?? null),
     flag_color: flagColorFromFlags(flags),
     // The Date header is the sender's claim.
     date: Number.isNaN(receivedAt) ? Date.now() : receivedAt,
-    mail_to: JSON.stringify(stripUndisclosedRecipients(envelope.to)),
-    mail_from: JSON.stringify(envelope.from ?? []),
-    mail_sender: JSON.stringify(envelope.sender ?? []),
-    mail_cc: JSON.stringify(envelope.cc ?? []),
-    mail_bcc: JSON.stringify(bcc),
-    mail_replyto: JSON.stringify(envelope.replyTo ?? []),
+    mail_to: addressColumn(stripUndisclosedRecipients(envelope.to)),
+    mail_from: addressColumn(envelope.from),
+    mail_sender: addressColumn(envelope.sender),
+    mail_cc: addressColumn(envelope.cc),
+    mail_bcc: addressColumn(bcc),
+    mail_replyto: addressColumn(envelope.replyTo),
     flags: JSON.stringify(flags),
     message_id: storedMessageIdOf(envelope),
     mail_body: METADATA_BODY_PLACEHOLDER,
@@ -83,6 +88,16 @@ export function metadataRow(
     bounce_checked: 0,
     auth_checked: 0,
   }
+}
+
+function addressColumn(addresses: readonly { name?: string }[] = []): string {
+  return JSON.stringify(
+    addresses.map(entry =>
+      entry.name && entry.name.length > MAX_NAME_LENGTH
+        ? { ...entry, name: cutAt(entry.name, MAX_NAME_LENGTH) }
+        : entry,
+    ),
+  )
 }
 
 function headersOf({ headers, source }: FetchMessageObject): HeaderLine[] {

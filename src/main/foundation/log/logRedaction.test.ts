@@ -73,6 +73,16 @@ test('no secret gets through, whatever it travels in', () => {
   for (const token of bare) assert.equal(write(`got ${token} back`), 'got [REDACTED] back')
 })
 
+test('mail addresses are masked wherever they stand', () => {
+  const error = Object.assign(new Error('PGP_MISSING_KEYS:bob@example.org'), {
+    rejected: ['bob@example.org'],
+    response: '550 5.1.1 <bob@example.org>: no such user',
+  })
+  const [shown] = redactLogArgs([error])
+  assert.doesNotMatch(String(shown), /bob@|example\.org/)
+  assert.deepEqual(redactLogArgs(['imapflow@2.0.1 at file:///a/b.ts']), ['imapflow@2.0.1 at file:///a/b.ts'])
+})
+
 test('what is no secret stays readable', () => {
   for (const text of [
     '[sync] 3 folders: INBOX, Sent; 12 new',

@@ -5,6 +5,8 @@ import { type FileFacts, textOf } from './contactFile.ts'
 const DELIMITERS = [',', ';', '\t', '|']
 /** A quote that is never closed makes the rest of the file one record. */
 const MAX_RECORD_LENGTH = 4_000_000
+/** Each row gets a field for each of them. */
+const MAX_COLUMNS = 500
 /** LinkedIn puts one above its table. */
 const NOTE = /^Notes:\s*"(?:[^"]|"")*"\s*/
 
@@ -12,7 +14,7 @@ export async function* readCsvRows(filePath: string, facts: FileFacts): AsyncGen
   for await (const record of recordsOf(filePath)) {
     const fields = record.map(field => field.trim())
     if (!fields.some(Boolean)) continue
-    if (facts.headers.length === 0) facts.headers = fields
+    if (facts.headers.length === 0) facts.headers = fields.slice(0, MAX_COLUMNS)
     else
       yield Object.fromEntries(facts.headers.flatMap((name, at) => (name ? [[name, fields[at] ?? '']] : [])))
   }

@@ -46,15 +46,16 @@ function createCardReader(facts: Pick<FileFacts, 'photosSkipped'>) {
   return (line: string): SourceRow | null => {
     const isEnd = /^END:VCARD/i.test(line)
     if (!isEnd && (hasSoftBreak || /^[ \t]/.test(line))) {
-      held = hasSoftBreak ? held.slice(0, -1) + line : held + line.slice(1)
-      hasSoftBreak &&= line.endsWith('=')
+      const isLast = !hasSoftBreak || !line.endsWith('=')
+      held += line.slice(hasSoftBreak ? 0 : 1, isLast ? undefined : -1)
+      hasSoftBreak = !isLast
       return null
     }
     if (/^BEGIN:VCARD/i.test(held.trim())) card = emptyRow(VCF_COLUMNS)
     else if (card && /^PHOTO/i.test(held)) facts.photosSkipped++
     else if (card) consumeLine(card, held.trim())
-    held = line
     hasSoftBreak = SOFT_BREAK.test(line)
+    held = hasSoftBreak ? line.slice(0, -1) : line
     if (!isEnd) return null
     const ended = card
     card = null
