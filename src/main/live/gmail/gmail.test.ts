@@ -6,7 +6,7 @@ import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { forgetAllMailPath, knownAllMailPath, movesOutOfAllMailByCopy } from './AllMailPath.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
-import { loadAllMailPollCursor } from './AllMailPollCursor.ts'
+import { loadAllMailPollCursor, rewindAllMailPoll } from './AllMailPollCursor.ts'
 
 const [world, gmail] = await Promise.all([startMailWorld(), startGmail()])
 after(async () => {
@@ -69,5 +69,11 @@ test('with CONDSTORE the poll asks only for what changed since its cursor', asyn
   const moved = loadAllMailPollCursor(account.id)!.modseq
   assert.ok(moved > selectModseq!)
   await runAllMailPollPass(watch, selectModseq)
+  assert.equal(loadAllMailPollCursor(account.id)!.modseq, moved)
+
+  db.prepare(`UPDATE mails SET flags = '[]' WHERE mail_account_id = ?`).run(account.id)
+  rewindAllMailPoll(account.id)
+  await runAllMailPollPass(watch, selectModseq)
+  assert.ok(account.rows('INBOX')[0]!.flags.has('seen'), 'what did not change is read again')
   assert.equal(loadAllMailPollCursor(account.id)!.modseq, moved)
 })
