@@ -145,7 +145,7 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: releaseMailtoLinks },
   // Before the jobs of the Sent copies are touched: they tell which mails the server took.
   { run: () => resetInterruptedSends({ includeEditing: true }), ifItFails: 'resetInterruptedSends failed:' },
-  { run: resetInterruptedSentCopies, ifItFails: 'resetInterruptedSentCopies failed:' },
+  { run: () => resetInterruptedSentCopies(), ifItFails: 'resetInterruptedSentCopies failed:' },
   { run: resolveStrandedRawSentCopies, ifItFails: 'resolveStrandedRawSentCopies failed:' },
   { run: reactivateFailedSentCopies, ifItFails: 'reactivateFailedSentCopies failed:' },
   { run: cleanupOrphanedSentCopies, ifItFails: 'cleanupOrphanedSentCopies failed:' },

@@ -172,10 +172,11 @@ export function broadcastSentSyncStatus(): void {
   )
 }
 
-/** Reads first: this runs twice a minute, and even an update of nothing takes the write lock. */
-export function resetInterruptedSentCopies(): void {
-  if (jobsWhere("status = 'processing'").length > 0)
-    db.prepare("UPDATE pending_sent_copies SET status = 'pending' WHERE status = 'processing'").run()
+/** But for accounts whose jobs are being worked on. Reads first: even an update of nothing takes the write lock. */
+export function resetInterruptedSentCopies(busyAccounts: ReadonlySet<number> = new Set()): void {
+  for (const { id, mail_account_id } of jobsWhere("status = 'processing'"))
+    if (!busyAccounts.has(mail_account_id))
+      db.prepare("UPDATE pending_sent_copies SET status = 'pending' WHERE id = ?").run(id)
 }
 
 /** At start only: the bytes that these jobs wait for ended with the last process. */

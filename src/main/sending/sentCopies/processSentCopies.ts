@@ -1,4 +1,4 @@
-import { pausedSignInAccountIds } from '#main/connections/AccountSignInGate.ts'
+import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import type { AppendRefusal } from '#main/connections/imapErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -39,7 +39,8 @@ const CLAIM = `
   UPDATE pending_sent_copies SET status = 'processing', attempts = attempts + 1
   WHERE id = ? AND status = 'pending' RETURNING *`
 
-let isRunning = false
+/** A slow server holds up its own account's copies alone. */
+const busyAccounts = new Set<number>()
 
 export const sentCopyRequests = {
   'sent-sync:unsynced-count': getSentSyncStatus,
@@ -63,58 +64,55 @@ export const sentCopyRequests = {
   },
 } satisfies Handlers
 
-/** One attempt for each job that is due. Does nothing offline, or while a run is going. */
+/** One attempt for each job that is due. Does nothing offline, or for an account whose run is still going. */
 export async function processSentCopies(): Promise<void> {
-  if (isRunning || !networkMonitor.isOnline) return
-  isRunning = true
-  await finishBeforeExit(attemptDueJobs())
+  if (!networkMonitor.isOnline) return
+  resetInterruptedSentCopies(busyAccounts)
+  const accountIds = new Set(dueJobs().map(job => job.mail_account_id))
+  await finishBeforeExit(Promise.all([...accountIds.difference(busyAccounts)].map(runAccount)))
 }
 
-async function attemptDueJobs(): Promise<void> {
+async function runAccount(accountId: number): Promise<void> {
+  busyAccounts.add(accountId)
   try {
-    resetInterruptedSentCopies()
     const quotaRefusals: QuotaRefusals = new Map()
     const tried = new Set<number>()
     // Chosen one by one, so that a mail sent during the run need not wait for the next.
-    for (let job = claimNext(tried); job; job = claimNext(tried)) {
-      if ((await attempt(job, quotaRefusals)) === 'offline') break
-    }
+    for (let job = claimNext(accountId, tried); job; job = claimNext(accountId, tried))
+      await attempt(job, quotaRefusals)
   } finally {
-    isRunning = false
+    busyAccounts.delete(accountId)
     broadcastSentSyncStatus()
   }
 }
 
-function claimNext(tried: Set<number>): SentCopyJob | undefined {
-  if (tried.size >= BATCH_SIZE) return undefined
-  const paused = pausedSignInAccountIds()
-  const next = db
-    .prepare<[number], Pick<SentCopyJob, 'id' | 'mail_account_id'>>(DUE)
-    .all(Date.now())
-    .find(
-      ({ id, mail_account_id }) =>
-        !tried.has(id) && !paused.includes(mail_account_id) && !BackoffManager.isInBackoff(mail_account_id),
-    )
+function dueJobs(): Pick<SentCopyJob, 'id' | 'mail_account_id'>[] {
+  return db.prepare<[number], Pick<SentCopyJob, 'id' | 'mail_account_id'>>(DUE).all(Date.now())
+}
+
+function claimNext(accountId: number, tried: Set<number>): SentCopyJob | undefined {
+  const mustWait = isSignInPaused(accountId) || BackoffManager.isInBackoff(accountId)
+  if (mustWait || tried.size >= BATCH_SIZE) return undefined
+  const next = dueJobs().find(job => job.mail_account_id === accountId && !tried.has(job.id))
   if (!next) return undefined
   tried.add(next.id)
   return db.prepare<[number], SentCopyJob>(CLAIM).get(next.id)
 }
 
 /** A lost connection makes the account wait, any other failure the job alone. */
-async function attempt(job: SentCopyJob, quotaRefusals: QuotaRefusals): Promise<'offline' | 'online'> {
+async function attempt(job: SentCopyJob, quotaRefusals: QuotaRefusals): Promise<void> {
   try {
     await runSentCopyJob(job, quotaRefusals)
   } catch (error) {
     if (isNetworkError(error)) {
       requeue(job, errorMessage(error))
       BackoffManager.recordFailure(job.mail_account_id, errorMessage(error))
-      return 'offline'
+      return
     }
     console.error(`[SentCopy] Job ${job.id} failed:`, error)
     updateJob(job, { failure_streak: job.failure_streak + 1 })
     requeue(job, errorMessage(error), Date.now() + sentCopyRetryDelayMs(job.failure_streak))
   }
-  return 'online'
 }
 
 async function runSentCopyJob(job: SentCopyJob, quotaRefusals: QuotaRefusals): Promise<void> {
