@@ -7,7 +7,6 @@ import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { QUEUED_MOVE_TYPES, sqlListOf } from './actionTypes.ts'
 import { flaggedDeletionUids } from './FlaggedDeletions.ts'
-import { actionMailPids } from './PendingFlagActions.ts'
 import { crossAccountTargetOf, listIn, usablePids } from './payloads.ts'
 import { readActions } from './queueRows.ts'
 import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
@@ -24,14 +23,19 @@ const UNFINISHED_MOVES = `
       AND ifnull(last_error, '') NOT LIKE 'dependency:%' AND ifnull(last_error, '') NOT LIKE 'uidvalidity:%'
   )`
 
+const PIDS_OF_UNFINISHED_MOVES = `
+  WITH moves AS (SELECT iif(json_valid(payload), payload, '{}') AS payload FROM (${UNFINISHED_MOVES}))
+  SELECT value AS pid FROM moves, json_each(payload, '$.mailPids')
+  UNION ALL SELECT payload ->> '$.mail_pid' FROM moves WHERE payload ->> '$.mail_pid' IS NOT NULL`
+
 const SYNC_SNAPSHOT_MS = 2_000
 
 let syncSnapshot: { takenAt: number; pids: Set<number> } | null = null
 
 /** Every mail that a queued move still names. Throws, so that a failure never reads as "none". */
 export function allPidsWithUnfinishedMoves(db: Connection): Set<number> {
-  const payloads = prepared<{ payload: unknown }>(db, UNFINISHED_MOVES).all()
-  return new Set(payloads.flatMap(({ payload }) => actionMailPids(payload)))
+  const rows = prepared<{ pid: unknown }>(db, PIDS_OF_UNFINISHED_MOVES).all()
+  return new Set(usablePids(rows.map(({ pid }) => pid)))
 }
 
 /** Those of the pids that a queued move still names. Throws likewise. */
