@@ -10,7 +10,7 @@ import { eventually } from '#test/pages/hands.ts'
 const LURE = 'https://bank.example@evil.example/login'
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
-const BODY = `<p><a href="${LURE}" target="_blank">www.bank.example</a></p>
+const BODY = `<p><a href="${LURE}" target="_blank">www.bank.com</a></p>
 <p><a href="file:///etc/passwd">File</a> <a href="https://shop.example/">Shop</a></p>
 <img src="data:image/png;base64,${PIXEL}" width="60" height="60" usemap="#map">
 <map name="map"><area shape="default" href="${LURE}"></map>`

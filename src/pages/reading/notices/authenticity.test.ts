@@ -7,7 +7,7 @@ import { createPki } from '#test/smimePki.ts'
 
 const PASSED =
   'Authentication-Results: mx.example.test; spf=pass smtp.mailfrom=shop.example; dmarc=pass header.from=shop.example\r\n'
-const LURE = '<a href="https://bank.example@evil.example/login">www.bank.example</a>'
+const LURE = '<a href="https://bank.example@evil.example/login">www.bank.com</a>'
 const pki = createPki()
 after(pki.remove)
 
