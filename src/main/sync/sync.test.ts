@@ -243,15 +243,18 @@ test('a folder that is gone on the server goes here too, although another cannot
   assert.deepEqual(subjects(account, 'Renamed'), ['Kept', 'New'])
 })
 
-test('a FETCH that is refused for a moment leaves no mail to the next sync', async () => {
+test('mails that the server refused in one go all come as soon as it hands them out', async () => {
   const account = await world.addAccount()
   await fill(
     account,
     'INBOX',
     Array.from({ length: 70 }, (_, index) => `No. ${index}`),
   )
-  account.proxy.onCommand(/UID FETCH 1:70 /, { refuse: 'NO [LIMIT] Later' }, 1)
-  assert.equal(await account.sync(), true)
+  await fill(account, 'Trash', ['Another'])
+  account.proxy.onCommand(/UID FETCH /, { refuse: 'NO [LIMIT] Later' })
+  assert.equal(await account.sync(), false)
+  account.proxy.clear()
+  assert.equal(await account.sync({}), true)
   assert.equal(account.rows('INBOX').length, 70)
 })
 

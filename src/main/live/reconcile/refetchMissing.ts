@@ -6,7 +6,8 @@ import { fetchOneWithTextParts } from '#main/intake/TextPartsFetch.ts'
 import { debugSync } from '#main/sync/debugSync.ts'
 import { buildSelectiveFetchOptions } from '#main/sync/folder/fetchItems.ts'
 
-const MAX_MISSING_UID_FALLBACK_PER_SYNC = 50
+/** A server that refuses so many refuses them all. */
+const MOST_REFUSALS = 50
 
 /**
  * How often the server refused a mail by itself since the start. One such mail can fail the FETCH of all others, so it
@@ -20,6 +21,7 @@ interface RefetchFolder {
   mailboxId: string
   mailboxPath: string
   uidValidity: number
+  shouldStop(): boolean
 }
 
 function missingUidKey({ mailboxId, uidValidity }: RefetchFolder, uid: number): string {
@@ -30,24 +32,23 @@ export function wasRefused(folder: RefetchFolder, uid: number): boolean {
   return refusals.has(missingUidKey(folder, uid))
 }
 
-/** Asks one by one for what a batch left out, the least refused first. A failure of the connection is no refusal. */
+/**
+ * Asks one by one for what a batch left out, the least refused first. A failure of the connection is no refusal.
+ * False when it ended before each mail was asked for.
+ */
 export async function refetchMissingUids(
   folder: RefetchFolder,
   missingUids: readonly number[],
   applyMessage: (message: FetchMessageObject) => Promise<void>,
-): Promise<void> {
+): Promise<boolean> {
   const { client } = folder
   const name = maskName(folder.mailboxPath)
-  if (missingUids.length > MAX_MISSING_UID_FALLBACK_PER_SYNC) {
-    console.warn(
-      `[Delta Sync] per-UID fallback capped at ${MAX_MISSING_UID_FALLBACK_PER_SYNC} of ${missingUids.length} UIDs in ${name} — rest retries next delta`,
-    )
-  }
   let fetched = 0
   let refused = 0
   const refusalsOf = (uid: number) => refusals.get(missingUidKey(folder, uid)) ?? 0
   const inTurn = missingUids.toSorted((a, b) => refusalsOf(a) - refusalsOf(b) || b - a)
-  for (const uid of inTurn.slice(0, MAX_MISSING_UID_FALLBACK_PER_SYNC)) {
+  for (const uid of inTurn) {
+    if (refused === MOST_REFUSALS || folder.shouldStop()) break
     try {
       const message = await fetchOneWithTextParts(client, uid, buildSelectiveFetchOptions())
       if (message?.envelope) {
@@ -64,6 +65,6 @@ export async function refetchMissingUids(
     refusals.set(missingUidKey(folder, uid), refusalsOf(uid) + 1)
     refused++
   }
-  if (fetched + refused === 0) return
   console.info(`[Delta Sync] per-UID fallback in ${name}: ${fetched} fetched, ${refused} refused`)
+  return fetched + refused === missingUids.length
 }

@@ -67,7 +67,7 @@ export interface FolderPass {
   writer: MailBatchWriter
   emitProgress(progress: SyncProgress): void
   changedRows: boolean
-  /** Mails are missing that the server did not refuse one by one, so asking again may bring them. */
+  /** Not every missing mail was asked for. */
   wasCutShort: boolean
 }
 

@@ -41,7 +41,8 @@ interface Fetching {
 /** Fetches the mails, newest first, and waits until they are written. Those that did not come have no row then. */
 export async function fetchMissingMails(pass: FolderPass, ascendingUids: readonly number[]): Promise<void> {
   const { attempt, client, mailbox, uidValidity, writer } = pass
-  const folder = { client, mailboxId: mailbox.id, mailboxPath: mailbox.path, uidValidity }
+  const { shouldStop } = attempt
+  const folder = { client, mailboxId: mailbox.id, mailboxPath: mailbox.path, uidValidity, shouldStop }
   if (ascendingUids.length === 0) return
   const uids = ascendingUids.filter(uid => !wasRefused(folder, uid))
   const fetching: Fetching = { pass, total: ascendingUids.length, open: new Set(ascendingUids) }
@@ -60,17 +61,16 @@ export async function fetchMissingMails(pass: FolderPass, ascendingUids: readonl
       fetchMetadata(fetching, uids.slice(0, -newest.length), message => write(fetching, message, METADATA)),
     )
     if (fetching.open.size > 0 && !isImapConnectionGone(client)) {
-      await refetchMissingUids(folder, [...fetching.open], message => {
+      pass.wasCutShort = !(await refetchMissingUids(folder, [...fetching.open], message => {
         noteNewRows(pass)
         return write(fetching, message, { mode: 'full' })
-      })
+      }))
     }
   } catch (error) {
     console.error('[sync] fetching the missing mails failed for', maskName(mailbox.path), errorMessage(error))
   }
 
   await writer.flush()
-  pass.wasCutShort = [...fetching.open].some(uid => !wasRefused(folder, uid))
   pass.emitProgress({
     stage: 'mailbox-metadata-complete',
     processed: fetching.total - fetching.open.size,
