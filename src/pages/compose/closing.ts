@@ -1,9 +1,12 @@
-import { nextTick } from 'vue'
+import { nextTick, watch } from 'vue'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
 import { phase } from './composition.ts'
 import { draft, savesByItself } from './draft.ts'
 import { releaseTemporaryFiles } from './files.ts'
+
+/** Less than the quit gives a window for saving. */
+const HAND_OVER_MS = 2_000
 
 let isSavedForQuit = false
 
@@ -23,9 +26,18 @@ export function guardClosing(commitFields: () => void): void {
   window.windowAPI.onSaveForQuit(async () => {
     await settled()
     isSavedForQuit = await draft.saveForGood()
+    // The quit sends what is in the outbox. A mail on its way there would stay behind as a draft.
+    if (phase.value === 'sending') await sendingEnded()
     return isSavedForQuit
   })
   window.windowAPI.onSessionEndSnapshotNow(() => settled().then(() => draft.handOver()))
+}
+
+function sendingEnded(): Promise<void> {
+  return new Promise(resolve => {
+    watch(phase, () => resolve(), { once: true, flush: 'sync' })
+    setTimeout(resolve, HAND_OVER_MS)
+  })
 }
 
 async function saveAndClose(): Promise<void> {

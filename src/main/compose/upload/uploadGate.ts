@@ -1,5 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { draftRowExists, revisionOfDraft } from '../drafts/draftRows.ts'
 import { appendDraftToImap } from './appendDraft.ts'
@@ -76,7 +77,7 @@ async function passGate(
   state.lastAppendAt = Date.now()
   // An upload that fails may still have landed, so what the server holds is unknown until it succeeds.
   state.lastAppendedFingerprint = null
-  const isUp = await appendDraftToImap(draft, skipEnqueue)
+  const isUp = await finishBeforeExit(appendDraftToImap(draft, skipEnqueue))
   if (isUp) state.lastAppendedFingerprint = fingerprint
   state.inFlight = false
   runParked(pid, state)

@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+
+const { app, imap, smtp, shows, close } = await startAppWithMail()
+after(close)
+
+async function onServer(mailbox: string): Promise<string[]> {
+  const answer = await imap.doveadm('fetch', '-u', ALICE, 'hdr.subject', 'mailbox', mailbox, 'undeleted')
+  return [...answer.matchAll(/^hdr.subject: (.*)/gm)].map(match => match[1]!).sort()
+}
+
+test('a quit at any moment after Send sends the mail once, files it once and leaves no draft', async () => {
+  const subjects: string[] = []
+  for (const undoSeconds of [0, 5]) {
+    for (const pauseMs of [0, 200]) {
+      const subject = `${undoSeconds} s, ${pauseMs} ms`
+      subjects.push(subject)
+      const main = await app.window()
+      await main.evaluate(
+        `channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${undoSeconds})`,
+      )
+      const mail = { type: 'new', to: ['zoe@example.org'], subject }
+      await main.evaluate(`windowAPI.openComposeMailWindow(${JSON.stringify(mail)})`)
+      const window = await app.window('compose-mail')
+      await window.until(
+        `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
+      )
+      await window.type('Good night')
+      await window.until(`document.body.innerText.includes('Draft saved')`)
+      await window.click('button', 'Send')
+      await delay(pauseMs)
+      assert.equal(await app.kill('SIGTERM'), 0)
+      assert.doesNotMatch(app.log(), /TypeError/, subject)
+      app.start()
+      await shows('Inbox')
+    }
+  }
+  const sent = () => smtp.received.map(({ raw }) => /^Subject: (.*)/m.exec(String(raw))![1]!).sort()
+  subjects.sort()
+  await eventually(() => subjects.every(subject => sent().includes(subject)), 'all mails arrive')
+  await eventually(async () => (await onServer('Sent')).length >= subjects.length, 'all copies are filed')
+  await eventually(async () => (await onServer('Drafts')).length === 0, 'no draft stays')
+  assert.deepEqual([sent(), await onServer('Sent')], [subjects, subjects])
+})
