@@ -8,7 +8,12 @@ import { clearDeletedMark } from './delete/DeletedMarkDAO.ts'
 import { deleteMessagesFromMailbox } from './delete/deleteMails.ts'
 import { emptySpecialFolders } from './delete/emptyFolders.ts'
 import { setFlagColorForMails } from './flags/flagColor.ts'
-import { markAllAsReadInAllInboxes, markAllAsReadInMailbox } from './flags/markAllRead.ts'
+import {
+  getUnreadPids,
+  markAllAsReadInAllInboxes,
+  markAllAsReadInMailbox,
+  markAsUnreadAgain,
+} from './flags/markAllRead.ts'
 import { setMailsAsSeenOrUnseen } from './flags/readState.ts'
 import { moveItemsOf } from './mailPlaces.ts'
 import { moveMessagesToInboxMailbox } from './move/inboxMove.ts'
@@ -119,6 +124,8 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
   },
   'mark-all-as-read-in-mailbox': (_event, accountId, path) => markAllAsReadInMailbox(accountId, path),
   'mark-all-as-read-in-all-inboxes': () => markAllAsReadInAllInboxes(),
+  'get-unread-pids': (_event, mailboxIds) => mailboxIds.flatMap(id => getUnreadPids(String(id))),
+  'mark-as-unread-again': (_event, pids) => markAsUnreadAgain(pids.map(Number)),
 
   'move-message-to-trash-mailbox': (...args) =>
     moveOneToRole('moveMessageToTrashMailbox', moveMessagesToTrashMailbox, ...args),

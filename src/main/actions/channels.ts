@@ -108,6 +108,9 @@ export interface ActionRequests {
   ) => boolean
   'mark-all-as-read-in-mailbox': (accountId: number, path: string) => boolean
   'mark-all-as-read-in-all-inboxes': () => { readOnlyMailboxIds: string[] }
+  'get-unread-pids': (mailboxIds: string[]) => number[]
+  /** Takes back that all mails of a folder were marked as read: `pids` names those that were not. */
+  'mark-as-unread-again': (pids: number[]) => boolean
   'move-message-to-trash-mailbox': SingleMove
   'move-messages-to-trash-mailbox': RoleMove
   'move-message-to-archive-mailbox': SingleMove

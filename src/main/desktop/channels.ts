@@ -1,6 +1,7 @@
 import type { AddressPreset, AddressRole } from '#main/automation/shared/rulePresets.ts'
 import type { FolderOpResult } from '#main/folders/channels.ts'
 import type { Toast } from '#main/runtime/channels.ts'
+import type { SnoozePreset } from '#main/triage/shared/snoozePresets.ts'
 
 export interface NewFolder {
   mail_account_id?: number
@@ -257,6 +258,7 @@ export interface DesktopEvents {
     type: 'reply' | 'replyall' | 'forward'
   }) => void
   'message-context-open-redirect': (mail: SelectionItem & { subject: string }) => void
+  'message-context-snooze': (choice: { preset: SnoozePreset }) => void
   'message-context-open-snooze-custom': (items: SelectionItem[]) => void
   'message-context-open-move-to-mailbox': (move: { items: SelectionItem[]; rowPids: number[] }) => void
   'message-context-open-copy-to-mailbox': (items: SelectionItem[]) => void
@@ -265,7 +267,7 @@ export interface DesktopEvents {
   'message-context-open-create-rule': (request: CreateRuleRequest) => void
   /** The page runs these itself, since it offers their undo. */
   'message-context-run-mail-action': (run: {
-    action: 'move-to-archive' | 'move-to-junk' | 'delete'
+    action: 'move-to-inbox' | 'move-to-archive' | 'move-to-junk' | 'delete'
     selection: SelectionItem[]
   }) => void
   'message-context-print': (mail: { pid: number }) => void

@@ -40,7 +40,7 @@ import type { FolderRecord } from '#main/accounts/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
 import type { SourceMailPayload } from '#main/compose/channels.ts'
-import { FLAG_COLOR_META, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
+import { FLAG_COLOR_META, type FlagColor, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { tagSettings } from '#main/tags/settings.ts'
@@ -69,7 +69,7 @@ import {
   moveToRole,
 } from './moveMails.ts'
 import { allLieIn, allMailsOf, type CommandTarget, columnsOf } from './target.ts'
-import { lastMove } from './undoMove.ts'
+import { canUndo, undoLatest } from './undoSteps.ts'
 import { runOnWholeView } from './wholeViewJob.ts'
 
 export interface MailCommand {
@@ -133,8 +133,8 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'mailCommands.undo',
     icon: Undo2,
     key: 'Mod+Z',
-    isEnabled: () => lastMove.value !== null,
-    run: () => lastMove.value?.undo(),
+    isEnabled: () => canUndo.value,
+    run: undoLatest,
   },
   {
     id: 'editDraft',
@@ -208,19 +208,19 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+Shift+L',
     place: 'mark',
     isEnabled: someRows,
-    run: target => (hasFlag(target) ? unflag(target) : setFlag(target.leads, flagColors()[0] ?? 'red')),
+    run: target => flag(target, hasFlag(target) ? null : (flagColors()[0] ?? 'red')),
     choices: target => [
       ...flagColors().map(color => ({
         label: t(FLAG_COLOR_META[color].labelKey),
         icon: Flag,
         color: FLAG_COLOR_META[color].hex,
-        run: () => attempt(() => setFlag(target.leads, color)),
+        run: () => attempt(() => flag(target, color)),
       })),
       {
         label: t('messageContextMenu.removeFlag'),
         icon: FlagOff,
         disabled: !hasFlag(target),
-        run: () => attempt(() => unflag(target)),
+        run: () => attempt(() => flag(target, null)),
       },
     ],
   },
@@ -271,8 +271,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'treat',
     isOffered: target => !hasUnread(target) || target.leads.length > 1,
     isEnabled: anySelection,
-    run: target =>
-      target.wholeView ? runOnWholeView(target.wholeView, 'unseen') : setSeen(target.leads, false),
+    run: async target =>
+      target.wholeView
+        ? runOnWholeView(target.wholeView, 'unseen')
+        : setSeen(await allMailsOf(target), false),
   },
   {
     id: 'junk',
@@ -301,7 +303,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'treat',
     isOffered: target => pinsAreOn() && !hasPin(target),
     isEnabled: someRows,
-    run: ({ leads }) => window.emailAPI.bulkSetPin(columnsOf(leads).pids, true),
+    run: async target => window.emailAPI.bulkSetPin(columnsOf(await allMailsOf(target)).pids, true),
   },
   {
     id: 'unpin',
@@ -480,7 +482,8 @@ async function askAndCopy(target: CommandTarget): Promise<void> {
   if (folder) await copyToFolder(target, folder)
 }
 
-const unflag = async (target: CommandTarget) => setFlag(await allMailsOf(target), null)
+const flag = async (target: CommandTarget, color: FlagColor | null) =>
+  setFlag(await allMailsOf(target), color)
 
 function compose(type: SourceMailPayload['type'] | 'editdraft', { leads }: CommandTarget): Promise<void> {
   const { pid, subject, mail_account_id } = leads[0]!

@@ -13,6 +13,7 @@ import { markLeaving, settleLeaving } from './leavingMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { allMailsOf, type CommandTarget, columnsOf, pathOf, roleOf, selectionItemOf } from './target.ts'
 import { handOverUndo, offerUndo } from './undoMove.ts'
+import { forgetUndoSteps } from './undoSteps.ts'
 
 export type MoveRole = 'archive' | 'junk' | 'trash'
 
@@ -45,6 +46,7 @@ export function moveToRole(target: CommandTarget, role: MoveRole): Promise<void>
       return request(pids, uids, messageIds, accountIds[0]!, paths, marksAsReadFirst(role), history)
     },
     undoText: count => counted(`mailCommands.moved.${role}`, count),
+    isDeletion: role === 'trash',
   })
 }
 
@@ -70,10 +72,11 @@ export function canMoveTo({ leads, wholeView }: CommandTarget, folder: FolderRec
   return leads.some(mail => mail.mailbox_id !== folder.id && !isLocal(mail.mail_account_id))
 }
 
-export function moveToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
+export async function moveToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
   const { id, mail_account_id: accountId, path } = folder
   const history = newHistory()
   const hasWayBack = !isLocal(accountId) || target.mails.every(mail => isLocal(mail.mail_account_id))
+  if (!hasWayBack && !(await confirmLeavingServer(folder))) return
   const text = (count: number) => counted('mailCommands.moved.folder', count, { folder: folderLabel(folder) })
   return takeOut(target, {
     takes: mail => mail.mailbox_id !== id,
@@ -99,6 +102,7 @@ export function moveToFolder(target: CommandTarget, folder: FolderRecord): Promi
 export async function deleteForGood(target: CommandTarget): Promise<void> {
   const mails = (await allMailsOf(target)).filter(mail => roleOf(mail) === 'trash')
   if (mails.length === 0 || !(await confirmDeletion(mails.length))) return
+  forgetUndoSteps()
   playDeleteSound()
   await takeOut(
     { leads: mails, mails },
@@ -144,6 +148,16 @@ export function confirmDeletion(count: number): Promise<boolean> {
   })
 }
 
+async function confirmLeavingServer(folder: FolderRecord): Promise<boolean> {
+  const isWanted = await useConfirm().confirm({
+    title: t('mailCommands.leaveServerQuestion', { folder: folderLabel(folder) }),
+    message: t('mailCommands.leaveServerText'),
+    confirmLabel: t('mailCommands.moveVerb'),
+  })
+  if (isWanted) forgetUndoSteps()
+  return isWanted
+}
+
 const playDeleteSound = () => void window.channelAPI.invoke('sound:preview', 'delete')
 
 const newHistory = (): PageHistory => ({ actionId: crypto.randomUUID() })
@@ -154,6 +168,8 @@ interface Departure {
   /** Mails with the same value go in one request. */
   batchOf(mail: MailSummary): unknown
   run(mails: MailSummary[]): Promise<boolean | MoveOutcome>
+  /** Takes the rows also out of a list that keeps moved mails. */
+  isDeletion?: boolean
   /** Without it there is no way back. */
   undoText?: (count: number) => string
   tell?: (report: MoveReport) => unknown
@@ -161,9 +177,10 @@ interface Departure {
 
 /** The rows leave the list before anything is asked; the answer brings back those that stayed. */
 async function takeOut(target: CommandTarget, departure: Departure): Promise<void> {
-  const { takes, undoText, tell = tellOfStayedMails } = departure
+  const { takes, undoText, isDeletion, tell = tellOfStayedMails } = departure
   const goes = (mail: MailSummary) => takes(mail) && !staysBehind(mail, target)
-  const hiddenPids = target.keepsMovedMails ? [] : target.mails.filter(goes).map(mail => mail.pid)
+  const leavesList = isDeletion || !target.keepsMovedMails
+  const hiddenPids = leavesList ? target.mails.filter(goes).map(mail => mail.pid) : []
   markLeaving(hiddenPids)
   let stayedPids = hiddenPids
   try {

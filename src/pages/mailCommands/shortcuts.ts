@@ -25,6 +25,9 @@ export const FIXED_KEYS = [
 /** Those of editing, of moving around and of the application menu. */
 const RESERVED = /^Mod\+[CVXYMU0=+-]$|(^|\+)(Arrow\w+|Home|End|Page\w+|Enter|Escape|F6|F12)$/
 
+/** The shell takes these from the browser, whose tools they open, before the page hears of them. */
+const TAKEN_BEFORE = /^Mod\+(Alt|Shift)\+[CIJ]$/
+
 /** The key that runs a command: the user's choice, or else its own. */
 function keyOf(command: MailCommand): string | undefined {
   const changed = useSetting(desktopSettings.shortcuts).value.find(({ id }) => id === command.id)
@@ -68,8 +71,9 @@ export function pressedKey({ key, code, ctrlKey, metaKey, altKey, shiftKey }: Ke
  */
 export function runShortcut(event: KeyboardEvent, target: CommandTarget): void {
   const element = event.target as HTMLElement | null
-  if (event.defaultPrevented || element?.closest?.('input, textarea, select, dialog, [role=menu]')) return
   const pressed = pressedKey(event)
+  if (event.defaultPrevented && !TAKEN_BEFORE.test(pressed)) return
+  if (element?.closest?.('input, textarea, select, dialog, [role=menu]')) return
   const commands = MAIL_COMMANDS.filter(command => keyOf(command) === pressed)
   if (commands.length === 0) return
   // Also when nothing applies, or the browser would take the key for a reload or a new window.

@@ -1,4 +1,3 @@
-import { shallowRef } from 'vue'
 import type { FinishedMove, MailOrigin } from '#main/desktop/channels.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
@@ -10,13 +9,10 @@ import { settleLeaving } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { columnsOf, pathOf } from './target.ts'
+import { addUndoStep } from './undoSteps.ts'
 
-const NOTICE_MS = 8000
 /** The mails come with their bodies. */
 const MAILS_PER_READ = 100
-
-/** The page's latest move, until it is taken back. */
-export const lastMove = shallowRef<{ noticeId: number; undo(): Promise<void> } | null>(null)
 
 /** The notice shows at once; an undo that comes early waits for the move to end. */
 export function offerUndo(
@@ -57,28 +53,8 @@ function finishedMove(
 }
 
 function showUndoNotice(message: string, finished: Promise<FinishedMove>): void {
-  const toast = useToast()
-  const withdraw = () => {
-    toast.remove(noticeId)
-    if (lastMove.value?.noticeId === noticeId) lastMove.value = null
-  }
-  const undo = async () => {
-    withdraw()
-    try {
-      await moveBack((await finished).origins)
-    } catch (error) {
-      console.error('A move could not be undone:', error)
-      toast.error(t('mailCommands.undoFailed'))
-    }
-  }
-
-  if (lastMove.value) toast.remove(lastMove.value.noticeId)
-  const action = { label: t('mailCommands.undo'), callback: () => void undo() }
-  const noticeId = toast.add({ type: 'success', message, timeoutMs: NOTICE_MS, action })
-  lastMove.value = { noticeId, undo }
-  void finished.then(({ origins, message }) =>
-    origins.length > 0 ? toast.update(noticeId, { message }) : withdraw(),
-  )
+  const step = addUndoStep(message, async () => moveBack((await finished).origins))
+  void finished.then(({ origins, message }) => (origins.length > 0 ? step.reword(message) : step.drop()))
 }
 
 /** Takes the mails as they were before the move; they return to those folders, unread if they were. */

@@ -8,6 +8,16 @@ import { t } from '#pages/i18n.ts'
 import { settleLeaving } from './leavingMails.ts'
 import { confirmDeletion, marksAsReadFirst } from './moveMails.ts'
 import type { WholeView } from './target.ts'
+import { forgetUndoSteps } from './undoSteps.ts'
+
+const CONFIRM_LABELS = {
+  trash: 'mailCommands.moveVerb',
+  archive: 'messageContextMenu.moveToArchive',
+  junk: 'mailCommands.moveVerb',
+  move: 'mailCommands.moveVerb',
+  seen: 'messageContextMenu.markAsRead',
+  unseen: 'messageContextMenu.markAsUnread',
+} as const
 
 /** Acts on everything in a view as one job of the main process, with a notice that shows its progress. */
 export async function runOnWholeView(
@@ -19,6 +29,7 @@ export async function runOnWholeView(
   const { scope, filterTab, grouping } = view
   const inTrash = action === 'trash' ? await countInTrash(view) : 0
   if (!(await isWanted(view, action, inTrash))) return
+  forgetUndoSteps()
 
   const toast = useToast()
   const jobId = crypto.randomUUID()
@@ -75,12 +86,18 @@ function countInTrash({ scope, filterTab, grouping }: WholeView): Promise<number
 }
 
 /** No undo follows such a job. */
-async function isWanted({ count }: WholeView, action: BulkAction, inTrash: number): Promise<boolean> {
-  if (action === 'seen' || action === 'unseen') return true
-  if (inTrash > 0) return confirmDeletion(inTrash)
+async function isWanted(view: WholeView, action: BulkAction, inTrash: number): Promise<boolean> {
+  const { scope, filterTab, grouping, count } = view
+  if (inTrash > 0 && inTrash === (await window.emailAPI.bulkScopeCount(scope, grouping ? 'all' : filterTab)))
+    return confirmDeletion(inTrash)
+  const texts = [
+    inTrash > 0 && counted('mailList.scopeSelection.inTrash', inTrash),
+    t('mailList.scopeSelection.questionText'),
+  ]
   return useConfirm().confirm({
     title: t(`mailList.scopeSelection.question.${action}`, { count: formatCount(count) }),
-    message: t('mailList.scopeSelection.questionText'),
-    confirmLabel: t(action === 'archive' ? 'messageContextMenu.moveToArchive' : 'mailCommands.moveVerb'),
+    message: texts.filter(Boolean).join(' '),
+    confirmLabel: t(CONFIRM_LABELS[action]),
+    variant: inTrash > 0 ? 'danger' : undefined,
   })
 }

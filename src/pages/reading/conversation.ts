@@ -2,6 +2,7 @@ import { messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
 import type { TimelineItem } from '#main/threads/channels.ts'
+import { roleOf } from '#pages/mailCommands/target.ts'
 
 /** Fills the pane, also when several of them are unread or copies of one message. */
 export const LATEST_MAILS = 12
@@ -40,13 +41,15 @@ export async function loadConversation(
   const opened = member ?? (await window.emailAPI.getMailForMailPid(pid))
   if (!opened) return null
   const latest = latestOnly && !sender ? await loadLatestMessages(opened) : null
-  const [copies, timeline] = (member && named) ?? latest ?? (await loadMessages(opened, sender))
-  // The opened message counts with its copy in the open folder, since the toolbar acts on that one.
-  const first = copies.find(copy => copy.pid === pid) ?? opened
-  const others = messagesNotShown(
-    copies.filter(copy => copy.pid !== pid),
-    [first],
+  const [stored, timeline] = (member && named) ?? latest ?? (await loadMessages(opened, sender))
+  const first = stored.find(copy => copy.pid === pid) ?? opened
+  // What was deleted is gone from the conversation, until somebody opens it from the trash.
+  const copies = roleOf(first) === 'trash' ? stored : stored.filter(copy => roleOf(copy) !== 'trash')
+  // Each message counts with its copy in the open folder, since the toolbar acts on that one.
+  const [here, elsewhere] = [true, false].map(isHere =>
+    copies.filter(copy => copy.pid !== pid && (copy.mailbox_id === first.mailbox_id) === isHere),
   )
+  const others = messagesNotShown([...here!, ...elsewhere!], [first])
   // Messages of the same second keep the order in which they were stored.
   const messages = [first, ...others.filter(mail => !mail.is_reaction)].sort((a, b) => a.pid - b.pid)
   const events = timeline.flatMap(item => (item.type === 'event' ? [item.event] : []))

@@ -10,6 +10,7 @@ import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
+import { addUndoStep } from '#pages/mailCommands/undoSteps.ts'
 import { personOf, senderOf } from '#pages/reading/people.ts'
 import { shortTime } from '#pages/reading/times.ts'
 import type { Reminder } from './ReminderDialog.vue'
@@ -47,24 +48,37 @@ export async function snooze(
     ? []
     : mails.filter(mail => roleOf(mail) !== 'snoozed').map(({ pid }) => pid)
   const stayed = new Set(leaving)
+  const refused = new Set<number>()
   let refusal: string | undefined
   markLeaving(leaving)
   try {
     for (const { pid } of mails) {
       const result = await window.emailAPI.scheduleSnooze({ mailPid: pid, wake_at: at, note, notify })
-      if (result.ok) stayed.delete(pid)
-      else
-        refusal = t(
-          result.reason === 'mailbox-needs-connection'
-            ? 'triage.snooze.needsConnection'
-            : 'triage.snooze.failed',
-        )
+      if (result.ok) {
+        stayed.delete(pid)
+        continue
+      }
+      refused.add(pid)
+      refusal = t(
+        result.reason === 'mailbox-needs-connection'
+          ? 'triage.snooze.needsConnection'
+          : 'triage.snooze.failed',
+      )
     }
   } finally {
     settleLeaving(leaving, [...stayed])
   }
   if (refusal) useToast().error(refusal)
-  else useToast().success(t('reading.history.snoozed', { time: shortTime(at) }))
+  const snoozed = new Set(mails.map(({ pid }) => pid)).difference(refused)
+  if (snoozed.size > 0)
+    addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () => wakeAgain(snoozed))
+}
+
+async function wakeAgain(pids: ReadonlySet<number>): Promise<void> {
+  const snoozes = await window.emailAPI.listSnoozes()
+  for (const { id, mail_pid, status } of snoozes)
+    if (status === 'pending' && mail_pid !== null && pids.has(mail_pid))
+      await window.emailAPI.unsnoozeNow(id, false)
 }
 
 export function askForFollowUp(mail: MailSummary): Promise<void> {

@@ -22,12 +22,13 @@ const COMMAND_MODIFIER = process.platform === 'darwin' ? 4 : 2
 const SHIFT_MODIFIER = 8
 
 /**
- * An editor with a history of its own hears of these only by their keys: the browser drops the
- * command while its own history has no such step.
+ * An editor with a history of its own, or a list with rows to select, hears of these only by their
+ * keys: the browser drops the command while it has nothing to do itself.
  */
-const HISTORY_KEYS: Partial<Record<keyof typeof EDIT_COMMANDS, object>> = {
+const HEARD_KEYS: Partial<Record<keyof typeof EDIT_COMMANDS, object>> = {
   undo: { key: 'z', code: 'KeyZ', modifiers: COMMAND_MODIFIER },
   redo: { key: 'Z', code: 'KeyZ', modifiers: COMMAND_MODIFIER | SHIFT_MODIFIER },
+  selectAll: { key: 'a', code: 'KeyA', modifiers: COMMAND_MODIFIER },
 }
 
 /** Address of documents that the main process wrote. It belongs to no other page, so it shares no storage. */
@@ -192,7 +193,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
 
   edit(command: keyof typeof EDIT_COMMANDS): void {
     this.#use(async target => {
-      const key = HISTORY_KEYS[command]
+      const key = HEARD_KEYS[command]
       const commands = [EDIT_COMMANDS[command]]
       await target.call('Input.dispatchKeyEvent', { type: 'keyDown', ...key, commands })
       await target.call('Input.dispatchKeyEvent', { type: 'keyUp', ...key })

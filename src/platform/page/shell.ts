@@ -93,6 +93,8 @@ function opensTools({ key, code, ctrlKey, metaKey, shiftKey, altKey }: KeyboardE
 function isBrowserCommand(event: KeyboardEvent): boolean {
   // On a keyboard without Latin letters the browser goes by the key's place.
   const key = (/^[^\0-\u024f]$/.test(event.key) ? event.code.replace(/^Key/, '') : event.key).toLowerCase()
+  // Shift+F10 is the menu key of keyboards that have none.
+  if (key === 'f10' && event.shiftKey) return false
   if (/^f\d+$|^browser/.test(key)) return true
   if (!isCommandKey(event)) return false
   const isMac = navigator.platform.startsWith('Mac')

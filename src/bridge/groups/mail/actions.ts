@@ -40,6 +40,8 @@ export function actionsBridge({ request, subscription, allow }: Calls) {
     setMailsAsSeenOrUnseen: request('set-mails-as-seen-or-unseen'),
     markAllAsReadInMailbox: request('mark-all-as-read-in-mailbox'),
     markAllAsReadInAllInboxes: request('mark-all-as-read-in-all-inboxes'),
+    getUnreadPids: request('get-unread-pids'),
+    markAsUnreadAgain: request('mark-as-unread-again'),
     setFlagColorForMails: request('set-flag-color-for-mails'),
     clearDeletedMark: request('mail:clear-deleted-mark'),
     onMailMoved: subscription('mail-moved'),

@@ -39,6 +39,7 @@ export function desktopBridge({ request, directSubscription, allow }: Calls) {
     'message-context-compose',
     'message-context-open-redirect',
     'message-context-open-snooze-custom',
+    'message-context-snooze',
     'message-context-open-move-to-mailbox',
     'message-context-open-copy-to-mailbox',
     'message-context-open-tags-management',

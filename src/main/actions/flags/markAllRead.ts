@@ -4,7 +4,7 @@ import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.
 import { readPlaces } from '../mailPlaces.ts'
 import { asUserFlagWrite } from './flagWrites.ts'
 import type { RefusedFolder } from './readState.ts'
-import { deliverReadState, rollbackRefusedSeen, writeSeenRows } from './readState.ts'
+import { deliverReadState, rollbackRefusedSeen, setMailsAsSeenOrUnseen, writeSeenRows } from './readState.ts'
 
 /** False when the folder did not take it; its mails are then unread again. */
 export async function markAllAsReadInMailbox(accountId: number, path: string): Promise<boolean> {
@@ -25,12 +25,22 @@ export async function markAllAsReadInAllInboxes(): Promise<{ readOnlyMailboxIds:
   return { readOnlyMailboxIds: refused.map(({ mails }) => mails[0]!.mailboxId) }
 }
 
-/** Sends the folder's counters and no event for each mail: the windows show the folder as read already. */
-async function markFolder(mailboxId: string): Promise<RefusedFolder[]> {
-  const pids = db
+export const getUnreadPids = (mailboxId: string): number[] =>
+  db
     .prepare<[string], number>('SELECT pid FROM mails WHERE mailbox_id = ? AND is_seen = 0')
     .pluck()
     .all(mailboxId)
+
+/** Wherever the mails lie by now. */
+export const markAsUnreadAgain = (pids: number[]): Promise<boolean> =>
+  setMailsAsSeenOrUnseen(
+    'unseen',
+    readPlaces(pids).map(({ pid }) => ({ pid, uid: null, mailAccountId: 0, mailboxPath: '' })),
+  )
+
+/** Sends the folder's counters and no event for each mail: the windows show the folder as read already. */
+async function markFolder(mailboxId: string): Promise<RefusedFolder[]> {
+  const pids = getUnreadPids(mailboxId)
   if (pids.length === 0) return []
   return asUserFlagWrite(pids, async write => {
     const inFlight = await writeSeenRows(readPlaces(pids), true)

@@ -26,7 +26,7 @@ import {
   deleteNoteForMail,
   pinSelection,
 } from '../selection/selectionMarks.ts'
-import { removeSnoozeForSelection, snoozeSelectionWithPreset } from '../selection/selectionSnooze.ts'
+import { removeSnoozeForSelection } from '../selection/selectionSnooze.ts'
 import { type MenuItems, SEPARATOR } from './contextMenu.ts'
 import { getMenuIcon } from './menuIcons.ts'
 import { entry, type MessageMenuContext } from './messageMenuContext.ts'
@@ -93,7 +93,7 @@ function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): 
 
   const presets = offeredSnoozePresets().map(({ preset, at }) => ({
     label: `${t(PRESET_LABELS[preset])} (${formatSnoozePreview(at, getLocale())})`,
-    click: asking(() => snoozeSelectionWithPreset(preset, moveSet, page)),
+    click: asking(() => sendTo(page, 'message-context-snooze', { preset })),
   }))
   const custom = entry(
     'snoozeCustom',

@@ -6,7 +6,6 @@ import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem } from '../channels.ts'
 import { isMovable, pidsOf, sendToast } from '../selection/selectionItems.ts'
-import { moveSelectionToInbox } from '../selection/selectionMoves.ts'
 import { type MenuItems, popUp, SEPARATOR } from './contextMenu.ts'
 import { markEntries } from './markEntries.ts'
 import { entry, type MessageMenuContext, readMessageMenuRequest } from './messageMenuContext.ts'
@@ -49,15 +48,10 @@ function answerEntries({ page, target }: MessageMenuContext): MenuItems {
 function moveEntries(context: MessageMenuContext): MenuItems {
   const { page, request, moveSet, representatives, asking } = context
   const canMove = moveSet.some(isMovable)
-  const inPage = (action: 'move-to-archive' | 'move-to-junk' | 'delete') => () =>
+  const inPage = (action: 'move-to-inbox' | 'move-to-archive' | 'move-to-junk' | 'delete') => () =>
     sendTo(page, 'message-context-run-mail-action', { action, selection: representatives })
   return [
-    request.canMoveToInbox &&
-      entry(
-        'moveToInbox',
-        'inbox',
-        asking(() => moveSelectionToInbox(moveSet, page)),
-      ),
+    request.canMoveToInbox && entry('moveToInbox', 'inbox', inPage('move-to-inbox')),
     canMove &&
       entry(
         'moveToMailbox',

@@ -45,8 +45,8 @@ async function selected() {
   return { account, selection: itemsIn('INBOX'), itemsIn, page, event, choose, last }
 }
 
-test('a move takes the rows out at once and reaches the server; the menu brings the mails back to the inbox', async () => {
-  const { account, selection, itemsIn, event, choose, last } = await selected()
+test('a move takes the rows out at once and reaches the server', async () => {
+  const { account, selection, event, last } = await selected()
   const move = (targetMailboxPath: string) =>
     selectionMoveRequests['message-context-move-selection'](event, {
       selection,
@@ -61,9 +61,6 @@ test('a move takes the rows out at once and reaches the server; the menu brings 
   )
   await until(() => account.rows('Junk').filter(row => row.uid > 0).length === 2)
   assert.equal(await move('Trash'), false, 'the page names a folder that the mails have left')
-
-  await choose({ selectionDetails: itemsIn('Junk'), canMoveToInbox: true }, 'Move to inbox')
-  assert.equal((await account.onServer('INBOX')).length, 2)
 })
 
 test('an action on unloaded mails of a sender waits for a yes; a closed window is a no', async () => {
@@ -108,7 +105,7 @@ test('a tag on one of two rows goes to both, and then comes off both', async () 
 })
 
 test('a snooze into the past is refused; snoozed mail and reactions are not on the badge', async () => {
-  const { account, selection, event, choose } = await selected()
+  const { account, selection, event } = await selected()
   const { settings } = world.database
   settings.set('appSettings.dock.badgeSource', 'accounts')
   assert.equal(getTotalUnreadCount(), 0)
@@ -119,7 +116,8 @@ test('a snooze into the past is refused; snoozed mail and reactions are not on t
   )
   assert.equal(getTotalUnreadCount(), 2)
 
-  await choose({ selectionDetails: selection.slice(1) }, 'Snooze', 'Tomorrow')
+  const tomorrow = { selection: selection.slice(1), wakeAt: Date.now() + 24 * 60 * 60 * 1000 }
+  assert.equal(await selectionSnoozeRequests['message-context-apply-snooze'](event, tomorrow), true)
   assert.equal(getTotalUnreadCount(), 1)
   db.prepare('UPDATE mails SET is_reaction = 1 WHERE pid = ?').run(selection[0]!.pid)
   assert.equal(getTotalUnreadCount(), 0)

@@ -1,6 +1,5 @@
 import type { MoveOutcome } from '#main/actions/channels.ts'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
-import { gmailRowsKeptInInbox, moveMessagesToInboxMailbox } from '#main/actions/move/inboxMove.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import {
   MOVE_REFUSAL_MESSAGE_KEYS,
@@ -16,15 +15,7 @@ import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
 import { bulkSkipSentences } from '#main/triage/shared/skipReasons.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem, SelectionTransfer } from '../channels.ts'
-import {
-  columnsOf,
-  inOwnFolders,
-  isMovable,
-  moveItemOf,
-  pidsOf,
-  readSelection,
-  sendToast,
-} from './selectionItems.ts'
+import { inOwnFolders, isMovable, moveItemOf, pidsOf, readSelection, sendToast } from './selectionItems.ts'
 
 type Transfer = (selection: SelectionItem[], accountId: number, path: string, page: Page) => Promise<boolean>
 
@@ -159,41 +150,6 @@ async function copySelectionToMailbox(
       message: problems.join(' '),
     })
   return isAnyCopied
-}
-
-export async function moveSelectionToInbox(selection: SelectionItem[], page: Page): Promise<void> {
-  const candidates = inOwnFolders(
-    'moveSelectionToInbox',
-    selection.filter(item => isMovable(item) && item.mailboxSpecialUse !== 'inbox'),
-  )
-  const batches = [...Map.groupBy(candidates, item => item.mailAccountId)]
-    .map(([accountId, items]) => {
-      const kept = gmailRowsKeptInInbox(items.map(moveItemOf), accountId)
-      return { accountId, items: items.filter(item => !kept.has(item.pid)) }
-    })
-    .filter(({ items }) => items.length > 0)
-  if (batches.length === 0) return
-  takeOutOfList(
-    batches.flatMap(({ items }) => items),
-    page,
-  )
-
-  let failedPids: number[] = []
-  for (const { accountId, items } of batches) {
-    const { pids, uids, messageIds, paths } = columnsOf(items)
-    const report = { queuedPids: [], failedPids: [] }
-    const move = () =>
-      moveMessagesToInboxMailbox(pids, uids, messageIds, accountId, paths, {
-        report,
-        announce: { exceptWebContentsId: page.id },
-      })
-    const hasRun = (await guarded('moveSelectionToInbox failed', move)) !== undefined
-    failedPids = failedPids.concat(hasRun ? report.failedPids : pids)
-  }
-  broadcast('refresh-all-mail-data-from-db')
-  if (failedPids.length === 0) return
-  sendToast(page, 'error', 'mainProcess.toast.inboxTitle', 'mainProcess.toast.moveToInboxFailed')
-  sendTo(page, 'mail-move-failed', { pids: failedPids })
 }
 
 function takeOutOfList(items: SelectionItem[], page: Page): void {

@@ -1,7 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { computeSnoozePresetTimestamp, type SnoozePreset } from '#main/triage/shared/snoozePresets.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
 import type { Page } from '#platform/types.ts'
@@ -17,17 +16,6 @@ export const selectionSnoozeRequests = {
     return items.length > 0 && snoozeSelectionAt(items, Number(wakeAt), page, details)
   },
 } satisfies Handlers
-
-/** The time is worked out again: the menu may have been open for a while. */
-export async function snoozeSelectionWithPreset(
-  preset: SnoozePreset,
-  selection: SelectionItem[],
-  page: Page,
-): Promise<void> {
-  const wakeAt = computeSnoozePresetTimestamp(preset)
-  if (wakeAt === null) refuse(page, 'mainProcess.toast.snoozeNoTime')
-  else await snoozeSelectionAt(selection, wakeAt, page, { notify: true })
-}
 
 export async function removeSnoozeForSelection(selection: SelectionItem[], page: Page): Promise<void> {
   const ids = [...new Set(selection.flatMap(item => item.pendingSnoozeId ?? []))]

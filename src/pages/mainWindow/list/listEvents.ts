@@ -6,6 +6,7 @@ import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { markLeaving, onMailsLeft, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
 import { forgetConversations } from './conversations.ts'
 import {
+  deletedPids,
   editRows,
   groupingOptions,
   keepInTab,
@@ -113,7 +114,10 @@ function followMoves(refresh: () => void): void {
     refresh()
   }
 
-  onMailsLeft(drop)
+  onMailsLeft(gone => {
+    if (!openedView.value?.folders) deletedPids.value = deletedPids.value.union(gone)
+    drop(gone)
+  })
   useEvent('mail-moves-pending', ({ mails, target }) => {
     if (!showsFolder(`${target.accountId}-${target.path}`)) announce(mails.map(({ pid }) => pid))
   })

@@ -5,6 +5,7 @@ import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
+import { roleOf } from '#pages/mailCommands/target.ts'
 import type { MailView } from '../views.ts'
 import { type GroupedList, type GroupingOptions, groupMails } from './grouping.ts'
 import { ListPager } from './ListPager.ts'
@@ -25,6 +26,8 @@ export const hasLoadFailed = ref(false)
 export const tabStickyPids = new Set<number>()
 /** Colors that are still being written; a page that is read meanwhile holds the old ones. */
 export const pendingFlagColors = new Map<number, FlagColor | null>()
+/** What was deleted from a list that shows mail wherever it lies, such as search results: there it stays away. */
+export const deletedPids = shallowRef<ReadonlySet<number>>(new Set())
 export const contactEmailsWithGroupBySender = shallowRef<ReadonlySet<string>>(new Set())
 
 let pager: ListPager<ListRow> | null = null
@@ -47,7 +50,9 @@ export const groupingOptions = computed(
 const isShown = computed(() => {
   const leaving = leavingPids.value
   const hides = hidesReactions.value
-  return (row: ListRow) => !(hides && row.is_reaction) && !leaving.has(row.pid)
+  const deleted = deletedPids.value
+  return (row: ListRow) =>
+    !(hides && row.is_reaction) && !leaving.has(row.pid) && !(deleted.has(row.pid) && roleOf(row) === 'trash')
 })
 
 /** A further page costs only its own rows, however long the list is. */
@@ -78,6 +83,7 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   const { view, tab, order } = query
   listQuery.value = query
   tabStickyPids.clear()
+  deletedPids.value = new Set()
   pager?.close()
   const own = new ListPager<ListRow>({
     fetch: async (offset, limit) => (await view.loadPage(offset, limit, order, tab)).map(toRow),

@@ -1,20 +1,22 @@
 import { ref } from 'vue'
 import type { ContactEvents } from '#main/contacts/channels.ts'
 import type { SelectionItem } from '#main/desktop/channels.ts'
+import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
+import { attempt, commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { staysBehind } from '#pages/mailCommands/moveMails.ts'
 import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
+import { snooze } from '#pages/triage/triageActions.ts'
 import type { MailGroup } from './grouping.ts'
 import { shownQuery } from './listState.ts'
 import {
+  groupsToActOn,
   loadGroupRest,
   mayTakeUnloaded,
-  selectedGroups,
   selectedKeys,
   selectLoadedRows,
   targetOf,
@@ -23,7 +25,12 @@ import {
 
 const COMPOSE_COMMANDS = { reply: 'reply', replyall: 'replyAll', forward: 'forward' }
 const MAX_NAMED = 3
-const FILING_COMMANDS = { 'move-to-archive': 'archive', 'move-to-junk': 'junk', delete: 'delete' }
+const FILING_COMMANDS = {
+  'move-to-inbox': 'moveToInbox',
+  'move-to-archive': 'archive',
+  'move-to-junk': 'junk',
+  delete: 'delete',
+}
 
 /** The row outside the selection that the open menu is for. */
 export const menuRowPid = ref<number | null>(null)
@@ -36,7 +43,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   const isSelected = selectedKeys.value.has(group.key)
   // The menu cannot reach a whole view, so the selection shrinks to what it will act on.
   if (isSelected && wholeView.value) selectLoadedRows()
-  const groups = isSelected ? selectedGroups.value : [group]
+  const groups = isSelected ? groupsToActOn.value : [group]
   const target = targetOf(groups)
   const { leads } = target
   const { rest, unloadedOfSenders } = await loadGroupRest(groups, shownQuery.value?.view.scope)
@@ -46,7 +53,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   const hasUnread = mails.some(mail => !mail.isSeen)
 
   shown = { target, confirmed: { ...target, mails, loadRest: undefined } }
-  menuRowPid.value = isSelected ? null : leads[0]!.pid
+  menuRowPid.value = isSelected ? null : group.mails[0]!.pid
   await window.channelAPI.invoke('show-message-context-menu', {
     selectedPids: leads.map(mail => mail.pid),
     selectionDetails: mails.map(itemOf),
@@ -85,6 +92,11 @@ export function followMessageMenu(): void {
   useEvent('message-context-open-thread', () => run('editDraft') || run('openInWindow'))
   useEvent('message-context-compose', ({ type }) => run(COMPOSE_COMMANDS[type]))
   useEvent('message-context-open-redirect', () => run('redirect'))
+  useEvent('message-context-snooze', ({ preset }) => {
+    // Worked out again: the menu may have been open for a while.
+    const at = computeSnoozePresetTimestamp(preset)
+    if (shown && at !== null) void attempt(() => snooze(shown!.confirmed, { at }))
+  })
   useEvent('message-context-open-snooze-custom', () => run('snooze', 'confirmed'))
   useEvent('message-context-open-move-to-mailbox', () => run('move', 'confirmed'))
   useEvent('message-context-open-copy-to-mailbox', () => run('copy', 'confirmed'))

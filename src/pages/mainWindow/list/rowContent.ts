@@ -19,12 +19,14 @@ import { listSettings } from '#main/search/settings.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
+import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { displayedMails } from './conversations.ts'
 import type { MailGroup } from './grouping.ts'
 import type { ListRow } from './ListRow.ts'
+import { shownQuery } from './listState.ts'
 
 interface RowMark {
   icon: IconNode
@@ -58,16 +60,24 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
     isUnread: displayed.some(one => !one.isSeen),
     tags: showsTags.value ? [...tags.values()] : [],
     marks: marksOf(group.mails, isConversation),
+    /** The folder, where the list does not say it. */
+    place: shownQuery.value?.view.folders ? '' : placeOf(mail),
   }
   const spoken = [
     content.isUnread && t('mailList.tabs.unread'),
     content.name,
     content.subject,
     content.time,
+    content.place,
     content.count > 1 && counted('mailList.mails', content.count),
     [...content.marks.map(mark => mark.label), ...content.tags.map(tag => tag.name)].join(', '),
   ]
   return { ...content, spoken: spoken.filter(Boolean).join('. ') }
+}
+
+function placeOf(mail: MailSummary): string {
+  const folder = findFolder(mail.mailbox_id)
+  return folder ? folderLabel(folder) : ''
 }
 
 export const subjectOf = (mail: MailSummary): string =>

@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue'
-import { SENDER_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
+import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { counted } from '#pages/formats.ts'
@@ -7,6 +7,7 @@ import { t } from '#pages/i18n.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
+import { chooseMessage, chosenMessage } from '#pages/reading/chosenMessage.ts'
 import type { MailView } from '../views.ts'
 import { type GroupedList, type MailGroup, placeOfKey, placesIn } from './grouping.ts'
 import type { ListRow } from './ListRow.ts'
@@ -54,9 +55,15 @@ export const openedSender = computed(() => {
   return key?.startsWith(SENDER_GROUP_KEY_PREFIX) ? key.slice(SENDER_GROUP_KEY_PREFIX.length) : undefined
 })
 
+/** What commands act on: the selected rows, or of an opened conversation the message that was clicked. */
+export const groupsToActOn = computed((): readonly MailGroup[] => {
+  const message = openedMail.value && chosenMessage.value
+  return message ? [{ key: SINGLE_GROUP_KEY_PREFIX + message.pid, mails: [message] }] : selectedGroups.value
+})
+
 export const selectionTarget = computed(
   (): CommandTarget => ({
-    ...targetOf(selectedGroups.value),
+    ...targetOf(groupsToActOn.value),
     wholeView: wholeView.value ?? undefined,
   }),
 )
@@ -84,6 +91,7 @@ export const clearSelection = (): void => select([])
 function select(keys: Iterable<string>): void {
   selectedKeys.value = new Set(keys)
   wholeView.value = null
+  chooseMessage(null)
   openedPid.value = selectedGroups.value[0]?.mails[0]?.pid ?? null
   if (openedMail.value) keepInTab([openedMail.value.pid])
 }
@@ -116,7 +124,8 @@ export function targetOf(groups: readonly MailGroup[]): CommandTarget {
     return unloadedOfSenders === 0 || (await mayTakeUnloaded(unloadedOfSenders)) ? rest : null
   }
   return {
-    leads: groups.map(group => group.mails[0]!),
+    // The opened mail stays the one that is answered when a newer one arrives.
+    leads: groups.map(({ mails }) => mails.find(({ pid }) => pid === openedPid.value) ?? mails[0]!),
     mails: groups.flatMap(group => group.mails),
     keepsMovedMails: !shownQuery.value?.view.folders,
     loadRest,

@@ -11,8 +11,10 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import FolderNameDialog from '#pages/folders/FolderNameDialog.vue'
 import { findAccount, folderRole, folderTree } from '#pages/folders/folderTree.ts'
+import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { attempt } from '#pages/mailCommands/commands.ts'
+import { addUndoStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
 import { refreshRows } from '../list/listState.ts'
 import { countIn, type MailView } from '../views.ts'
 
@@ -21,6 +23,13 @@ export function folderMenuItems(view: MailView): MenuItem[] {
   const { role } = view
   const folder = view.scope?.kind === 'mailbox' ? view.folders?.()[0] : undefined
   const items: (MenuItem | false | undefined)[] = [
+    { label: t('mailboxContextMenu.newMailbox'), icon: FolderPlus, run: () => newFolder(folder) },
+    folder && {
+      label: t('mailboxContextMenu.rename'),
+      icon: FolderPen,
+      disabled: role !== '',
+      run: () => renameFolder(folder),
+    },
     view.folders && {
       label: t('mailList.markAllRead'),
       icon: MailCheck,
@@ -32,13 +41,6 @@ export function folderMenuItems(view: MailView): MenuItem[] {
       icon: Trash2,
       disabled: countIn(view, 'amountMessages') === 0,
       run: () => attempt(() => emptyFolders(role, folder)),
-    },
-    { label: t('mailboxContextMenu.newMailbox'), icon: FolderPlus, run: () => newFolder(folder) },
-    folder && {
-      label: t('mailboxContextMenu.rename'),
-      icon: FolderPen,
-      disabled: role !== '',
-      run: () => renameFolder(folder),
     },
   ]
   return items.filter(item => !!item)
@@ -76,7 +78,10 @@ export async function shiftFolder(folder: FolderRecord, by: number): Promise<voi
 }
 
 async function markAllRead(view: MailView): Promise<void> {
-  const { markAllAsReadInAllInboxes, markAllAsReadInMailbox } = window.emailAPI
+  const { markAllAsReadInAllInboxes, markAllAsReadInMailbox, getUnreadPids } = window.emailAPI
+  const pids = await getUnreadPids(view.folders!().map(({ id }) => id))
+  if (pids.length === 0) return
+  addUndoStep(counted('mailList.markedRead', pids.length), () => window.emailAPI.markAsUnreadAgain(pids))
   try {
     if (view.scope?.kind === 'virtual' && view.role === 'inbox') await markAllAsReadInAllInboxes()
     else
@@ -101,6 +106,7 @@ async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promi
       variant: 'danger',
     }))
   if (!isWanted) return
+  forgetUndoSteps()
   const answer = await window.emailAPI.emptySpecialFolders(role, folder?.id)
   useToast().add(emptyFolderNotice(role, folder === undefined, answer, t))
 }

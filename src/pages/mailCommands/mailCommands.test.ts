@@ -1,0 +1,81 @@
+import { after, beforeEach, test } from 'node:test'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { testMail } from '#test/syncedAccount.ts'
+
+const { app, imap, main, openMail, close } = await startAppWithMail({
+  mails: [
+    testMail({ subject: 'Lease' }),
+    testMail({ subject: 'Stairs', headers: { From: 'anna@example.org', 'Message-ID': '<1@example.org>' } }),
+  ],
+})
+after(close)
+
+// The list goes by the server's time of arrival, which has whole seconds.
+for (const [from, id, answered] of [
+  ['bob@example.org', 2, 1],
+  ['dmitri@example.org', 3, 2],
+] as const) {
+  const second = Math.floor(Date.now() / 1000)
+  await eventually(() => Date.now() / 1000 > second + 1.1, 'the next second')
+  const headers = {
+    From: from,
+    'Message-ID': `<${id}@example.org>`,
+    'In-Reply-To': `<${answered}@example.org>`,
+  }
+  await imap.deliver(ALICE, testMail({ subject: 'Re: Stairs', headers }))
+}
+
+const sendersIn = async (folder: string, ...search: string[]) => {
+  const found = await imap.doveadm('fetch', '-u', ALICE, 'hdr.from', 'mailbox', folder, ...search)
+  return (found.match(/\w+(?=@)/g) ?? []).sort().join()
+}
+const holds = (folder: string, senders: string, ...search: string[]) =>
+  eventually(async () => (await sendersIn(folder, ...search)) === senders, `${folder} holds ${senders}`)
+
+const message = (sender: string) =>
+  `[...document.querySelectorAll('article')].find(one => one.innerText.includes('${sender}@'))`
+
+beforeEach(async () => {
+  await openMail('Stairs')
+  await main.until(`document.querySelectorAll('article').length === 3`)
+})
+
+test('commands act on the message of a conversation that was clicked last, and on no other', async () => {
+  await main.evaluate(`${message('bob')}.querySelector('h3 + *').click()`)
+  await main.until(`${message('bob')}.matches('[aria-current]')`)
+  await main.press('Control+l')
+  const compose = await app.window('compose-mail')
+  await eventually(
+    async () => (await compose.frameTexts()).join().includes('From: bob@example.org'),
+    "Bob's message is forwarded",
+  )
+  await compose.close()
+
+  await main.press('Delete')
+  await holds('Trash', 'bob')
+  await main.until(`document.querySelectorAll('article').length === 2`)
+  await main.press('Delete')
+  await holds('Trash', 'bob,dmitri')
+  await holds('INBOX', 'anna,bob')
+
+  // Step by step, the latest first.
+  await main.press('Control+z')
+  await holds('Trash', 'bob')
+  await main.press('Control+z')
+  await holds('INBOX', 'anna,bob,bob,dmitri')
+})
+
+test('a conversation is flagged and marked as unread whole', async () => {
+  await main.click('button', 'Flag')
+  await main.click('menuitem', 'Blue')
+  await holds('INBOX', 'anna,bob,dmitri', 'flagged')
+  await main.press('Control+Shift+u')
+  await holds('INBOX', 'anna,bob,dmitri', 'unseen', 'subject', 'Stairs')
+
+  await main.click('button', 'Folder options')
+  await main.click('menuitem', 'Mark all as read')
+  await holds('INBOX', '', 'unseen')
+  await main.press('Control+z')
+  await holds('INBOX', 'anna,bob,dmitri', 'unseen', 'subject', 'Stairs')
+})

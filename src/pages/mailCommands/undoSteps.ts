@@ -1,0 +1,67 @@
+import { computed, shallowRef } from 'vue'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+
+const NOTICE_MS = 8000
+const MAX_STEPS = 100
+
+interface UndoStep {
+  noticeId: number
+  message: string
+  takeBack(): Promise<unknown>
+}
+
+/** What the app has told the user it did, the latest last. */
+const steps = shallowRef<readonly UndoStep[]>([])
+/** One step at a time: the next may concern the same mails. */
+let running: Promise<unknown> = Promise.resolve()
+
+export const canUndo = computed(() => steps.value.length > 0)
+
+export const undoLatest = (): Promise<void> | undefined => undo(steps.value.at(-1))
+
+/** After something that has no way back, an undo would take back what the user no longer thinks of. */
+export function forgetUndoSteps(): void {
+  const latest = steps.value.at(-1)
+  if (latest) useToast().remove(latest.noticeId)
+  steps.value = []
+}
+
+/** Tells the user what was done, with its undo. The step can be reworded, or dropped when nothing came of it. */
+export function addUndoStep(message: string, takeBack: () => Promise<unknown>) {
+  const toast = useToast()
+  const latest = steps.value.at(-1)
+  if (latest) toast.remove(latest.noticeId)
+  const action = { label: t('mailCommands.undo'), callback: () => void undo(step) }
+  const noticeId = toast.add({ type: 'success', message, timeoutMs: NOTICE_MS, action })
+  const step: UndoStep = { noticeId, message, takeBack }
+  steps.value = [...steps.value, step].slice(-MAX_STEPS)
+  return {
+    reword(changed: string): void {
+      step.message = changed
+      toast.update(noticeId, { message: changed })
+    },
+    drop: () => drop(step),
+  }
+}
+
+function drop(step: UndoStep): void {
+  useToast().remove(step.noticeId)
+  steps.value = steps.value.filter(one => one !== step)
+}
+
+async function undo(step: UndoStep | undefined): Promise<void> {
+  if (!step || !steps.value.includes(step)) return
+  drop(step)
+  const toast = useToast()
+  const work = running.then(step.takeBack)
+  running = work.catch(() => {})
+  try {
+    await work
+    const message = t('mailCommands.undone', { what: step.message })
+    toast.update(toast.add({ type: 'info', key: 'undone', message }), { message })
+  } catch (error) {
+    console.error('A step could not be undone:', error)
+    toast.error(t('mailCommands.undoFailed'))
+  }
+}

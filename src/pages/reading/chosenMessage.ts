@@ -1,0 +1,44 @@
+import { computed, ref, shallowRef, watch } from 'vue'
+import { Mail } from '#main/foundation/records/Mail.ts'
+import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
+import type { Conversation } from './conversation.ts'
+
+/** The conversation that the window shows. */
+export const shownConversation = shallowRef<Conversation | null>(null)
+
+const chosenPid = ref<number | null>(null)
+
+const messagesOf = (conversation: Conversation | null): Mail[] =>
+  conversation?.entries.flatMap(({ mail }) => mail ?? []) ?? []
+
+/** When the chosen message leaves, its neighbour takes its place: the next command must not take all the others. */
+function chosenOrNeighbour(messages: readonly Mail[], isThere: (mail: Mail) => boolean): Mail | undefined {
+  const at = messages.findIndex(({ pid }) => pid === chosenPid.value)
+  return at < 0 ? undefined : (messages.slice(at).find(isThere) ?? messages.slice(0, at).findLast(isThere))
+}
+
+/** The message of the conversation that the user clicked or opened last. Commands act on it alone. */
+export const chosenMessage = computed(() => {
+  const mail = chosenOrNeighbour(
+    messagesOf(shownConversation.value),
+    ({ pid }) => !leavingPids.value.has(pid),
+  )
+  // Requests answer plain fields, but commands also ask whether a mail is read or flagged.
+  return mail && new Mail(mail)
+})
+
+watch(chosenMessage, mail => mail && chooseMessage(mail.pid), { flush: 'sync' })
+watch(
+  shownConversation,
+  (now, before) => {
+    const pids = new Set(messagesOf(now).map(({ pid }) => pid))
+    if (chosenPid.value === null || pids.has(chosenPid.value)) return
+    chooseMessage(chosenOrNeighbour(messagesOf(before), ({ pid }) => pids.has(pid))?.pid ?? null)
+  },
+  { flush: 'sync' },
+)
+
+/** Null lets commands act on the whole conversation again. */
+export function chooseMessage(pid: number | null): void {
+  chosenPid.value = pid
+}
