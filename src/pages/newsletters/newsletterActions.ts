@@ -30,7 +30,10 @@ export async function unsubscribeFrom(newsletters: readonly Newsletter[]): Promi
   if (ids.length === 1) return tellUnsubscribeOutcome(await window.newsletterAPI.unsubscribe(ids[0]!))
   const count = (await window.newsletterAPI.unsubscribeBatch(ids)).filter(({ success }) => success).length
   if (count === ids.length) useToast().success(t('reading.unsubscribe.done.one-click'))
-  else useToast().warning(t('newsletters.unsubscribedSome', { count, total: ids.length }))
+  else {
+    const message = t('newsletters.unsubscribedSome', { count, total: ids.length })
+    useToast().warning(`${message} ${t('reading.unsubscribe.instead')}`)
+  }
 }
 
 export async function rebuildList(): Promise<void> {

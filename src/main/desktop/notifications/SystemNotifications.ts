@@ -22,6 +22,7 @@ type Label =
   | 'migration'
   | 'initial-sync'
   | 'notification-action'
+  | 'outbox'
 
 const held = new Set<SystemNotification>()
 

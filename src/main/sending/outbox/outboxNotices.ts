@@ -1,9 +1,13 @@
+import { MAX_BODY_CHARS, showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
+import { windows } from '#platform/windows.ts'
 import type { RejectedRecipient } from '../channels.ts'
 import { suggestFollowUp } from '../followUpSuggestion.ts'
+import { sendingPausedToastKey, unsentToastKey } from '../shared/noticeKeys.ts'
 import { describeRejectedRecipients } from '../shared/rejectedRecipients.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
@@ -41,12 +45,14 @@ export function announceDelivery(
   suggestFollowUp(mail, messageId, rejected)
 }
 
+/** The outbox will try again, but the user may have to change something. The main window tells it by itself. */
+export function announceRefusal(row: OutboxRow, error: string): void {
+  notifyDesktop(t('outboxPanel.toast.sendFailedTitle'), refusalText(row, error))
+}
+
 export function announceFailure(row: OutboxRow, error: string): void {
-  broadcast('show-toast', {
-    type: 'error',
-    title: t('outboxPanel.toast.sendFailedTitle'),
-    message: t('outboxPanel.toast.sendFailedMessage', { subject: subjectOf(row), error }),
-  })
+  const title = t('outboxPanel.toast.sendFailedTitle')
+  tellOfTrouble(unsentToastKey(row.id), title, refusalText(row, error))
   broadcast('delayed-send-completed', { id: String(row.id), status: 'failed' })
   const eventId = row.rsvp_event_id
   if (!eventId) return
@@ -56,9 +62,27 @@ export function announceFailure(row: OutboxRow, error: string): void {
   })
 }
 
-export function announcePause(message: string): void {
-  broadcast('show-toast', { type: 'error', title: t('outboxPanel.toast.smtpPausedTitle'), message })
+export function announcePause(accountId: number, message: string): void {
+  tellOfTrouble(sendingPausedToastKey(accountId), t('outboxPanel.toast.smtpPausedTitle'), message)
 }
+
+/** The notice stays until it is closed or the trouble is over. */
+function tellOfTrouble(key: string, title: string, message: string): void {
+  broadcast('show-toast', { type: 'error', title, message, key, timeoutMs: 0 })
+  notifyDesktop(title, message)
+}
+
+/** For a user who is looking elsewhere. */
+function notifyDesktop(title: string, message: string): void {
+  guarded('[Outbox] notification failed:', () => {
+    if (windows.all().some(window => window.isFocused())) return
+    const text = notificationTextWhileLocked({ title, body: message.slice(0, MAX_BODY_CHARS) }, { title })
+    showNotification('outbox', 'main-window', { ...text, silent: false })
+  })
+}
+
+const refusalText = (row: OutboxRow, error: string): string =>
+  t('outboxPanel.toast.sendFailedMessage', { subject: subjectOf(row), error })
 
 function subjectOf(row: OutboxRow): string {
   return row.subject || t('outboxPanel.noSubject')

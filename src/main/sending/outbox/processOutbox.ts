@@ -25,7 +25,7 @@ import {
   retryDeliveredRemovals,
 } from './OutboxDAO.ts'
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
-import { announceDelivery, announceFailure, announcePause } from './outboxNotices.ts'
+import { announceDelivery, announceFailure, announcePause, announceRefusal } from './outboxNotices.ts'
 import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
 
 const BATCH_SIZE = 10
@@ -119,7 +119,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   if (!result.refusal) return fail(row, result.error, isPermanentCryptoError(result.error))
   const { cause, gateWasNew } = result.refusal
   db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: signInMarker(cause) })
-  if (gateWasNew && cause === 'auth-rejected') announcePause(result.error)
+  if (gateWasNew && cause === 'auth-rejected') announcePause(row.mail_account_id, result.error)
   return 'kept'
 }
 
@@ -174,5 +174,6 @@ function fail(row: OutboxRow, message: string, isPermanent: boolean): 'kept' {
     error,
   })
   if (status === 'failed') announceFailure(row, error)
+  else if (row.attempts <= 1) announceRefusal(row, error)
   return 'kept'
 }

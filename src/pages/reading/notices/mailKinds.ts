@@ -67,5 +67,8 @@ export const unsubscribeNotice: NoticeSource = ({ mail }) => {
 
 export function tellUnsubscribeOutcome(outcome: UnsubscribeOutcome): void {
   if (outcome.success) useToast().success(t(`reading.unsubscribe.done.${outcome.method}`))
-  else useToast().error(t(`reading.unsubscribe.failed.${outcome.reason}`))
+  else
+    useToast().warning(
+      `${t(`reading.unsubscribe.failed.${outcome.reason}`)} ${t('reading.unsubscribe.instead')}`,
+    )
 }

@@ -1,0 +1,60 @@
+import { watch } from 'vue'
+import { signInExpiredToastKey } from '#main/foundation/addresses/accountLabels.ts'
+import { sendingPausedToastKey, unsentToastKey } from '#main/sending/shared/noticeKeys.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
+import { openedSheet, openSheet } from '../sheetViews.ts'
+
+/** What the outbox notes in place of an error; others tell of those. */
+const MARKER = /^(smtp|backup):/
+
+/**
+ * Tells of every mail that was refused, also of one from before a restart, until the user has seen the outbox or
+ * the mail is on its way again; for the main window.
+ */
+export function followRefusedMails(): void {
+  const toast = useToast()
+  const told = new Set<string>()
+  const { data: mails } = useQuery(() => window.channelAPI.invoke('outbox:list'), {
+    staleOn: ['outbox:changed'],
+    initial: [],
+  })
+  const withdraw = (key: string) => {
+    const shown = toast.toasts.find(one => one.key === key)
+    if (shown) toast.remove(shown.id)
+  }
+
+  watch([mails, openedSheet], ([mails, sheet]) => {
+    const refused = new Map(
+      mails
+        .filter(({ last_error: error }) => error && !MARKER.test(error))
+        .map(mail => [unsentToastKey(mail.id), mail]),
+    )
+    for (const key of told) if (!refused.has(key) && told.delete(key)) withdraw(key)
+    for (const [key, { subject, last_error }] of refused) {
+      if (sheet?.id === 'outbox') withdraw(key)
+      else if (!told.has(key)) {
+        const message = t('outboxPanel.toast.sendFailedMessage', {
+          subject: subject || t('outboxPanel.noSubject'),
+          error: last_error ?? '',
+        })
+        const action = { label: t('outboxPanel.title'), callback: () => openSheet('outbox') }
+        // The main process may have told of it already, without the way to mend it.
+        const id = toast.add({ type: 'error', key, title: t('outboxPanel.toast.sendFailedTitle'), message })
+        toast.update(id, { action, timeoutMs: 0 })
+      }
+      told.add(key)
+    }
+  })
+
+  const { problems } = useMailAccounts()
+  watch(problems, (now, before) => {
+    for (const id of before.keys()) {
+      if (now.has(id)) continue
+      withdraw(signInExpiredToastKey(id))
+      withdraw(sendingPausedToastKey(id))
+    }
+  })
+}
