@@ -270,10 +270,11 @@ function withdrawOvertakenRows({ tag, named, siblings }: Change): ReadonlySet<nu
 
 async function storeOnServers(change: Change, writes: TagWrite[], options: ApplyTagOptions): Promise<void> {
   const outcomes = await writeTagToServers(change.tag, writes, options)
+  const unsent: TagWrite[] = []
   for (const write of writes) {
     const state = outcomes.get(write)?.state ?? 'network-error'
     if (state === 'network-error') {
-      if (safeEnqueue(change, write)) setState(change, write, 'queued')
+      unsent.push(write)
     } else if (state === 'success' || state === 'noop') {
       setState(change, write, 'synced')
       if (state === 'noop' && write.add && change.states.has(write.pid)) change.keptOnDevice++
@@ -281,6 +282,14 @@ async function storeOnServers(change: Change, writes: TagWrite[], options: Apply
       setState(change, write, state)
     }
   }
+  // One commit for each mail would hold the windows up for seconds.
+  const enqueuePortion = db.transaction((portion: TagWrite[]) =>
+    portion.filter(write => safeEnqueue(change, write)),
+  )
+  await inPortions(unsent, TAGGED_AT_ONCE, portion => {
+    const queued = guarded('applyTagChanges: enqueue failed', () => enqueuePortion(portion), [])
+    for (const write of queued) setState(change, write, 'queued')
+  })
 }
 
 /** A move that stopped waiting for this write may have left with the mail before the keyword was on it. */
