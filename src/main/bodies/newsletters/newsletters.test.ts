@@ -9,6 +9,7 @@ import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCr
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { NetworkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { notifications } from '#platform/notifications.ts'
 import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -174,6 +175,18 @@ test('a mailto target causes one short mail to one address', () => {
   })
   for (const to of ['a@x.test,b@x.test', 'a%25@x.test', '%E0@x.test', ''])
     assert.equal(sanitizeUnsubscribeMailto(`mailto:${to}`), null)
+})
+
+test('offline no page opens, and the sender is not blamed', async t => {
+  const opened = t.mock.method(opener, 'openExternal', async () => {})
+  const { account, newsletter } = await subscribe(issue({ 'List-Unsubscribe': '<https://8.8.8.8/leave>' }))
+  t.mock.getter(NetworkMonitor.prototype, 'isOnline', () => false)
+  const mailPid = account.rows('INBOX')[0]!.pid
+  assert.partialDeepStrictEqual(await requests['newsletters:unsubscribe-from-mail'](event, { mailPid }), {
+    reason: 'failed',
+  })
+  assert.equal(opened.mock.callCount(), 0)
+  assert.equal(getNewsletter(newsletter.id)?.is_unsubscribed, false)
 })
 
 test('an unverified target gets no request: only a click may show it, and never a private one', async t => {

@@ -49,6 +49,8 @@ async function runUnsubscribe(
   options: UnsubscribeOptions,
 ): Promise<UnsubscribeOutcome> {
   const { verified, reason, browserUrl } = await resolveUnsubscribeSource(newsletter, options)
+  // Neither a request nor a page in the browser would get anywhere.
+  if (reason === 'offline') return { success: false, reason: 'failed', error: 'No network connection' }
   const routes: [UnsubscribeMethod, string | null | undefined, (target: string) => Promise<Attempt>][] = [
     ['one-click', verified?.oneClickUrl, postOneClickUnsubscribe],
     ['mailto', verified?.mailto, uri => sendMailtoUnsubscribe(newsletter, uri)],
@@ -66,9 +68,9 @@ async function runUnsubscribe(
   }
   if (wasBlocked)
     return { success: false, reason: 'blocked_target', error: 'Unsubscribe target is in a private network' }
-  if (!verified)
-    return { success: false, reason: 'unverified', error: `No verified unsubscribe source (${reason})` }
-  return { success: false, reason: 'failed', error: 'No unsubscribe method succeeded' }
+  if (reason === 'unverified')
+    return { success: false, reason: 'unverified', error: 'No verified unsubscribe source' }
+  return { success: false, reason: 'failed', error: `No unsubscribe method succeeded (${reason})` }
 }
 
 function failureOf(method: UnsubscribeMethod, error: unknown): Attempt {

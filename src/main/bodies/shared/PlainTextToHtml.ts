@@ -108,5 +108,5 @@ function trimUrlTail(url: string): string {
 
 /** For text between tags; in an attribute only for what holds no double quote, as a link. */
 export function escapeHtml(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+  return text.replace(/[&<>]/g, mark => (mark === '&' ? '&amp;' : mark === '<' ? '&lt;' : '&gt;'))
 }

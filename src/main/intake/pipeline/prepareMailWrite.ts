@@ -25,7 +25,7 @@ import {
   metadataRow,
   shownBodyOf,
 } from '#main/mime/mailColumns.ts'
-import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
+import { describeBodyInWorker, parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
@@ -39,6 +39,8 @@ import { noteReactionCandidate } from './reactions.ts'
 /** The sync leaves a larger source to the background hydration. */
 export const MAX_EMAIL_SIZE_INITIAL_SYNC = 10 * 1024 * 1024
 const MAX_TEXTLESS_SOURCE_BYTES = 256 * 1024
+/** Every window waits while a longer body is searched for its words. */
+const MAX_DESCRIBED_HERE = 50_000
 const ALIAS_CACHE_MS = 30_000
 
 /** The folder that a message was fetched from. */
@@ -108,10 +110,11 @@ export async function prepareMailWrite(
   const body = await readBody(message, options)
   const parsed = body.parsed ?? null
   const row = metadataRow(message, { accountId: mailAccount.id, mailboxId, uid }, parsed)
-  const { mail_body, mail_preview } = bodyColumns(body, message.source)
+  const columns = await bodyColumns(body, message.source)
   Object.assign(
     row,
-    { mail_body, mail_preview, uid_validity: uidValidity, bounce_checked: 1 },
+    columns,
+    { uid_validity: uidValidity, bounce_checked: 1 },
     owedCryptoColumns(message, parsed, body.state === 'read'),
   )
   const kinds = body.state === 'read' && parsed ? detectMailKinds(row, parsed, envelope) : null
@@ -126,7 +129,7 @@ export async function prepareMailWrite(
     tempMessage: row,
     parsed,
     message,
-    approxBytes: mail_body.length + mail_preview.length,
+    approxBytes: columns.mail_body.length + columns.mail_preview.length,
     readReceiptMark: kinds?.readReceiptMark ?? null,
     newsletterUpsert: newsletter
       ? newsletterEntryOf(newsletter.found, newsletter.mail, mailAccount, aliasesForAccount(mailAccount.id))
@@ -193,9 +196,18 @@ async function parseInPool(
   return result
 }
 
-function bodyColumns(body: Body, source: Buffer | undefined): { mail_body: string; mail_preview: string } {
+async function bodyColumns(
+  body: Body,
+  source: Buffer | undefined,
+): Promise<{ mail_body: string; mail_preview: string; body_search_text?: string }> {
   const { state, parsed, html, text } = body
   if (state === 'not-asked') return { mail_body: METADATA_BODY_PLACEHOLDER, mail_preview: '' }
+  const isLong = state === 'read' && html && html.length > MAX_DESCRIBED_HERE && !isPlaceholderBody(html)
+  const described = isLong ? await describeBodyInWorker(html) : null
+  if (isLong && described) {
+    const { preview, searchText } = described
+    return { mail_body: html, mail_preview: preview || mailPreview({ text }), body_search_text: searchText }
+  }
   const preview = mailPreview({ html, text })
   if (state === 'read') {
     if (html && !isPlaceholderBody(html)) return { mail_body: html, mail_preview: preview }

@@ -1,8 +1,11 @@
 import { parentPort } from 'node:worker_threads'
-// Loaded now, so that it does not count against the time of the first parse.
+import { previewFromHtml } from '#main/bodies/content/MailPreviewText.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { mailBodySearchText } from '#main/search/mailSearchText.ts'
+// Loaded now, so that it does not count against the time of the first parse.
 import 'mailparser'
 import { mayHoldKey } from '../crypto/cryptoStructure.ts'
+import { asBuffer } from '../raw/MimeRaw.ts'
 import { isTNEFAttachment, MAX_TNEF_CONTAINER_BYTES } from '../tnef/tnefParts.ts'
 import { type ParsedAttachment, parseWithSimpleParser } from './parsedMessage.ts'
 import { DEFER_TO_BACKGROUND, failedParse, type ParseTask, type WorkerParse } from './parserMessages.ts'
@@ -14,7 +17,14 @@ const LARGE_EMAIL_THRESHOLD = 5 * 1024 * 1024
 
 const REPORT_TYPES = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers']
 
-parentPort!.on('message', async (task: ParseTask) => parentPort!.postMessage(await parse(task)))
+parentPort!.on('message', async (task: ParseTask) =>
+  parentPort!.postMessage(task.isBody ? describeBody(task) : await parse(task)),
+)
+
+function describeBody({ source, uid }: ParseTask): WorkerParse {
+  const body = asBuffer(source).toString()
+  return { uid, html: previewFromHtml(body), text: mailBodySearchText(body), attachments: [], headers: [] }
+}
 
 async function parse({ source, uid, enqueuedAt, backgroundMode }: ParseTask): Promise<WorkerParse> {
   const arrivedAt = Date.now()

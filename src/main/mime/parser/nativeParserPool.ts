@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { Worker } from 'node:worker_threads'
 import { workerEntry } from '#main/database/workerEntry.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { DEFER_TO_BACKGROUND, failedParse, type ParseTask, type WorkerParse } from './parserMessages.ts'
 
@@ -36,6 +37,7 @@ export async function parseMailInWorker(
   source: Uint8Array | string,
   uid: number,
   isBackgroundHydration = false,
+  isBody = false,
 ): Promise<WorkerParse> {
   if (queue.length >= MAX_QUEUE_SIZE) throw new Error('Task queue full')
   const { promise, resolve, reject } = Promise.withResolvers<WorkerParse>()
@@ -45,11 +47,22 @@ export async function parseMailInWorker(
     uid,
     enqueuedAt: Date.now(),
     backgroundMode: isBackgroundHydration,
+    isBody,
     resolve,
     reject,
   })
   dispatch()
   return promise
+}
+
+/** What the list and the search show of a long HTML body, worked out beside the main thread. Null when that failed. */
+export async function describeBodyInWorker(
+  body: string,
+): Promise<{ preview: string; searchText: string } | null> {
+  const result = await guarded('[NativePool] A body could not be described:', () =>
+    parseMailInWorker(body, 0, true, true),
+  )
+  return result && !result.error ? { preview: result.html ?? '', searchText: result.text ?? '' } : null
 }
 
 /** Answers the waiting background tasks, of every account, with "ACCOUNT_DELETED". */
@@ -100,7 +113,7 @@ function startSlot(): Slot | null {
 }
 
 function run(slot: Slot, task: Task): void {
-  const { uid, enqueuedAt, backgroundMode } = task
+  const { uid, enqueuedAt, backgroundMode, isBody } = task
   const timeoutMs = backgroundMode ? BACKGROUND_TASK_TIMEOUT_MS : TASK_TIMEOUT_MS
   slot.task = task
   task.timer = setTimeout(() => {
@@ -111,7 +124,9 @@ function run(slot: Slot, task: Task): void {
   }, timeoutMs)
   // A Buffer may be a view of a much larger one, which would be copied whole.
   const source = new Uint8Array(task.source)
-  slot.worker.postMessage({ source, uid, enqueuedAt, backgroundMode } satisfies ParseTask, [source.buffer])
+  slot.worker.postMessage({ source, uid, enqueuedAt, backgroundMode, isBody } satisfies ParseTask, [
+    source.buffer,
+  ])
 }
 
 function handleAnswer(slot: Slot, result: WorkerParse): void {

@@ -9,6 +9,8 @@ export interface ParseTask {
   /** Epoch milliseconds. */
   enqueuedAt: number
   backgroundMode: boolean
+  /** The source is the HTML body of a row. Its preview comes back as `html`, its search text as `text`. */
+  isBody?: boolean
 }
 
 /** With `error` there is no body, no attachment and no header. */
