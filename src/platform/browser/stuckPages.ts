@@ -2,7 +2,9 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { PageTarget } from './pageTarget.ts'
 
 const CHECK_MS = 5_000
-const MAX_MISSED = 2
+const MAX_MISSED = 3
+/** An answer that came while this process was busy itself is only read now. */
+const GRACE_MS = 200
 
 /**
  * Ends the page in a window whenever it answers no more, such as one that lays out a mail made for that. What follows
@@ -19,11 +21,14 @@ export async function endWhenStuck(target: PageTarget): Promise<void> {
     if (isGone) return
     // Both hold the page's scripts for as long as the user likes.
     if (target.hasTools || target.isPrinting) continue
-    const answer = target.call('Runtime.evaluate', { expression: '0' }).then(
-      () => true,
-      () => true,
-    )
-    missed = (await Promise.race([answer, delay(CHECK_MS, false, { ref: false })])) ? 0 : missed + 1
+    let hasAnswered = false
+    const noteAnswer = () => {
+      hasAnswered = true
+    }
+    const answer = target.call('Runtime.evaluate', { expression: '0' }).then(noteAnswer, noteAnswer)
+    await Promise.race([answer, delay(CHECK_MS, undefined, { ref: false })])
+    if (!hasAnswered) await delay(GRACE_MS, undefined, { ref: false })
+    missed = hasAnswered ? 0 : missed + 1
     if (missed < MAX_MISSED) continue
     missed = 0
     console.error('[windows] a page does not answer any more and is started again')
