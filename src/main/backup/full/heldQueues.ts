@@ -1,8 +1,18 @@
 import { BEGIN_NEW_FIRST_READINGS } from '#main/arrivals/appearance.ts'
+import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
 import type { Connection } from '#main/database/connection.ts'
 import type { HeldWork } from '../channels.ts'
 
 const RESTORED_MARKER = 'backup:restored'
+
+/**
+ * The first sync would take a draft that has left the server since, and it may be what the backup was restored for.
+ * Without a UID it stays and goes up again, unless the server has it after all.
+ */
+const RELEASE_DRAFTS = `
+  UPDATE mails AS m SET uid = NULL, seq = NULL, uid_validity = NULL
+  WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')
+    AND mail_account_id NOT IN (SELECT id FROM mail_accounts WHERE account_type = 'local') AND NOT ${IS_ONLY_HERE}`
 
 /**
  * What waited when the backup was made has most likely gone out since. So it goes out only when
@@ -11,6 +21,7 @@ const RESTORED_MARKER = 'backup:restored'
 export function holdRestoredQueues(conn: Connection): HeldWork {
   const change = (sql: string, ...values: string[]) => conn.prepare(sql).run(...values).changes
   change('UPDATE pending_sent_copies SET probe_first = 1')
+  change(RELEASE_DRAFTS)
   // Rules and blocks have dealt with the mail since then, too.
   for (const sql of BEGIN_NEW_FIRST_READINGS) change(sql)
   return {

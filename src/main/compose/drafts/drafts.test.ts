@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import { after, test } from 'node:test'
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { draftAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
+import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { cryptoRequests } from '#main/mime/crypto/cryptoRequests.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
@@ -269,6 +270,31 @@ test('a text that only this device has stays beside the one of another device in
         .get(account.id, identity),
       table,
     )
+})
+
+test('a restored draft that has left the server since goes up again, and one that is still there does not', async () => {
+  const { account } = await startDraft({ subject: 'Gone since' })
+  const kept = writeNewDraft({ mail_account_id: account.id, subject: 'Still there', forceAppend: true }, null)
+  await idle(kept.pid!)
+  const imap = await account.other('Drafts')
+  await imap.messageDelete({ subject: 'Gone since' })
+  holdRestoredQueues(db)
+  await retryAllDrafts()
+  await account.sync()
+  assert.deepEqual((await subjectsOnServer(account)).sort(), ['Gone since', 'Still there'])
+  assert.deepEqual(
+    account
+      .rows('Drafts')
+      .map(row => row.subject)
+      .sort(),
+    ['Gone since', 'Still there'],
+  )
+
+  await imap.messageDelete({ subject: 'Gone since' })
+  holdRestoredQueues(db)
+  await account.sync()
+  await retryAllDrafts()
+  assert.deepEqual((await subjectsOnServer(account)).sort(), ['Gone since', 'Still there'])
 })
 
 test('a draft from another program opens only with all its files and pictures', async () => {

@@ -28,7 +28,7 @@ import {
   revisionOfDraft,
   settleDraftAccountChange,
 } from '../drafts/draftRows.ts'
-import { settleDraftRevision } from './DraftUploadDebt.ts'
+import { draftOwesServer, settleDraftRevision } from './DraftUploadDebt.ts'
 import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
 import { buildRawDraftEmail, type DraftUpload, holdDraftWithMissingFiles } from './draftMessage.ts'
 import { fetchAppendedCopy, takeOverCopy } from './draftReadBack.ts'
@@ -102,7 +102,7 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   const raw = await messageForServer(draft)
   if (!raw) return false
   await openDraftsFolder(client, target)
-  if (isDraftDeleted(draft.pid)) return false
+  if (isDraftDeleted(draft.pid) || (await isUpAlready(client, upload))) return false
   // What earlier uploads may have left without an answer goes once the new copy is up.
   const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)
 
@@ -132,6 +132,12 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
     removeOwnCopies(client, target, earlier, isDeleted ? 0 : uid),
   )
   return !isDeleted
+}
+
+/** A draft that lost its UID without a newer text here, as in a restored backup: the next sync ties it to its copy. */
+async function isUpAlready(client: ImapFlow, { draft, previous }: Upload): Promise<boolean> {
+  if (previous.uid > 0 || draftOwesServer(draft.pid)) return false
+  return (await findDraftUids(client, draft.messageId)).length > 0
 }
 
 /** Null for a protected draft that cannot be encrypted: it stays on this device from now on. */
