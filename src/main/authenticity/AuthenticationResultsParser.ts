@@ -22,6 +22,10 @@ export const AUTH_RESULT_COLUMN_NAMES = [
   'auth_checked',
 ] as const
 
+const HANDED_OVER_INSIDE = /^(?:by\s|from \S+ \((?:[\w.-]+ )?\[(?:127\.[\d.]+|(?:IPv6:)?::1)\]\))/i
+/** In these, the servers repeat what the sender wrote. */
+const COMMENTS = /\((?:"(?:\\.|[^"\\])*"|[^()"])*\)/g
+
 /**
  * What the receiving server found, by the columns of `mails`. `headers` are in the message's order; fields of a server
  * that `isOwnServer` does not know say nothing.
@@ -30,8 +34,9 @@ export function parseAuthenticationResults(
   headers: readonly HeaderLine[],
   isOwnServer: (authServId: string) => boolean,
 ) {
+  const own = headersOfLastHop(headers)
   const valuesOf = (name: string) =>
-    headers.flatMap(({ key, value }) => (key.toLowerCase() === name && value) || [])
+    own.flatMap(({ key, value }) => (key.toLowerCase() === name && value) || [])
   const block = topmostBlock(valuesOf('authentication-results'), isOwnServer)
   const stated = (method: string) =>
     block
@@ -66,21 +71,39 @@ export function authResultColumns(accountId: number, headers: readonly HeaderLin
 }
 
 /**
- * The fields that the user's own provider put on top, some with a name for each method. Anybody, the sender too, may
- * have written those below.
+ * A server takes away forged fields at most where they bear exactly its own name. So the search ends where the mail came
+ * in from outside, behind the first results; filters on the same machine hand it over once more.
  */
+function headersOfLastHop(headers: readonly HeaderLine[]): readonly HeaderLine[] {
+  const isNamed = ({ key }: HeaderLine, name: string) => key.toLowerCase() === name
+  const first = headers.findIndex(header => isNamed(header, 'authentication-results'))
+  const end = headers.findIndex(
+    (header, index) =>
+      first >= 0 && index > first && isNamed(header, 'received') && !HANDED_OVER_INSIDE.test(header.value),
+  )
+  return end < 0 ? headers : headers.slice(0, end)
+}
+
+/** The fields that the user's own provider put on top. Anybody, the sender too, may have written those below. */
 function topmostBlock(values: string[], isOwnServer: (authServId: string) => boolean): AuthStatement[][] {
   const block: AuthStatement[][] = []
-  let provider: string | undefined
+  let server: string | undefined
   for (const value of values) {
     const { authServId, malformed, statements } = readAuthResultsHeader(value)
-    if (provider === undefined && !isOwnServer(authServId)) break
-    provider ??= organizationOf(authServId)
-    if (organizationOf(authServId) !== provider) break
+    if (server === undefined ? !isOwnServer(authServId) : !isSameServer(authServId, server)) break
+    server ??= authServId
     block.push(statements)
     if (malformed) break
   }
   return block
+}
+
+/** Some providers have a name for each method, such as "dmarc.example.com" and "spf.example.com". */
+function isSameServer(one: string, other: string): boolean {
+  return (
+    one === other ||
+    (/(?:^|[.-])(?:spf|dkim|dmarc|bimi|arc)[.-]/.test(other) && organizationOf(one) === organizationOf(other))
+  )
 }
 
 /** Where a field contradicts itself, its weakest result stands, for no domain. */
@@ -94,10 +117,11 @@ function agreedStatement(statements: AuthStatement[]): AuthStatement | undefined
 }
 
 function receivedSpf(value: string, isOwnServer: (name: string) => boolean): Partial<AuthStatement> {
-  const writer = (/\breceiver=([^\s;)]+)/i.exec(value) ?? /^\s*\w+\s*\(([\w.-]+):/.exec(value))?.[1]
+  const properties = value.replace(COMMENTS, ' ')
+  const writer = (/\breceiver=([^\s;)]+)/i.exec(properties) ?? /^\s*\w+\s*\(([\w.-]+):/.exec(value))?.[1]
   if (!writer || !isOwnServer(writer.toLowerCase())) return {}
   const text = value.trim().toLowerCase()
-  const from = (/envelope-from=([^\s;)]+)/i.exec(value) ?? /sender=([^\s;)]+)/i.exec(value))?.[1]
+  const from = (/envelope-from=([^\s;)]+)/i.exec(properties) ?? /sender=([^\s;)]+)/i.exec(properties))?.[1]
   return {
     result: METHOD_RESULTS.spf.find(result => text.startsWith(result)),
     domain: from && storedDomainValue(from.replace(/[<>"]/g, ''), false),

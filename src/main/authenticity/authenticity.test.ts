@@ -7,7 +7,9 @@ import { type AddressInfo, createServer } from 'node:net'
 import { after, test } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import packet from 'dns-packet'
+import { parseHeadersBuffer } from '#main/bodies/content/headerValues.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
 import { element, octetString, oid, sequence, tagged } from '#main/smime/asn1/derWriter.ts'
 import { analyzeCertificate } from '#main/smime/certificates/SmimeX509.ts'
 import { OID } from '#main/smime/cms/algorithms.ts'
@@ -65,6 +67,32 @@ test('only what the own provider clearly states is a verdict', () => {
         .join(' '),
       expected,
     )
+  }
+})
+
+test('what the sender wrote below the results of the own server adds nothing to them', async () => {
+  const own = (name: string) => name.endsWith('own.example')
+  const results = 'Authentication-Results: mx.own.example; dkim=none\r\n'
+  const came = 'Received: from a.example (b.example [192.0.2.1]) by mx.own.example\r\n'
+  const handedOver = 'Received: from mx.own.example (localhost [127.0.0.1]) by mx.own.example\r\n'
+  const dmarc = 'dmarc=pass header.from=bank.example\r\n'
+  const cases: [header: string, expected: string][] = [
+    [`${results}${came}Authentication-Results: mx.own.example; ${dmarc}`, ''],
+    [`${results}Authentication-Results: x.own.example; ${dmarc}`, ''],
+    [`${results}\v; ${dmarc}`, ''],
+    [`${results}${handedOver}Authentication-Results: mx.own.example; ${dmarc}`, 'bank.example'],
+    [`${results}${came}Received-SPF: pass receiver=mx.own.example; envelope-from=a@bank.example\r\n`, ''],
+    [
+      `Received-SPF: pass (mx.own.example: "envelope-from=a@bank.example "@b.example is allowed) receiver=mx.own.example; envelope-from=b.example\r\n`,
+      'b.example',
+    ],
+  ]
+  for (const [header, expected] of cases) {
+    const source = Buffer.from(`${header}From: a@bank.example\r\n\r\nx`)
+    for (const headers of [parseHeadersBuffer(source), (await parseWithSimpleParser(source)).headers]) {
+      const { auth_spf_domain, auth_dmarc_domain } = parseAuthenticationResults(headers, own)
+      assert.equal(auth_spf_domain ?? auth_dmarc_domain ?? '', expected, header)
+    }
   }
 })
 

@@ -18,7 +18,7 @@ export function parseHeadersBuffer(bytes: Buffer | null | undefined): HeaderLine
   let open: HeaderLine | null = null
   for (const line of bytes ? sliceHeaderBlock(bytes).toString('utf8').split(/\r?\n/) : []) {
     if (line === '') break
-    if (/^\s/.test(line)) {
+    if (/^[ \t]/.test(line)) {
       if (open) open.value += open.value ? ` ${line.trim()}` : line.trim()
       continue
     }

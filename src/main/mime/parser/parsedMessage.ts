@@ -134,8 +134,10 @@ function headersFromMailparser(mail: { headerLines?: HeaderLines; subject?: stri
     .map(({ key, line }) => ({ key, value: (key === 'subject' && mail.subject) || rawValueOf(line) }))
 }
 
+/** The parser also appends lines that begin with other white space; those are no part of the field. */
 function rawValueOf(line: string): string {
-  const value = line.slice(line.indexOf(':') + 1).replace(/\r?\n[ \t]+/g, ' ')
+  const [field = ''] = line.split(/\r?\n(?![ \t])/, 1)
+  const value = field.slice(field.indexOf(':') + 1).replace(/\r?\n[ \t]+/g, ' ')
   return (/[\u0100-\uFFFF]/.test(value) ? value : Buffer.from(value, 'latin1').toString()).trim()
 }
 
