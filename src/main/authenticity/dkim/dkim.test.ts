@@ -96,6 +96,7 @@ test('signatures of an independent signer pass, and tampering does not', async (
     [signed().replace('pay 100', 'pay 900'), 'body_hash_mismatch'],
     [signed('ed').replace('Two', 'Six'), 'signature_invalid'],
     [`From: Boss <boss@shop.example>\r\n${signed()}`, 'from_not_signed'],
+    [`From\v: Boss <boss@shop.example>\r\n${signed()}`, 'from_not_signed'],
     [signed('rsa', 'relaxed/relaxed', true), 'pass'],
     [`${signed('rsa', 'relaxed/relaxed', true)}Pay here instead\r\n`, 'body_not_covered'],
     [signed('short'), 'key_too_short'],

@@ -48,7 +48,8 @@ export function verifyDkimSignatureWithKeys(
   const usable = fitting.filter(key => (rsaKeyBits(key) ?? MIN_RSA_BITS) >= MIN_RSA_BITS)
   if (usable.length === 0) return result('fail', 'key_too_short')
   // A From field that was put above the signed one leaves the signature whole, and is the one that the reader sees.
-  const senders = message.fields.filter(({ name }) => name === 'from').length
+  // Other programs forgive white space of any kind around its name.
+  const senders = message.fields.filter(({ name }) => name.trim() === 'from').length
   if (senders > 1 || !signature.signedHeaders.includes('from')) return result('fail', 'from_not_signed')
 
   const digest = (bytes: Buffer) => createHash(algorithm.hash).update(bytes).digest()
