@@ -12,7 +12,8 @@ const LURE = new RegExp(
   billing payment payments pay zahlung rechnung invoice refund wallet online banking bank netbanking ebanking tan pushtan
   photo app mobile web portal net com de info alert alerts notice notification mail email message delivery tracking track
   parcel package paket sendung lieferung zoll customs redelivery unlock recovery restore reset password passwort resolve
-  resolution limited suspended auth authenticate validation validate access secured official original prime gift bonus
+  www locked express fee zustellung sendungsverfolgung aktivierung activation premium securego tan2go bestsign download
+  meeting kaeuferschutz steuererstattung resolution limited suspended auth authenticate validation validate access secured official original prime gift bonus
   reward rewards document documents 24 365 247`
     .trim()
     .split(/\s+/)
@@ -23,7 +24,8 @@ const LURE = new RegExp(
 const CUSTOMER_PLATFORMS = `
   zendesk.com qualtrics.com salesforce.com force.com atlassian.net okta.com service-now.com freshdesk.com statuspage.io
   myworkdayjobs.com workday.com greenhouse.io lever.co hubspot.com exacttarget.com surveymonkey.com typeform.com
-  smartrecruiters.com uservoice.com wordpress.com medium.com slack.com box.com egnyte.com`
+  smartrecruiters.com uservoice.com wordpress.com medium.com slack.com box.com egnyte.com stackexchange.com icims.com
+  eightfold.ai avature.net custhelp.com`
   .trim()
   .split(/\s+/)
 /** Others' names that lie a slip of the pen away from a brand's. */
@@ -64,7 +66,7 @@ const readDomain = (domain: string) => {
 /** Whether the brand itself stands behind that domain. */
 export function isDomainOf(brand: Brand, domain: string): boolean {
   const { name, isRented } = readDomain(domain)
-  if (isRented) return false
+  if (isRented) return brand.domains.includes(domain)
   return (
     brand.domains.some(own => domain === own || domain.endsWith(`.${own}`)) ||
     brand.tokens.includes(name) ||
@@ -116,7 +118,7 @@ export function impersonatedBrand(domain: string): string | undefined {
       labels.some((label, index) => {
         if (label !== token) return borrows(label, token)
         // "paypal.com.evil.example" pretends; "outlook.company.example" is a company's own server.
-        if (/^(?:com|de|net|org|co)$/.test(labels[index + 1] ?? '')) return true
+        if (/^(?:(?:com|de|net|org|co)$|(?:com|gov)-)/.test(labels[index + 1] ?? '')) return true
         return !isTool && token.length >= MIN_LENGTH_WITHIN_WORDS && !CUSTOMER_PLATFORMS.includes(site ?? '')
       }),
     )

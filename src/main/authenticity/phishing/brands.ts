@@ -17,12 +17,12 @@ const words = (text: string) => text.trim().split(/\s+/)
 const MICROSOFT = `microsoft.com office.com office.net office365.com live.com outlook.com hotmail.com msn.com
   sharepoint.com sharepointonline.com microsoftonline.com microsoftonline-p.com windows.com windows.net azure.com
   azurewebsites.net onenote.com onedrive.com skype.com bing.com aka.ms 1drv.ms cloud.microsoft mail.microsoft
-  office365-mail.com dynamics.com msftauth.net visualstudio.com`
+  office365-mail.com dynamics.com msftauth.net visualstudio.com microsoftrewards.com microsoft.github.io`
 const GOOGLE = `google.com googlemail.com gmail.com youtube.com googleusercontent.com googleapis.com gstatic.com
   withgoogle.com googleblog.com google-analytics.com googletagmanager.com goo.gl g.co googlegroups.com googleadservices.com
-  blogger.com android.com`
+  blogger.com android.com google.github.io`
 const META = `meta.com metamail.com facebookmail.com fb.com fb.me fbcdn.net messenger.com instagram.com cdninstagram.com
-  whatsapp.com whatsapp.net facebook.com wa.me`
+  whatsapp.com whatsapp.net facebook.com wa.me facebook.github.io`
 
 const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' | 'tool'][] = [
   ['PayPal', 'paypal', 'paypalobjects.com paypal-communication.com paypal-corp.com paypal.me xoom.com'],
@@ -32,8 +32,8 @@ const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' 
   ['JPMorgan Chase', 'jpmorganchase jpmorgan'],
   ['Bank of America', 'bankofamerica', 'bofa.com'],
   ['Wells Fargo', 'wellsfargo'],
-  ['Citibank', 'citibank', 'citi.com'],
-  ['Barclays', 'barclays barclaycard'],
+  ['Citibank', 'citibank', 'citi.com citibankonline.com'],
+  ['Barclays', 'barclays barclaycard', 'barclaycardus.com'],
   ['Sparkasse', 'sparkasse spk ksk sskm haspa', 's-online.de s-direkt-mail.de starmoney.de', 'regional'],
   ['Volksbank', 'volksbank raiffeisenbank vrbank vr', 'vr.de atruvia.de fiducia.de', 'regional'],
   ['Commerzbank', 'commerzbank'],
@@ -47,7 +47,11 @@ const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' 
   ['Google', 'google', GOOGLE],
   ['Microsoft', 'microsoft microsoftonline onedrive office365', MICROSOFT],
   ['Outlook', 'outlook', MICROSOFT, 'tool'],
-  ['Apple', 'apple icloud itunes', 'me.com mac.com mzstatic.com cdn-apple.com apple.news applemusic.com'],
+  [
+    'Apple',
+    'apple icloud itunes',
+    'me.com mac.com mzstatic.com cdn-apple.com apple.news applemusic.com apple.github.io',
+  ],
   [
     'Amazon',
     'amazon',
@@ -59,9 +63,9 @@ const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' 
   ['WhatsApp', 'whatsapp', META],
   ['LinkedIn', 'linkedin', 'lnkd.in licdn.com'],
   ['Twitter', 'twitter', 'x.com t.co twimg.com'],
-  ['Yahoo', 'yahoo', 'yahoodns.net yimg.com yahooinc.com'],
-  ['Netflix', 'netflix', 'nflxext.com nflxso.net'],
-  ['Spotify', 'spotify', 'scdn.co spotify.link'],
+  ['Yahoo', 'yahoo', 'yahoodns.net yimg.com yahooinc.com yahoo-inc.com'],
+  ['Netflix', 'netflix', 'nflxext.com nflxso.net netflix.github.io'],
+  ['Spotify', 'spotify', 'scdn.co spotify.link spotify.github.io'],
   ['eBay', 'ebay', 'ebay-kleinanzeigen.de ebaystatic.com ebayimg.com'],
   ['DHL', 'dhl deutschepost', 'dhl-news.com dpdhl.com'],
   ['Deutsche Post', 'deutschepost dhl'],
@@ -72,13 +76,18 @@ const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' 
   ['GLS', 'gls gls-group gls-pakete'],
   ['Hermes', 'myhermes hermesworld'],
   ['Royal Mail', 'royalmail'],
-  ['Adobe', 'adobe', 'adobesign.com echosign.com behance.net typekit.com', 'tool'],
+  ['Adobe', 'adobe', 'adobesign.com echosign.com behance.net typekit.com adobe.github.io', 'tool'],
   ['Zoom', 'zoom', 'zoomgov.com', 'tool'],
   ['GitHub', 'github', 'githubusercontent.com githubassets.com', 'tool'],
   ['DocuSign', 'docusign', undefined, 'tool'],
-  ['Dropbox', 'dropbox', 'dropboxmail.com dropboxusercontent.com db.tt hellosign.com', 'tool'],
+  [
+    'Dropbox',
+    'dropbox',
+    'dropboxmail.com dropboxusercontent.com db.tt hellosign.com dropbox.github.io',
+    'tool',
+  ],
   ['WeTransfer', 'wetransfer', 'we.tl', 'tool'],
-  ['Mozilla', 'mozilla', 'firefox.com thunderbird.net'],
+  ['Mozilla', 'mozilla', 'firefox.com thunderbird.net mozilla.github.io'],
   ['Telekom', 'telekom', 't-mobile.de t-online.de telekom-dienste.de magenta.de'],
   ['Vodafone', 'vodafone', 'vodafonemail.de'],
   ['ADAC', 'adac'],

@@ -9,7 +9,15 @@ import { firstOfEachKind, signal } from './signals.ts'
 const MAX_TEXT_LENGTH = 512
 const MAX_SHOWN_USERNAME = 60
 
+/** Two names of one site. */
+const SECOND_NAMES = new Map([
+  ['x.com', 'twitter.com'],
+  ['youtu.be', 'youtube.com'],
+])
+
 type Check = (target: LinkTarget, shown: string | undefined) => PhishingSignal | undefined
+
+const firstName = (domain: string) => SECOND_NAMES.get(domain) ?? domain
 
 /** What speaks against a link that shows this text. Nothing for a link without a host. */
 export function checkSingleLink(href: string, displayText = ''): PhishingSignal[] {
@@ -19,7 +27,7 @@ export function checkSingleLink(href: string, displayText = ''): PhishingSignal[
   const text = readLinkText(displayText).slice(0, MAX_TEXT_LENGTH)
   const shown = shownDomain(text, href)
   const mismatch =
-    shown && !targets.some(({ domain }) => sameSite(shown, domain))
+    shown && !targets.some(({ domain }) => sameSite(firstName(shown), firstName(domain)))
       ? signal('linkMismatch', `Display: ${text} — Href: ${href}`, {
           displayDomain: shown,
           hrefDomain: link.domain,

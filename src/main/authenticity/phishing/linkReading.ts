@@ -6,8 +6,9 @@ import { getDomain, parse } from 'tldts'
 const MAX_NESTED_TARGETS = 3
 const MAX_CHECKED_URL_LENGTH = 8192
 const INVISIBLE = /[\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]/gu
-const OPENING = /[\s"'«»\u2018-\u201f‹›([<{]/
-const CLOSING = /[\s"'«»\u2018-\u201f‹›)\]>}.,;:!?]/
+// Arrows and emoji are symbols (S), the latter in two halves (Cs).
+const OPENING = /[\s"'«»\u2018-\u201f‹›([<{•·\p{S}\p{Cs}]/u
+const CLOSING = /[\s"'«»\u2018-\u201f‹›)\]>}.,;:!?•·\p{S}\p{Cs}]/u
 const FILE_SERVICES = [
   'sharepoint.com',
   '1drv.ms',

@@ -45,7 +45,7 @@ function senderSpoof({ senderName, senderAddress, senderDomain: domain }: MailFa
   if (!domain) return []
   const name = senderName.slice(0, MAX_NAME_LENGTH).normalize('NFKC').toLowerCase()
   // A mailing list names its author with "via".
-  const shown = / via /.test(name) ? undefined : /[\w.+-]+@[\w-]+(\.[\w-]+)+/.exec(name)?.[0]
+  const shown = /\bvia /.test(name) ? undefined : /[\w.+-]+@[\w-]+(\.[\w-]+)+/.exec(name)?.[0]
   const claimed = claimedBrand(name)
   const lookalike = lookalikeOf(domain)
   return [

@@ -88,6 +88,12 @@ const HONEST_LINKS = `
   https://www.irs.gov/refunds | IRS.gov
   https://intranet.company.example/a | Node.js
   mailto:ann@bank.example | bank.example
+  https://www.citibankonline.com/
+  https://www.barclaycardus.com/
+  https://apple.stackexchange.com/questions/1
+  https://microsoft.github.io/vscode
+  https://x.com/user | twitter.com/user
+  https://youtu.be/x | youtube.com
 `
 
 const TRICKY_LINKS = `
@@ -141,6 +147,17 @@ const TRICKY_LINKS = `
   https://docusign-documents-login.com/
   https://google.com.signin.evil.example/
   https://wellsfargo-online-banking.com/
+  https://www-paypal.com/
+  https://apple-id-locked.com/
+  https://dhl-sendungsverfolgung.com/
+  https://dhl-express-delivery.com/
+  https://royalmail-fee.com/
+  https://vr-banking-securego.com/
+  https://dkb-tan2go.com/
+  https://usps.com-track.example/
+  https://irs.gov-refund.example/
+  https://evil.example/ | \u2192 bank.com
+  https://evil.example/ | \u{1f449} bank.com \u{1f448}
 `
 
 const HONEST_SENDERS = `
@@ -177,6 +194,8 @@ const HONEST_SENDERS = `
   Google-Partner Weber <weber@agentur.example>
   Amazon Fachhändler Müller <info@mueller.example>
   Ben via Garden List <list@garden.example>
+  ann@work.example (via Google Docs) <drive-shares-dm-noreply@google.com>
+  Microsoft Rewards <rewards@email.microsoftrewards.com>
 `
 
 const FALSE_SENDERS = `
