@@ -122,8 +122,9 @@ test('a row that gets the UID of a namesake does not lend it its text', async ()
 
 test('an update keeps what only this device knows', async () => {
   const folder = newFolder()
-  const reply = { source: Buffer.from(entity(['References: <r@x>', 'Bcc: hidden@x.org'], 'body')) }
-  await folder.store(folder.prepare(1, '<a@x>', reply), folder.prepare(2, '<b@x>'))
+  const internalDate = new Date(5_000_000)
+  const source = Buffer.from(entity(['References: <r@x>', 'Bcc: hidden@x.org'], 'body'))
+  await folder.store(folder.prepare(1, '<a@x>', { internalDate, source }), folder.prepare(2, '<b@x>'))
   const [first, second] = folder.rows('pid').flat()
   updateMailByPidInDB(first, { flag_color: 'purple' })
   updateMailByPidInDB(second, { flags: '["seen"]' })
@@ -133,7 +134,7 @@ test('an update keeps what only this device knows', async () => {
 
   const writer = folder.writer({ folderTakesColorBits: () => false })
   const flags = new Set(['\\Flagged'])
-  await writer.push(await folder.prepare(1, '<a@x>', { flags }))
+  await writer.push(await folder.prepare(1, '<a@x>', { internalDate, flags }))
   await writer.push(await folder.prepare(2, '<b@x>', { flags }))
   await writer.close()
   assert.deepEqual(folder.rows('flags, flag_color, mail_preview, mail_references, mail_bcc'), [
