@@ -61,8 +61,15 @@ test('a window without room shows the sidebar over its other columns', async () 
   await page.close()
 })
 
-test('in the smallest window a chosen folder shows its list, and the header stays whole', async () => {
+test('in half of a usual screen, list and mail stand side by side', async () => {
   const page = await pages.open({ answers, width: 800 })
+  await page.until('document.querySelector(".list").getBoundingClientRect().right <= 350')
+  await page.until('document.querySelector(".pane").getBoundingClientRect().right === innerWidth')
+  await page.close()
+})
+
+test('in the smallest window a chosen folder shows its list, and the header stays whole', async () => {
+  const page = await pages.open({ answers, width: 760 })
   await page.click('button', 'Expand sidebar')
   await page.click('treeitem', 'All Drafts')
   await page.sees('heading', 'All Drafts')

@@ -8,7 +8,7 @@ export type Column = 'sidebar' | 'list'
 export const HEADER_HEIGHT = 55
 const BAND = 12
 /** With the pane at the right, a narrower window leaves the column out. */
-const ROOM_FOR = { sidebar: 1280, list: 1024 }
+const ROOM_FOR = { sidebar: 1280, list: 800 }
 const MIN = { sidebar: 160, list: 240, pane: 450, listHeight: 120, paneHeight: 160 }
 /** Shares of the width. Beside the sidebar, list and pane together have 85 when they lie one above the other. */
 const SHARES = { sidebar: 15, list: 21, pane: 64 }
@@ -60,7 +60,7 @@ export function useColumns() {
     return {
       sidebar: { at: sidebarEnd, min: MIN.sidebar, max: width / 3 },
       list: {
-        at: sidebarEnd + ((width - sidebarEnd) * list) / (list + pane),
+        at: sidebarEnd + Math.max(((width - sidebarEnd) * list) / (list + pane), MIN.list),
         min: sidebarEnd + MIN.list,
         max: width - MIN.pane,
       },
