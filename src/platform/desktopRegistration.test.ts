@@ -38,7 +38,7 @@ test('the desktop opens mailto links with the app until it is taken back', () =>
   assert.equal(isDefaultProtocolClient('mailto'), true)
   assert.equal(systemsChoice(), 'pendravell.desktop')
   const entry = readFileSync(join(process.env.XDG_DATA_HOME!, 'applications/pendravell.desktop'), 'utf8')
-  assert.match(entry, /^Exec="[^"]*node".* %u$/m)
+  assert.match(entry, /^Exec=[^"\s]*node .* %u$/m)
   assert.match(entry, /^MimeType=x-scheme-handler\/pendravell;x-scheme-handler\/mailto;$/m)
 
   assert.equal(removeAsDefaultProtocolClient('mailto'), true)

@@ -118,10 +118,12 @@ function writeEntry(path: string, lines: string[]): void {
 /** How this process was started. */
 const startWords = () => [process.execPath, ...process.execArgv, process.argv[1]!]
 
-/** In the quoting of desktop files. */
+/** In the quoting of desktop files, and only where it is needed: without a desktop, xdg-open takes quotes for a part of the name. */
 function startCommand(): string {
   return startWords()
-    .map(word => `"${word.replace(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`)
+    .map(word =>
+      /^[\w@+=:,./-]+$/.test(word) ? word : `"${word.replace(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`,
+    )
     .join(' ')
 }
 
