@@ -40,8 +40,13 @@ export function folderRole(folder: FolderRecord): string {
   return normalizeImapflowValue(folder.specialUse) || byName
 }
 
+const NAMED_ROLES = ['sent', 'drafts', 'archive', 'junk', 'trash'] as const
+
+/** A folder that is plainly called by its role, as most servers do in English, has that name in the user's language. */
 export function folderLabel(folder: FolderRecord): string {
-  return isInbox(folder) ? t('sidebar.inbox') : folder.name
+  if (isInbox(folder)) return t('sidebar.inbox')
+  const role = NAMED_ROLES.find(role => role === folderRole(folder) && role === folder.name.toLowerCase())
+  return role ? t(`settings.folderRoles.${role}`) : folder.name
 }
 
 /** With the folders above it, for lists that do not show the tree. */

@@ -53,6 +53,7 @@ import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import FolderPicker from '#pages/folders/FolderPicker.vue'
+import { folderRole } from '#pages/folders/folderTree.ts'
 import { showShortcuts } from '#pages/help/helpDialogs.ts'
 import { t } from '#pages/i18n.ts'
 import { shortTime } from '#pages/reading/times.ts'
@@ -455,7 +456,12 @@ export async function attempt(work: () => unknown): Promise<void> {
 }
 
 export function moveTargetTo(target: CommandTarget, folder: FolderRecord): Promise<void> {
-  return target.wholeView ? runOnWholeView(target.wholeView, 'move', folder) : moveToFolder(target, folder)
+  if (target.wholeView) return runOnWholeView(target.wholeView, 'move', folder)
+  // Into the account's own trash, a move is the deletion that the key would be; so with junk and the archive.
+  const role = folderRole(folder)
+  const isOwn = target.mails.every(mail => mail.mail_account_id === folder.mail_account_id)
+  const isFiling = isOwn && (role === 'archive' || role === 'junk' || role === 'trash')
+  return isFiling ? moveToRole(target, role) : moveToFolder(target, folder)
 }
 
 export function file(target: CommandTarget, role: MoveRole): Promise<void> {
