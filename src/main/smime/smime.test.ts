@@ -341,6 +341,8 @@ test('an authority vouches only within its limits', () => {
     [corp, 'boss@bank.example', 'outside-limits'],
     [corp, 'boss@notcorp.example', 'outside-limits'],
     ['nameConstraints = excluded;email:.bank.example', 'boss@eu.bank.example', 'outside-limits'],
+    ['nameConstraints = excluded;email:@bank.example.', 'boss@bank.example', 'outside-limits'],
+    ['nameConstraints = permitted;email:@corp.example', 'ann@corp.example', 'valid'],
     ['1.2.3.4 = critical, ASN1:NULL', 'ann@corp.example', 'unknown-extension'],
   ] as const)
     assert.equal(reasonOf(limit, address), expected, `${limit} ${address}`)

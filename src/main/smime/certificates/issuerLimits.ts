@@ -80,9 +80,14 @@ function allows(constraints: Asn1Node, cert: X509Certificate): boolean {
 
 /** The base is an address, the name of a host, or with a leading dot all that lies below a domain. */
 function isWithinMailDomain(address: string, base: Asn1Node): boolean {
-  const limit = nodeContent(base).toString('latin1').toLowerCase()
-  if (limit.includes('@')) return address.toLowerCase() === limit
-  const domain = address.slice(address.lastIndexOf('@') + 1).toLowerCase()
+  // Some authorities write "@corp.example" for the host, or a domain with its final dot.
+  const limit = nodeContent(base)
+    .toString('latin1')
+    .toLowerCase()
+    .replace(/^@|\.$/g, '')
+  const name = address.toLowerCase().replace(/\.$/, '')
+  if (limit.includes('@')) return name === limit
+  const domain = name.slice(name.lastIndexOf('@') + 1)
   return limit.startsWith('.') ? domain.endsWith(limit) : domain === limit
 }
 
