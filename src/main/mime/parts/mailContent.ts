@@ -13,6 +13,8 @@ export interface MailContent {
 
 /** Of all text parts together. */
 const MAX_SHOWN_BYTES = 2 * 1024 * 1024
+const MAX_HTML_READ_BYTES = 32 * 1024 * 1024
+const EMBEDDED_PICTURE = /(data:image\/[\w.+-]{1,30};base64,)([\w+/=]{1000,})/g
 /** A text is cut at the end of a line, unless that is further away. */
 const MAX_LINE_CHARS = 1_000
 /** A longer HTML text is not searched for something to see. */
@@ -34,9 +36,10 @@ export function contentOf(root: MessagePart, bytes: ReadonlyMap<string, Uint8Arr
   const read = (part: MessagePart): MailContent => {
     if (part.role === 'text') {
       const whole = bytes.get(part.id) ?? new Uint8Array()
-      const shown = whole.subarray(0, Math.min(room, shownBytesOf(part.type)))
-      room -= shown.length
-      return contentOfText(part, shown, shown.length < whole.length)
+      const limit = Math.min(room, shownBytesOf(part.type))
+      room -= Math.min(limit, whole.length)
+      if (part.type === 'text/html' && whole.length > limit) return contentOfLongHtml(part, whole, limit)
+      return contentOfText(part, whole.subarray(0, limit), limit < whole.length)
     }
     const contents = part.parts.map(read)
     return part.type === 'multipart/alternative' ? bestOf(contents) : joined(contents)
@@ -44,13 +47,27 @@ export function contentOf(root: MessagePart, bytes: ReadonlyMap<string, Uint8Arr
   return read(root)
 }
 
-function contentOfText({ type, node }: MessagePart, bytes: Uint8Array, isCut: boolean): MailContent {
-  const parameter = (name: string) => node.parameters?.[name]?.trim().toLowerCase()
-  const decoded = decodeBodyPart(bytes, parameter('charset'), node.encoding?.trim().toLowerCase())
-  if (type === 'text/html') {
-    const html = isCut ? `${withoutOpenTag(decoded)}<p>[…]</p>` : decoded
-    return { html: isBlankHtml(html) ? null : html, text: null }
-  }
+const parameterOf = ({ node }: MessagePart, name: string) => node.parameters?.[name]?.trim().toLowerCase()
+
+const decodedText = (part: MessagePart, bytes: Uint8Array) =>
+  decodeBodyPart(bytes, parameterOf(part, 'charset'), part.node.encoding?.trim().toLowerCase())
+
+/** Pictures that stand in the markup itself are long, but cost no layout: only the rest is cut. */
+function contentOfLongHtml(part: MessagePart, bytes: Uint8Array, limit: number): MailContent {
+  const pictures: string[] = []
+  const markup = decodedText(part, bytes.subarray(0, MAX_HTML_READ_BYTES))
+    .replaceAll('\0', '')
+    .replace(EMBEDDED_PICTURE, (_, start: string, data: string) => `${start}\0${pictures.push(data) - 1}\0`)
+  const shown = markup.length > limit ? `${withoutOpenTag(markup.slice(0, limit))}<p>[…]</p>` : markup
+  const html = shown.replace(/\0(\d+)\0/g, (_, index: string) => pictures[Number(index)]!)
+  return { html: isBlankHtml(html) ? null : html, text: null }
+}
+
+function contentOfText(part: MessagePart, bytes: Uint8Array, isCut: boolean): MailContent {
+  const { type } = part
+  const parameter = parameterOf.bind(null, part)
+  const decoded = decodedText(part, bytes)
+  if (type === 'text/html') return { html: isBlankHtml(decoded) ? null : decoded, text: null }
   let text = decoded.replaceAll('\r\n', '\n')
   if (isCut) text = `${text.slice(0, Math.max(text.lastIndexOf('\n'), text.length - MAX_LINE_CHARS))}\n[…]`
   if (type === 'text/enriched' || type === 'text/richtext') text = textOfEnriched(text)

@@ -7,6 +7,8 @@ import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceh
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
+import { contentOf } from './mailContent.ts'
+import { partsOfStructure } from './partRoles.ts'
 
 // Mails as real programs build them. However a mail came in, a person sees the same text and the same files.
 
@@ -211,4 +213,15 @@ test('a mail shows the same text and files by every road', async () => {
   db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(mailboxId)
   await account.sync()
   assert.deepEqual(shownIn(mailboxId), expected, 'a sync')
+})
+
+test('a picture in the markup of a long mail does not cut the text behind it', () => {
+  const picture = `<img src="data:image/png;base64,${'QUJD'.repeat(400_000)}">`
+  const html = (body: string) => {
+    const root = partsOfStructure({ type: 'text/html', encoding: '8bit', part: '1' })
+    return contentOf(root, new Map([['1', Buffer.from(body)]])).html ?? ''
+  }
+  assert.equal(html(`<p>Before</p>${picture}<p>After</p>`), `<p>Before</p>${picture}<p>After</p>`)
+  const long = html(`${picture}${'<p>Words</p>'.repeat(100_000)}<p>End</p>`)
+  assert.ok(long.startsWith(picture) && long.endsWith('[…]</p>') && !long.includes('End'))
 })
