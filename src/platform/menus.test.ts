@@ -11,7 +11,7 @@ before(async () => {
   attachApplicationMenu()
   shell.page(
     'main',
-    '<title>Main</title><p data-application-menu>Menu</p><input aria-label="Field" value="text">',
+    '<title>Main</title><p data-application-menu>Menu</p><input aria-label="Field" value="text"><iframe srcdoc="<b data-application-menu>Mail</b>"></iframe>',
   )
 })
 after(() => shell.close())
@@ -64,7 +64,7 @@ test('a context menu answers to the pointer and to the keyboard', async () => {
   assert.deepEqual(chosen, ['reply', 'work', 'unread'])
 })
 
-test('the application menu opens with F10 but never from a click in the page, and its keys work without it', async () => {
+test('the application menu opens from its button, but from no mail, and its keys work without it', async () => {
   const window = await shell.open('main')
   // A window that gets the focus only now would take the menu away.
   await eventually(() => window.isFocused(), 'focus')
@@ -87,10 +87,10 @@ test('the application menu opens with F10 but never from a click in the page, an
   await evaluate(`addEventListener('keydown', event => event.key === 'n' && event.preventDefault())`)
   await press('Control+n')
 
-  await evaluate(`document.querySelector('p').click()`)
+  await evaluate(`document.querySelector('iframe').contentDocument.querySelector('b').click()`)
   await delay(300)
   await misses('menuitem', 'File')
-  await press('F10')
+  await evaluate(`document.querySelector('p').click()`)
   await click('menuitem', 'File')
   await sees('menuitem', 'New message Ctrl+N')
   await click('menuitem', 'New message Ctrl+N')

@@ -9,6 +9,8 @@ import type { ClickedPlace, MenuPlace, ShellFunctions, ShellReport } from './rep
 import { OPEN_EVENT } from './windowOpen.ts'
 import { noteClickedWord, replaceClickedWord, takeReplacements } from './wordAtPointer.ts'
 
+/** Only what the window's own page draws may open the menu, not a mail in a frame. */
+const APPLICATION_MENU = '[data-application-menu]'
 /** Chromium tells scripts nothing when a window is only moved. */
 const MOVE_CHECK_MS = 1_000
 
@@ -148,6 +150,13 @@ function watchPointer(): void {
   afterPage('auxclick', event => event.button === 1 && openLink(event as MouseEvent))
 }
 
+function watchMenuButton(): void {
+  afterPage('click', event => {
+    const target = event.composedPath()[0]
+    if (target instanceof Element && target.closest(APPLICATION_MENU)) report({ kind: 'application-menu' })
+  })
+}
+
 function describePlace(event: MouseEvent): ClickedPlace {
   const target = event.composedPath()[0]
   const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
@@ -226,7 +235,10 @@ let contentLeft = 0
 let contentTop = 0
 
 function pointOf(place: MenuPlace): { x: number; y: number } {
-  if (place === 'application') return { x: 0, y: 0 }
+  if (place === 'application') {
+    const box = document.querySelector(APPLICATION_MENU)?.getBoundingClientRect()
+    return box ? { x: box.left, y: box.bottom + 4 } : { x: 0, y: 0 }
+  }
   if ('x' in place) return place
   return { x: place.screenX - screenX - contentLeft, y: place.screenY - screenY - contentTop }
 }
@@ -273,6 +285,7 @@ if (window !== window.top) takeReplacements()
 if (window === window.top) {
   Object.assign(globalThis, { shell })
   watchWindow()
+  watchMenuButton()
   window.addEventListener(
     'pointermove',
     event => {
