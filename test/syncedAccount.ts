@@ -181,8 +181,13 @@ async function createAccount(login: NonNullable<AccountOptions['own']>, proxy: L
     mailboxId,
     other,
     /** Puts a mail on the server; returns its UID. */
-    async append(path: string, message: string | Buffer, flags: string[] = []): Promise<number> {
-      const appended = await (await other()).append(path, message, flags)
+    async append(
+      path: string,
+      message: string | Buffer,
+      flags: string[] = [],
+      receivedAt?: Date,
+    ): Promise<number> {
+      const appended = await (await other()).append(path, message, flags, receivedAt)
       return appended ? Number(appended.uid) : 0
     },
     /** With a fresh folder list, and whatever failed before; true when it synced. */

@@ -5,8 +5,9 @@ import {
   readAuthResultsHeader,
   storedDomainValue,
 } from './AuthResultsGrammar.ts'
+import { placeOf, withoutComments } from './fieldPlace.ts'
 import { organizationOf } from './organization.ts'
-import { isOwnServer } from './ownServers.ts'
+import { type FieldWriter, type Trust, trustIn } from './ownServers.ts'
 import { isRelaxedAligned } from './shared/alignment.ts'
 
 export const AUTH_RESULT_COLUMN_NAMES = [
@@ -23,27 +24,26 @@ export const AUTH_RESULT_COLUMN_NAMES = [
 ] as const
 
 const HANDED_OVER_INSIDE = /^(?:by\s|from \S+ \((?:[\w.-]+ )?\[(?:127\.[\d.]+|(?:IPv6:)?::1)\]\))/i
-/** In these, the servers repeat what the sender wrote. */
-const COMMENTS = /\((?:"(?:\\.|[^"\\])*"|[^()"])*\)/g
+
+type TrustAt = (index: number, authServId: string) => Trust
 
 /**
- * What the receiving server found, by the columns of `mails`. `headers` are in the message's order; fields of a server
- * that `isOwnServer` does not know say nothing.
+ * What the receiving server found, by the columns of `mails`. `headers` are in the message's order; fields that
+ * `trustOf` does not believe say nothing.
  */
 export function parseAuthenticationResults(
   headers: readonly HeaderLine[],
-  isOwnServer: (authServId: string) => boolean,
+  trustOf: (writer: FieldWriter) => Trust,
 ) {
   const own = headersOfLastHop(headers)
-  const valuesOf = (name: string) =>
-    own.flatMap(({ key, value }) => (key.toLowerCase() === name && value) || [])
-  const block = topmostBlock(valuesOf('authentication-results'), isOwnServer)
+  const trustAt = (index: number, authServId: string) => trustOf({ authServId, ...placeOf(headers, index) })
+  const block = topmostBlock(own, trustAt)
   const stated = (method: string) =>
     block
       .map(field => field.filter(statement => statement.method === method))
       .find(found => found.length > 0) ?? []
 
-  const spf = agreedStatement(stated('spf')) ?? receivedSpf(valuesOf('received-spf')[0] ?? '', isOwnServer)
+  const spf = agreedStatement(stated('spf')) ?? receivedSpf(own, trustAt)
   const dmarc = agreedStatement(stated('dmarc'))
   const signatures = stated('dkim')
   const passed = signatures.filter(({ result }) => result === 'pass')
@@ -66,7 +66,7 @@ export function parseAuthenticationResults(
 /** Undefined without headers: the row then stays unchecked until a later fetch brings them. */
 export function authResultColumns(accountId: number, headers: readonly HeaderLine[] | undefined) {
   return headers?.length
-    ? parseAuthenticationResults(headers, name => isOwnServer(accountId, name))
+    ? parseAuthenticationResults(headers, writer => trustIn(accountId, writer))
     : undefined
 }
 
@@ -85,18 +85,24 @@ function headersOfLastHop(headers: readonly HeaderLine[]): readonly HeaderLine[]
 }
 
 /** The fields that the user's own provider put on top. Anybody, the sender too, may have written those below. */
-function topmostBlock(values: string[], isOwnServer: (authServId: string) => boolean): AuthStatement[][] {
+function topmostBlock(headers: readonly HeaderLine[], trustAt: TrustAt): AuthStatement[][] {
   const block: AuthStatement[][] = []
   let server: string | undefined
-  for (const value of values) {
+  let trust: Trust = 'none'
+  for (const [index, { key, value }] of headers.entries()) {
+    if (key.toLowerCase() !== 'authentication-results' || !value) continue
     const { authServId, malformed, statements } = readAuthResultsHeader(value)
-    if (server === undefined ? !isOwnServer(authServId) : !isSameServer(authServId, server)) break
+    if (server === undefined) trust = trustAt(index, authServId)
+    else if (!isSameServer(authServId, server)) break
+    if (trust === 'none') break
     server ??= authServId
-    block.push(statements)
+    block.push(trust === 'full' ? statements : statements.filter(isDisowning))
     if (malformed) break
   }
   return block
 }
+
+const isDisowning = ({ method, result }: AuthStatement) => method === 'dmarc' && result === 'fail'
 
 /** Some providers have a name for each method, such as "dmarc.example.com" and "spf.example.com". */
 function isSameServer(one: string, other: string): boolean {
@@ -116,10 +122,12 @@ function agreedStatement(statements: AuthStatement[]): AuthStatement | undefined
   return { method, result }
 }
 
-function receivedSpf(value: string, isOwnServer: (name: string) => boolean): Partial<AuthStatement> {
-  const properties = value.replace(COMMENTS, ' ')
+function receivedSpf(headers: readonly HeaderLine[], trustAt: TrustAt): Partial<AuthStatement> {
+  const index = headers.findIndex(({ key, value }) => key.toLowerCase() === 'received-spf' && value)
+  const value = headers[index]?.value ?? ''
+  const properties = withoutComments(value)
   const writer = (/\breceiver=([^\s;)]+)/i.exec(properties) ?? /^\s*\w+\s*\(([\w.-]+):/.exec(value))?.[1]
-  if (!writer || !isOwnServer(writer.toLowerCase())) return {}
+  if (!writer || trustAt(index, writer.toLowerCase()) !== 'full') return {}
   const text = value.trim().toLowerCase()
   const from = (/envelope-from=([^\s;)]+)/i.exec(properties) ?? /sender=([^\s;)]+)/i.exec(properties))?.[1]
   return {

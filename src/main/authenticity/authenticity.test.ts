@@ -21,6 +21,7 @@ import { lookupBimi } from './bimi/BimiService.ts'
 import { verifyMarkCertificate } from './bimi/BimiVmcChain.ts'
 import { ensureBimiCacheTable } from './bimi/bimiCache.ts'
 import { resolveTxt } from './DnsRecordLookup.ts'
+import type { FieldWriter } from './ownServers.ts'
 import { analyzeMail } from './phishing/analyzeMail.ts'
 import { checkSingleLink } from './phishing/linkChecks.ts'
 import { type CheckId, phishingChecks } from './settings.ts'
@@ -59,7 +60,7 @@ test('only what the own provider clearly states is a verdict', () => {
   for (const [fields, expected] of cases) {
     const { auth_checked: _, ...columns } = parseAuthenticationResults(
       fields.map(value => ({ key: 'Authentication-Results', value })),
-      name => !/stranger/.test(name),
+      ({ authServId }) => (/stranger/.test(authServId) ? 'none' : 'full'),
     )
     assert.equal(
       Object.values(columns)
@@ -71,7 +72,7 @@ test('only what the own provider clearly states is a verdict', () => {
 })
 
 test('what the sender wrote below the results of the own server adds nothing to them', async () => {
-  const own = (name: string) => name.endsWith('own.example')
+  const own = ({ authServId }: FieldWriter) => (authServId.endsWith('own.example') ? 'full' : 'none')
   const results = 'Authentication-Results: mx.own.example; dkim=none\r\n'
   const came = 'Received: from a.example (b.example [192.0.2.1]) by mx.own.example\r\n'
   const handedOver = 'Received: from mx.own.example (localhost [127.0.0.1]) by mx.own.example\r\n'

@@ -4,82 +4,168 @@ import { getCredentialRowForMailAccount } from '#main/accounts/MailAccountCreden
 import { findAll, findById } from '#main/accounts/MailAccountDAO.ts'
 import { parseHeadersBuffer } from '#main/bodies/content/headerValues.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { settings } from '#main/foundation/settings.ts'
 import { readAuthResultsHeader } from './AuthResultsGrammar.ts'
+import { type FieldPlace, placeOf } from './fieldPlace.ts'
 import { organizationOf } from './organization.ts'
 import { domainOfAuthValue } from './shared/alignment.ts'
 
-// Anybody can put an Authentication-Results field into a mail. It says something only where the user's own server
-// wrote it, and a server that writes none leaves the sender's on top. So the newest mails of the inbox tell once a day
-// under which name the server writes: no sender stands behind most of them.
+// Anybody can put an Authentication-Results field into a mail, under any name. It says something only where the user's
+// own server wrote it, and a server that writes none leaves the sender's on top. Three things show whose it is that no
+// stranger can make: the provider is known to mark every mail, the field stands above the line by which the server
+// received the mail, or the mails of many days all carry it.
 
-const SAMPLE_SIZE = 60
-const MIN_SENDERS = 5
-const VALID_FOR_MS = 86_400_000
-/** Too few senders to tell by. */
-const UNDECIDED_FOR_MS = 3_600_000
+/** "against": only a DMARC failure counts, since no forger would write one. */
+export type Trust = 'full' | 'against' | 'none'
 
-/** What each provider's servers call themselves, where that is neither the address's domain nor the IMAP server's. */
-const OTHER_NAMES = new Map([
+/** Who claims to have written a field, and where it stands. */
+export interface FieldWriter extends FieldPlace {
+  authServId: string
+}
+
+/** Their IMAP servers, and how the fields name them. Exchange Online leaves the name out. */
+const MARK_EVERY_MAIL = new Map([
   ['gmail.com', 'google.com'],
   ['googlemail.com', 'google.com'],
   ['me.com', 'icloud.com'],
-  ['mac.com', 'icloud.com'],
+  ['icloud.com', 'icloud.com'],
+  ['yahoo.com', 'yahoo.com'],
   ['aol.com', 'yahoo.com'],
-  // Exchange Online leaves the name out.
+  ['fastmail.com', 'messagingengine.com'],
   ['office365.com', ''],
   ['outlook.com', ''],
 ])
 
-/**
- * By account: the organization in the name, "" for a field without a name, null where the server writes no field, and
- * undefined while that is open.
- */
-const learned = new Map<number, { organization: string | null | undefined; learnedAt: number }>()
+const VALID_FOR_MS = 86_400_000
+const NEWEST_MAILS = 1000
+const SAMPLED_DAYS = 30
+/** However many mails somebody sends at once, they count little. */
+const MAILS_OF_A_DAY = 2
+const MIN_DAYS = 5
+/** Some mail takes another way, such as what the server itself writes. */
+const MIN_SHARE = 0.9
+const KEY = 'markingServers'
 
-const organizationOfName = (authServId: string) => authServId && organizationOf(domainOfAuthValue(authServId))
-
-export async function learnOwnServer(accountId: number, client: ImapFlow): Promise<void> {
-  const known = learned.get(accountId)
-  const validForMs = known?.organization === undefined ? UNDECIDED_FOR_MS : VALID_FOR_MS
-  if (known && Math.abs(Date.now() - known.learnedAt) < validForMs) return
-  const bySender = await withMailboxLock(client, 'INBOX', async () => {
-    const exists = client.mailbox ? client.mailbox.exists : 0
-    const found = new Map<string, string | null>()
-    if (exists === 0) return found
-    const range = `${Math.max(1, exists - SAMPLE_SIZE + 1)}:*`
-    for await (const { headers } of client.fetch(range, { headers: ['from', 'authentication-results'] })) {
-      const fields = parseHeadersBuffer(headers)
-      const field = (name: string) => fields.find(({ key }) => key.toLowerCase() === name)?.value
-      const [sender] = addressparser(field('from') ?? '', { flatten: true })
-      const results = field('authentication-results')
-      found.set(
-        organizationOf(domainOfAuthValue(sender?.address)),
-        results ? organizationOfName(readAuthResultsHeader(results).authServId) : null,
-      )
-    }
-    return found
-  })
-  learned.set(accountId, { organization: commonest([...bySender.values()]), learnedAt: Date.now() })
+interface Learned {
+  imapServer: string
+  /** As `markOf` gives it; null where nobody marks every mail. */
+  mark: string | null
+  learnedAt: number
 }
 
-/** What stands behind most of the senders. */
-function commonest(organizations: (string | null)[]): string | null | undefined {
-  if (organizations.length < MIN_SENDERS) return undefined
-  return organizations.find(
-    one => organizations.filter(other => other === one).length > organizations.length / 2,
+const organizationOfName = (name: string) => name && organizationOf(domainOfAuthValue(name))
+const imapServerOf = (accountId: number) => getCredentialRowForMailAccount(accountId)?.incoming_server ?? ''
+const markOf = ({ authServId, isOnTop }: FieldWriter) =>
+  `${isOnTop ? 'on top' : 'below'} ${organizationOfName(authServId)}`
+
+function learnedOf(accountId: number): Learned | undefined {
+  const known = settings().get(`${KEY}.${accountId}`) as Learned | undefined
+  return known?.imapServer === imapServerOf(accountId) ? known : undefined
+}
+
+function ownOrganizations(accountId: number): string[] {
+  return [findById(accountId)?.email_address, imapServerOf(accountId)]
+    .map(host => organizationOf(domainOfAuthValue(host)))
+    .filter(Boolean)
+}
+
+/** Looks once a day how the mails of the inbox are marked. */
+export async function learnOwnServer(accountId: number, client: ImapFlow): Promise<void> {
+  const learnedAt = learnedOf(accountId)?.learnedAt ?? 0
+  if (Math.abs(Date.now() - learnedAt) < VALID_FOR_MS) return
+  const marks = await withMailboxLock(client, 'INBOX', () => sampleMarks(client, ownOrganizations(accountId)))
+  const learned: Learned = {
+    imapServer: imapServerOf(accountId),
+    mark: commonMark(marks),
+    learnedAt: Date.now(),
+  }
+  settings().set(`${KEY}.${accountId}`, learned)
+}
+
+interface SampledMail {
+  day: string
+  mark: string | null
+}
+
+async function sampleMarks(client: ImapFlow, own: readonly string[]): Promise<SampledMail[]> {
+  const exists = client.mailbox ? client.mailbox.exists : 0
+  if (exists === 0) return []
+  const dayOf = new Map<number, string>()
+  const newest = client.fetch(`${Math.max(1, exists - NEWEST_MAILS + 1)}:*`, {
+    uid: true,
+    internalDate: true,
+  })
+  for await (const { uid, internalDate } of newest)
+    dayOf.set(uid, new Date(internalDate ?? 0).toISOString().slice(0, 10))
+
+  const days = [...Map.groupBy(dayOf.keys(), uid => dayOf.get(uid)!)].sort(([a], [b]) => b.localeCompare(a))
+  const uids = days.slice(0, SAMPLED_DAYS).flatMap(([, ofDay]) => someOf(ofDay))
+  const marks: SampledMail[] = []
+  const sampled = client.fetch(
+    uids.join(','),
+    { uid: true, headers: ['from', 'received', 'authentication-results'] },
+    { uid: true },
+  )
+  for await (const { uid, headers } of sampled) {
+    const fields = parseHeadersBuffer(headers)
+    const [sender] = addressparser(fields.find(({ key }) => /^from$/i.test(key))?.value ?? '', {
+      flatten: true,
+    })
+    // Between its own users, a server often checks nothing.
+    if (own.includes(organizationOf(domainOfAuthValue(sender?.address)))) continue
+    const index = fields.findIndex(({ key }) => /^authentication-results$/i.test(key))
+    const writer = index >= 0 && {
+      authServId: readAuthResultsHeader(fields[index]!.value).authServId,
+      ...placeOf(fields, index),
+    }
+    // Below the Received line of another server stands what a forwarder wrote.
+    const isOfServer = writer && (writer.isOnTop || isNamedAfter(writer, own))
+    marks.push({ day: dayOf.get(uid)!, mark: isOfServer ? markOf(writer) : null })
+  }
+  return marks
+}
+
+/** By chance, so that nobody can send at the right time. */
+function someOf(uids: number[]): number[] {
+  const left = [...uids]
+  return Array.from(
+    { length: Math.min(MAILS_OF_A_DAY, uids.length) },
+    () => left.splice(Math.floor(Math.random() * left.length), 1)[0]!,
   )
 }
 
-/** Whether the account's own server writes Authentication-Results fields under that name. */
-export function isOwnServer(accountId: number, authServId: string): boolean {
-  const account = findById(accountId)
-  // Mail of Local Folders came through one of the user's accounts.
-  if (account?.isLocal) return findAll().some(({ id, isLocal }) => !isLocal && isOwnServer(id, authServId))
+function commonMark(mails: SampledMail[]): string | null {
+  const [mark, marked] = [...Map.groupBy(mails, mail => mail.mark)].find(
+    ([, { length }]) => length >= mails.length * MIN_SHARE,
+  ) ?? [null, []]
+  return new Set(marked.map(({ day }) => day)).size < MIN_DAYS ? null : mark
+}
+
+/** Whether it bears the name of the server beside it, or one of those. */
+function isNamedAfter({ authServId, server }: FieldWriter, own: readonly string[]): boolean {
   const named = organizationOfName(authServId)
-  const known = learned.get(accountId)
-  if (known?.organization === named) return true
-  if (!account || known?.organization === null) return false
-  const hosts = [account.email_address, getCredentialRowForMailAccount(accountId)?.incoming_server]
-  const own = hosts.map(host => organizationOf(domainOfAuthValue(host))).filter(Boolean)
-  return own.some(organization => organization === named || OTHER_NAMES.get(organization) === named)
+  return named !== '' && (named === organizationOfName(server) || own.includes(named))
+}
+
+/** How far the account believes a field. */
+export function trustIn(accountId: number, writer: FieldWriter): Trust {
+  const account = findById(accountId)
+  if (!account) return 'none'
+  if (account.isLocal) return trustInImported(writer)
+  const own = ownOrganizations(accountId)
+  const provider = MARK_EVERY_MAIL.get(organizationOf(domainOfAuthValue(imapServerOf(accountId))))
+  const isProven =
+    provider === organizationOfName(writer.authServId) ||
+    learnedOf(accountId)?.mark === markOf(writer) ||
+    (writer.isOnTop && isNamedAfter(writer, own))
+  if (isProven) return 'full'
+  return own.includes(organizationOfName(writer.authServId)) ? 'against' : 'none'
+}
+
+/** Mail of Local Folders came through one of the user's accounts. The server beside the field may be made up there. */
+function trustInImported(writer: FieldWriter): Trust {
+  const trusts = findAll().flatMap(({ id, isLocal }) =>
+    isLocal ? [] : trustIn(id, { ...writer, server: '' }),
+  )
+  return (['full', 'against'] as const).find(trust => trusts.includes(trust)) ?? 'none'
 }

@@ -18,7 +18,8 @@ selector, key, algorithm, forms, length = (value.encode() for value in sys.argv[
 fields = b'from subject message-id list-unsubscribe list-unsubscribe-post'.split()
 sys.stdout.buffer.write(dkim.sign(sys.stdin.buffer.read(), selector, b'shop.example', key,
   signature_algorithm=algorithm, canonicalize=tuple(forms.split(b'/')), include_headers=fields, length=length == b'true'))`
-const SERVER_PASS = 'Authentication-Results: mx.example.test; dkim=pass header.d=shop.example\r\n'
+const SERVER_PASS =
+  'Authentication-Results: mx.example.test; dkim=pass header.d=shop.example\r\nReceived: by mx.example.test\r\n'
 
 const newRsa = (modulusLength = 2048) => generateKeyPairSync('rsa', { modulusLength })
 const rsa = newRsa()
@@ -158,27 +159,4 @@ test('unsubscribing trusts only a target that the sender signed', async () => {
     ),
     null,
   )
-})
-
-test('only the own server is believed, by the name that most mails carry', async () => {
-  const results = (server: string) =>
-    `Authentication-Results: ${server}; dmarc=pass header.from=bank.example\r\n`
-  const shops = [1, 2, 3, 4, 5, 6].map(number => `shop${number}.example`)
-  for (const [written, forged] of [
-    ['', results('mx.example.test')],
-    [results('mx7.hosting.example'), results('mx.bank.example')],
-  ] as const) {
-    const { id, append, sync } = await world.addAccount()
-    for (const domain of [...shops, 'bank.example'])
-      await append(
-        'INBOX',
-        `${domain === 'bank.example' ? forged : written}From: <a@${domain}>\r\nMessage-ID: <${randomUUID()}@x>\r\n\r\nx`,
-      )
-    await sync()
-    const verdicts = db
-      .prepare('SELECT auth_dmarc_result FROM mails WHERE mail_account_id = ? ORDER BY uid')
-      .pluck()
-      .all(id)
-    assert.deepEqual(verdicts, [...shops.map(() => (written ? 'pass' : null)), null])
-  }
 })

@@ -34,7 +34,7 @@ export function autocryptMessageHold(
   const { auth_dmarc_result: result, auth_dmarc_policy: policy } = parseAuthenticationResults(
     headers,
     // Whoever disowns the mail, it teaches no key.
-    () => true,
+    () => 'full',
   )
   return dmarcDisowns({ result, policy }) ? 'dmarc' : null
 }

@@ -6,7 +6,8 @@ import { findSecrets } from '#test/secrets.ts'
 import { createPki } from '#test/smimePki.ts'
 
 const PASSED =
-  'Authentication-Results: mx.example.test; spf=pass smtp.mailfrom=shop.example; dmarc=pass header.from=shop.example\r\n'
+  'Authentication-Results: mx.example.test; spf=pass smtp.mailfrom=shop.example; dmarc=pass header.from=shop.example\r\n' +
+  'Received: from mail.shop.example by mx.example.test with ESMTPS\r\n'
 const LURE = '<a href="https://bank.example@evil.example/login">www.bank.com</a>'
 const pki = createPki()
 after(pki.remove)
