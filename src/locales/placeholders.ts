@@ -570,6 +570,7 @@ export interface Placeholders {
   'blockedSenders.willMoveOne': 'count' | 'folder'
   'blockedSenders.willMoveMany': 'count' | 'folder'
   'blockedSenders.ownAddress': 'address'
+  'movingOver.needsAccess': 'program'
   'movingOver.failed': 'error'
   'movingOver.doneOf': 'kind' | 'done' | 'total'
   'movingOver.notes.pop-accounts-not-set-up': 'names'

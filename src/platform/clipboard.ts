@@ -1,5 +1,4 @@
-import { windowBrowser } from './browser/browsers.ts'
-import type { PageTarget } from './browser/pageTarget.ts'
+import { openOwnPage } from './browser/ownPage.ts'
 import { copyFileItem } from './fileClipboard.ts'
 import type { Clipboard } from './types.ts'
 
@@ -22,18 +21,8 @@ export const clipboard: Clipboard = {
 
 /** The browser keeps what was copied after the page is gone. */
 async function inClipboardPage<T>(expression: string): Promise<T> {
-  const opened = Promise.withResolvers<void>()
-  const page = await windowBrowser.openHidden(CLIPBOARD_PAGE, (target: PageTarget) => {
-    target.ownNavigation = CLIPBOARD_PAGE
-    target.writtenDocuments.set(CLIPBOARD_PAGE, '<!doctype html>')
-    target.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
-    target.on('loaded', () => target.url === CLIPBOARD_PAGE && opened.resolve())
-  })
-  const { origin } = new URL(CLIPBOARD_PAGE)
-  const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite']
+  const page = await openOwnPage(CLIPBOARD_PAGE, ['clipboardReadWrite', 'clipboardSanitizedWrite'])
   try {
-    await page.connection.call('Browser.grantPermissions', { origin, permissions })
-    await opened.promise
     return await page.evaluate<T>(expression, { userGesture: true })
   } finally {
     page.connection.tell('Target.closeTarget', { targetId: page.targetId })

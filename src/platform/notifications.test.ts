@@ -2,14 +2,19 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, before, test } from 'node:test'
+import { after, before, type TestContext, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { sessionBus as connectTo, Message } from '@jellybrick/dbus-next'
 import { eventually } from '#test/pages/hands.ts'
 import { startVirtualDisplay, type VirtualDisplay } from '#test/servers/display.ts'
 import { type SessionBus, startSessionBus } from '#test/servers/sessionBus.ts'
+import { app } from './app.ts'
+import { windowBrowser } from './browser/browsers.ts'
+import { notifyThroughBrowser } from './browserNotification.ts'
 import { notifications } from './notifications.ts'
 import type { NotificationEvents } from './types.ts'
+
+const SERVICE = 'org.freedesktop.Notifications'
 
 let bus: SessionBus
 let display: VirtualDisplay
@@ -75,31 +80,47 @@ test('clicks, buttons and closing are told', async () => {
   assert.deepEqual(withdrawn.events, [['show'], ['close']])
 })
 
-test('buttons and a reply come back from a service that offers them', async t => {
+/** Stands in for a desktop's notifications, and keeps what it was asked to show. */
+async function startService(t: TestContext, capabilities: string[]) {
   const desktop = await startSessionBus()
   t.after(() => desktop.stop())
   const service = connectTo({ busAddress: desktop.address })
   t.after(() => service.disconnect())
-  await service.requestName('org.freedesktop.Notifications', 0)
+  await service.requestName(SERVICE, 0)
   const shown: unknown[][] = []
   service.addMethodHandler(call => {
     const answer = (signature: string, body: unknown[]) =>
       service.send(Message.newMethodReturn(call, signature, body))
-    if (call.member === 'GetCapabilities') answer('as', [['actions', 'body-markup', 'inline-reply']])
+    if (call.member === 'GetCapabilities') answer('as', [capabilities])
+    else if (call.member === 'GetServerInformation') answer('ssss', ['desktop', 'test', '1', '1.2'])
     else if (call.member === 'Notify') answer('u', [shown.push(call.body)])
     else return false
     return true
   })
   const signal = (member: string, signature: string, body: unknown[]) =>
-    service.send(
-      Message.newSignal(
-        '/org/freedesktop/Notifications',
-        'org.freedesktop.Notifications',
-        member,
-        signature,
-        body,
-      ),
-    )
+    service.send(Message.newSignal('/org/freedesktop/Notifications', SERVICE, member, signature, body))
+  return { desktop, shown, signal }
+}
+
+test('the browser shows a notification where the system would do it in the name of another program', async t => {
+  const { desktop, shown, signal } = await startService(t, ['actions', 'body'])
+  app.setPath('userData', join(desktop.folder, 'profile'))
+  t.after(() => windowBrowser.stop())
+  const options = { body: 'Anna "A." <b>', silent: true }
+  const clicked = notifyThroughBrowser("It's new", options)
+  await eventually(() => shown.length === 1, 'the first')
+  const closed = notifyThroughBrowser('Another', options)
+  await eventually(() => shown.length === 2, 'the second')
+  signal('ActionInvoked', 'us', [1, 'default'])
+  signal('NotificationClosed', 'uu', [2, 2])
+  assert.deepEqual(
+    [shown.map(call => call[3]), await clicked, await closed],
+    [["It's new", 'Another'], true, false],
+  )
+})
+
+test('buttons and a reply come back from a service that offers them', async t => {
+  const { desktop, shown, signal } = await startService(t, ['actions', 'body-markup', 'inline-reply'])
 
   // A process of its own, since this one knows another desktop.
   const app = desktop.start(process.execPath, [

@@ -1,4 +1,5 @@
 import { pathToFileURL } from 'node:url'
+import { notifyThroughBrowser } from './browserNotification.ts'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
 import { DESKTOP_ID } from './desktopRegistration.ts'
 import { Emitter } from './emitter.ts'
@@ -97,13 +98,13 @@ class PlainNotification extends Emitter<NotificationEvents> implements SystemNot
   }
 
   show(): void {
-    const { title, body = '' } = this.#options
-    scriptedSystem()!
-      .notify({ title, body })
-      .then(
-        wasClicked => this.emit(wasClicked ? 'click' : 'close'),
-        error => this.emit('failed', (error as Error).message),
-      )
+    const { title, body = '', silent = false } = this.#options
+    const notify = scriptedSystem()?.notify
+    const gone = notify ? notify({ title, body }) : notifyThroughBrowser(title, { body, silent })
+    gone.then(
+      wasClicked => this.emit(wasClicked ? 'click' : 'close'),
+      error => this.emit('failed', (error as Error).message),
+    )
     this.emit('show')
   }
 

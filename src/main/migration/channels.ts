@@ -68,6 +68,8 @@ export interface MigrationRequests {
   'migration:cancel-mail-import': () => boolean
   'migration:test-connection': (accounts: AccountTestRequest[]) => AccountTestResult[]
   'migration:open-full-disk-access-settings': () => boolean
+  /** As what macOS lists the app under Full Disk Access. */
+  'migration:name-in-privacy-settings': () => string
   /** Handed out once. */
   'migration:get-pending-fda-resume': () => FdaResume | null
 

@@ -1,5 +1,6 @@
 // On macOS the other programs' folders open only with Full Disk Access, which takes a restart of the app. The next
 // start offers to go on, if the grant has helped.
+import { basename } from 'node:path'
 import { guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
@@ -16,7 +17,15 @@ const PANES = ['Privacy_AllFiles', 'Privacy'].map(
 
 let pendingFdaResume: FdaResume | null = null
 
+/** macOS grants access to the program that started the app: a terminal, or else Node.js itself. */
+export function nameInPrivacySettings(): string {
+  const terminal = process.env.TERM_PROGRAM
+  if (terminal === 'Apple_Terminal') return 'Terminal'
+  return terminal?.replace(/\.app$/, '') || basename(process.execPath)
+}
+
 export const fullDiskAccessRequests = {
+  'migration:name-in-privacy-settings': () => nameInPrivacySettings(),
   'migration:open-full-disk-access-settings': async () => {
     if (process.platform !== 'darwin') return false
     guarded('[Migration] Could not record the FDA prompt marker:', () => {

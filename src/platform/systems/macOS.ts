@@ -46,8 +46,6 @@ const CHOOSE_FILES = `
 
 const SHOW_ERROR = `app.activate(); app.displayAlert(input.title, { message: input.content, as: 'critical' })`
 
-const NOTIFY = `app.displayNotification(input.body, { withTitle: input.title }); return false`
-
 const TOUCH_ID = `
   ObjC.import('LocalAuthentication')
   const WITH_BIOMETRICS = 1
@@ -71,7 +69,6 @@ export const macOS: ScriptedSystem = {
   chooseFiles: choice => runScript(automation(CHOOSE_FILES), choice),
   open: target => run('/usr/bin/open', [target]),
   showError: (title, content) => void startScript(automation(SHOW_ERROR), { title, content }, 'ignore'),
-  notify: notification => runScript(automation(NOTIFY), notification),
 
   watchSession(report) {
     let hasWarned = false

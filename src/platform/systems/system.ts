@@ -26,8 +26,8 @@ export interface ScriptedSystem {
   open(pathOrUrl: string): Promise<unknown>
   /** The box outlives this process. */
   showError(title: string, content: string): void
-  /** Returns whether the user clicked it, where the system tells. */
-  notify(notification: { title: string; body: string }): Promise<boolean>
+  /** Returns whether the user clicked it. Absent where a notification would seem to come from another program. */
+  notify?(notification: { title: string; body: string }): Promise<boolean>
   /** Reports every few seconds for as long as the app runs. */
   watchSession(report: (state: SessionState) => void): void
   launchesAtLogin(): boolean

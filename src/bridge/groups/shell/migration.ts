@@ -12,6 +12,7 @@ export function migrationBridge({ request, directSubscription, allow }: Calls) {
       cancelMailImport: request('migration:cancel-mail-import'),
       testConnection: request('migration:test-connection'),
       openFullDiskAccessSettings: request('migration:open-full-disk-access-settings'),
+      nameInPrivacySettings: request('migration:name-in-privacy-settings'),
       openWizard: request('migration:open-wizard'),
       getPendingFdaResume: request('migration:get-pending-fda-resume'),
       onProgress: directSubscription('migration:progress'),

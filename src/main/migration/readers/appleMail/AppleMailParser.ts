@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { isRefusal, orElse } from '../../detection/fileProbes.ts'
+import { nameInPrivacySettings } from '../../fullDiskAccess.ts'
 import type { ParsedAccount, ProfileReader, ProfileScanResult } from '../../importModel.ts'
 import { emptyScan } from '../scanSteps.ts'
 import { parseRules } from './AppleMailRules.ts'
@@ -25,7 +26,7 @@ export const appleMailParser: ProfileReader = {
     } catch (error) {
       result.errors.push(
         isRefusal(error)
-          ? 'Permission denied. Please grant Full Disk Access to Pendravell in System Settings.'
+          ? `Permission denied. Please grant Full Disk Access to "${nameInPrivacySettings()}" in System Settings.`
           : `Failed to parse Apple Mail profile: ${errorMessage(error)}`,
       )
     }
