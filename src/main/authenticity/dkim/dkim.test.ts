@@ -39,6 +39,7 @@ const names = await startDnsServer([
   record('ed', `k=ed25519; p=${base64(ed.x)}`),
   record('old', 'v=DKIM1; p='),
   rsaRecord(short, 'short'),
+  rsaRecord(rsa, 'sha1'),
 ])
 dns.setServers([names.address])
 const world = await startMailWorld()
@@ -70,7 +71,7 @@ function signed(selector = 'rsa', forms = 'relaxed/relaxed', length = false): st
       ? [base64(ed.d), 'ed25519-sha256']
       : [
           (selector === 'short' ? short : rsa).privateKey.export({ type: 'pkcs1', format: 'pem' }).toString(),
-          'rsa-sha256',
+          selector === 'sha1' ? 'rsa-sha1' : 'rsa-sha256',
         ]
   return (
     execFileSync('/usr/bin/python3', ['-c', SIGNER, selector, key, algorithm, forms, String(length)], {
@@ -101,6 +102,7 @@ test('signatures of an independent signer pass, and tampering does not', async (
     [signed('rsa', 'relaxed/relaxed', true), 'pass'],
     [`${signed('rsa', 'relaxed/relaxed', true)}Pay here instead\r\n`, 'body_not_covered'],
     [signed('short'), 'key_too_short'],
+    [signed('sha1'), 'unsupported_algorithm'],
     [signed('old'), 'key_revoked'],
     [signed('gone'), 'key_not_found'],
     [signed().replace('news@shop', 'news@bank'), 'no_sender_signature'],

@@ -4,10 +4,10 @@ import type { DkimSignatureResult } from '../channels.ts'
 import type { PublishedKey } from './dkimKeys.ts'
 import { type DkimMessage, type DkimSignature, signedBody, signedHeader } from './dkimMessage.ts'
 
-const ALGORITHMS = new Map([
-  ['rsa-sha256', { keyType: 'rsa', hash: 'sha256' }],
-  ['rsa-sha1', { keyType: 'rsa', hash: 'sha1' }],
-  ['ed25519-sha256', { keyType: 'ed25519', hash: 'sha256' }],
+/** The type of key that each takes. "rsa-sha1" can be forged and proves nothing any more (RFC 8301). */
+const KEY_TYPES = new Map([
+  ['rsa-sha256', 'rsa'],
+  ['ed25519-sha256', 'ed25519'],
 ])
 /** Shorter keys can be broken, so a signature made with one may be anybody's (RFC 8301). */
 const MIN_RSA_BITS = 1024
@@ -38,12 +38,12 @@ export function verifyDkimSignatureWithKeys(
   { verifiedAt = 0, headersOnly = false }: VerifyOptions,
 ): DkimSignatureResult {
   const result = signatureResult.bind(null, signature)
-  const algorithm = ALGORITHMS.get(signature.algorithm)
-  if (!algorithm) return result('permerror', 'unsupported_algorithm')
+  const neededType = KEY_TYPES.get(signature.algorithm)
+  if (!neededType) return result('permerror', 'unsupported_algorithm')
   if (signature.expiration !== undefined && verifiedAt > signature.expiration)
     return result('fail', 'expired')
   if (keys.length === 0) return result('fail', 'key_not_found')
-  const fitting = keys.filter(({ keyType }) => keyType === algorithm.keyType)
+  const fitting = keys.filter(({ keyType }) => keyType === neededType)
   if (fitting.length === 0) return result('permerror', 'key_algorithm_mismatch')
   const usable = fitting.filter(key => (rsaKeyBits(key) ?? MIN_RSA_BITS) >= MIN_RSA_BITS)
   if (usable.length === 0) return result('fail', 'key_too_short')
@@ -52,7 +52,7 @@ export function verifyDkimSignatureWithKeys(
   const senders = message.fields.filter(({ name }) => name.trim() === 'from').length
   if (senders > 1 || !signature.signedHeaders.includes('from')) return result('fail', 'from_not_signed')
 
-  const digest = (bytes: Buffer) => createHash(algorithm.hash).update(bytes).digest()
+  const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest()
   if (!headersOnly) {
     const body = signedBody(message, signature)
     if (!body) return result('fail', 'body_not_covered')
@@ -65,7 +65,7 @@ export function verifyDkimSignatureWithKeys(
     try {
       const fits =
         key.keyType === 'rsa'
-          ? verify(algorithm.hash, header, loadKey(key), signature.signature)
+          ? verify('sha256', header, loadKey(key), signature.signature)
           : verify(null, digest(header), loadKey(key), signature.signature)
       if (fits) return result('pass', undefined, index + 1)
     } catch (error) {
