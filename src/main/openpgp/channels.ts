@@ -187,8 +187,9 @@ export interface PgpRequests {
   }
   'pgp:export-to-file': (request: ById & { includePrivate?: boolean }) => Saved<{ path: string }>
   'pgp:export-all': () => Saved<{ directory: string; exported: number; unreadable: number }>
+  /** `email` is the address that the user saw beside the key: until it is trusted, a new mail can change it. */
   'pgp:set-trust-status': (
-    request: ById & { status: 'trusted' | 'pending' | 'rejected' },
+    request: ById & { status: 'trusted' | 'pending' | 'rejected'; email?: string | null },
   ) => Answer<{ key: PgpKey }>
   'pgp:revalidate-key': (request: ById) => { ok: true; key: PgpKey }
   'pgp:search-keyserver': (request: {

@@ -230,12 +230,13 @@ test('stored verdicts follow what becomes of the key', async () => {
     await until(() => rowOf(pid).pgp_signature_state === 'pending')
     return verdictOf(await opened(pid))
   }
-  const setTrust = (status: 'trusted' | 'rejected') =>
-    keyRequests['pgp:set-trust-status'](NOBODY, { id: getByFingerprint(signer, false)!.id, status })
+  const setTrust = (status: 'trusted' | 'rejected', email = 'carol@example.org') =>
+    keyRequests['pgp:set-trust-status'](NOBODY, { id: getByFingerprint(signer, false)!.id, status, email })
   assert.equal(
     await afterwards(importKey({ armored: unrevoked, trust: 'pending' })),
     'valid-unconfirmed key-unconfirmed',
   )
+  assert.partialDeepStrictEqual(await setTrust('trusted', 'boss@example.org'), { ok: false })
   assert.equal(await afterwards(setTrust('rejected')), 'mismatch key-rejected')
   assert.equal(await afterwards(setTrust('trusted')), 'valid')
   gpg.revoke(signer)

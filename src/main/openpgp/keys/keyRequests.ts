@@ -1,3 +1,4 @@
+import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { isObject } from '#main/connections/errorFields.ts'
 import { encryptForStorage } from '#main/database/encryption/SecureStorage.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -97,6 +98,8 @@ export const keyRequests = {
     if (!key) return { ok: false, error: t('mainProcess.pgp.keyNotFound') }
     if (!key.is_private && keys.hasPrivateKey(key.fingerprint))
       throw new Error('The trust of an own key is not set by hand.')
+    if (request.email !== undefined && normalizeAddress(request.email) !== normalizeAddress(key.email))
+      return { ok: false, error: t('mainProcess.pgp.keyAddressChanged') }
     keys.update(key.id, { trust_status })
     return { ok: true, key: keyForPage(key.id) }
   },

@@ -37,7 +37,7 @@ export async function confirmKey({ id, email, fingerprint }: Key): Promise<void>
     message: t('reading.keys.confirmText', { fingerprint: readableFingerprint(fingerprint) }),
     confirmLabel: t('reading.keys.confirm'),
   })
-  if (isConfirmed) await decide(id, window.pgpAPI.setTrustStatus({ id, status: 'trusted' }))
+  if (isConfirmed) await decide(id, window.pgpAPI.setTrustStatus({ id, status: 'trusted', email }))
 }
 
 /** The stored keys under the sender's address. */
