@@ -1,6 +1,8 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { IS_KNOWN_SQL } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
@@ -11,20 +13,25 @@ import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
  */
 export type Appearance =
   | 'arrived'
-  /** It was in its folder when that was first read, or is older. */
+  /** It was in its folder when that was first read, or came to it long after its receipt. */
   | 'there before'
   /** The account has it elsewhere, had it until lately, or got it from this app. */
   | 'known'
 
-/** Other programs copy old mail into folders, and clocks differ. */
+/**
+ * Other programs copy old mail into folders: it was received before all of the folder's mails were last here. A day is
+ * allowed, since clocks differ and some servers collect mail from others.
+ */
 const OLDER_MS = 24 * 60 * 60_000
+/** So rarely, as each time is written. */
+const COMPLETE_NOTED_MS = 60 * 60_000
 
 const READ_MAIL = `
   SELECT ${TRAIT_COLUMNS}, m.mail_account_id AS accountId, m.mail_identity AS identity,
-    f.mailbox_id IS NULL OR (f.uid_validity IS m.uid_validity AND m.uid <= f.last_uid)
-      OR m.date < f.read_at - ${OLDER_MS} AS wasThere,
+    r.mailbox_id IS NULL OR (r.uid_validity IS m.uid_validity AND m.uid <= r.first_uid)
+      OR m.date < min(r.complete_at, @now) - ${OLDER_MS} AS wasThere,
     ${IS_KNOWN_SQL} AS isKnown
-  FROM mails m LEFT JOIN folder_first_readings f ON f.mailbox_id = m.mailbox_id WHERE m.pid = @pid`
+  FROM mails m LEFT JOIN folder_readings r ON r.mailbox_id = m.mailbox_id WHERE m.pid = @pid`
 
 /** Gmail shows a mail to oneself in two folders; the one for sent mail does not make it known. */
 const ROWS_UNDER_ITS_ID = `
@@ -33,23 +40,63 @@ const ROWS_UNDER_ITS_ID = `
     AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) != 'sent'`
 
 const NOTE_FIRST_READING = `
-  INSERT INTO folder_first_readings (mailbox_id, uid_validity, last_uid, read_at)
+  INSERT INTO folder_readings (mailbox_id, uid_validity, first_uid, complete_at)
   SELECT id, @generation, @newestUid, @now FROM mailboxes WHERE id = @mailboxId
   ON CONFLICT DO NOTHING`
 
-/** The newest UID of each folder when this run first saw it. */
+/** Whatever a new folder holds came after the account's mails were last here. */
+const NOTE_NEW_FOLDER = `
+  INSERT INTO folder_readings (mailbox_id, uid_validity, first_uid, complete_at)
+  SELECT @mailboxId, 0, 0, max(complete_at)
+  FROM folder_readings JOIN mailboxes ON mailboxes.id = mailbox_id WHERE mail_account_id = @accountId
+  HAVING count(*) > 0
+  ON CONFLICT DO NOTHING`
+
+const IS_COMPLETE_NEWS = `
+  SELECT 1 FROM folder_readings r JOIN mailbox_state state ON state.id = r.mailbox_id
+  WHERE r.mailbox_id = @mailboxId AND state.last_metadata_uid = state.last_uid
+    AND r.complete_at NOT BETWEEN @now - ${COMPLETE_NOTED_MS} AND @now`
+
+/** The newest UID of each folder when this run first saw it; 0 once it was renumbered. */
 const heads = new Map<string, { generation: number; uid: number }>()
 
 /** To be called at every contact with a folder, before its mails are fetched. The first one counts. */
 export function noteFolderHead(mailboxId: string, uidValidity: unknown, newestUid: number): void {
   const generation = uidValidityOf(uidValidity)
   if (!generation || !(newestUid >= 0)) return
-  if (heads.get(mailboxId)?.generation !== generation) heads.set(mailboxId, { generation, uid: newestUid })
+  const head = heads.get(mailboxId)
+  // Of a folder that was renumbered meanwhile, only what has come since gets new rows.
+  if (head?.generation !== generation) heads.set(mailboxId, { generation, uid: head ? 0 : newestUid })
   guarded('[arrivals] the first reading of a folder could not be noted:', () => {
     // Reads first, so that new mail does not wait for the write lock.
-    const isNoted = prepared(db, 'SELECT 1 FROM folder_first_readings WHERE mailbox_id = ?').get(mailboxId)
+    const isNoted = prepared(db, 'SELECT 1 FROM folder_readings WHERE mailbox_id = ?').get(mailboxId)
     if (!isNoted) prepared(db, NOTE_FIRST_READING).run({ mailboxId, generation, newestUid, now: Date.now() })
   })
+}
+
+/** To be called for folders that an account did not have when its folders were last listed, before they are read. */
+export function noteNewFolders(accountId: number, paths: Iterable<string>): void {
+  guarded('[arrivals] a new folder could not be noted:', () => {
+    for (const path of paths)
+      prepared(db, NOTE_NEW_FOLDER).run({ mailboxId: formatMailboxId(path, accountId), accountId })
+  })
+}
+
+/** To be called when the sync has found a folder up to date. */
+export async function noteFolderComplete(mailboxId: string): Promise<void> {
+  const now = Date.now()
+  await guarded('[arrivals] the reading of a folder could not be noted:', async () => {
+    if (prepared(db, IS_COMPLETE_NEWS).get({ mailboxId, now }))
+      await dbAsync.run('UPDATE folder_readings SET complete_at = ? WHERE mailbox_id = ?', [now, mailboxId])
+  })
+}
+
+/** For an account that was pointed at another mailbox, whose mails are all there before. */
+export function forgetReadings(accountId: number): void {
+  for (const mailboxId of heads.keys())
+    if (parseMailboxId(mailboxId)?.accountId === accountId) heads.delete(mailboxId)
+  const ofAccount = 'SELECT id FROM mailboxes WHERE mail_account_id = ?'
+  prepared(db, `DELETE FROM folder_readings WHERE mailbox_id IN (${ofAccount})`).run(accountId)
 }
 
 /** Whether a mail came while the app was running. The user is told of no other. */
@@ -59,15 +106,15 @@ export function cameInThisRun(mailboxId: string, uidValidity: unknown, uid: numb
 }
 
 export function wasThereAtFirstReading(mailboxId: string, uidValidity: unknown, uid: number): boolean {
-  const sql = 'SELECT uid_validity, last_uid FROM folder_first_readings WHERE mailbox_id = ?'
-  const first = prepared<{ uid_validity: number; last_uid: number }>(db, sql).get(mailboxId)
-  return !first || (first.uid_validity === uidValidityOf(uidValidity) && uid <= first.last_uid)
+  const sql = 'SELECT uid_validity, first_uid FROM folder_readings WHERE mailbox_id = ?'
+  const first = prepared<{ uid_validity: number; first_uid: number }>(db, sql).get(mailboxId)
+  return !first || (first.uid_validity === uidValidityOf(uidValidity) && uid <= first.first_uid)
 }
 
 /** For the new row of a fetched mail. Throws when the database cannot tell. */
 export function appearanceOf(pid: number): Appearance {
   type Found = TraitRow & { accountId: number; identity: string | null; wasThere: number; isKnown: number }
-  const mail = prepared<Found>(db, READ_MAIL).get({ pid })
+  const mail = prepared<Found>(db, READ_MAIL).get({ pid, now: Date.now() })
   if (!mail || mail.wasThere) return 'there before'
   const { accountId, identity } = mail
   const others = prepared<TraitRow>(db, ROWS_UNDER_ITS_ID).all({ pid, accountId, identity })
@@ -77,6 +124,6 @@ export function appearanceOf(pid: number): Appearance {
 
 /** For a restored database: all that came since its backup was made has been dealt with. */
 export const BEGIN_NEW_FIRST_READINGS = [
-  'DELETE FROM folder_first_readings',
+  'DELETE FROM folder_readings',
   'DELETE FROM automation_pending_rules',
 ]

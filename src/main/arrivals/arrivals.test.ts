@@ -3,6 +3,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
+import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { automationSubsystem } from '#main/automation/subsystem.ts'
@@ -63,7 +65,11 @@ const moveHere = (account: TestAccount, from: string, to: string, pids?: number[
     to,
   )
 
-const LAST_YEAR = new Date(Date.now() - 365 * 24 * 60 * 60_000)
+const daysAgo = (days: number) => new Date(Date.now() - days * 24 * 60 * 60_000)
+
+/** As if the folders had last been read so long ago. */
+const lookAwayFor = (days: number) =>
+  db.prepare('UPDATE folder_readings SET complete_at = ?').run(daysAgo(days).getTime())
 
 interface Road {
   /** Where the mails lie when the account is first read. */
@@ -71,7 +77,7 @@ interface Road {
   play(account: TestAccount, mails: Mails): Promise<unknown>
 }
 
-/** Everybody acts, once; only the notifier can't tell what came first in a folder that was renumbered meanwhile. */
+/** Everybody acts, once; but in a new folder, notifications are off. */
 const ARRIVING: Record<string, Road> = {
   'arrives in a watched folder': {
     async play(account, mails) {
@@ -85,6 +91,18 @@ const ARRIVING: Record<string, Road> = {
     async play(account, mails) {
       await appendAll(account, 'INBOX', mails)
       await (await world.server()).setUidValidity(account.user, 'INBOX', 4711)
+    },
+  },
+  'came days ago, while nobody looked': {
+    async play(account, mails) {
+      lookAwayFor(3)
+      await appendAll(account, 'INBOX', mails, daysAgo(2))
+    },
+  },
+  'is the first in a folder that the server has just made for it': {
+    async play(account, mails) {
+      await (await account.other()).mailboxCreate('New')
+      await appendAll(account, 'New', mails)
     },
   },
   'is filed into two folders by the server': {
@@ -137,8 +155,22 @@ const APPEARING: Record<string, Road> = {
       )
     },
   },
-  'is copied by another program, years after it came': {
-    play: (account, mails) => appendAll(account, 'INBOX', mails, LAST_YEAR),
+  'is copied by another program, days after it came elsewhere': {
+    async play(account, mails) {
+      lookAwayFor(10)
+      await account.sync()
+      await appendAll(account, 'INBOX', mails, daysAgo(3))
+    },
+  },
+  'lies in the mailbox that the account is pointed at': {
+    async play(account, mails) {
+      lookAwayFor(10)
+      const other = await world.addAccount()
+      await appendAll(other, 'INBOX', mails, daysAgo(3))
+      const credentials = getStoredCredentialsForMailAccount(other.id)
+      saveCredentials({ ...credentials, id: undefined, mail_account_id: account.id })
+      account.onServer = other.onServer
+    },
   },
   'came between a backup and its restore': {
     async play(account, mails) {
@@ -228,7 +260,10 @@ for (const [name, road] of Object.entries(ARRIVING)) {
       rule: 1,
       trash: [`Offer ${name}`],
       junk: [`Spam ${name}`],
-      notifications: road === ARRIVING['arrives while the folder is renumbered'] ? [] : [`News ${name}`],
+      notifications:
+        road === ARRIVING['is the first in a folder that the server has just made for it']
+          ? []
+          : [`News ${name}`],
     })
   })
 }

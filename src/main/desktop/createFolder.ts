@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
+import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { describeImapRefusal, isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
@@ -85,6 +86,7 @@ async function saveCreatedFolder(
     orderNumber: listing.length,
   }
   const stored = createOrUpdateMailbox(folder, accountId, { serverConfirmed: true })
+  noteNewFolders(accountId, [path])
   releaseDetectedRole(accountId, stored.specialUse ?? '', stored.id)
   applyListedMailboxOrder(accountId, listing)
 }

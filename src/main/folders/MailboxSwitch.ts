@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { findAll as findAllAccounts } from '#main/accounts/MailAccountDAO.ts'
+import { forgetReadings } from '#main/arrivals/appearance.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
@@ -54,7 +55,10 @@ export function noteMailboxIdentity(accountId: number, login: Login): 'unchanged
 
   const isSwitch = Boolean(known) && known !== legacyMailboxIdentityOf(login)
   // The marks are stored first: a run that ends in between notes the switch again at its next start.
-  if (isSwitch) markFolders(state, accountId, readPaths(accountId))
+  if (isSwitch) {
+    markFolders(state, accountId, readPaths(accountId))
+    guarded('[mailbox-switch] the old readings stay:', () => forgetReadings(accountId))
+  }
   state.identities[accountId] = identity
   writeMailboxSwitchState(state)
   return isSwitch ? 'switched' : known ? 'unchanged' : 'first'

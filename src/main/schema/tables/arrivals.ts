@@ -16,21 +16,21 @@ export function setupArrivalTables(db: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_known_mails_message_id ON known_mails (mail_account_id, message_id);
     CREATE INDEX IF NOT EXISTS idx_known_mails_noted_at ON known_mails (noted_at);
   `)
-  const isNew = createdNow(db, 'folder_first_readings', () =>
+  const isNew = createdNow(db, 'folder_readings', () =>
     db.exec(`
-      -- The newest mail of each folder when it was first read. Only what comes after it can be new.
-      CREATE TABLE IF NOT EXISTS folder_first_readings (
+      -- What each folder held when it was first read, and when all its mails were last here. Only what came later is new.
+      CREATE TABLE IF NOT EXISTS folder_readings (
         mailbox_id TEXT PRIMARY KEY REFERENCES mailboxes (id) ON DELETE CASCADE ON UPDATE CASCADE,
         uid_validity INTEGER NOT NULL,
-        last_uid INTEGER NOT NULL,
-        read_at INTEGER NOT NULL -- 0 when nobody knows
+        first_uid INTEGER NOT NULL, -- of the newest mail then; 0 for a folder that appeared later than the account
+        complete_at INTEGER NOT NULL -- 0 when nobody knows
       )
     `),
   )
   // Folders that an earlier version has read go on from their cursor.
   if (isNew)
     db.exec(`
-      INSERT INTO folder_first_readings (mailbox_id, uid_validity, last_uid, read_at)
+      INSERT INTO folder_readings (mailbox_id, uid_validity, first_uid, complete_at)
       SELECT mailboxes.id, state.uid_validity, ifnull(state.last_uid, 0), 0
       FROM mailbox_state state JOIN mailboxes ON mailboxes.id = state.id WHERE state.uid_validity > 0
     `)

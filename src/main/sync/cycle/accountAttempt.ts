@@ -1,6 +1,7 @@
 import type { ListResponse } from 'imapflow'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
+import { noteFolderComplete } from '#main/arrivals/appearance.ts'
 import { learnOwnServer } from '#main/authenticity/ownServers.ts'
 import { connectionRevision } from '#main/connections/AccountConnectionRevision.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
@@ -149,7 +150,10 @@ async function visitFolders(
       'failed' as const,
     )
     setAccountBatchSyncFolder(mailAccount.id, token, null)
-    if (outcome === 'synced') noteFolderSynced(mailboxId)
+    if (outcome === 'synced') {
+      noteFolderSynced(mailboxId)
+      await noteFolderComplete(mailboxId)
+    }
     visited[outcome].push(folder)
   }
   return visited

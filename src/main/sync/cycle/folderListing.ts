@@ -1,4 +1,5 @@
 import type { ListResponse } from 'imapflow'
+import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
@@ -83,7 +84,9 @@ function storeFolderRows(accountId: number, folders: ListResponse[]): Set<string
     createOrUpdateMailbox_New(folder, accountId, { serverConfirmed: true })
   }
   if (changed.length > 0) broadcast('refresh-all-mail-data-from-db')
-  return new Set(changed.map(({ path }) => path).filter(path => !stored.has(path)))
+  const added = new Set(changed.map(({ path }) => path).filter(path => !stored.has(path)))
+  noteNewFolders(accountId, added)
+  return added
 }
 
 function isStoredAs(folder: FolderRecord, stored: Mailbox | undefined): boolean {
