@@ -26,6 +26,8 @@ export interface LineProxy {
   onCommand(pattern: RegExp, action: LineAction, times?: number): void
   /** The same for what the server says; `refuse` and `cut: 'after'` count for commands only. */
   onAnswer(pattern: RegExp, action: Exclude<LineAction, { refuse: string }>, times?: number): void
+  /** No connection carries more than this in either direction, until `clear`. */
+  slowDown(bytesPerSecond: number): void
   /** Drops all rules. */
   clear(): void
   /** Cuts every open connection. */
@@ -50,6 +52,12 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
   const commands: string[] = []
   const commandRules: Rule[] = []
   const answerRules: Rule[] = []
+  let bytesPerSecond = Infinity
+  const pace = async (bytes: number) => {
+    const dueAt = performance.now() + (1000 * bytes) / bytesPerSecond
+    // Looked at again and again, since a line may get its speed back meanwhile.
+    while (bytesPerSecond < Infinity && performance.now() < dueAt) await delay(20, undefined, { ref: false })
+  }
 
   const serve = (client: Socket) => {
     const server = connect(serverPort, '127.0.0.1')
@@ -62,30 +70,40 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
     for (const socket of [client, server]) socket.setNoDelay().on('error', cut).on('close', cut)
     const cutAfter = new Set<string>()
 
-    relay(client, server, async line => {
-      commands.push(line)
-      const action = match(commandRules, line)
-      if (!action) return line
-      const tag = line.split(' ', 1)[0]!
-      if ('refuse' in action) {
-        client.write(`${tag} ${action.refuse}\r\n`)
-        return null
-      }
-      if ('cut' in action && action.cut === 'after') {
-        cutAfter.add(tag)
-        return line
-      }
-      return disturb(action, line, cut)
-    })
-    relay(server, client, async line => {
-      if (cutAfter.has(line.split(' ', 1)[0]!)) {
-        cut()
-        return null
-      }
-      const action = match(answerRules, line)
-      const shown = line.replace(unreadable, '')
-      return action && !('refuse' in action) ? disturb(action, shown, cut) : shown
-    })
+    relay(
+      client,
+      server,
+      async line => {
+        commands.push(line)
+        const action = match(commandRules, line)
+        if (!action) return line
+        const tag = line.split(' ', 1)[0]!
+        if ('refuse' in action) {
+          client.write(`${tag} ${action.refuse}\r\n`)
+          return null
+        }
+        if ('cut' in action && action.cut === 'after') {
+          cutAfter.add(tag)
+          return line
+        }
+        return disturb(action, line, cut)
+      },
+      pace,
+    )
+    relay(
+      server,
+      client,
+      async line => {
+        if (cutAfter.has(line.split(' ', 1)[0]!)) {
+          cut()
+          return null
+        }
+        const action = match(answerRules, line)
+        const shown = line.replace(unreadable, '')
+        return action && !('refuse' in action) ? disturb(action, shown, cut) : shown
+      },
+      pace,
+    )
   }
 
   const plain = createServer(serve)
@@ -107,7 +125,11 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
     onAnswer: (pattern, action, times = Infinity) => {
       answerRules.push({ pattern, action, left: times })
     },
+    slowDown: rate => {
+      bytesPerSecond = rate
+    },
     clear: () => {
+      bytesPerSecond = Infinity
       commandRules.length = 0
       answerRules.length = 0
     },
@@ -151,7 +173,12 @@ async function disturb(
  * Hands each line to `decide` and passes on what it returns. Literals follow
  * their line unseen, or are swallowed with it.
  */
-function relay(from: Socket, to: Socket, decide: (line: string) => Promise<string | null>) {
+function relay(
+  from: Socket,
+  to: Socket,
+  decide: (line: string) => Promise<string | null>,
+  pace: (bytes: number) => Promise<void>,
+) {
   let rest = Buffer.alloc(0)
   let literal = 0
   let swallow = false
@@ -164,6 +191,7 @@ function relay(from: Socket, to: Socket, decide: (line: string) => Promise<strin
         rest = rest.subarray(piece.length)
         literal -= piece.length
         if (!swallow) to.write(piece)
+        await pace(piece.length)
         continue
       }
       const end = rest.indexOf('\r\n')
@@ -174,6 +202,7 @@ function relay(from: Socket, to: Socket, decide: (line: string) => Promise<strin
       const passed = continued ? (swallow ? null : line) : await decide(line)
       swallow = passed === null
       if (passed !== null) to.write(`${passed}\r\n`, 'latin1')
+      await pace(line.length + 2)
       // A refused client does not send the literal that it only announced.
       literal = announced && !(swallow && !announced[2]) ? Number(announced[1]) : 0
       continued = literal > 0

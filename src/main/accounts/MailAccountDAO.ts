@@ -44,7 +44,7 @@ export function findByIdWithMailboxes(accountId: number): MailAccount | undefine
 }
 
 /** In the user's order; an id without an account is passed over. */
-export function findByIdsWithMailboxes(accountIds: readonly number[] | null | undefined): MailAccount[] {
+function findByIdsWithMailboxes(accountIds: readonly number[] | null | undefined): MailAccount[] {
   const wanted = JSON.stringify(accountIds ?? [])
   const accounts = prepared<object>(db, WANTED_ACCOUNTS)
     .all(wanted)

@@ -5,6 +5,7 @@ import { getBounceSettings } from '#main/bodies/kinds/BounceSettings.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isAccountBatchSyncing } from '#main/sync/SyncState.ts'
 import { writeReadState } from './flags/readState.ts'
@@ -21,7 +22,6 @@ interface Cleanup {
 
 /** In memory only: a cleanup that still waits when the app ends never runs. */
 let deferred: Cleanup[] = []
-let lastPass: Promise<void> = Promise.resolve()
 
 function cleanupMode() {
   const { enabled, autoCleanup } = getBounceSettings()
@@ -42,14 +42,16 @@ export async function queueOrRunBounceCleanup(pid: number, accountId?: number): 
   else await executeBounceCleanup(pid)
 }
 
-/** Runs the cleanups that need not wait any longer, after any pass that is under way. */
-export function processDeferredBounceCleanupQueue(): Promise<void> {
-  lastPass = lastPass.then(drainDeferredBounceCleanups)
-  return lastPass
-}
+const accountOf = ({ accountId = 0 }: Cleanup) => accountId
 
-async function drainDeferredBounceCleanups(): Promise<void> {
-  const [waiting, due] = partition(deferred, mustWait)
+/** Runs the cleanups that need not wait any longer. */
+export const processDeferredBounceCleanupQueue = onePassPerAccount(
+  () => deferred.map(accountOf),
+  drainDeferredBounceCleanups,
+)
+
+async function drainDeferredBounceCleanups(accountId: number): Promise<void> {
+  const [waiting, due] = partition(deferred, cleanup => accountOf(cleanup) !== accountId || mustWait(cleanup))
   if (due.length === 0) return
   deferred = waiting
   console.info('[bounce] processing', due.length, 'deferred cleanup(s)')

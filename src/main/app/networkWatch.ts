@@ -12,6 +12,7 @@ import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { reactivateFailedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { createConnectivityCatchUp } from '#main/sync/recovery/ConnectivityCatchUp.ts'
 import { createWakeRecovery } from '#main/sync/recovery/WakeRecovery.ts'
@@ -26,17 +27,25 @@ const WAIT_CONNECTED_MS = 10_000
 const catchUp = createConnectivityCatchUp({
   replayPendingWork,
   recoverLiveSync: () => recoverLiveSyncConnections(),
-  syncAll: () => syncWhenFree('all', {}, { immediate: true }),
+  syncAll,
   refreshWindows: () => broadcast('refresh-all-mail-data-from-db'),
 })
 
 async function replayPendingWork(): Promise<void> {
   scheduleCryptoFollowUp(CRYPTO_FOLLOW_UP_MS)
-  await guarded('Queue processing on reconnect failed:', letQueueGoFirst)
-  await guarded('Outbox processing on reconnect failed:', processOutbox)
+  // What failed then says nothing of the servers.
+  BackoffManager.clearAll()
+  // Neither is waited for: a long mail on a slow line would keep back the news of every account.
+  void guarded('Outbox processing on reconnect failed:', processOutbox)
   void processCalDAVWriteQueue({ networkRestored: true })
   reactivateFailedSentCopies()
-  await processSentCopies()
+  void guarded('Sent copy processing on reconnect failed:', processSentCopies)
+  await guarded('Queue processing on reconnect failed:', letQueueGoFirst)
+}
+
+/** Each cycle refreshes the windows at its end. A later catch-up must not wait for the slowest account. */
+function syncAll(): void {
+  void syncWhenFree('all', {}, { immediate: true })
 }
 
 export function startNetworkMonitor(): void {

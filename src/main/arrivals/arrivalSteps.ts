@@ -14,7 +14,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
 import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
+import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
@@ -146,11 +146,14 @@ export function scheduleSettleArrivals(): void {
 }
 
 /** Acts on every held mail that need not wait any longer. Never rejects. */
-export const settleArrivals = onePassAtATime(() => guarded('[arrivals] held mails failed:', settleOnce))
+export const settleArrivals = onePassPerAccount(
+  () => heldArrivals().map(arrival => arrival.accountId),
+  accountId => guarded('[arrivals] held mails failed:', () => settleOnce(accountId)),
+)
 
-async function settleOnce(): Promise<void> {
+async function settleOnce(accountId: number): Promise<void> {
   const blocked: ArrivedMail[] = []
-  for (const pid of heldArrivals()) {
+  for (const { pid } of heldArrivals().filter(arrival => arrival.accountId === accountId)) {
     if (isShuttingDown()) return
     const held = readWaitingArrival(pid)
     const mail = held?.isInPlace ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : undefined
@@ -165,7 +168,7 @@ async function settleOnce(): Promise<void> {
     await yieldToEventLoop()
   }
   for (const mails of Map.groupBy(blocked, mail => mail.mailboxId).values()) await moveBlocked(mails)
-  await processDeferredBounceCleanupQueue()
+  await processDeferredBounceCleanupQueue(accountId)
 }
 
 async function settleRules({ pid, headers, heldAt, isBodyPending }: WaitingArrival): Promise<void> {

@@ -67,9 +67,12 @@ export function isArrivalHeld(pid: number): boolean {
 }
 
 /** The oldest first. */
-export function heldArrivals(): number[] {
-  const sql = `SELECT pid FROM automation_pending_rules WHERE held_at != ${IN_HAND} ORDER BY held_at, pid`
-  return db.prepare<[], number>(sql).pluck().all()
+export function heldArrivals(): { pid: number; accountId: number }[] {
+  // The folder's id begins with the account's, which is all that the cast reads.
+  const sql = `
+    SELECT pid, CAST(mailbox_id AS INTEGER) AS accountId FROM automation_pending_rules
+    WHERE held_at != ${IN_HAND} ORDER BY held_at, pid`
+  return db.prepare<[], { pid: number; accountId: number }>(sql).all()
 }
 
 export function readWaitingArrival(pid: number): WaitingArrival | undefined {

@@ -14,7 +14,6 @@ import {
   markUnsyncedContactMailsInPidRangeAsync,
   type UnsyncedContactMail,
 } from '#main/search/lists/contactSyncCursor.ts'
-import { isEmailSyncActive } from '#main/sync/SyncState.ts'
 import { contactSettings } from './settings.ts'
 import { normalizeEmail, trimOrNull } from './shared/contactInput.ts'
 import { avatarColorsOf } from './store/avatarColors.ts'
@@ -52,11 +51,9 @@ interface Sighting {
 
 let isRunning = false
 
-/** Never rejects. Does nothing while mail is being synchronised or another run is at work. */
+/** Never rejects. Does nothing while another run is at work. */
 export async function syncContacts(): Promise<void> {
   if (isRunning) return console.log('Skipping contact synchronization - a run is already in progress')
-  if (isEmailSyncActive())
-    return console.log('Skipping contact synchronization - email sync is currently running')
   isRunning = true
   const mode = readSetting(contactSettings.autoCreate)
   await guarded('Error during contact synchronization:', () =>

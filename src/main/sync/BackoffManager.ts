@@ -1,7 +1,8 @@
 /**
  * Slows down work against a server that keeps failing. One exponential back-off
- * for each account is shared by everything that talks to its servers in the
- * background; global keys serve the counters of errors that belong to no account.
+ * for each account is shared by everything that talks to its incoming server in
+ * the background. The outgoing server has its own, since one may answer while the
+ * other does not. Global keys serve the counters of errors that belong to no account.
  * Kept in memory only: every start begins without a wait.
  */
 
@@ -23,6 +24,7 @@ const JITTER = 0.1
 const SUCCESSES_TO_RESET = 2
 
 const accountBackoffStates = new Map<number, BackoffState>()
+const outgoingBackoffStates = new Map<number, BackoffState>()
 const globalBackoffStates = new Map<string, BackoffState>()
 
 const seconds = (ms: number) => Math.round(ms / 1000)
@@ -112,13 +114,31 @@ export const BackoffManager = {
     return new Map(accountBackoffStates)
   },
 
+  recordSendFailure(accountId: number, message?: string): void {
+    const { wait, failures } = fail(outgoingBackoffStates, accountId, message, false)
+    console.info(
+      `[BackoffManager] Outgoing server of account ${accountId} failure #${failures}, next attempt in ${seconds(wait)}s`,
+    )
+  },
+
+  isSendingInBackoff(accountId: number): boolean {
+    return remaining(outgoingBackoffStates.get(accountId)) > 0
+  },
+
+  clearSendBackoff(accountId: number): void {
+    outgoingBackoffStates.delete(accountId)
+  },
+
+  /** Both servers of the account may be tried at once. */
   clearBackoff(accountId: number): void {
     accountBackoffStates.delete(accountId)
+    outgoingBackoffStates.delete(accountId)
     console.info(`[BackoffManager] Account ${accountId} backoff cleared`)
   },
 
   clearAll(): void {
     accountBackoffStates.clear()
+    outgoingBackoffStates.clear()
     globalBackoffStates.clear()
     console.info('[BackoffManager] All backoff states cleared')
   },
@@ -139,7 +159,9 @@ export const BackoffManager = {
    */
   pullBackoffsBack(stepBackMs: number): void {
     const now = Date.now()
-    for (const state of [...accountBackoffStates.values(), ...globalBackoffStates.values()]) {
+    for (const state of [accountBackoffStates, outgoingBackoffStates, globalBackoffStates].flatMap(states => [
+      ...states.values(),
+    ])) {
       if (state.backoffUntil !== null && state.backoffUntil > now) {
         state.backoffUntil = Math.max(now, state.backoffUntil - stepBackMs)
       }

@@ -4,7 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
-import { requestAccountSync } from './AccountSyncSoon.ts'
+import { hasSyncedSinceStart, requestAccountSync } from './AccountSyncSoon.ts'
 import { folderSyncedRecently } from './FolderSyncStamps.ts'
 import { networkMonitor } from './NetworkMonitor.ts'
 import { isAccountDeleted, isShuttingDown } from './SyncState.ts'
@@ -21,16 +21,9 @@ interface Target {
   special_use: string | null
 }
 
-let ready = false
-
-/** Until the first sync has ended, that one covers every folder. */
-export function markFolderOpenSyncReady(): void {
-  ready = true
-}
-
 /** Takes an `OpenedFolder` as a page sent it; returns how many folders are synced for it. */
 export function requestFolderOpenSync(opened: unknown): number {
-  if (!ready || isShuttingDown() || !networkMonitor.isOnline) return 0
+  if (isShuttingDown() || !networkMonitor.isOnline) return 0
   const due = guarded(
     '[folder-open-sync] could not plan the sync of an opened folder:',
     () => targetsOf(opened).filter(isDue),
@@ -57,6 +50,8 @@ function targetsOf(opened: unknown): Target[] {
 
 function isDue({ id, mail_account_id: accountId, path, special_use }: Target): boolean {
   if (path.toUpperCase() === 'INBOX' || folderRoleOf(special_use) === 'inbox') return false
+  // The first sync covers every folder.
+  if (!hasSyncedSinceStart(accountId)) return false
   // Each opening would be one more refused login.
   return !isAccountDeleted(accountId) && !isSignInPaused(accountId) && !folderSyncedRecently(id)
 }

@@ -1,21 +1,21 @@
 import { isEmailSyncActive } from './SyncState.ts'
 
-let held = false
+const heldAccounts = new Set<number>()
 
 /**
- * Holds every sync off while a folder is renamed or deleted. False while a sync or another folder
- * operation runs. After `endFolderOperation` call `noteSyncCycleEnded`, so that waiting syncs start.
+ * Holds the account's syncs off while one of its folders is renamed or deleted. False while a sync or another folder
+ * operation of the account runs. After `endFolderOperation` call `noteSyncCycleEnded`, so that a waiting sync starts.
  */
-export function beginFolderOperation(): boolean {
-  if (held || isEmailSyncActive()) return false
-  held = true
+export function beginFolderOperation(accountId: number): boolean {
+  if (heldAccounts.has(accountId) || isEmailSyncActive(accountId)) return false
+  heldAccounts.add(accountId)
   return true
 }
 
-export function endFolderOperation(): void {
-  held = false
+export function endFolderOperation(accountId: number): void {
+  heldAccounts.delete(accountId)
 }
 
-export function isFolderOperationRunning(): boolean {
-  return held
+export function isFolderOperationRunning(accountId: number): boolean {
+  return heldAccounts.has(accountId)
 }

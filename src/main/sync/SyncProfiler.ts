@@ -217,30 +217,37 @@ function formatDuration(ms: number): string {
   return `${Math.floor(ms / 60_000)}m ${((ms % 60_000) / 1000).toFixed(1)}s`
 }
 
-let currentSyncProfiler: SyncProfiler | null = null
-let hydrationProfiler: SyncProfiler | null = null
-let hydrationHolders = 0
+/** The runs of several accounts that overlap share one profiler; each gives it back, and the last one reports. */
+class SharedProfiler {
+  readonly #sessionName: string
+  readonly #logTag: string
+  #holders = 0
+  current: SyncProfiler | null = null
 
-export function setCurrentSyncProfiler(profiler: SyncProfiler | null): void {
-  currentSyncProfiler = profiler
+  constructor(sessionName: string, logTag: string) {
+    this.#sessionName = sessionName
+    this.#logTag = logTag
+  }
+
+  acquire(): SyncProfiler {
+    this.#holders++
+    this.current ??= new SyncProfiler(this.#sessionName)
+    return this.current
+  }
+
+  release(): void {
+    if (!this.current || --this.#holders > 0) return
+    const profiler = this.current
+    this.current = null
+    publishReport(profiler, this.#logTag)
+  }
 }
 
-/** Hydration passes that overlap share one profiler; each gives it back. */
-export function acquireHydrationProfiler(): SyncProfiler {
-  hydrationHolders++
-  hydrationProfiler ??= new SyncProfiler('backgroundHydration')
-  return hydrationProfiler
-}
-
-export function releaseHydrationProfiler(): void {
-  if (!hydrationProfiler || --hydrationHolders > 0) return
-  const profiler = hydrationProfiler
-  hydrationProfiler = null
-  publishReport(profiler, '[Background Hydration]')
-}
+export const cycleProfiler = new SharedProfiler('syncEmails', '[Sync]')
+export const hydrationProfiler = new SharedProfiler('backgroundHydration', '[Background Hydration]')
 
 /** Ends the run and reports it to the log and the windows. Never throws. */
-export function publishReport(profiler: SyncProfiler, logTag: string): void {
+function publishReport(profiler: SyncProfiler, logTag: string): void {
   try {
     profiler.finish()
     profiler.printReport()
@@ -252,9 +259,9 @@ export function publishReport(profiler: SyncProfiler, logTag: string): void {
 
 /** For steps whose caller hands them no profiler. */
 export function activeSyncProfiler(): SyncProfiler | null {
-  return currentSyncProfiler ?? hydrationProfiler
+  return cycleProfiler.current ?? hydrationProfiler.current
 }
 
 export function writePathProfiler(isBackgroundHydration: boolean): SyncProfiler | null {
-  return isBackgroundHydration ? hydrationProfiler : currentSyncProfiler
+  return (isBackgroundHydration ? hydrationProfiler : cycleProfiler).current
 }

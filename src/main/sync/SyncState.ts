@@ -6,8 +6,8 @@
 /** Tells one attempt at an account from the next. */
 export type BatchToken = symbol
 
-let syncRunning = false
 let shuttingDown = false
+const syncingAccounts = new Set<number>()
 const deletedAccounts = new Set<number>()
 const accountsWithNewMails = new Set<number>()
 const accountsBuildingThreads = new Set<number>()
@@ -22,13 +22,14 @@ export function isAccountHydrating(accountId: number): boolean {
   return hydratingAccounts.has(accountId)
 }
 
-export function setEmailSyncRunning(running: boolean): void {
-  syncRunning = running
+export function setEmailSyncRunning(accountId: number, running: boolean): void {
+  if (running) syncingAccounts.add(accountId)
+  else syncingAccounts.delete(accountId)
 }
 
-/** True while a sync cycle runs. */
-export function isEmailSyncActive(): boolean {
-  return syncRunning
+/** True while a sync cycle of the account runs; without an account, one of any. */
+export function isEmailSyncActive(accountId?: number): boolean {
+  return accountId === undefined ? syncingAccounts.size > 0 : syncingAccounts.has(accountId)
 }
 
 /** For good: no cycle starts any more, and the loops of a running one stop between two items. */

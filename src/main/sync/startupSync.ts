@@ -7,7 +7,6 @@ import {
 import { healOrphanedDupRows } from '#main/live/reconcile/OrphanedDupRows.ts'
 import { scanForOlderUidGenerations } from '#main/live/reconcile/UidRemapPending.ts'
 import { syncWhenFree } from './AccountSyncSoon.ts'
-import { markFolderOpenSyncReady } from './FolderOpenSync.ts'
 import { isShuttingDown } from './SyncState.ts'
 import { markAccountsForThreadBuildRefresh, shouldRunStartupThreadRebuild } from './threadRebuild.ts'
 
@@ -21,7 +20,6 @@ export async function runFirstSync(): Promise<void> {
     markAccountsForThreadBuildRefresh,
   )
   await syncWhenFree('all', {}, { immediate: true })
-  markFolderOpenSyncReady()
   if (!isShuttingDown()) await recordRefresh?.()
 }
 

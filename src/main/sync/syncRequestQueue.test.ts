@@ -2,27 +2,21 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AccountSyncTimeoutError, withAccountSyncDeadline } from './cycle/AccountSyncWatchdog.ts'
-import type { SyncOptions } from './cycle/syncOptions.ts'
+import type { CycleOutcome, SyncAsk } from './cycle/syncOptions.ts'
 import { SyncRequestQueue } from './syncRequestQueue.ts'
 
 function setUp(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1 })
   t.mock.method(performance, 'now', () => Date.now())
-  const cycles: { accountIds: number[] | null; options: SyncOptions; evenOffline: boolean }[] = []
-  const state = { isBusy: false }
+  const cycles: { ask: SyncAsk; evenOffline: boolean }[] = []
+  const state = { isBusy: false, settled: 0, outcome: 'synced' as CycleOutcome }
   const queue = new SyncRequestQueue({
     syncBusy: () => state.isBusy,
-    async syncAccounts(accountIds, options, evenOffline) {
-      cycles.push({ accountIds, options, evenOffline })
-      return {
-        status: 'ran',
-        ok: false,
-        accounts: new Map([
-          [1, true],
-          [2, false],
-        ]),
-      }
+    async syncAccount(ask, evenOffline) {
+      cycles.push({ ask, evenOffline })
+      return state.outcome
     },
+    settled: () => state.settled++,
   })
   const pass = async (ms: number) => {
     t.mock.timers.tick(ms)
@@ -32,31 +26,27 @@ function setUp(t: TestContext) {
 }
 
 test('the requests of a moment become one cycle, at the earliest time that any asked for', async t => {
-  const { queue, cycles, pass } = setUp(t)
-  queue.request(1, { folders: ['A'] })
-  queue.request(2, { folders: ['A'] })
-  queue.request(2)
-  queue.request(1, { folders: ['B'], settleMs: 200 })
+  const { queue, cycles, state, pass } = setUp(t)
+  queue.request({ folders: ['A'] })
+  queue.request({ folders: ['B'], settleMs: 200 })
   await pass(200)
+  queue.request({ folders: ['A'] })
+  queue.request()
+  const synced = queue.whenFree({ userRequested: true })
   await pass(2_000)
   assert.deepEqual(
-    cycles.map(({ options, evenOffline }) => [
-      evenOffline,
-      ...[...options.accounts!.values()].map(ask => ask.folders),
-    ]),
-    [[false, ['A', 'B'], undefined]],
+    cycles.map(({ ask, evenOffline }) => [ask.folders, ask.userRequested, evenOffline]),
+    [
+      [['A', 'B'], false, false],
+      [undefined, true, true],
+    ],
   )
-})
-
-test('each caller hears of its own accounts', async t => {
-  const { queue, cycles, pass } = setUp(t)
-  const answers = Promise.all([[1], [1, 2], [3], [0], 'all' as const].map(target => queue.whenFree(target)))
-  await pass(1_500)
-  assert.deepEqual(await answers, [true, false, false, false, false])
-  assert.deepEqual(
-    cycles.map(({ accountIds }) => accountIds),
-    [null],
-  )
+  assert.equal(await synced, true)
+  state.outcome = 'failed'
+  const failed = queue.whenFree({}, { immediate: true })
+  await pass(0)
+  assert.equal(await failed, false)
+  assert.equal(state.settled, 3)
 })
 
 test('a request waits for its barrier and for a running sync, but not forever', async t => {
@@ -64,7 +54,7 @@ test('a request waits for its barrier and for a running sync, but not forever', 
   const { queue, cycles, state, pass } = setUp(t)
   const barrier = Promise.withResolvers()
   state.isBusy = true
-  queue.request(1, { after: barrier.promise })
+  queue.request({ after: barrier.promise })
   await pass(1_500)
   state.isBusy = false
   queue.noteCycleEnded()
@@ -75,7 +65,7 @@ test('a request waits for its barrier and for a running sync, but not forever', 
   assert.equal(cycles.length, 1)
 
   state.isBusy = true
-  const answer = queue.whenFree([1], {}, { immediate: true })
+  const answer = queue.whenFree({}, { immediate: true })
   await pass(0)
   await pass(20 * 60_000)
   assert.equal(await answer, false)

@@ -1,14 +1,12 @@
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { ACCOUNT_SYNC_DEADLINE_MS } from './cycle/AccountSyncWatchdog.ts'
-import type { CycleOutcome, SyncAsk, SyncOptions } from './cycle/syncOptions.ts'
+import type { CycleOutcome, SyncAsk } from './cycle/syncOptions.ts'
 
 /** How long requests are gathered before their cycle starts. */
 const SETTLE_MS = 1_500
 const BUSY_RETRY_MS = 5_000
-/** On top of an account's deadline, before those who wait for a running sync are turned away. */
+/** On top of the run's deadline, before those who wait for a running sync are turned away. */
 const BUSY_WAIT_MARGIN_MS = 300_000
-
-export type SyncTarget = 'all' | readonly number[]
 
 export interface SyncRequestOptions {
   /** Work that the sync must not precede; it may fail. */
@@ -17,70 +15,59 @@ export interface SyncRequestOptions {
   settleMs?: number
 }
 
-interface AccountSyncSoonDeps {
-  /** Without ids, for every account. */
-  syncAccounts(accountIds: number[] | null, options: SyncOptions, evenOffline: boolean): Promise<CycleOutcome>
+interface SyncRequestDeps {
+  syncAccount(ask: SyncAsk, evenOffline: boolean): Promise<CycleOutcome>
   syncBusy(): boolean
+  /** The waiting requests were served or turned away. */
+  settled(): void
 }
 
 /** The requests that one cycle serves. */
 interface Batch {
-  all?: SyncAsk
-  accounts: Map<number, SyncAsk>
-  waiters: { target: SyncTarget; answer: (synced: boolean) => void }[]
+  ask: SyncAsk
+  answers: ((synced: boolean) => void)[]
 }
 
-/** Gathers the requests of a moment into one cycle, which starts as soon as no other runs. */
+/** Gathers the requests of a moment for one account into one cycle, which starts as soon as no other runs. */
 export class SyncRequestQueue {
-  readonly #deps: AccountSyncSoonDeps
+  readonly #deps: SyncRequestDeps
   readonly #barriers = new Set<Promise<unknown>>()
-  readonly #settledListeners = new Set<(accountIds: number[]) => void>()
-  #waiting = emptyBatch()
+  #waiting: Batch | null = null
   #planned: { timer: Disposable; dueAt: number } | null = null
   #busySince = 0
 
-  constructor(deps: AccountSyncSoonDeps) {
+  constructor(deps: SyncRequestDeps) {
     this.#deps = deps
   }
 
-  request(accountId: number, { after, folders, settleMs = SETTLE_MS }: SyncRequestOptions = {}): void {
-    if (!(accountId > 0)) return
+  request({ after, folders, settleMs = SETTLE_MS }: SyncRequestOptions = {}): void {
     if (after) {
       const barrier: Promise<unknown> = Promise.allSettled([after]).then(() => this.#barriers.delete(barrier))
       this.#barriers.add(barrier)
     }
-    this.#add({ accounts: new Map([[accountId, { folders }]]), waiters: [] })
+    this.#add({ ask: { folders }, answers: [] })
     this.#plan(settleMs)
   }
 
-  whenFree(target: SyncTarget, ask: SyncAsk = {}, { immediate = false } = {}): Promise<boolean> {
-    const accountIds = target === 'all' ? [] : target.filter(id => Number.isSafeInteger(id) && id > 0)
-    if (target !== 'all' && accountIds.length === 0) return Promise.resolve(false)
+  /** True when the account synced. */
+  whenFree(ask: SyncAsk = {}, { immediate = false } = {}): Promise<boolean> {
     return new Promise(answer => {
-      this.#add({
-        all: target === 'all' ? ask : undefined,
-        accounts: new Map(accountIds.map(id => [id, ask])),
-        waiters: [{ target: target === 'all' ? target : accountIds, answer }],
-      })
+      this.#add({ ask, answers: [answer] })
       this.#plan(immediate ? 0 : SETTLE_MS)
     })
   }
 
   noteCycleEnded(): void {
     this.#busySince = 0
-    if (!isEmpty(this.#waiting)) this.#plan(0)
+    if (this.#waiting) this.#plan(0)
   }
 
-  onSettled(listener: (accountIds: number[]) => void): () => void {
-    this.#settledListeners.add(listener)
-    return () => this.#settledListeners.delete(listener)
-  }
-
-  #add({ all, accounts, waiters }: Batch): void {
+  #add({ ask, answers }: Batch): void {
     const waiting = this.#waiting
-    if (all) waiting.all = mergeAsks(waiting.all, all)
-    for (const [id, ask] of accounts) waiting.accounts.set(id, mergeAsks(waiting.accounts.get(id), ask))
-    waiting.waiters.push(...waiters)
+    this.#waiting = {
+      ask: mergeAsks(waiting?.ask, ask),
+      answers: [...(waiting?.answers ?? []), ...answers],
+    }
   }
 
   /** The earliest moment that any request asked for wins. */
@@ -95,69 +82,45 @@ export class SyncRequestQueue {
     // Even a timer of no length sleeps for a millisecond.
     const timer = delayMs > 0 ? setTimeout(start, delayMs) : setImmediate(start)
     // Only somebody who waits for an answer keeps the process alive.
-    if (delayMs > 0 && this.#waiting.waiters.length === 0) timer.unref()
+    if (delayMs > 0 && !this.#waiting?.answers.length) timer.unref()
     this.#planned = { timer, dueAt }
   }
 
   async #start(): Promise<void> {
-    if (isEmpty(this.#waiting)) return
+    const batch = this.#waiting
+    if (!batch) return
     const isBusy = this.#deps.syncBusy()
     if (isBusy) {
       this.#busySince ||= Date.now()
       if (wallAgeMs(this.#busySince) < ACCOUNT_SYNC_DEADLINE_MS + BUSY_WAIT_MARGIN_MS) {
         return this.#plan(BUSY_RETRY_MS)
       }
-      console.warn(
-        '[account-sync] a sync has been running for minutes, the requested accounts wait for the next one',
-      )
+      console.warn('[account-sync] a sync has been running for minutes, the request waits for the next one')
     }
-    const batch = this.#waiting
-    this.#waiting = emptyBatch()
+    this.#waiting = null
     this.#busySince = 0
-    if (isBusy) return this.#answer(batch, { status: 'busy' })
+    if (isBusy) return this.#answer(batch, 'busy')
 
     await Promise.all(this.#barriers)
     const outcome = await this.#run(batch)
-    if (outcome.status !== 'busy') return this.#answer(batch, outcome)
+    if (outcome !== 'busy') return this.#answer(batch, outcome)
     this.#add(batch)
     this.#plan(BUSY_RETRY_MS)
   }
 
-  async #run({ all, accounts, waiters }: Batch): Promise<CycleOutcome> {
-    // A cycle over all accounts syncs each of them whole.
-    const asks = new Map([...accounts].map(([id, ask]) => [id, all ? { ...ask, folders: undefined } : ask]))
-    const accountIds = all ? null : [...accounts.keys()]
+  async #run({ ask, answers }: Batch): Promise<CycleOutcome> {
     try {
-      return await this.#deps.syncAccounts(accountIds, { ...all, accounts: asks }, waiters.length > 0)
+      return await this.#deps.syncAccount(ask, answers.length > 0)
     } catch (error) {
       console.error('[account-sync] the requested sync failed:', error)
-      return { status: 'ran', ok: false, accounts: new Map() }
+      return 'failed'
     }
   }
 
-  #answer(batch: Batch, outcome: CycleOutcome): void {
-    const ran = outcome.status === 'ran' ? outcome : null
-    for (const { target, answer } of batch.waiters) {
-      answer(ran !== null && (target === 'all' ? ran.ok : target.every(id => ran.accounts.get(id))))
-    }
-    const settled = [...new Set([...batch.accounts.keys(), ...(batch.all && ran ? ran.accounts.keys() : [])])]
-    if (settled.length === 0) return
-    for (const listener of [...this.#settledListeners]) {
-      try {
-        listener(settled)
-      } catch (error) {
-        console.error('[account-sync] settled listener failed:', error)
-      }
-    }
+  #answer({ answers }: Batch, outcome: CycleOutcome): void {
+    for (const answer of answers) answer(outcome === 'synced')
+    this.#deps.settled()
   }
-}
-
-function emptyBatch(): Batch {
-  return { accounts: new Map(), waiters: [] }
-}
-
-function isEmpty({ all, accounts }: Batch): boolean {
-  return !all && accounts.size === 0
 }
 
 function mergeAsks(earlier: SyncAsk | undefined, later: SyncAsk): SyncAsk {

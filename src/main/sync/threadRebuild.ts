@@ -117,7 +117,7 @@ async function rebuildAllThreads(onProgress?: ProgressHook): Promise<void> {
     const accounts = findAll()
     report({ phase: 'threads', totalAccounts: accounts.length })
     for (const { id } of accounts) {
-      await waitForSyncToEnd()
+      await waitForSyncToEnd(id)
       if (isShuttingDown()) throw new Error('The app is closing')
       await step(`Account ${id}`, () => buildThreadsForAccount(id))
       report({ processedAccounts: status.processedAccounts + 1 })
@@ -133,7 +133,7 @@ async function rebuildAllThreads(onProgress?: ProgressHook): Promise<void> {
   report({ isRunning: false, phase: 'threads' })
 }
 
-async function waitForSyncToEnd(): Promise<void> {
+async function waitForSyncToEnd(accountId: number): Promise<void> {
   const deadline = performance.now() + SYNC_WAIT_LIMIT_MS
-  while (isEmailSyncActive() && performance.now() < deadline) await sleep(SYNC_LOOK_EVERY_MS)
+  while (isEmailSyncActive(accountId) && performance.now() < deadline) await sleep(SYNC_LOOK_EVERY_MS)
 }

@@ -1,7 +1,7 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
+import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
 import type { ExecutableAction } from '../evaluation/RuleEvaluator.ts'
@@ -98,20 +98,23 @@ function scheduleRetry(item: DeferredAutomationItem): boolean {
   }
   console.warn(`${what} failed on the locked database; queued to run again`)
   item.notBefore = performance.now() + DEFERRED_RETRY_DELAY_MS
-  setTimeout(processDeferredAutomationQueue, DEFERRED_RETRY_DELAY_MS + RETRY_TIMER_MARGIN_MS).unref()
+  setTimeout(() => processDeferredAutomationQueue(), DEFERRED_RETRY_DELAY_MS + RETRY_TIMER_MARGIN_MS).unref()
   return true
 }
 
-/** Resolves when all that can run has run. Never rejects. */
-export const processDeferredAutomationQueue = onePassAtATime(() =>
-  guarded('[automation] Failed to process deferred queue:', drain),
+/** Runs all that can run. Never rejects. */
+export const processDeferredAutomationQueue = onePassPerAccount(
+  () => queue.values().map(([first]) => first!.accountId),
+  accountId => guarded('[automation] Failed to process deferred queue:', () => drain(accountId)),
 )
 
-async function drain(): Promise<void> {
+const firstOf = (pid: number) => queue.get(pid)?.[0]
+
+async function drain(accountId: number): Promise<void> {
   const counts = { processed: 0, failed: 0 }
   let tagsChanged = false
   for (const pid of queue.keys()) {
-    for (let item = queue.get(pid)?.[0]; item && isRunnable(item); item = queue.get(pid)?.[0]) {
+    for (let item = firstOf(pid); item?.accountId === accountId && isRunnable(item); item = firstOf(pid)) {
       const { failed, retryFrom } = await executeAutomationActions([item.action], item.run, {
         aggregatesBroadcast: true,
       })

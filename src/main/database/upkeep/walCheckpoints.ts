@@ -16,7 +16,7 @@ const CLOSE_RETRY_MS = 500
 let connection: Connection | null = null
 let timer: NodeJS.Timeout | undefined
 let inFlight = false
-let syncActive = false
+let activeSyncs = 0
 
 export function startWalCheckpoints(conn: Connection): void {
   connection = conn
@@ -29,18 +29,18 @@ export function stopWalCheckpoints(): void {
   clearInterval(timer)
 }
 
-/** Marks a phase of heavy writes: no checkpoint disturbs it, one follows it. */
+/** Marks a phase of heavy writes: no periodic checkpoint disturbs it, one follows it. Several may overlap. */
 export function setSyncActive(active: boolean): void {
-  syncActive = active
+  activeSyncs += active ? 1 : -1
   if (!active && connection) void checkpoint('sync-end')
 }
 
 export function isSyncActive(): boolean {
-  return syncActive
+  return activeSyncs > 0
 }
 
 async function periodicCheckpoint(): Promise<void> {
-  if (isStartupDbWindowOpen() || syncActive || inFlight) return
+  if (isStartupDbWindowOpen() || isSyncActive() || inFlight) return
   inFlight = true
   await checkpoint('periodic')
   inFlight = false

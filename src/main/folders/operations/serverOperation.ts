@@ -26,7 +26,7 @@ export type ServerAnswer =
   { state: 'done' | 'exists' | 'missing' } | { state: 'no-connection' | 'refused'; error?: unknown }
 
 /**
- * Runs a rename or a deletion alone, while no sync runs: one that listed the folder under its old name would store it
+ * Runs a rename or a deletion alone, while no sync of the account runs: one that listed the folder under its old name would store it
  * again. The wait may last a minute, so the body gets the folder as it is by then. Its connection is its own, since the
  * client closes a selected folder that a command names.
  */
@@ -35,7 +35,7 @@ export async function operateOnServer(
   body: (client: ImapFlow, fresh: FolderContext) => Promise<FolderOpResult>,
 ): Promise<FolderOpResult> {
   const deadline = performance.now() + SYNC_WAIT_MS
-  while (!beginFolderOperation()) {
+  while (!beginFolderOperation(accountId)) {
     if (performance.now() >= deadline) return refused('sync-busy')
     await delay(SYNC_POLL_MS)
   }
@@ -54,8 +54,8 @@ export async function operateOnServer(
       () => refused('no-connection'),
     )
   } finally {
-    endFolderOperation()
-    noteSyncCycleEnded()
+    endFolderOperation(accountId)
+    noteSyncCycleEnded(accountId)
     guarded('[folder-ops] restarting the body downloads failed:', () =>
       triggerBackgroundHydrationIfIdle(accountId),
     )

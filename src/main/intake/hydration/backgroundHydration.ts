@@ -8,7 +8,7 @@ import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isFolderOperationRunning } from '#main/sync/FolderOperationHold.ts'
-import { acquireHydrationProfiler, releaseHydrationProfiler } from '#main/sync/SyncProfiler.ts'
+import { hydrationProfiler } from '#main/sync/SyncProfiler.ts'
 import {
   hydratingAccounts,
   isAccountDeleted,
@@ -73,8 +73,9 @@ export function triggerBackgroundHydrationIfIdle(accountId: number): void {
   if (isAccountDeleted(accountId)) queues.delete(accountId)
   const queue = queues.get(accountId)
   const queued = queuedUidCount(queue)
-  if (!queue || queued === 0 || running.has(accountId) || isShuttingDown() || isEmailSyncActive()) return
-  if (isFolderOperationRunning()) return triggerLater(accountId, FOLDER_OPERATION_RETRY_MS)
+  if (!queue || queued === 0 || running.has(accountId) || isShuttingDown() || isEmailSyncActive(accountId))
+    return
+  if (isFolderOperationRunning(accountId)) return triggerLater(accountId, FOLDER_OPERATION_RETRY_MS)
   const cooldownLeft = HYDRATION_COOLDOWN_MS - wallAgeMs(lastCompletionAt.get(accountId) ?? 0)
   if (queued >= HYDRATION_COOLDOWN_BYPASS_THRESHOLD && cooldownLeft > 0)
     return triggerLater(accountId, cooldownLeft)
@@ -82,7 +83,7 @@ export function triggerBackgroundHydrationIfIdle(accountId: number): void {
   const pass: HydrationPass = {
     accountId,
     queue,
-    profiler: acquireHydrationProfiler(),
+    profiler: hydrationProfiler.acquire(),
     counts: { appliedSelective: 0, appliedSource: 0, unfetchable: 0, skipped: 0, unmatched: 0 },
     stopped: false,
     announced: false,
@@ -91,11 +92,6 @@ export function triggerBackgroundHydrationIfIdle(accountId: number): void {
   }
   hydratingAccounts.add(accountId)
   running.set(accountId, { pass, ended: processBackgroundHydration(pass) })
-}
-
-/** For the end of a sync cycle. */
-export function triggerQueuedBackgroundHydration(): void {
-  for (const accountId of [...queues.keys()]) triggerBackgroundHydrationIfIdle(accountId)
 }
 
 function triggerLater(accountId: number, delayMs: number): void {
@@ -113,7 +109,7 @@ async function processBackgroundHydration(pass: HydrationPass): Promise<void> {
   hydratingAccounts.delete(accountId)
   noteBodyArrivals()
   profiler.record(`account${accountId}:pass`, performance.now() - startedAt, { ...counts })
-  releaseHydrationProfiler()
+  hydrationProfiler.release()
   if (isAccountDeleted(accountId)) return forgetAccount(accountId)
 
   const remaining = queuedUidCount(queues.get(accountId))

@@ -12,7 +12,7 @@ import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { processReactionCandidatesForAccount } from '../pipeline/reactions.ts'
 import { repairBrokenMailBodies } from '../repairs/bodyRepair.ts'
 import { repairMissingReferences } from '../repairs/referencesRepair.ts'
-import { getBackgroundHydrationStatus, triggerQueuedBackgroundHydration } from './backgroundHydration.ts'
+import { getBackgroundHydrationStatus, triggerBackgroundHydrationIfIdle } from './backgroundHydration.ts'
 import { HydrationWorkList } from './HydrationWorkList.ts'
 
 const world = await startMailWorld()
@@ -102,16 +102,16 @@ test('after the folder was renumbered no row is filled or given up by its old ui
 test('a pass gives way to a sync within one batch and goes on afterwards', async () => {
   const { account, uids, notPresent } = await waitingMails(90)
   const edit = (line: string) => {
-    setEmailSyncRunning(true)
+    setEmailSyncRunning(account.id, true)
     return line
   }
   account.proxy.onCommand(/BODY\.PEEK/, { edit }, 1)
   await hydrate(account, { INBOX: uids })
-  setEmailSyncRunning(false)
+  setEmailSyncRunning(account.id, false)
   assert.equal(notPresent().length, 50)
   assert.equal(bodyStateOf(account.rows('INBOX').at(-1)!.mail_body), 'present')
 
-  triggerQueuedBackgroundHydration()
+  triggerBackgroundHydrationIfIdle(account.id)
   await until(() => notPresent().length === 0)
 })
 

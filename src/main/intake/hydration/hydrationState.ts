@@ -39,13 +39,13 @@ export interface HydrationPass {
 /** Accounts that get no second connection any more, since the server turned one down. */
 export const degradedToSingleConnection = new Set<number>()
 
-/** Asked before every folder and batch: the hydration gives way to everything else. */
+/** Asked before every folder and batch: the hydration gives way to everything else that the account does. */
 export function shouldContinue({ accountId, stopped }: HydrationPass): boolean {
   return !(
     stopped ||
     isAccountDeleted(accountId) ||
-    isEmailSyncActive() ||
-    isFolderOperationRunning() ||
+    isEmailSyncActive(accountId) ||
+    isFolderOperationRunning(accountId) ||
     isShuttingDown()
   )
 }

@@ -67,7 +67,7 @@ async function handleExistsLocked(watch: Watch): Promise<boolean> {
   if (source === 'error' || signal.aborted) return false
   const lastUid = ensureState(watch, uidValidity, newestUid)
   if (lastUid === null || newestUid <= lastUid) return true
-  const isLong = newestUid - lastUid > LIVE_RANGE_MAX_UIDS && !isEmailSyncActive()
+  const isLong = newestUid - lastUid > LIVE_RANGE_MAX_UIDS && !isEmailSyncActive(accountId)
   if (isLong || !findById(mailboxId) || !mayTrustUids(watch)) {
     requestAccountSync(accountId, { settleMs: 0 })
     return true

@@ -23,8 +23,8 @@ export function requestUidRemapSync(accountId: number, path: string, { notify = 
 
 function announce(accountId: number, mailboxId: string, path: string): void {
   announced.add(mailboxId)
-  const stopListening = onAccountSyncSettled(accountIds => {
-    if (!accountIds.includes(accountId)) return
+  const stopListening = onAccountSyncSettled(settledId => {
+    if (settledId !== accountId) return
     announced.delete(mailboxId)
     stopListening()
   })

@@ -2,6 +2,7 @@ import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { Done } from '../channels.ts'
 import { cancelDelayedSendTimer, listDelayedSends } from './delayedSends.ts'
@@ -21,7 +22,10 @@ export const outboxRequests = {
 
   'outbox:retry': (_event, id) => {
     const row = getOutboxItemForEdit(id)
-    if (row) smtpSignInGate.allowRetry([row.mail_account_id])
+    if (row) {
+      smtpSignInGate.allowRetry([row.mail_account_id])
+      BackoffManager.clearSendBackoff(row.mail_account_id)
+    }
     resetOutboxItem(id)
     if (row?.rsvp_event_id) updateEventData(row.rsvp_event_id, { queued: true, failed: false })
     void guarded('[Outbox] Retry processing failed:', processOutboxWhenFree)

@@ -107,6 +107,8 @@ test('mails that wait for a server that is slow or down hold back no other accou
   const account = await addSendingAccount(world, t)
   slow.line.onCommand(/^EHLO/, { delay: 60_000 }, 1)
   down.line.onCommand(/^EHLO/, { cut: 'before' })
+  // That its incoming server does not answer keeps no mail back either.
+  BackoffManager.recordStall(account.id)
   for (let count = 0; count < 10; count++) addToOutbox(down.mail())
   addToOutbox(slow.mail())
   addToOutbox(account.mail())

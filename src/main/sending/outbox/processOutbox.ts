@@ -93,7 +93,7 @@ async function sendRows(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promi
 }
 
 function isBlocked(accountId: number): boolean {
-  return BackoffManager.isInBackoff(accountId) || smtpSignInGate.blockedIds().includes(accountId)
+  return BackoffManager.isSendingInBackoff(accountId) || smtpSignInGate.blockedIds().includes(accountId)
 }
 
 /** The claim has charged an attempt; a failure that says nothing about the mail gives it back. */
@@ -112,7 +112,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
     // A server that takes the mail and never says so must not get it without end.
     if (mayHaveBeenDelivered(error)) fail(row, t('outboxPanel.error.interrupted'), false)
     else db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })
-    BackoffManager.recordFailure(row.mail_account_id, errorMessage(error))
+    BackoffManager.recordSendFailure(row.mail_account_id, errorMessage(error))
     return 'kept'
   }
   if (result.ok) return finishDelivery(row, result)
@@ -159,7 +159,7 @@ function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'del
   removeDeliveredRow(row.id)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
     if (row.draft_pid) void deleteDraftEverywhere(row.draft_pid)
-    BackoffManager.recordSuccess(row.mail_account_id)
+    BackoffManager.clearSendBackoff(row.mail_account_id)
     announceDelivery(row, result.messageId, result.rejectedRecipients)
   })
   return 'delivered'

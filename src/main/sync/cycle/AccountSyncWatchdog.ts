@@ -1,4 +1,4 @@
-/** In time awake. An account that never settles would otherwise hold up every later cycle of all accounts. */
+/** In time awake. A run that never settles would otherwise hold up every later cycle of its account. */
 export const ACCOUNT_SYNC_DEADLINE_MS = 15 * 60_000
 
 export interface WatchedRun {

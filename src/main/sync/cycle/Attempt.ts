@@ -24,6 +24,8 @@ export interface Attempt {
   accountTag: string
   /** The rows whose flags the offline queue still owes to the server. */
   pendingFlagPids(): Set<number>
+  /** Their rows changed. The windows hear of them at the end of the cycle. */
+  changedFolders: Set<string>
   /** Bodies that were fetched right away, over all folders. */
   bodyCount: number
   /**

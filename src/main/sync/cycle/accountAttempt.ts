@@ -25,12 +25,11 @@ import { type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
 import { isAccountDeleted, isShuttingDown, setAccountBatchSyncFolder } from '../SyncState.ts'
 import type { WatchedRun } from './AccountSyncWatchdog.ts'
 import type { Attempt } from './Attempt.ts'
-import { noteFolderChanged } from './CycleFolderChanges.ts'
 import { listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
 import { SwallowedSyncFailureError } from './syncFailures.ts'
 
 export interface AttemptOrder
-  extends Pick<Attempt, 'mailAccount' | 'ask' | 'token' | 'emitProgress' | 'profiler'> {
+  extends Pick<Attempt, 'mailAccount' | 'ask' | 'token' | 'emitProgress' | 'profiler' | 'changedFolders'> {
   watch: WatchedRun
 }
 
@@ -160,14 +159,18 @@ async function visitFolders(
 }
 
 /** What fails here stays recorded, and the next attempt starts with it. */
-async function runDeferredDeletions({ deferredDeletions, shouldStop }: Attempt): Promise<void> {
+async function runDeferredDeletions({
+  deferredDeletions,
+  changedFolders,
+  shouldStop,
+}: Attempt): Promise<void> {
   for (const order of deferredDeletions) {
     if (shouldStop()) return
     await guarded('[sync] deleting the mails that left the server failed:', async () => {
       const { deleted } = await deleteMissingMessagesAsync(order)
       clearPendingMailDeletions(order.targets.map(({ pid }) => pid))
       if (deleted.length === 0) return
-      noteFolderChanged(order.mailboxId)
+      changedFolders.add(order.mailboxId)
       await emitMailboxCounterUpdatesForMailbox(order.mailboxId)
     })
   }

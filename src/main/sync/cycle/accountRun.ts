@@ -9,13 +9,11 @@ import {
 import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { BackoffManager } from '../BackoffManager.ts'
 import type { SyncProgress } from '../channels.ts'
-import type { ProfilerScope } from '../SyncProfiler.ts'
 import {
   abandonAccountBatchSync,
   beginAccountBatchSync,
@@ -36,7 +34,7 @@ import {
   isSyncRetryableError,
   syncAttemptWorthRepeating,
 } from './syncFailures.ts'
-import { quietSyncPayload, type SyncAsk } from './syncOptions.ts'
+import { quietSyncPayload } from './syncOptions.ts'
 
 const SYNC_MAX_RETRIES = 3
 /** Doubles with each attempt. */
@@ -45,25 +43,22 @@ const SYNC_BASE_RETRY_DELAY_MS = 2_000
 type AccountRun = Omit<AttemptOrder, 'token'>
 
 /**
- * One account within a cycle: its back-off, up to three attempts and a deadline. True when it synced.
- * Rejects with a failure that trying again will not fix, such as a refused password.
+ * What a cycle tries: it minds the back-off, makes up to three attempts and has a deadline. True when the account
+ * synced. Rejects with a failure that trying again will not fix, such as a refused password.
  */
 export async function syncSingleAccountGuarded(
-  mailAccount: MailAccount,
-  ask: SyncAsk,
-  profiler: ProfilerScope,
+  order: Omit<AccountRun, 'emitProgress' | 'watch'>,
 ): Promise<boolean> {
-  const { id: accountId, name: accountName, email_address: accountEmail } = mailAccount
+  const { id: accountId, name: accountName, email_address: accountEmail } = order.mailAccount
   const emitProgress = (progress: SyncProgress) =>
     broadcast('imap-sync-progress', {
       accountId,
       accountName,
       accountEmail,
       ...progress,
-      ...quietSyncPayload(ask),
+      ...quietSyncPayload(order.ask),
     })
-  const start = (watch: WatchedRun) =>
-    syncSingleAccountWithRetry({ mailAccount, ask, profiler, emitProgress, watch })
+  const start = (watch: WatchedRun) => syncSingleAccountWithRetry({ ...order, emitProgress, watch })
   try {
     return await withAccountSyncDeadline(accountId, start, ACCOUNT_SYNC_DEADLINE_MS, awakeMsSince)
   } catch (error) {
@@ -161,16 +156,16 @@ async function syncSingleAccount(run: AccountRun) {
     return await syncSingleAccountAttempt({ ...run, token })
   } finally {
     endAccountBatchSync(run.mailAccount.id, token)
-    void runWorkHeldBackBySync()
+    void runWorkHeldBackBySync(run.mailAccount.id)
   }
 }
 
-/** What wanted a connection that the sync was using. Never rejects. */
-export async function runWorkHeldBackBySync(): Promise<void> {
+/** What wanted a connection that the account's sync was using. Never rejects. */
+export async function runWorkHeldBackBySync(accountId: number): Promise<void> {
   await guarded('[sync] work that was held back by the sync failed:', async () => {
-    await processDeferredAutomationQueue()
+    await processDeferredAutomationQueue(accountId)
     noteBodyArrivals()
-    await processDeferredBounceCleanupQueue()
+    await processDeferredBounceCleanupQueue(accountId)
   })
 }
 

@@ -1,11 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { findAllWithMailboxes, findByIdsWithMailboxes } from '#main/accounts/MailAccountDAO.ts'
+import { findByIdWithMailboxes } from '#main/accounts/MailAccountDAO.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setSyncActive } from '#main/database/upkeep/walCheckpoints.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import {
-  triggerQueuedBackgroundHydration,
+  triggerBackgroundHydrationIfIdle,
   waitForHydrationToYield,
 } from '#main/intake/hydration/backgroundHydration.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -16,10 +17,9 @@ import { flushDeferredMailEvents } from '#main/threads/ThreadEventDAO.ts'
 import { noteSyncCycleEnded } from '../AccountSyncSoon.ts'
 import type { SyncFrame } from '../channels.ts'
 import { isFolderOperationRunning } from '../FolderOperationHold.ts'
-import { publishReport, SyncProfiler, setCurrentSyncProfiler } from '../SyncProfiler.ts'
+import { cycleProfiler } from '../SyncProfiler.ts'
 import {
   accountNeedsThreadRebuild,
-  hydratingAccounts,
   isAccountDeleted,
   isEmailSyncActive,
   isShuttingDown,
@@ -27,103 +27,91 @@ import {
   setEmailSyncRunning,
 } from '../SyncState.ts'
 import { runWorkHeldBackBySync, syncSingleAccountGuarded } from './accountRun.ts'
-import { takeChangedFolders } from './CycleFolderChanges.ts'
-import { type CycleOutcome, isQuietSyncCycle, optionsForAccount, type SyncOptions } from './syncOptions.ts'
+import type { CycleOutcome, SyncAsk } from './syncOptions.ts'
 
-/** One pass over the accounts, without ids over all. Only the sync requests call it. */
-export async function runSyncCycle(accountIds: number[] | null, options: SyncOptions): Promise<CycleOutcome> {
-  if (isShuttingDown()) return skip('application is shutting down', 'shutting-down')
-  if (isEmailSyncActive()) return skip('another sync is already running', 'busy')
-  if (isFolderOperationRunning()) return skip('a folder is being renamed or deleted', 'busy')
+/** Gmail is slow, so its accounts let the others go first, but wait for no server that hangs. */
+const GMAIL_LATER_MS = 10_000
 
-  const profiler = new SyncProfiler('syncEmails')
-  const frame = isQuietSyncCycle(accountIds, options) ? { quiet: true } : undefined
-  setCurrentSyncProfiler(profiler)
-  setEmailSyncRunning(true)
+const cyclesBeforeGmail = new Set<Promise<unknown>>()
+
+/** One pass over an account. Other accounts have their own cycles beside it. Only the sync requests call it. */
+export async function runSyncCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> {
+  if (isShuttingDown()) return skip(accountId, 'application is shutting down', 'shutting-down')
+  if (isEmailSyncActive(accountId)) return skip(accountId, 'another sync of it is already running', 'busy')
+  if (isFolderOperationRunning(accountId))
+    return skip(accountId, 'a folder is being renamed or deleted', 'busy')
+
+  setEmailSyncRunning(accountId, true)
   setSyncActive(true)
-  takeChangedFolders()
+  const cycle = runCycle(accountId, ask)
+  if (guarded('[Sync] reading the provider failed:', () => isGmailAccount(accountId), false)) return cycle
+  cyclesBeforeGmail.add(cycle)
+  try {
+    return await cycle
+  } finally {
+    cyclesBeforeGmail.delete(cycle)
+  }
+}
+
+function skip(accountId: number, why: string, outcome: CycleOutcome): CycleOutcome {
+  console.info(`[Sync] Skipping sync of account ${accountId} - ${why}`)
+  return outcome
+}
+
+async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> {
+  const profiler = cycleProfiler.acquire()
+  const frame = ask.folders?.length ? { quiet: true } : undefined
   try {
     broadcast('imap-sync-start', frame)
     await nextTurn()
-    await profiler.time('wait-for-hydration-yield', () =>
-      Promise.all((accountIds ?? [...hydratingAccounts]).map(id => waitForHydrationToYield(id))),
+    await profiler.time('wait-for-hydration-yield', () => waitForHydrationToYield(accountId))
+    pruneDeletedAccounts(db.prepare<[], number>('SELECT id FROM mail_accounts').pluck().all())
+    const account = findByIdWithMailboxes(accountId)
+    if (!account || account.isLocal) return 'no-account'
+    if (isGmailAccount(accountId))
+      await withTimeout(Promise.allSettled(cyclesBeforeGmail), GMAIL_LATER_MS, () => {})
+
+    const changedFolders = new Set<string>()
+    const synced = await guarded(
+      `Account ${accountId} sync failed:`,
+      () => syncSingleAccountGuarded({ mailAccount: account, ask, profiler, changedFolders }),
+      false,
     )
-    const accounts = profiler.timeSync('load-accounts', () => loadAccounts(accountIds))
-    if (accounts.length === 0) {
-      console.info('no mail accounts configured in database')
-      return { status: 'no-accounts' }
-    }
-    const synced = await profiler.time('sync-all-accounts', () => runAccounts(accounts, options, profiler))
-    await profiler.time('build-threads-all', () => buildThreads([...synced.keys()], frame))
-
+    await profiler.time('build-threads', () => buildThreads(accountId, frame))
     broadcast('imap-sync-progress', { stage: 'sync-finalizing', ...frame })
-    const mailboxIds = takeChangedFolders()
-    if (mailboxIds.length > 0) broadcast('mail:folders-synced', { mailboxIds })
+    if (changedFolders.size > 0) broadcast('mail:folders-synced', { mailboxIds: [...changedFolders] })
     broadcast('refresh-all-mail-data-from-db')
-    return { status: 'ran', ok: [...synced.values()].every(Boolean), accounts: synced }
+    return synced ? 'synced' : 'failed'
   } finally {
-    await finishCycle(profiler, frame)
+    await finishCycle(accountId, frame)
   }
 }
 
-function skip(why: string, status: 'busy' | 'shutting-down'): CycleOutcome {
-  console.info(`[Sync] Skipping sync - ${why}`)
-  return { status }
-}
-
-function loadAccounts(accountIds: number[] | null): MailAccount[] {
-  pruneDeletedAccounts(db.prepare<[], number>('SELECT id FROM mail_accounts').pluck().all())
-  const accounts = accountIds ? findByIdsWithMailboxes(accountIds) : findAllWithMailboxes()
-  return accounts.filter(account => !account.isLocal)
-}
-
-/** Side by side; Gmail accounts, which are slow, only after all others. */
-async function runAccounts(
-  accounts: MailAccount[],
-  options: SyncOptions,
-  profiler: SyncProfiler,
-): Promise<Map<number, boolean>> {
-  const synced = new Map<number, boolean>()
-  const run = async (account: MailAccount) => {
-    const sync = () => syncSingleAccountGuarded(account, optionsForAccount(options, account.id), profiler)
-    synced.set(account.id, await guarded(`Account ${account.id} sync failed:`, sync, false))
-  }
-  const isGmail = (account: MailAccount) => account.provider?.toLowerCase() === 'gmail'
-  await Promise.all(accounts.filter(account => !isGmail(account)).map(run))
-  await Promise.all(accounts.filter(isGmail).map(run))
-  return synced
-}
-
-async function buildThreads(accountIds: number[], frame: SyncFrame | undefined): Promise<void> {
-  const due = accountIds.filter(id => accountNeedsThreadRebuild(id) && !isAccountDeleted(id))
+async function buildThreads(accountId: number, frame: SyncFrame | undefined): Promise<void> {
   // The marks outlive a quit.
-  if (due.length === 0 || isShuttingDown()) return
-  broadcast('imap-sync-progress', { stage: 'building-threads', accountCount: due.length, ...frame })
-  await Promise.all(
-    due.map(id => guarded(`Thread building failed for account ${id}:`, () => buildThreadsForAccount(id))),
-  )
+  if (!accountNeedsThreadRebuild(accountId) || isAccountDeleted(accountId) || isShuttingDown()) return
+  broadcast('imap-sync-progress', { stage: 'building-threads', accountCount: 1, ...frame })
+  await guarded(`Thread building failed for account ${accountId}:`, () => buildThreadsForAccount(accountId))
   await guarded('[history] writing the entries that waited for their thread failed:', () =>
     flushDeferredMailEvents(),
   )
-  for (const id of due.filter(id => !isAccountDeleted(id))) {
-    await guarded(`[Reaction] post-build backfill failed for account ${id}:`, async () => {
-      const created = await backfillReactionEventsForAccount(id)
-      if (created > 0)
-        console.info(
-          `[Reaction] backfilled ${created} thread event(s) for account ${id} after thread building`,
-        )
-    })
-  }
+  if (isAccountDeleted(accountId)) return
+  await guarded(`[Reaction] post-build backfill failed for account ${accountId}:`, async () => {
+    const created = await backfillReactionEventsForAccount(accountId)
+    if (created > 0)
+      console.info(
+        `[Reaction] backfilled ${created} thread event(s) for account ${accountId} after thread building`,
+      )
+  })
 }
 
-async function finishCycle(profiler: SyncProfiler, frame: SyncFrame | undefined): Promise<void> {
-  setEmailSyncRunning(false)
+async function finishCycle(accountId: number, frame: SyncFrame | undefined): Promise<void> {
+  setEmailSyncRunning(accountId, false)
   setSyncActive(false)
-  setCurrentSyncProfiler(null)
-  await runWorkHeldBackBySync()
+  await runWorkHeldBackBySync(accountId)
   guarded('[gmail-labels] backfill not scheduled:', () => scheduleGmailLabelBackfill('sync'))
   broadcast('imap-sync-done', frame)
-  publishReport(profiler, '[Sync]')
-  triggerQueuedBackgroundHydration()
-  noteSyncCycleEnded()
+  cycleProfiler.release()
+  triggerBackgroundHydrationIfIdle(accountId)
+  noteSyncCycleEnded(accountId)
 }

@@ -41,7 +41,7 @@ export function isSyncRetryableError(error: unknown): boolean {
   return RETRYABLE_CODES.includes(textOf(code).toUpperCase()) || RETRYABLE_TEXT.test(textOf(message))
 }
 
-/** A lease has dialled several times already, while every other account waits. */
+/** A lease has dialled several times already. */
 export function syncAttemptWorthRepeating(error: unknown): boolean {
   return !(error instanceof ImapConnectUnavailableError)
 }

@@ -1,4 +1,4 @@
-/** What is wanted of the sync of one account, or of all. */
+/** What is wanted of the sync of an account. */
 export interface SyncAsk {
   /** Lists the folders on the server, although a recent list is remembered. */
   forceFreshList?: boolean
@@ -8,31 +8,10 @@ export interface SyncAsk {
   folders?: readonly string[]
 }
 
-export interface SyncOptions extends SyncAsk {
-  /** What single accounts ask beyond that. */
-  accounts?: ReadonlyMap<number, SyncAsk>
-}
-
-export type CycleOutcome =
-  | { status: 'shutting-down' | 'busy' | 'no-accounts' | 'offline' }
-  | { status: 'ran'; ok: boolean; accounts: ReadonlyMap<number, boolean> }
-
-export function optionsForAccount(options: SyncOptions, accountId: number): SyncAsk {
-  const own = options.accounts?.get(accountId)
-  if (!own) return options
-  return {
-    forceFreshList: options.forceFreshList || own.forceFreshList,
-    userRequested: options.userRequested || own.userRequested,
-    folders: own.folders,
-  }
-}
+/** All but the first two say that nothing was tried. */
+export type CycleOutcome = 'synced' | 'failed' | 'busy' | 'offline' | 'shutting-down' | 'no-account'
 
 /** A sync of opened folders refreshes the lists without showing itself. */
 export function quietSyncPayload({ folders }: SyncAsk): { quiet?: true } {
   return folders?.length ? { quiet: true } : {}
-}
-
-export function isQuietSyncCycle(accountIds: readonly number[] | null, options: SyncOptions): boolean {
-  if (!accountIds?.length) return false
-  return accountIds.every(accountId => quietSyncPayload(optionsForAccount(options, accountId)).quiet)
 }

@@ -18,7 +18,6 @@ import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { hiddenFlaggedDeletionCount } from '#main/queue/FlaggedDeletions.ts'
 import { hasDueForMailbox } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
-import { noteFolderChanged } from '../cycle/CycleFolderChanges.ts'
 import { debugSync } from '../debugSync.ts'
 import { createFolderPass, type FolderPosition, runFolderPass } from './folderPass.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from './MailboxState.ts'
@@ -116,7 +115,7 @@ async function passOverFolder(
     if (!attempt.shouldStop()) {
       await handWaitingBodiesToHydration(mailbox)
       if (pass.changedRows) {
-        noteFolderChanged(mailbox.id)
+        attempt.changedFolders.add(mailbox.id)
         await emitMailboxCounterUpdatesForMailbox(mailbox.id)
       }
     }

@@ -1,10 +1,12 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { letQueueGoFirst } from '#main/queue/run/processQueue.ts'
 import { requestAccountSync, syncWhenFree } from '../AccountSyncSoon.ts'
+import { BackoffManager } from '../BackoffManager.ts'
 import { networkMonitor } from '../NetworkMonitor.ts'
 
 /** An account's server answers again: what waited for it goes out first, then its news come in. */
 export function requestCatchUp(accountId: number): void {
+  BackoffManager.clearBackoff(accountId)
   requestAccountSync(accountId, { after: guarded('[catch-up] queue run failed:', letQueueGoFirst) })
 }
 
