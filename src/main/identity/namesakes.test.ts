@@ -1,8 +1,14 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
+import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
+import { getNoteForPid, setNoteForMail } from '#main/triage/NoteDAO.ts'
+import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
-import { newTag, tagsOf } from '#test/tagging.ts'
+import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -37,6 +43,66 @@ test('two mails that share a Message-ID stay two, whatever the id is made of', a
     await account.sync()
     assert.deepEqual(tagged(account, 'Archive').sort(), ['first', `second:${tag}`])
   }
+})
+
+const BOTH = { 'Message-ID': '<both@x>' }
+
+test('two mails of two accounts that share a Message-ID stay two in any account that takes both', async () => {
+  const local = ensureLocalMailboxPath(['Taken'])
+  assert.ok(local.ok)
+  const [online, offline] = [await world.addAccount(), await world.addAccount()]
+  const takers = [
+    { accountId: local.accountId, path: local.path },
+    { accountId: online.id, path: 'Archive' },
+    { accountId: offline.id, path: 'Archive' },
+  ]
+  for (const [index, taker] of takers.entries()) {
+    const senders = [await world.addAccount(), await world.addAccount()]
+    const tag = newTag(`Second ${index}`)
+    for (const [place, sender] of senders.entries()) {
+      await sender.append('INBOX', testMail({ subject: ['first', 'the second'][place], headers: BOTH }))
+      await sender.sync()
+      setNoteForMail(sender.rows('INBOX')[0]!.pid, ['one', 'two'][place])
+    }
+    await setTagOnMail(senders[1]!.rows('INBOX')[0]!.pid, tag, true)
+    const moveAll = async () => {
+      for (const sender of senders)
+        assert.equal(await moveTo(selection(sender, 'INBOX'), taker.accountId, taker.path), true)
+    }
+    const folder = formatMailboxId(taker.path, taker.accountId)
+    const held = () =>
+      db
+        .prepare<[string], { pid: number; subject: string }>(
+          'SELECT pid, subject FROM mails WHERE mailbox_id = ? ORDER BY pid',
+        )
+        .all(folder)
+        .map(({ pid, subject }) => [subject, getNoteForPid(pid)?.note, ...tagsOf(pid)])
+    const both = [
+      ['first', 'one'],
+      ['the second', 'two', `Second ${index}`],
+    ]
+    await (taker.accountId === offline.id ? whileOffline(moveAll) : moveAll())
+    assert.deepEqual(held(), both)
+    await drainQueue()
+    for (const account of [online, offline]) await account.sync()
+    assert.deepEqual(held(), both)
+  }
+})
+
+test('a copy shows the tags of its own mail, not those of another with its Message-ID', async () => {
+  const account = await world.addAccount()
+  for (const subject of ['first', 'second'])
+    await account.append('INBOX', testMail({ subject, headers: BOTH }))
+  await account.sync()
+  const mails = account.rows('INBOX')
+  await setTagOnMail(mails[1]!.pid, newTag('Copied'), true)
+  for (const { pid, uid } of mails) {
+    const item = { mailPid: pid, mailUid: uid, mail_account_id: account.id, current_mailbox_path: 'INBOX' }
+    assert.ok((await copyMessageToMailbox(item, account.id, 'Archive')).success)
+  }
+  await account.sync()
+  for (const path of ['INBOX', 'Archive'])
+    assert.deepEqual(tagged(account, path).sort(), ['first', 'second:Copied'])
 })
 
 test('a mail without a Message-ID is refused a tag, and the user is told', async () => {

@@ -5,6 +5,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
 import { identityOfEnvelope } from '#main/identity/envelopeIdentity.ts'
+import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { resolveServerId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { withoutDeletedFlag } from '#main/queue/ForeignDeletedMarks.ts'
 import { clientMailId, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
@@ -140,7 +141,7 @@ function storeCopy(
   const { uid, uidValidity, seq } = landed
   const holder = rowHoldingUid(db, target.accountId, mailboxIdOf(target), uid, 0)
   if (holder) return holder
-  const identity = identityOfEnvelope(message.envelope) || mail.messageId
+  const identity = identityOfCopy(mail, message, target, landed)
   const serverId = resolveServerId(readBack)
   return insertCopyOfRow(mail, {
     id: readBack?.id || clientMailId(serverId?.value ?? null, target.path, uidValidity, uid),
@@ -155,6 +156,20 @@ function storeCopy(
     server_id_kind: serverId?.kind ?? null,
     flags: normalizeFlagsToJson(withoutDeletedFlag(message.flags)),
   })
+}
+
+/** The one that the sync would give it, so that the copy shows the tags of this mail and not those of a namesake. */
+function identityOfCopy(mail: MailPlace, message: MailToAppend, target: Folder, { uid }: Landed): string {
+  const { envelope, internalDate, source } = message
+  const copy = {
+    message_id: identityOfEnvelope(envelope) || mail.messageId,
+    uid,
+    date: internalDate,
+    size: source.length,
+    subject: envelope?.subject,
+    mail_from: envelope?.from,
+  }
+  return storedIdsFor(target.accountId, mailboxIdOf(target), [copy])[0]!
 }
 
 /** Copies a selection as one action of the user. An account that cannot be used is asked once, not for each mail. */

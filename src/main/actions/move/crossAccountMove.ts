@@ -37,7 +37,7 @@ import type { Tally } from './folderMoves.ts'
 import { countFailed, identitiesOf, moveAheadOfServer, withJunkVerdict } from './folderMoves.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
 import type { MovedMail } from './moveSteps.ts'
-import { publishMerges, publishMoves } from './moveSteps.ts'
+import { namedFor, publishMerges, publishMoves } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
 import { explainRefusal, readOnlyFolderError } from './refusalNotice.ts'
@@ -173,16 +173,16 @@ function commitArrival(
   inProgress: WorkInProgress,
 ): boolean {
   const { target } = crossing.order
-  const rows = rowsOf(crossing, mail)
   const commit = db.transaction(() => {
     inProgress.end()
+    const rows = rowsOf(crossing, mail).map(row => namedFor(row, target))
     const carrierPid = landing.kind === 'landed' ? placeInTarget(mail, target, landing) : undefined
     // Without a uid the row cannot follow; the sync of the target brings a new one.
     const dropped = rows.filter(row => row.pid !== carrierPid)
     if (dropped.length > 0) deleteMailsByPids(pidsOf(dropped))
-    carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([mail]), crossing.uncarried)
+    carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf(rows), crossing.uncarried)
     return {
-      carrierPid,
+      arrival: { ...rows[0]!, carrierPid },
       ledger: rows.map(row => ({
         mail: row,
         deletion: new WorkInProgress(() => enqueueSourceDelete(row, [row])),
@@ -195,8 +195,8 @@ function commitArrival(
   if (!committed) return false
   const { uid: newUid = 0, uidValidity: newUidValidity = 0 } = landing.kind === 'landed' ? landing : {}
   crossing.ledger.push(...committed.ledger)
-  crossing.arrived.push({ ...mail, newUid, newUidValidity, carrierPid: committed.carrierPid })
-  crossing.tally.moved += rows.length
+  crossing.arrived.push({ ...committed.arrival, newUid, newUidValidity })
+  crossing.tally.moved += committed.ledger.length
   if (landing.kind !== 'landed') rowsStaleAfterServerChange(target.accountId)
   return true
 }

@@ -28,7 +28,7 @@ import { whileMoving } from './activeMoves.ts'
 import { identitiesOf } from './folderMoves.ts'
 import type { HistoryOption } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
-import { publishMerges, publishMoves, withoutNewUid } from './moveSteps.ts'
+import { namedFor, publishMerges, publishMoves, withoutNewUid } from './moveSteps.ts'
 import { enqueueSourceDelete } from './queuedHalves.ts'
 
 // A server mail is downloaded, stored and committed, with the disk flushed, before it is deleted on the server. A
@@ -81,8 +81,8 @@ function moveLocalRow(mail: MailPlace, target: Folder, kept: KeptMails): Arrival
     const arrival = commitRow(mail, rawSourceForPid(mail.pid), target)
     if (mail.accountId !== target.accountId) {
       const uncarried = new Set<string>()
-      carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([mail]), uncarried)
-      releaseCarriedIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([mail]), uncarried)
+      carryIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([arrival]), uncarried)
+      releaseCarriedIdentityMetadata(db, mail.accountId, target.accountId, identitiesOf([arrival]), uncarried)
     }
     return arrival
   })
@@ -108,7 +108,7 @@ async function commitAndDelete(
   const mails = captured.filter(mail => present.has(mail.pid))
   const commit = () => {
     const arrivals = mails.map(mail => commitRow(mail, mail.stored, target))
-    carryIdentityMetadata(db, source.accountId, target.accountId, identitiesOf(mails), uncarried)
+    carryIdentityMetadata(db, source.accountId, target.accountId, identitiesOf(arrivals), uncarried)
     return { arrivals, deletion: new WorkInProgress(() => enqueueSourceDelete(source, mails)) }
   }
   const failure = `${LABEL}: commit of ${mails.length} mail(s) failed, nothing deleted on the server:`
@@ -125,14 +125,21 @@ async function commitAndDelete(
     if (outcome) committed.deletion.end()
     else committed.deletion.leaveToQueue()
     if (outcome === 'expunged')
-      releaseCarriedIdentityMetadata(db, source.accountId, target.accountId, identitiesOf(mails), uncarried)
+      releaseCarriedIdentityMetadata(
+        db,
+        source.accountId,
+        target.accountId,
+        identitiesOf(committed.arrivals),
+        uncarried,
+      )
   })
   return committed.arrivals
 }
 
 /** Puts the row into the folder with its message, unless the folder holds that message already. */
-function commitRow(mail: MailPlace, stored: StoredMessage | null, target: Folder): Arrival {
+function commitRow(place: MailPlace, stored: StoredMessage | null, target: Folder): Arrival {
   assertTargetExists(target)
+  const mail = namedFor(place, target)
   const holder = stored && holderOf(stored, mail.messageId, target)
   if (holder) {
     deleteMailsByPids([mail.pid])

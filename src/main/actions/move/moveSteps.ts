@@ -1,12 +1,13 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
+import { keepApartInAccount } from '#main/queue/namesApart.ts'
 import type { StayedMails } from '../channels.ts'
 import type { MailMoveParams } from '../MailBroadcastDAO.ts'
 import { buildBatchedMailMoveEvents, emitDeletedFrom, emitMailMoves } from '../MailBroadcastDAO.ts'
 import { refreshMailboxCounters } from '../mailboxCounters.ts'
 import type { Folder, LocatedMails, MailPlace, MoveItem } from '../mailPlaces.ts'
-import { byFolder, locateMails, mailboxIdOf, partition, pidsOf } from '../mailPlaces.ts'
+import { byFolder, locateMails, mailboxIdOf, pidsOf } from '../mailPlaces.ts'
 import { whileMoving } from './activeMoves.ts'
 import type { HistoryOption, MoveHistoryNotes } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
@@ -58,8 +59,23 @@ export function moveRowAhead({ pid, accountId }: MailPlace, target: Folder): boo
 
 /** Moves the rows that can move, in one transaction; returns those and the ones that stayed. */
 export function moveRowsAhead(mails: readonly MailPlace[], target: Folder): [MailPlace[], MailPlace[]] {
-  if (mails.length === 0) return [[], []]
-  return db.transaction(() => partition(mails, mail => moveRowAhead(mail, target)))()
+  const [moved, stayed]: [MailPlace[], MailPlace[]] = [[], []]
+  if (mails.length === 0) return [moved, stayed]
+  db.transaction(() => {
+    for (const mail of mails) {
+      const named = namedFor(mail, target)
+      if (moveRowAhead(named, target)) moved.push(named)
+      else stayed.push(named)
+    }
+  })()
+  return [moved, stayed]
+}
+
+/** The mail under the identity with which it goes into the target. To be called right before its row goes there. */
+export function namedFor(mail: MailPlace, target: Folder): MailPlace {
+  if (mail.accountId === target.accountId) return mail
+  const messageId = keepApartInAccount(db, mail.pid, target.accountId, mailboxIdOf(target))
+  return { ...mail, messageId: messageId ?? mail.messageId }
 }
 
 export function moveEventOf(mail: MovedMail, target: Folder): MailMoveParams {

@@ -16,6 +16,7 @@ import {
   replaceIdentityMetadata,
 } from '../IdentityMetadataCarry.ts'
 import { dropMovedGhostRows, rowNamed } from '../MovedRowPlacement.ts'
+import { keepApartInAccount } from '../namesApart.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
 import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
@@ -132,6 +133,9 @@ export function rollBackEndedMoves(
 
 function rollBackRow(stranded: Stranded, isStillMoving: boolean, changes: RowChanges): void {
   const { row, at, source, move } = stranded
+  // Another mail with its Message-ID may have arrived in the account that it left.
+  const home = mailboxIdOf({ accountId: source.accountId, path: source.mailboxPath })
+  row.identity = keepApartInAccount(db, row.pid, source.accountId, home)
   const identities = [row.identity]
   const wasCarried =
     move.action.payload.metadata_carried === true && at.accountId === targetOfMove(move.action)?.accountId

@@ -10,6 +10,7 @@ import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import { deleteUidsChunkedOrThrow, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
@@ -33,6 +34,7 @@ import {
   releaseCarriedIdentityMetadata,
   tagsOfIdentity,
 } from '../IdentityMetadataCarry.ts'
+import { keepApartInAccount } from '../namesApart.ts'
 import {
   clearPendingAppend,
   clearPendingAppendsOfMessage,
@@ -209,6 +211,9 @@ async function finishArrived(
   const mails = [...arrived.keys()]
   if (mails.length === 0) return
   const { accountId, mailboxPath } = mails[0]!
+  // Most rows are there already. Those that stayed follow now.
+  const targetId = formatMailboxId(target.path, target.accountId)
+  for (const mail of mails) keepApartInAccount(db, mail.mailPid, target.accountId, targetId)
   const identities = mails.map(mail => identityOf(target, mail))
   const uncarried = new Set<string>()
   if (!isCarried(target)) carryIdentityMetadata(db, accountId, target.accountId, identities, uncarried)

@@ -138,3 +138,7 @@ export const END_SNOOZES_WITHOUT_MAIL_SQL = `
 export const RENAME_ORIGIN_SQL = `
   UPDATE snoozed_mails SET original_mailbox_path = @toPath
   WHERE mail_account_id = @accountId AND original_mailbox_path = @fromPath`
+
+/** For mails that get another identity. */
+export const RENAME_SNOOZED_MAILS_SQL = `
+  UPDATE snoozed_mails SET identity = @name WHERE mail_pid IN (SELECT value FROM json_each(@pids))`

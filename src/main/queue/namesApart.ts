@@ -1,0 +1,57 @@
+import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
+import { namesakeIdOf, storedIdsFor } from '#main/identity/namesakes.ts'
+import { isFallbackMessageId } from '#main/identity/storedId.ts'
+import { RENAME_SNOOZED_MAILS_SQL } from '#main/triage/snooze/snoozeRows.ts'
+import { copyMetadataToIdentity, releaseIdentityMetadata } from './IdentityMetadataCarry.ts'
+
+interface NamedRow extends TraitRow {
+  pid: number
+  accountId: number
+  identity: string | null
+}
+
+const NAMED_ROWS = `
+  SELECT ${TRAIT_COLUMNS}, m.pid, m.mail_from, m.mail_account_id AS accountId, m.mail_identity AS identity
+  FROM mails m`
+
+const RENAME_MAILS = `
+  UPDATE mails SET message_id = @name || substr(message_id, length(mail_identity) + 1)
+  WHERE pid IN (SELECT value FROM json_each(@pids))`
+
+const RENAME_FOLLOWED_UP_MAILS = `
+  UPDATE follow_up_reminders SET identity = @name WHERE mail_pid IN (SELECT value FROM json_each(@pids))`
+
+/**
+ * Call it before a mail's row goes into another account, in the same transaction. Where a different mail has its
+ * Message-ID there, it takes a name of its own, already in the account that it leaves: both keep their own tags and
+ * notes. Returns the identity that the mail has from then on.
+ */
+export function keepApartInAccount(
+  db: Connection,
+  pid: number,
+  accountId: number,
+  mailboxId: string,
+): string | null {
+  const row = prepared<NamedRow>(db, `${NAMED_ROWS} WHERE m.pid = ?`).get(pid)
+  if (!row?.identity || row.accountId === accountId || isFallbackMessageId(row.identity))
+    return row?.identity ?? null
+  // What one server calls its mails means nothing on another.
+  const arriving = { ...row, message_id: row.identity, server_id: null }
+  const [name] = storedIdsFor(accountId, mailboxId, [arriving]) as [string]
+  if (name !== row.identity) renameMail(db, row.accountId, row.identity, name)
+  return name
+}
+
+/** Gives the copies of a mail the name that only it has. A different mail that shares its identity keeps that. */
+export function renameMail(db: Connection, accountId: number, identity: string, name: string): void {
+  const pids = prepared<NamedRow>(db, `${NAMED_ROWS} WHERE m.mail_account_id = ? AND m.mail_identity = ?`)
+    .all(accountId, identity)
+    .filter(copy => namesakeIdOf(traitsOf(copy)) === name)
+    .map(copy => copy.pid)
+  copyMetadataToIdentity(db, accountId, identity, name)
+  for (const sql of [RENAME_MAILS, RENAME_FOLLOWED_UP_MAILS, RENAME_SNOOZED_MAILS_SQL])
+    prepared(db, sql).run({ name, pids: JSON.stringify(pids) })
+  releaseIdentityMetadata(db, accountId, [identity])
+}
