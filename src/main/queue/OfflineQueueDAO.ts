@@ -1,5 +1,6 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
 import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { payloadNamesUids, stampUidGenerations } from '#main/live/UidGenerationGuard.ts'
@@ -23,8 +24,8 @@ import { deleteAction, readActions, readActionsBehindFor } from './queueRows.ts'
 
 /** Never before an older action: a clock that was set back must not turn a chain of moves around. */
 const INSERT_ACTION = `
-  INSERT INTO pending_actions (action_type, mail_account_id, payload, created_at, newest_mail_pid)
-  VALUES (?, ?, ?, max(?, (SELECT ifnull(max(created_at), 0) FROM pending_actions)), (SELECT max(pid) FROM mails))`
+  INSERT INTO pending_actions (action_type, mail_account_id, payload, status, created_at, newest_mail_pid)
+  VALUES (?, ?, ?, ?, max(?, (SELECT ifnull(max(created_at), 0) FROM pending_actions)), (SELECT max(pid) FROM mails))`
 
 /**
  * Queues work for the server and returns the id of its row, or of an identical one that waits already. Throws on
@@ -37,16 +38,13 @@ export function enqueueAction(
   { silent = false } = {},
 ): number {
   const payload = { ...given } as Payload
-  if (
-    payloadNamesUids(payload) &&
-    payloadUidPaths(payload).some(path => isMailboxSwitchPending(accountId, path))
-  )
-    payload.uids_of_old_mailbox = true
-  const text = JSON.stringify(stampUidGenerations(db, payload))
+  const text = textOfPayload(accountId, payload)
   const duplicate = findDuplicate(type, accountId, text)
   if (duplicate) return duplicate.id
 
-  const id = Number(prepared(db, INSERT_ACTION).run(type, accountId, text, Date.now()).lastInsertRowid)
+  const id = Number(
+    prepared(db, INSERT_ACTION).run(type, accountId, text, 'pending', Date.now()).lastInsertRowid,
+  )
   if (isOneOf(UID_REWRITING_ACTION_TYPES, type)) invalidateQueuedMovePidsForSync()
   if (isOneOf(TAG_ACTION_TYPES, type)) {
     guarded('[OfflineQueue] could not withdraw contradicted actions:', () => {
@@ -63,6 +61,21 @@ export function enqueueAction(
   return id
 }
 
+/** Queues work that its caller has begun, as `enqueueAction` and `WorkInProgress` do, in a transaction of the caller's. */
+export function insertClaimedAction(type: ActionType, accountId: number, payload: object): Statement {
+  const text = textOfPayload(accountId, { ...payload } as Payload)
+  return { sql: INSERT_ACTION, params: [type, accountId, text, 'processing', Date.now()] }
+}
+
+function textOfPayload(accountId: number, payload: Payload): string {
+  if (
+    payloadNamesUids(payload) &&
+    payloadUidPaths(payload).some(path => isMailboxSwitchPending(accountId, path))
+  )
+    payload.uids_of_old_mailbox = true
+  return JSON.stringify(stampUidGenerations(db, payload))
+}
+
 // The pluses keep the planner off the indexes that would lead it through the whole queue.
 
 /** Not when something else was queued for its mails since: there, back and there again are three moves. */
@@ -72,8 +85,10 @@ function findDuplicate(type: ActionType, accountId: number, text: string): Queue
     AND +mail_account_id = ? AND +status = 'pending'`
   const same = readActions(db, condition, type, text, text, accountId).at(-1)
   if (!same) return undefined
-  const pids = actionMailPids(same.payload)
-  return readActionsBehindFor(db, same, pids).length > 0 ? undefined : same
+  const others = readActionsBehindFor(db, same, actionMailPids(same.payload)).filter(
+    later => later.action_type !== type || JSON.stringify(later.payload) !== text,
+  )
+  return others.length > 0 ? undefined : same
 }
 
 /** Rows of earlier versions have neither the tag's id nor the mail's pid. */

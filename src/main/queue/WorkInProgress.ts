@@ -1,5 +1,8 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { broadcastQueueStatus } from './OfflineQueueDAO.ts'
 import { invalidateQueuedMovePidsForSync } from './PendingMoveActions.ts'
 import { deleteAction } from './queueRows.ts'
@@ -37,5 +40,32 @@ export class WorkInProgress {
     actionsInProgress.delete(this.#actionId)
     prepared(db, SET_STATUS).run('pending', this.#actionId)
     broadcastQueueStatus()
+  }
+}
+
+/**
+ * The same for changes that the rows get first: one transaction, off the main thread, writes the rows and what their
+ * server is owed. Without it a crash before the server's answer would leave the two apart for good, since nothing
+ * changes on the server that a sync could see. Returns how to end the work, once it is done or queued anew.
+ */
+export async function beginWithRows(
+  actions: readonly Statement[],
+  writeRows: Statement,
+): Promise<() => Promise<void>> {
+  const results = await dbAsync.batch<RunResult[]>([writeRows, ...actions])
+  const ids = results.slice(1).map(({ lastInsertRowid }) => Number(lastInsertRowid))
+  for (const id of ids) actionsInProgress.add(id)
+  return async () => {
+    const params = [JSON.stringify(ids)]
+    const end = () =>
+      dbAsync.batch(
+        ['replay_uid_overrides WHERE action_id', 'pending_actions WHERE id'].map(place => ({
+          sql: `DELETE FROM ${place} IN (SELECT value FROM json_each(?))`,
+          params,
+        })),
+      )
+    // One that stays is sent once more after the next start, which changes nothing.
+    if (ids.length > 0) await guarded('[OfflineQueue] could not end a change of flags:', end)
+    for (const id of ids) actionsInProgress.delete(id)
   }
 }

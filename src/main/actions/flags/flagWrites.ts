@@ -1,4 +1,5 @@
-import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { enqueueAction, insertClaimedAction } from '#main/queue/OfflineQueueDAO.ts'
 import {
   openUserFlagWrite,
   pidsInOnlineMoves,
@@ -66,15 +67,28 @@ export function enqueueFlagChange(
   mails: readonly MailPlace[],
   color?: string,
 ): void {
-  for (const { folder, mails: group } of byFolder(mails)) {
-    enqueueAction(actionType, folder.accountId, {
+  for (const { accountId, payload } of actionsFor(mails)) {
+    enqueueAction(actionType, accountId, { ...payload, ...(color && { color }) })
+  }
+}
+
+/** The same actions for a change that is about to be sent. */
+export function claimedFlagChange(actionType: FlagActionType, mails: readonly MailPlace[]): Statement[] {
+  return actionsFor(mails).map(({ accountId, payload }) =>
+    insertClaimedAction(actionType, accountId, payload),
+  )
+}
+
+function actionsFor(mails: readonly MailPlace[]) {
+  return byFolder(mails).map(({ folder, mails: group }) => ({
+    accountId: folder.accountId,
+    payload: {
       mailbox_path: folder.path,
       mail_uids: uidsOf(group),
       mailPids: pidsOf(group),
-      ...(color && { color }),
       ...uidValiditiesField('mail_uid_validities', group),
-    })
-  }
+    },
+  }))
 }
 
 /** A move that waited too long went ahead, and the STORE may have missed its mails: the queue sends it again. */

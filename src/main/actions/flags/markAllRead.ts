@@ -43,7 +43,7 @@ async function markFolder(mailboxId: string): Promise<RefusedFolder[]> {
   const pids = getUnreadPids(mailboxId)
   if (pids.length === 0) return []
   return asUserFlagWrite(pids, async write => {
-    const inFlight = await writeSeenRows(readPlaces(pids), true)
-    return (await deliverReadState(write, 'mark_all_read', pids, inFlight)).refused
+    const rows = await writeSeenRows(readPlaces(pids), true, 'mark_all_read')
+    return (await deliverReadState(write, 'mark_all_read', pids, rows)).refused
   })
 }

@@ -18,6 +18,7 @@ import type { UserFlagWrite } from './flagWrites.ts'
 import {
   asUserFlagWrite,
   changesByAccount,
+  claimedFlagChange,
   enqueueFlagChange,
   enqueueOvertaken,
   heldPids,
@@ -45,6 +46,15 @@ interface Delivery {
   refused: RefusedFolder[]
   /** The server failed for another reason than the network; the change is queued. */
   hadFailure: boolean
+}
+
+type ReadStateAction = 'set_seen_bulk' | 'set_unseen_bulk' | 'mark_all_read'
+
+interface WrittenRows {
+  /** The mails whose opposite change the queue is sending right now. */
+  inFlight: number[]
+  /** The change is delivered, or in the queue. */
+  settle(): Promise<void>
 }
 
 const LABEL = 'setMailsAsSeenOrUnseen'
@@ -86,19 +96,15 @@ function pidsOfItem({ pid, uid, mailAccountId, mailboxPath }: ReadStateItem): nu
 export function writeReadState(mails: readonly MailPlace[], seen: boolean): Promise<boolean> {
   const pids = pidsOf(mails)
   return asUserFlagWrite(pids, async write => {
-    const inFlight = await writeSeenRows(mails, seen)
+    const actionType = seen ? 'set_seen_bulk' : 'set_unseen_bulk'
+    const rows = await writeSeenRows(mails, seen, actionType)
     const changed = new Set(pidsOf(mails.filter(mail => mail.unseen === seen)))
     if (seen) countNewsletterReads([...changed])
     broadcast(
       'mail-seen-updated',
       pids.map(pid => ({ pid, is_seen: seen })),
     )
-    const { refused, hadFailure } = await deliverReadState(
-      write,
-      seen ? 'set_seen_bulk' : 'set_unseen_bulk',
-      pids,
-      inFlight,
-    )
+    const { refused, hadFailure } = await deliverReadState(write, actionType, pids, rows)
     const toTakeBack = refused.map(folder => ({
       ...folder,
       mails: folder.mails.filter(mail => changed.has(mail.pid)),
@@ -108,14 +114,24 @@ export function writeReadState(mails: readonly MailPlace[], seen: boolean): Prom
   })
 }
 
-/** Rows, queue and counters. Returns the mails whose opposite change the queue is sending right now. */
-export async function writeSeenRows(mails: readonly MailPlace[], seen: boolean): Promise<number[]> {
-  await changeRowFlags(pidsOf(mails), seen ? { add: ['seen'] } : { remove: ['seen'] })
+/** Rows, queue and counters. With an action type the server is owed the change until it is delivered. */
+export async function writeSeenRows(
+  mails: readonly MailPlace[],
+  seen: boolean,
+  actionType?: ReadStateAction,
+): Promise<WrittenRows> {
+  const owed = actionType
+    ? claimedFlagChange(
+        actionType,
+        mails.filter(mail => mail.uid > 0),
+      )
+    : []
+  const settle = await changeRowFlags(pidsOf(mails), seen ? { add: ['seen'] } : { remove: ['seen'] }, owed)
   const inFlight = changesByAccount(mails, { family: 'seen', add: seen }).flatMap(({ accountId, change }) => [
     ...withdrawSupersededFlagActions(accountId, change).inFlight,
   ])
   await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
-  return inFlight
+  return { inFlight, settle }
 }
 
 function countNewsletterReads(pids: number[]): void {
@@ -130,9 +146,9 @@ function countNewsletterReads(pids: number[]): void {
 /** Takes the state of the rows to the server, or to the queue where the server cannot be asked now. */
 export async function deliverReadState(
   write: UserFlagWrite,
-  actionType: 'set_seen_bulk' | 'set_unseen_bulk' | 'mark_all_read',
+  actionType: ReadStateAction,
   pids: readonly number[],
-  inFlight: number[],
+  { inFlight, settle }: WrittenRows,
 ): Promise<Delivery> {
   // Read again: a move that ended while the rows were written has changed their folders and uids.
   const synced = readPlaces(pids).filter(mail => mail.uid > 0)
@@ -162,6 +178,7 @@ export async function deliverReadState(
     }
     await withInteractiveClient(accountId, storeAll, () => enqueueFlagChange(actionType, ofAccount))
   }
+  await settle()
   return delivery
 }
 

@@ -1,6 +1,7 @@
-import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import { beginWithRows } from '#main/queue/WorkInProgress.ts'
 
 // Read and written in one statement, so that a sync which writes the same row cannot come in between.
 export const CHANGE_ROW_FLAGS = `
@@ -24,13 +25,21 @@ export function rowFlagParams(pids: readonly number[], { add = [], remove = [] }
   )
 }
 
-/** Adds and removes flags, in any spelling, on the write worker; on the main thread only when that fails. */
-export async function changeRowFlags(pids: readonly number[], change: FlagChange): Promise<void> {
+/**
+ * Adds and removes flags, in any spelling, on the write worker; on the main thread only when that fails. `owed` is
+ * what the server is owed for it meanwhile. Returns how to end that.
+ */
+export async function changeRowFlags(
+  pids: readonly number[],
+  change: FlagChange,
+  owed: readonly Statement[] = [],
+): Promise<() => Promise<void>> {
   const params = rowFlagParams(pids, change)
   try {
-    await dbAsync.run(CHANGE_ROW_FLAGS, params)
+    return await beginWithRows(owed, { sql: CHANGE_ROW_FLAGS, params })
   } catch (error) {
     console.warn('A write of flags failed on the worker, trying on the main thread:', error)
     db.prepare(CHANGE_ROW_FLAGS).run(...params)
+    return async () => {}
   }
 }

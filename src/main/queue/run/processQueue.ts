@@ -210,6 +210,8 @@ function isBehindAnother(action: QueuedAction, lane: Lane, actionsOfMail: Action
     if (!other || isNonRetryableError(other.last_error)) continue
     if (!actionMailPids(other.payload).some(pid => pids.has(pid))) continue
     if (accountsOf(other).join('>') !== lane.key) lanesBehindOthers.add(lane.key)
+    // One that the user's own write sends ends without the queue.
+    if (other.status === 'processing' && userFlagWriteTouches(pids)) requestQueueRunAfterUserWrite()
     return true
   }
   return false
