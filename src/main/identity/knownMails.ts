@@ -24,13 +24,29 @@ const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
 /** Notes the mails that `pids` selects; to be run right before they are deleted. */
 export const noteLeavingMailsSql = (pids: string) => `
   ${NOTE} SELECT m.mail_account_id, ${realIdSql('m')}, m.date / 1000, ifnull(m.size, 0), unixepoch() * 1000
-  FROM mails m WHERE m.pid IN (${pids}) AND m.uid > 0`
+  FROM mails m
+  WHERE m.pid IN (${pids}) AND (m.uid > 0 OR EXISTS (SELECT 1 FROM local_mail_sources WHERE pid = m.pid))`
 
 /** Whether the mail of the row `m` is known. */
 export const IS_KNOWN_SQL = `EXISTS (
   SELECT 1 FROM known_mails k
   WHERE k.mail_account_id = m.mail_account_id AND k.message_id = ${realIdSql('m')}
     AND k.size = m.size AND ifnull(k.received_at, m.date / 1000) = m.date / 1000)`
+
+export interface KnownMail {
+  messageId: string
+  /** The second of its receipt, where the app knows it. */
+  receivedAt: number | null
+  size: number
+}
+
+/** Those that are known under these Message-IDs. */
+export function knownMailsOf(accountId: number, messageIds: readonly string[]): KnownMail[] {
+  const sql = `
+    SELECT message_id AS messageId, received_at AS receivedAt, size
+    FROM json_each(?) AS wanted CROSS JOIN known_mails ON mail_account_id = ? AND message_id = wanted.value`
+  return prepared<KnownMail>(db, sql).all(JSON.stringify(messageIds), accountId)
+}
 
 /** To be called before the APPEND goes out: a live connection may hear of the mail before its answer comes. */
 export function noteAppendedMail(accountId: number, { messageId, size, receivedAt }: AppendedMail): void {

@@ -89,6 +89,23 @@ test('two mails of two accounts that share a Message-ID stay two in any account 
   }
 })
 
+test('a note waits for the very mail that has gone, not for another one with its Message-ID', async () => {
+  const account = await world.addAccount()
+  const mail = testMail({ subject: 'first', headers: BOTH })
+  await account.append('INBOX', mail)
+  await account.sync()
+  setNoteForMail(account.rows('INBOX')[0]!.pid, 'Pay it')
+  const [received] = await (await account.other('INBOX')).fetchAll('1', { internalDate: true })
+  await (await account.other('INBOX')).messageDelete('1')
+  await account.sync()
+  await account.append('INBOX', testMail({ subject: 'stranger', headers: BOTH }))
+  await account.sync()
+  await (await account.other()).append('Archive', mail, [], received!.internalDate as Date)
+  await account.sync()
+  const notes = ['INBOX', 'Archive'].map(path => getNoteForPid(account.rows(path)[0]!.pid)?.note)
+  assert.deepEqual(notes, [undefined, 'Pay it'])
+})
+
 test('a copy shows the tags of its own mail, not those of another with its Message-ID', async () => {
   const account = await world.addAccount()
   for (const subject of ['first', 'second'])

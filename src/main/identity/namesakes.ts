@@ -4,7 +4,8 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { compareMails, type MailTraits, TRAIT_COLUMNS, type TraitRow, traitsOf } from './compareMails.ts'
-import { isFallbackMessageId } from './storedId.ts'
+import { type KnownMail, knownMailsOf } from './knownMails.ts'
+import { isFallbackMessageId, plainMessageId } from './storedId.ts'
 
 interface NewMail extends TraitRow {
   mail_from?: unknown
@@ -20,6 +21,11 @@ const NAMESAKES = `
   FROM json_each(@ids) AS wanted CROSS JOIN mails AS m LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
   WHERE m.mail_account_id = @accountId AND m.mail_identity = wanted.value`
 
+/** It stays when the mail's last row goes, since the mail may come back. */
+const HAS_ATTACHED_THINGS = ['mail_tag_metadata', 'mail_note_metadata', 'mail_pin_metadata', 'snoozed_mails']
+  .map(table => `SELECT 1 FROM ${table} WHERE mail_account_id = @accountId AND identity = @identity`)
+  .join(' UNION ALL ')
+
 /**
  * The ids under which new mails of a folder are stored, one for each. Tags, notes, snoozes and conversations hang off
  * them, so a mail that only shares its Message-ID with another one gets an id of its own, the same in every folder.
@@ -32,7 +38,11 @@ export function storedIdsFor(accountId: number, mailboxId: string, mails: readon
     prepared<Namesake>(db, NAMESAKES).all({ accountId, ids }),
     namesake => namesake.identity,
   )
-  if (known.size === 0) return plain
+  const departed = Map.groupBy(
+    knownMailsOf(accountId, [...new Set(plain.map(plainMessageId))]),
+    mail => mail.messageId,
+  )
+  if (known.size + departed.size === 0) return plain
   const folder = prepared<{ role: string | null }>(
     db,
     'SELECT special_use AS role FROM mailboxes WHERE id = ?',
@@ -43,12 +53,31 @@ export function storedIdsFor(accountId: number, mailboxId: string, mails: readon
     if (known.has(own[index]!)) return own[index]!
     const traits = traitsOf(mail)
     const others = (known.get(plain[index]!) ?? []).filter(({ role }) => !isDraftsSpecialUse(role))
+    if (others.length === 0) {
+      const earlier = departed.get(traits.messageId ?? '') ?? []
+      return takesOwnNameAfter(earlier, accountId, traits) ? own[index]! : plain[index]!
+    }
     const isAnother = (other: Namesake) =>
       compareMails(traits, traitsOf(other)) === 'different' &&
       namesakeIdOf(traitsOf(other)) !== own[index] &&
       !isOwnMailBack(mail, folder?.role, other)
-    return others.length > 0 && others.every(isAnother) ? own[index]! : plain[index]!
+    return others.every(isAnother) ? own[index]! : plain[index]!
   })
+}
+
+/**
+ * No mail with this Message-ID is left, but what the user attached to one may be: it waits for that very mail, and this
+ * one may have had a name of its own before.
+ */
+function takesOwnNameAfter(earlier: readonly KnownMail[], accountId: number, mail: MailTraits): boolean {
+  const own = namesakeIdOf(mail)
+  if (earlier.length === 0 || own === mail.messageId) return false
+  const hasThings = (identity: string) =>
+    prepared(db, HAS_ATTACHED_THINGS).get({ accountId, identity }) !== undefined
+  const isBack = earlier.some(
+    ({ size, receivedAt }) => size === mail.size && (receivedAt ?? mail.receivedAt) === mail.receivedAt,
+  )
+  return hasThings(own) || (!isBack && hasThings(mail.messageId!))
 }
 
 /** A mail to oneself or to a list comes back with other headers, and is still the one in Sent. */

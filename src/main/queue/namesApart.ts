@@ -1,6 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
+import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { namesakeIdOf, storedIdsFor } from '#main/identity/namesakes.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { RENAME_SNOOZED_MAILS_SQL } from '#main/triage/snooze/snoozeRows.ts'
@@ -37,6 +38,7 @@ export function keepApartInAccount(
   const row = prepared<NamedRow>(db, `${NAMED_ROWS} WHERE m.pid = ?`).get(pid)
   if (!row?.identity || row.accountId === accountId || isFallbackMessageId(row.identity))
     return row?.identity ?? null
+  prepared(db, noteLeavingMailsSql('?')).run(pid)
   // What one server calls its mails means nothing on another.
   const arriving = { ...row, message_id: row.identity, server_id: null }
   const [name] = storedIdsFor(accountId, mailboxId, [arriving]) as [string]

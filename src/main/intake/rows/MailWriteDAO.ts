@@ -5,6 +5,7 @@ import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { deleteMailsSql } from '#main/owed/deletions.ts'
 import { mailBodySearchText } from '#main/search/mailSearchText.ts'
@@ -206,9 +207,12 @@ export function deleteMailsByPids(pids: readonly number[]): boolean {
     () => threadIdsOfPids(db, pids),
     [],
   )
-  const remove = prepared(db, deleteMailsSql('SELECT value FROM json_each(?)'))
+  const among = 'SELECT value FROM json_each(?)'
   const deleted = db.transaction(() =>
-    chunkArray(pids, DELETE_CHUNK).reduce((sum, chunk) => sum + remove.run(JSON.stringify(chunk)).changes, 0),
+    chunkArray(pids, DELETE_CHUNK).reduce((sum, chunk) => {
+      prepared(db, noteLeavingMailsSql(among)).run(JSON.stringify(chunk))
+      return sum + prepared(db, deleteMailsSql(among)).run(JSON.stringify(chunk)).changes
+    }, 0),
   )()
   if (deleted === 0) {
     console.error('deleteMailsByPids: No rows were deleted from database')
