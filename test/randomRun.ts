@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ImapFlow } from 'imapflow'
+import { bundle } from '../script/bundle.ts'
 import type { ProcessCommands } from './processes/mailWorldProcess.ts'
 import type { Dovecot } from './servers/dovecot.ts'
 import { startLineProxy } from './servers/lineProxy.ts'
@@ -31,23 +32,35 @@ export function randomOf(seed: number) {
   return { below, pick: <T>(list: readonly T[]) => list[below(list.length)]! }
 }
 
+/** For a process that starts over and over: a bundle takes a third of the time that the sources take. */
+export async function starterOf(name: string): Promise<(userData: string) => ChildProcess> {
+  const root = join(import.meta.dirname, '..')
+  const folder = mkdtempSync(join(tmpdir(), 'pendravell-'))
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  copyFileSync(join(root, 'package.json'), join(folder, 'package.json'))
+  for (const link of ['node_modules', 'src']) symlinkSync(join(root, link), join(folder, link))
+  await bundle(`test/processes/${name}.ts`, join(folder, 'dist'))
+  const output = process.env.SEED_LOG ? 'inherit' : 'ignore'
+  return userData =>
+    fork(join(folder, 'dist', `${name}.js`), [userData], {
+      execArgv: process.env.SEED_LOG ? ['--enable-source-maps'] : [],
+      env: { ...process.env, NODE_COMPILE_CACHE: join(folder, 'compiled') },
+      stdio: ['ignore', output, output, 'ipc'],
+    }).setMaxListeners(0)
+}
+
 /** Starts with its first command, and again with the first after a kill. */
 export class App {
   readonly folder = mkdtempSync(join(tmpdir(), 'pendravell-'))
+  static #start: ReturnType<typeof starterOf> | undefined
   #process: ChildProcess | undefined
   #asked = 0
 
   /** Undefined when the app was killed meanwhile. */
   async run<Name extends keyof ProcessCommands>(name: Name, ...args: Parameters<ProcessCommands[Name]>) {
-    const output = process.env.SEED_LOG ? 'inherit' : 'ignore'
-    this.#process ??= fork(
-      new URL(import.meta.resolve('#test/processes/mailWorldProcess.ts')),
-      [this.folder],
-      {
-        execArgv: [],
-        stdio: ['ignore', output, output, 'ipc'],
-      },
-    ).setMaxListeners(0)
+    App.#start ??= starterOf('mailWorldProcess')
+    const start = await App.#start
+    this.#process ??= start(this.folder)
     const child = this.#process
     const number = ++this.#asked
     if (name !== 'rows' && name !== 'queue') log(name, JSON.stringify(args))

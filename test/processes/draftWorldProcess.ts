@@ -1,8 +1,10 @@
+import { flushCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { mock } from 'node:test'
 import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { readPlaces } from '#main/actions/mailPlaces.ts'
 import { closeForExit } from '#main/app/exit/teardown.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
@@ -34,8 +36,10 @@ import { provideSyncCycle, syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { ask } from '#test/mailWorldActions.ts'
 import { createTestProfile } from '#test/profile.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
+import { hurry } from './hurry.ts'
 
 /** What the app does with drafts and outgoing mail, in a process of its own: one of the user's computers. */
 
@@ -60,6 +64,8 @@ resetInterruptedActions()
 resetInterruptedSends({ includeEditing: true })
 resetInterruptedSentCopies()
 resolveStrandedRawSentCopies()
+
+hurry(100)
 
 let isOnline = true
 mock.getter(networkMonitor, 'isOnline', () => isOnline)
@@ -103,6 +109,11 @@ const commands = {
     return saved.ok ? saved.pid : null
   },
   discard: deleteDraftEverywhere,
+  /** As any mail of a list. */
+  file(accountId: number, pid: number, role: 'trash' | 'archive') {
+    const { uid, path } = readPlaces([pid])[0] ?? { uid: 0, path: '' }
+    return ask(`move-messages-to-${role}-mailbox`, [pid], [uid], [''], accountId, [path])
+  },
   async send(accountId: number, user: string, pid: number, subject: string, delaySeconds: number) {
     const { to, mail_body } = contentOf(accountId, subject)
     const mail = { mail_account_id: accountId, from: user, to, subject, mail_body, draftPid: pid }
@@ -145,6 +156,8 @@ const commands = {
     process.exit()
   },
 }
+
+flushCompileCache()
 
 export type DraftCommands = typeof commands
 

@@ -1,7 +1,6 @@
-import { syncBuiltinESMExports } from 'node:module'
+import { flushCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { mock } from 'node:test'
-import timers from 'node:timers/promises'
 import { removeMailAccountInSteps } from '#main/accounts/AccountRemoval.ts'
 import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { createLocalMailbox } from '#main/accounts/LocalFolders.ts'
@@ -30,6 +29,7 @@ import { describeMail } from '#test/describeMail.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { createTestProfile } from '#test/profile.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
+import { hurry } from './hurry.ts'
 
 /** The app's mail work in a process of its own, which a test tells what to do and may kill at any moment. */
 
@@ -68,12 +68,7 @@ const commands = {
   },
   goLive: startImapLiveSyncForAccounts,
   stopLive: stopAccountMonitor,
-  /** From now on nothing waits longer than that before it tries again. */
-  hurry(limitMs: number) {
-    const { setTimeout: wait } = timers
-    mock.method(timers, 'setTimeout', (ms: number, ...rest: []) => wait(Math.min(ms, limitMs), ...rest))
-    syncBuiltinESMExports()
-  },
+  hurry,
   rows(): ProcessRow[] {
     const subjects = db
       .prepare<[], { pid: number; subject: string }>('SELECT pid, subject FROM mails ORDER BY pid')
@@ -124,6 +119,8 @@ const commands = {
       )
       .all(),
 }
+
+flushCompileCache()
 
 export type ProcessCommands = typeof commands
 

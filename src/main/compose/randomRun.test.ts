@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { type ChildProcess, fork } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,7 +7,7 @@ import { after, describe, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { ImapFlow } from 'imapflow'
 import type { DraftCommands } from '#test/processes/draftWorldProcess.ts'
-import { log, randomOf, seedsToRun } from '#test/randomRun.ts'
+import { log, randomOf, seedsToRun, starterOf } from '#test/randomRun.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
@@ -17,8 +17,12 @@ import { startSmtpServer } from '#test/servers/smtp.ts'
 
 const SEEDS = seedsToRun('3,14,107')
 const STEPS = 25
+/** From this seed on drafts are also filed in other folders, as any mail. */
+const FIRST_WITH_FILING = 2_000
+const FILED_IN = ['trash', 'archive'] as const
 const IMAP_COMMANDS = [/ APPEND /, / UID STORE /, /EXPUNGE/, / UID FETCH /, / UID SEARCH /, / SELECT /]
 const SMTP_COMMANDS = [/^MAIL/, /^RCPT/, /^DATA/]
+const startComputer = await starterOf('draftWorldProcess')
 
 const users = Object.fromEntries(SEEDS.map(seed => [`user${seed}@example.test`, 'secret']))
 const servers = await Promise.all(
@@ -59,12 +63,7 @@ class Computer {
     name: Name,
     ...args: Parameters<DraftCommands[Name]>
   ): Promise<Answer<Name> | undefined> {
-    const output = process.env.SEED_LOG ? 'inherit' : 'ignore'
-    this.#process ??= fork(
-      new URL(import.meta.resolve('#test/processes/draftWorldProcess.ts')),
-      [this.#folder],
-      { execArgv: [], stdio: ['ignore', output, output, 'ipc'] },
-    ).setMaxListeners(0)
+    this.#process ??= startComputer(this.#folder)
     const child = this.#process
     const number = ++this.#asked
     child.send([name, args, number], () => {})
@@ -235,12 +234,25 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       await settle(draft.subject)
       live.add(text)
     },
-    sync: computer => computer.run('sync', computer.accountId),
+    /** After a cut line it goes on beside the next steps. */
+    sync: computer => Promise.race([computer.run('sync', computer.accountId), delay(500)]),
     network: computer => computer.run('setOnline', below(2) === 0),
     catchUp: computer => computer.run('catchUp', computer.accountId),
     quit: computer => computer.quit(),
     wait: () => delay(below(200)),
   }
+  /** What was filed while it was the newest text: it lies there for good. */
+  const filed = new Set<string>()
+  if (seed >= FIRST_WITH_FILING)
+    steps.file = async computer => {
+      const draft = pick((await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid)))
+      if (!draft) return
+      const { pid, subject } = draft
+      await computer.run('file', computer.accountId, pid, pick(FILED_IN))
+      if (await isThere(computer, subject)) return
+      if (live.has(subject)) filed.add(subject)
+      await settle(subject, computer)
+    }
   const names = [
     ...Object.keys(steps),
     'write',
@@ -309,6 +321,9 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   }
   const inSent = (await mailsIn(server, user, 'Sent')).map(mail => mail.subject)
   assert.deepEqual(inSent.sort(), arrived.sort(), 'Sent')
+  const inFolders = (await Promise.all(['Trash', 'Archive'].map(path => mailsIn(server, user, path)))).flat()
+  for (const text of filed)
+    assert.equal(inFolders.filter(mail => mail.subject === text).length, 1, `${text} lies where it was filed`)
   const certain = (subjects: Iterable<string>) => [...subjects].filter(text => !mayStay.has(text)).sort()
   const onServer = (await mailsIn(server, user, 'Drafts')).map(mail => mail.subject)
   assert.deepEqual(certain(onServer), certain(live), 'Drafts on the server')
@@ -323,7 +338,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   }
 }
 
-describe('a random run loses, doubles and sends no draft twice', { concurrency: 4 }, () => {
+describe('a random run loses, doubles and sends no draft twice', { concurrency: 2 }, () => {
   for (const seed of SEEDS) {
     test(`seed ${seed}`, async t => {
       const user = `user${seed}@example.test`
