@@ -1,4 +1,8 @@
 import type { ImapFlow } from 'imapflow'
+import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
+import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
+import { endDraftUploads } from '#main/compose/upload/filedDrafts.ts'
+import { uploadsEnded } from '#main/compose/upload/uploadState.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
@@ -62,6 +66,8 @@ export function deleteMessagesFromMailboxWithOutcome(
   options: DeleteOptions = {},
 ): Promise<MailDeleteOutcome> {
   const run = async (): Promise<MailDeleteOutcome> => {
+    // An upload that runs is about to give its draft another uid.
+    for (const pid of pids.filter(draftOwesServer)) await uploadsEnded(pid)
     const { settled, behind, stalePids } = locateMails(
       moveItemsOf(pids, uids, accountId, path, options.uidValidities),
       LABEL,
@@ -142,14 +148,17 @@ async function deleteRows(
   changeQueue: () => void,
 ): Promise<void> {
   if (mails.length === 0) return
+  let hasLeftovers = false
   db.transaction(() => {
     changeQueue()
+    hasLeftovers = pidsOf(mails).filter(draftOwesServer).map(endDraftUploads).includes(true)
     deleteMailsByPids(pidsOf(mails))
   })()
   broadcastQueueStatus()
   if (!suppressDeletedEvent)
     for (const group of byFolder(mails)) emitDeletedFrom(group.folder, pidsOf(group.mails))
   await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
+  if (hasLeftovers) await removeLeftoversOfDiscardedDrafts()
 }
 
 function enqueueDeletes(mails: MailPlace[]): void {

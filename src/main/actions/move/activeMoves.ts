@@ -1,3 +1,4 @@
+import { bringDraftsUp } from '#main/compose/upload/filedDrafts.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import type { Debt } from '#main/owed/debts.ts'
 import { beginOnlineMove } from '#main/queue/UserFlagWrites.ts'
@@ -78,6 +79,7 @@ export function whileMoving<T>(
 ): Promise<T> {
   const endMove = noteRunningMove(pids, target)
   return inTurn(pids, async () => {
+    await bringDraftsUp(pids)
     const onlineMove = await beginOnlineMove(pids)
     const untrack = trackActiveMovePids(pids)
     try {

@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -78,7 +79,8 @@ export async function moveAcrossAccounts(
   const copies = new Set([...gmailCopies.values()].flat())
   const [synced, unsynced] = partition(
     mails.filter(mail => !copies.has(mail)),
-    mail => mail.uid > 0,
+    // What the server has of a draft that could not go up is an older text.
+    mail => mail.uid > 0 && !draftOwesServer(mail.pid),
   )
   countFailed(tally, unsynced)
 

@@ -1,4 +1,5 @@
 import { commitDurably } from '#main/accounts/sealedCredentials.ts'
+import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
 import type { StoredMessage } from '#main/folders/local/LocalMailFiles.ts'
@@ -56,7 +57,10 @@ export async function moveMailsToLocalFolder(
     const mails = readPlaces(pids).filter(mail => !isIn(mail, target))
     const threads = threadsOfRows(pidsOf(mails))
     const kept = new KeptMails()
-    const [local, onServer] = partition(mails, mail => isLocalMailAccount(mail.accountId))
+    const [local, others] = partition(mails, mail => isLocalMailAccount(mail.accountId))
+    // The server's copy of such a draft is older than its text.
+    const [owed, onServer] = partition(others, mail => draftOwesServer(mail.pid))
+    kept.add(owed, 'download')
     const groups = local.map(mail => moveLocalRow(mail, target, kept))
     await captureServerMails('move', onServer, kept, async (captured, session) => {
       groups.push(await commitAndDelete(captured, session, target, kept))

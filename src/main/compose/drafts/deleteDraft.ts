@@ -4,19 +4,17 @@ import { guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { plainMessageId } from '#main/identity/storedId.ts'
 import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
 import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
-import { enqueueAction, withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
-import { noteDraftDiscarded } from '#main/queue/PendingAppends.ts'
+import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
 import type { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { forgetDraftDebt } from '../upload/DraftUploadDebt.ts'
 import { removeLeftoversOfDiscardedDrafts } from '../upload/discardedDrafts.ts'
 import { withDraftClient } from '../upload/draftConnection.ts'
 import { beginRemoval, deleteDraftUidOnServer } from '../upload/draftRevisions.ts'
+import { endDraftUploads } from '../upload/filedDrafts.ts'
 import { noteDraftDebtChanged } from '../upload/owedDrafts.ts'
 import { tombstoneDraft } from '../upload/uploadState.ts'
 import { cleanupDraftAttachments } from './DraftAttachmentStore.ts'
@@ -49,10 +47,7 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
   // In one step with reading the UID: a running upload either has written its UID by now,
   // or it finds the tombstone and takes its revision down itself.
   tombstoneDraft(pid)
-  forgetDraftDebt(pid)
-  guarded('deleteDraftEverywhere: could not withdraw the queued uploads', () =>
-    withdrawPendingAppendDraft(pid),
-  )
+  const hasLeftovers = endDraftUploads(pid)
   const revision = revisionOfDraft(pid)
   if (!revision) return false
   if (!isDraftsSpecialUse(revision.role)) {
@@ -60,12 +55,9 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
     return false
   }
   // The server's side stands in the queue before it is tried: the app may end at any moment.
-  const { removal, hasLeftovers } = db.transaction(() => {
+  const removal = db.transaction(() => {
     deleteMailsByPids([pid])
-    return {
-      removal: revision.uid > 0 ? queueDeletion(pid, revision) : null,
-      hasLeftovers: noteDraftDiscarded(db, revision.accountId, plainMessageId(revision.identity ?? '')) > 0,
-    }
+    return revision.uid > 0 ? queueDeletion(pid, revision) : null
   })()
   cleanupDraftAttachments(pid)
   refreshDraftLists(revision)

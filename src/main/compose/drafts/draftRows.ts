@@ -76,12 +76,15 @@ export function moveDraftRow(
 
 /** The sync may have stored a copy that this device has uploaded before the draft's own row could name it. */
 export function dropRowsOfCopy(mailboxId: string, uid: number, ownPid = 0): void {
-  const rows = db
+  const onUid = db
     .prepare<object, { pid: number }>(
       'SELECT pid FROM mails WHERE mailbox_id = @mailboxId AND uid = @uid AND pid <> @ownPid',
     )
     .all({ mailboxId, uid, ownPid })
     .map(({ pid }) => pid)
+  // Behind a queued move, the uid of another mail's row belongs to the folder that it left.
+  const moving = pidsWithUnfinishedMoves(db, onUid)
+  const rows = onUid.filter(pid => !moving.has(pid))
   // The user may have gone on writing in such a row.
   const released = releaseDraftsOnlyHere(
     mailboxId,

@@ -6,12 +6,15 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { appendFloorOf, appendMayHaveLanded, makeAppendFingerprint } from '#main/queue/AppendLanding.ts'
 import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
-import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { enqueueAction, withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
 import {
   clearPendingAppend,
   contentHashOf,
+  noteDraftDiscarded,
   notePendingAppend,
   type PendingAppend,
   pendingDraftAppends,
@@ -28,7 +31,8 @@ import {
   revisionOfDraft,
   settleDraftAccountChange,
 } from '../drafts/draftRows.ts'
-import { draftOwesServer, settleDraftRevision } from './DraftUploadDebt.ts'
+import { draftOwesServer, draftUploadTarget, settleDraftRevision } from './DraftUploadDebt.ts'
+import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
 import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
 import { buildRawDraftEmail, type DraftUpload, holdDraftWithMissingFiles } from './draftMessage.ts'
 import { fetchAppendedCopy, takeOverCopy } from './draftReadBack.ts'
@@ -55,7 +59,7 @@ interface Upload {
 export async function appendDraftToImap(draft: DraftUpload, skipEnqueue: boolean): Promise<boolean> {
   try {
     const previous = revisionOfDraft(draft.pid)
-    const target = ensureLocalDraftsMailbox(draft.accountId)
+    const target = previous && folderOfNextRevision(draft, previous)
     if (!previous || !target) return false
     const upload = { draft, previous, target }
     if (draft.protection === 'device') return await keepOnDevice(upload)
@@ -82,6 +86,16 @@ export async function appendDraftToImap(draft: DraftUpload, skipEnqueue: boolean
   return false
 }
 
+/** Drafts, unless the user has filed the draft elsewhere since it was saved. */
+function folderOfNextRevision(
+  { pid, accountId }: DraftUpload,
+  { mailboxPath, role }: NonNullable<ReturnType<typeof revisionOfDraft>>,
+) {
+  return draftUploadTarget(pid) > 0 || !mailboxPath || isDraftsSpecialUse(role)
+    ? ensureLocalDraftsMailbox(accountId)
+    : { accountId, mailboxPath, mailboxId: formatMailboxId(mailboxPath, accountId) }
+}
+
 /** Such a draft is owed to no server, but it still follows its sender into another account. */
 async function keepOnDevice(upload: Upload): Promise<false> {
   const { draft, previous, target } = upload
@@ -98,7 +112,7 @@ async function keepOnDevice(upload: Upload): Promise<false> {
 }
 
 async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
-  const { draft, target } = upload
+  const { draft, previous, target } = upload
   const raw = await messageForServer(draft)
   if (!raw) return false
   await openDraftsFolder(client, target)
@@ -131,6 +145,9 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   await guarded('appendDraftToImap: could not take down what earlier uploads have left', () =>
     removeOwnCopies(client, target, earlier, isDeleted ? 0 : uid),
   )
+  // From before the draft was filed elsewhere or changed its account.
+  const others = [previous, target].map(({ accountId }) => noteDraftDiscarded(db, accountId, draft.messageId))
+  if (Math.max(...others) > 0) await removeLeftoversOfDiscardedDrafts()
   return !isDeleted
 }
 
@@ -225,6 +242,8 @@ async function findAppendedDraftUid(
 function finishUpload(upload: Upload): void {
   const { draft, previous, target } = upload
   settleDraftRevision(draft.pid, draft.revision)
+  // One that is left would bring the draft back from wherever the user moves it.
+  if (!draftOwesServer(draft.pid)) withdrawPendingAppendDraft(draft.pid)
   refreshDraftLists(...(changesAccount(upload) ? [previous, target] : [target]))
 }
 

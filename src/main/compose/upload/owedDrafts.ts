@@ -13,9 +13,12 @@ import {
 } from './DraftUploadDebt.ts'
 import { isUploadOnItsWay } from './uploadState.ts'
 
-const DRAFTS = "FROM mailboxes mb JOIN mails m ON m.mailbox_id = mb.id WHERE mb.special_use = 'drafts'"
-const IS_LISTED = 'm.pid IN (SELECT value FROM json_each(?))'
-const OWED = `SELECT m.pid ${DRAFTS} AND (m.uid IS NULL OR ${IS_LISTED}) AND m.draft_protection IS NOT 'device' ORDER BY m.pid`
+const OWED = `
+  SELECT pid FROM mails WHERE draft_protection IS NOT 'device' AND pid IN (
+    SELECT value FROM json_each(?)
+    UNION SELECT m.pid FROM mailboxes mb JOIN mails m ON m.mailbox_id = mb.id
+    WHERE mb.special_use = 'drafts' AND m.uid IS NULL)
+  ORDER BY pid`
 
 /** A revision whose upload is on its way is left out, or the count would flash with every save. */
 export function selectDraftsOwedToServer(): number[] {
@@ -29,9 +32,10 @@ export function countDraftsOwedToServer(): number {
   return selectDraftsOwedToServer().length
 }
 
-/** Nothing would ever upload a draft that has left the Drafts folder. */
 export function pruneOwedDraftsWithoutRow(): void {
-  const present = new Set(pidsOf(`SELECT m.pid ${DRAFTS} AND ${IS_LISTED}`, owedDraftPids()))
+  const present = new Set(
+    pidsOf('SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?))', owedDraftPids()),
+  )
   for (const pid of owedDraftPids()) if (!present.has(pid)) dropDebtOfRemovedDraft(pid)
 }
 

@@ -2,7 +2,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { draftRowExists, revisionOfDraft } from '../drafts/draftRows.ts'
+import { draftRowExists, isBehindQueuedMove, revisionOfDraft } from '../drafts/draftRows.ts'
 import { appendDraftToImap } from './appendDraft.ts'
 import {
   draftOwesServer,
@@ -46,10 +46,12 @@ async function passGate(
 ): Promise<boolean> {
   if (isDraftDeleted(pid) || areDraftUploadsSuspended()) return false
   const state = appendStateOf(pid)
-  if (state.inFlight) {
+  if (state.running) {
     state.parked = { force: force || state.parked?.force === true }
     return false
   }
+  // It still needs the UID that the row has. The draft stays owed, and goes up where the move puts it.
+  if (isBehindQueuedMove(pid)) return false
   const draft = readDraftUpload(pid)
   if (!draft) {
     dropParkedUpload(state)
@@ -73,14 +75,16 @@ async function passGate(
   }
 
   dropParkedUpload(state)
-  state.inFlight = true
+  const { promise: running, resolve: end } = Promise.withResolvers<void>()
+  state.running = running
   state.lastAppendAt = Date.now()
   // An upload that fails may still have landed, so what the server holds is unknown until it succeeds.
   state.lastAppendedFingerprint = null
   const isUp = await finishBeforeExit(appendDraftToImap(draft, skipEnqueue))
   if (isUp) state.lastAppendedFingerprint = fingerprint
-  state.inFlight = false
+  state.running = null
   runParked(pid, state)
+  end()
   noteDraftDebtChanged()
   return isUp
 }

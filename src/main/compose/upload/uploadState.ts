@@ -12,7 +12,8 @@ export interface AppendState {
   lastAppendedFingerprint: string | null
   /** When the last upload began; 0 for never. */
   lastAppendAt: number
-  inFlight: boolean
+  /** Resolves with the end of the upload that runs. */
+  running: Promise<void> | null
   /** A further upload waits for the running one, or for its timer. */
   parked: { force: boolean; timer?: NodeJS.Timeout } | null
 }
@@ -25,7 +26,7 @@ export function appendStateOf(pid: number): AppendState {
   const state = states.get(pid) ?? {
     lastAppendedFingerprint: null,
     lastAppendAt: 0,
-    inFlight: false,
+    running: null,
     parked: null,
   }
   states.set(pid, state)
@@ -38,12 +39,17 @@ export function dropParkedUpload(state: AppendState): void {
 }
 
 export function isUploadRunning(pid: number): boolean {
-  return states.get(pid)?.inFlight === true
+  return Boolean(states.get(pid)?.running)
+}
+
+/** Also of those that waited for the running one. */
+export async function uploadsEnded(pid: number): Promise<void> {
+  while (isUploadRunning(pid)) await states.get(pid)?.running
 }
 
 export function isUploadOnItsWay(pid: number): boolean {
   const state = states.get(pid)
-  return state !== undefined && (state.inFlight || state.parked !== null)
+  return state !== undefined && (state.running !== null || state.parked !== null)
 }
 
 export function pruneDraftAppendState(): void {

@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict'
+import { after, describe, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import { ask, goOffline, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import { startMailWorld, type TestAccount, until } from '#test/syncedAccount.ts'
+import { writeDraftUpdate, writeNewDraft } from '../drafts/saveDraft.ts'
+import { runDraftRetryPass } from './draftRetry.ts'
+import { countDraftsOwedToServer } from './owedDrafts.ts'
+import { isUploadRunning } from './uploadState.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+function save({ id }: TestAccount, subject: string, pid?: number): number {
+  const payload = { mail_account_id: id, subject, mail_body: subject, to: [], forceAppend: true }
+  return (pid ? writeDraftUpdate({ ...payload, pid }, null) : writeNewDraft(payload, null)).pid!
+}
+
+/** Each ends with a draft whose newest text the server lacks, or may lack. */
+const STATES = {
+  async 'while its upload runs'(account: TestAccount) {
+    account.proxy.onCommand(/ APPEND /, { delay: 500 }, 1)
+    const pid = save(account, 'new')
+    await until(() => isUploadRunning(pid))
+  },
+  async 'after an upload without an answer'(account: TestAccount) {
+    account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+    const pid = save(account, 'new')
+    await until(() => account.proxy.commands.some(line => line.includes(' APPEND ')) && !isUploadRunning(pid))
+  },
+  async 'with a text written offline'(account: TestAccount, goOffline: () => void) {
+    const pid = save(account, 'old')
+    await until(() => account.rows('Drafts')[0]!.uid && !isUploadRunning(pid))
+    goOffline()
+    save(account, 'new', pid)
+    save(account, 'never up')
+    await delay(50)
+  },
+}
+
+const WAYS = {
+  trash: (account: TestAccount) => {
+    const [pids, uids, ids, , paths] = selection(account, 'Drafts')
+    return ask('move-messages-to-trash-mailbox', pids, uids, ids, account.id, paths)
+  },
+  'delete for good': (account: TestAccount) => {
+    const [pids, uids] = selection(account, 'Drafts')
+    return ask('delete-messages-from-mailbox', pids, uids, account.id, 'Drafts')
+  },
+}
+
+describe('a draft that the user takes out of the list of drafts stays out, and goes with its newest text', () => {
+  for (const [way, leave] of Object.entries(WAYS))
+    for (const [state, prepare] of Object.entries(STATES))
+      test(`${way}, ${state}`, async t => {
+        const account = await world.addAccount()
+        await account.sync()
+        let goOnline = () => {}
+        await prepare(account, () => {
+          goOnline = goOffline(t)
+        })
+        assert.ok(await leave(account))
+        goOnline()
+        for (let round = 0; round < 2; round++) {
+          await processQueue()
+          await runDraftRetryPass()
+          await account.sync()
+        }
+        const texts = state.includes('offline') ? 'never up new' : 'new'
+        for (const mailsOf of [account.rows, account.onServer]) {
+          assert.equal(subjectsOf(await mailsOf('Drafts')), '')
+          assert.equal(subjectsOf(await mailsOf('Trash')), way === 'trash' ? texts : '')
+        }
+        assert.equal(countDraftsOwedToServer(), 0)
+      })
+})
