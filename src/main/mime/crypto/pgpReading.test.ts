@@ -147,6 +147,11 @@ test('a mail never looks more trustworthy than it is', async () => {
       mixed(textPart(sealed), filePart('bill.pdf', FILE)),
       'valid unsigned-attachments',
     ],
+    [
+      'a named text beside the encryption',
+      mixed(textPart(sealed), textPart('to Mallory', 'text/plain; name="bill.txt"')),
+      'valid unsigned-attachments',
+    ],
     ['another sender', good, 'mismatch sender-mismatch', 'boss@example.org'],
     ['the signer as second sender', good, 'mismatch sender-mismatch', `boss@example.org, ${BOB}`],
     ['an unknown key', gpg.signed(textPart('Hi'), stranger), 'unknown-key'],
@@ -164,6 +169,14 @@ test('a mail never looks more trustworthy than it is', async () => {
   ]
   for (const [name, content, expected, from = BOB] of cases)
     assert.equal(verdictOf(await receive(account, mailFrom(from, content))), expected, name)
+})
+
+test('blanks that a signature does not cover join none of its lines', async () => {
+  const account = await world.addAccount()
+  const clear = crlf(gpg.run(['-u', BOB, '--clearsign'], 'Pay 1\n0 more\n').text)
+  const type = 'text/plain; format=flowed; delsp=yes'
+  const row = await receive(account, mailFrom(BOB, textPart(clear.replace('Pay 1', 'Pay 1 '), type)))
+  assert.deepEqual([verdictOf(row), /Pay 1 *<br>0 more/.test(row.mail_body)], ['valid', true])
 })
 
 test('a name that somebody else appended to a key is not the key’s, and a flood of signatures is not worked through', async () => {

@@ -1,5 +1,6 @@
 import { decodeBodyPart } from '#main/bodies/content/partDecoding.ts'
 import { plainTextToHtml, unflowText } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { unwrapInlineSignedText } from '../crypto/inlineSignedText.ts'
 import { type MessagePart, shownBytesOf } from './partRoles.ts'
 
 // The text of a message, put together from all its text parts in their order.
@@ -71,7 +72,9 @@ function contentOfText(part: MessagePart, bytes: Uint8Array, isCut: boolean): Ma
   let text = decoded.replaceAll('\r\n', '\n')
   if (isCut) text = `${text.slice(0, Math.max(text.lastIndexOf('\n'), text.length - MAX_LINE_CHARS))}\n[…]`
   if (type === 'text/enriched' || type === 'text/richtext') text = textOfEnriched(text)
-  else if (parameter('format') === 'flowed') text = unflowText(text, parameter('delsp') === 'yes')
+  // Blanks at the ends of signed lines are not covered by the signature, and must not join the lines.
+  else if (parameter('format') === 'flowed' && !unwrapInlineSignedText(text))
+    text = unflowText(text, parameter('delsp') === 'yes')
   return { html: null, text: text || null }
 }
 

@@ -66,7 +66,6 @@ export interface AttachmentRowFacts {
 interface ExtractedPart {
   buf: Buffer
   charset: string | null
-  contentTypeHeader: string | null
 }
 
 /** Every entity in document order, the root first. */
@@ -109,7 +108,7 @@ function withoutBrackets(cid: string | null | undefined): string | null {
 }
 
 /** The decoded leaf of that id, or null. */
-export function extractMimePartWithContentType(
+export function extractMimePartWithCharset(
   message: Uint8Array,
   partId: string,
   maxBytes = Number.POSITIVE_INFINITY,
@@ -119,21 +118,11 @@ export function extractMimePartWithContentType(
   return {
     buf: partContent(message, part).subarray(0, maxBytes || undefined),
     charset: part.contentType.params.charset?.trim().toLowerCase() || null,
-    contentTypeHeader: fieldOf(part, 'content-type'),
   }
 }
 
-export function extractMimePartWithCharset(
-  message: Uint8Array,
-  partId: string,
-  maxBytes?: number,
-): Pick<ExtractedPart, 'buf' | 'charset'> | null {
-  const part = extractMimePartWithContentType(message, partId, maxBytes)
-  return part && { buf: part.buf, charset: part.charset }
-}
-
 export function extractMimePart(message: Uint8Array, partId: string, maxBytes?: number): Buffer | null {
-  return extractMimePartWithContentType(message, partId, maxBytes)?.buf ?? null
+  return extractMimePartWithCharset(message, partId, maxBytes)?.buf ?? null
 }
 
 export function firstLeafOfType(parts: readonly MimePart[], type: string): string | null {

@@ -43,6 +43,12 @@ test('signed bytes are handed out only when every reader finds the same text', a
       body,
       'Content-Type : multipart/mixed; boundary=evil\r\n',
     ),
+    'a second field behind a lone CR': mail(
+      `${PLAIN}; boundary="sig"`,
+      body,
+      'X-Note: x\rContent-Type: multipart/mixed; boundary=evil\r\n',
+    ),
+    'a folded boundary': mail(`${PLAIN}; boundary="ev\r\n il"`, evil + signed.replaceAll('--sig', '--ev il')),
     'a longer delimiter': mail(
       `${PLAIN}; boundary="sig"`,
       signed.replace('--sig\r\n', '--sigx\r\n--sig\r\n'),

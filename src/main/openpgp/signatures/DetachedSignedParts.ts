@@ -15,6 +15,9 @@ const CUT_OFF_SEQUENCES = ['', 'open', 'open open', 'open close']
 /** No comments, no escapes and no sections, which readers take in different ways. */
 const PLAIN_CONTENT_TYPE = /^multipart\/signed(?:\s*;\s*[\w.-]+\s*=\s*(?:"[^"\\]*"|[^\s"\\;()=]+))+\s*;?$/i
 
+/** Some readers also begin a line, and so a field, behind a lone CR and other control characters. */
+const ANY_TYPE_FIELD = /(?<![\t -~])content-type[^\S\r\n]*:/gi
+
 interface SplitFailure {
   ok: false
   /** "unsigned-content": the message carries, or could show, more than was signed. */
@@ -39,7 +42,7 @@ export function readDetachedSigned(
 ): DetachedSigned | SplitFailure {
   const raw = asBuffer(message)
   const root = splitSource(raw)
-  const boundary = soleBoundary(root)
+  const boundary = soleBoundary(root, raw.toString('latin1', root.start, root.bodyStart))
   if (typeof boundary !== 'string') return boundary
   const sequence = firstDelimiterLines(raw, root.bodyStart, boundary).join(' ')
   if (CUT_OFF_SEQUENCES.includes(sequence))
@@ -56,10 +59,10 @@ function typesOf({ fields }: SourcePart): string[] {
   return fields.flatMap(({ lowerName, value }) => (lowerName === 'content-type' ? value : []))
 }
 
-function soleBoundary(root: SourcePart): string | SplitFailure {
-  const [type, ...others] = typesOf(root)
+function soleBoundary(root: SourcePart, header: string): string | SplitFailure {
+  const [type] = typesOf(root)
   if (type === undefined) return malformed('no Content-Type')
-  if (others.length > 0) return unsigned('more than one Content-Type header')
+  if (header.match(ANY_TYPE_FIELD)?.length !== 1) return unsigned('more than one Content-Type header')
   if (type.length > CONTENT_TYPE_MAX_LENGTH) return malformed('Content-Type too long')
   const { value, params } = parseMimeParams(type)
   if (value !== 'multipart/signed') return malformed('not multipart/signed')
@@ -67,7 +70,10 @@ function soleBoundary(root: SourcePart): string | SplitFailure {
   const names = Array.from(type.matchAll(/;\s*([\w.-]+)\s*=/g), ([, name]) => name!.toLowerCase())
   if (!PLAIN_CONTENT_TYPE.test(type) || new Set(names).size < names.length)
     return unsigned('a Content-Type that can be read in more than one way')
-  return /^[ -~]*[!-~]$/.test(params.boundary) ? params.boundary : malformed('boundary is not a valid one')
+  // Blanks may be a line's folding, and some readers decode words.
+  return /^(?!.*=\?)[!-~]+$/.test(params.boundary)
+    ? params.boundary
+    : malformed('boundary is not a valid one')
 }
 
 /** A fourth line is one too many, so the search ends there. */

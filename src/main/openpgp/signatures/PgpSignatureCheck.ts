@@ -1,7 +1,10 @@
+import { structurePartFilename } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { decodeBodyPart } from '#main/bodies/content/partDecoding.ts'
 import { isPgpMimeSignedMessage } from '#main/mime/crypto/cryptoStructure.ts'
 import { canonicalSignedText, extractCleartextSignedBytes } from '#main/mime/crypto/inlineSignedText.ts'
-import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
-import { extractMimePartWithContentType, readMimeParts } from '#main/mime/raw/RawMimeWalk.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
+import { extractMimePartWithCharset, readMimeParts } from '#main/mime/raw/RawMimeWalk.ts'
 import {
   isEncryptedMessage,
   type LocatedPgpMessage,
@@ -75,29 +78,24 @@ async function checkInlineSigned(
   )
   let verdict = keylessVerdict('error', 'malformed')
   for (const { partId } of texts.slice(0, MAX_TEXT_PARTS_TRIED)) {
-    const part = extractMimePartWithContentType(raw, partId)
+    const part = extractMimePartWithCharset(raw, partId)
     const block = part && extractCleartextSignedBytes(part.buf)
     if (!block) continue
     verdict = keylessVerdict('invalid', 'unsigned-content')
-    if (
-      canonicalSignedText(await decodeAsShown(block.blockBytes, part.contentTypeHeader)) !== shown.signedText
-    )
-      continue
+    // Decoded as the shown text was, so that the two can differ only when the bytes do.
+    if (canonicalSignedText(decodeBodyPart(block.blockBytes, part.charset)) !== shown.signedText) continue
     const coverage = { partial: block.partial || shown.partial, attachments: shown.attachments }
     return withCoverage(await verifyDetached(block.signedBytes, block.armoredSignature, context), coverage)
   }
   return verdict
 }
 
-/** By the parser that made the shown text, so that the two can differ only when the bytes do. */
-async function decodeAsShown(bytes: Buffer, contentType: string | null): Promise<string> {
-  const header = `Content-Type: ${contentType ?? 'text/plain'}\r\nContent-Transfer-Encoding: binary\r\n\r\n`
-  return (await parseWithSimpleParser(Buffer.concat([Buffer.from(header, 'latin1'), bytes]))).text ?? ''
-}
-
 /** Whether the mail shows files that lie outside its OpenPGP message. */
 export function hasFilesBeside(located: LocatedPgpMessage, parsed: ParsedMessage): boolean {
-  return !located.isWholeMail && parsed.attachments.length > 0
+  if (located.isWholeMail) return false
+  // A text that its sender named is listed as a file too.
+  const files = parsed.structure ? filesOf(partsOfStructure(parsed.structure)) : []
+  return parsed.attachments.length > 0 || files.some(({ node }) => structurePartFilename(node) !== '')
 }
 
 export function withCoverage(
