@@ -238,13 +238,11 @@ async function runSeed(
   await app.insist('rows')
   await app.run('setOnline', true)
   await app.run('movesForgotten')
-  for (
-    let round = 0;
-    round < 2 || (await app.insist('queue')).some(({ status }) => status !== 'failed');
-    round++
-  ) {
+  // What the queue does during the last sync would only show with the next one.
+  for (let round = 0, isDrained = false; round < 2 || !isDrained; round++) {
     assert.ok(round < 12, `The queue does not drain: ${JSON.stringify(await app.insist('queue'))}`)
     await app.run('processQueue')
+    isDrained = (await app.insist('queue')).every(({ status }) => status === 'failed')
     await app.run('sync', ids)
   }
 
