@@ -1,7 +1,15 @@
 // What `npm start` runs, on every system and in every shell. On Windows, which has no /bin/sh, this does the work of
 // script/start; it is plain JavaScript, since any Node.js may run it.
 import { spawn, spawnSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -72,10 +80,11 @@ function withoutConsole(node) {
   const PE_HEADER_AT = 0x3c
   const SUBSYSTEM_BEHIND_HEADER = 0x5c
   const GRAPHICAL = 2
-  mkdirSync(dirname(copy), { recursive: true })
-  cpSync(node, copy)
-  const program = readFileSync(copy)
+  const program = readFileSync(node)
   program.writeUInt16LE(GRAPHICAL, program.readUInt32LE(PE_HEADER_AT) + SUBSYSTEM_BEHIND_HEADER)
-  writeFileSync(copy, program)
+  mkdirSync(dirname(copy), { recursive: true })
+  // A copy that was cut off must not pass for a whole one.
+  writeFileSync(`${copy}.new`, program)
+  renameSync(`${copy}.new`, copy)
   return copy
 }
