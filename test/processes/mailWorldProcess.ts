@@ -8,6 +8,9 @@ import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
 import type { MailPlace } from '#main/actions/mailPlaces.ts'
 import { pidsOf, readPlaces } from '#main/actions/mailPlaces.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
+import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
+import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
 import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
@@ -47,6 +50,7 @@ provideAccountsToConnections()
 provideSyncCycle(runSyncCycle)
 startImapPool()
 resetInterruptedActions()
+holdUnfinishedArrivals()
 
 let isOnline = true
 mock.getter(networkMonitor, 'isOnline', () => isOnline)
@@ -56,6 +60,8 @@ const commands = {
   saveImapAccount,
   createLocalMailbox,
   copyMessagesToMailboxOnce,
+  replaceAutomationRules,
+  settleArrivals,
   processQueue,
   /** Until then the sync leaves the rows of the last moves alone. */
   movesForgotten: () => until(() => activeMovePids.size === 0),

@@ -1,13 +1,16 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
-import { processDeferredBounceCleanupQueue, queueOrRunBounceCleanup } from '#main/actions/BounceCleanupDAO.ts'
+import { areBouncesCleanedUp, cleanUpBounce } from '#main/actions/BounceCleanupDAO.ts'
 import { moveBlockedContactMessagesToConfiguredFolder } from '#main/actions/move/roleMoves.ts'
 import {
   checkAutomationWouldMoveMail,
+  mayActAgain,
   mustRulesWait,
   rulesRunInFolder,
 } from '#main/automation/engine/arrivalRules.ts'
 import { actOn, judgeMail } from '#main/automation/engine/ruleRun.ts'
 import { extractHeaderString } from '#main/automation/evaluation/headerText.ts'
+import { headerRecordOf, parseHeadersBuffer } from '#main/bodies/content/headerValues.ts'
+import { isStructuralBounce } from '#main/bodies/kinds/BounceParser.ts'
 import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -53,11 +56,12 @@ interface ArrivedMail {
   mailboxId: string
   path: string
   specialUse: string | null
+  isBounce: number | null
 }
 
 const READ_ARRIVED_MAIL = `
   SELECT m.pid, m.uid, m.message_id AS messageId, m.mail_from AS "from", m.mail_account_id AS accountId,
-    m.mailbox_id AS mailboxId, folder.path, folder.special_use AS specialUse
+    m.mailbox_id AS mailboxId, m.is_bounce AS isBounce, folder.path, folder.special_use AS specialUse
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 
 /** For each new row of a fetched mail. Never rejects. */
@@ -87,11 +91,7 @@ export function actOnNewRow(pid: number, item: PreparedMailItem, folder: FolderC
     })
     if (!meetsRules) return releaseArrival(pid)
     // For a body that will never come, no arrival of one would start a pass.
-    if ((await runRules(pid, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
-    if (item.structuralBounce && item.tempMessage.is_bounce === 1)
-      await guarded('bounce cleanup (sync new mail) failed:', () =>
-        queueOrRunBounceCleanup(pid, mail.accountId),
-      )
+    if ((await dealWith(mail, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
   })
 }
 
@@ -107,32 +107,42 @@ async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
     for (const { pid } of mails) holdArrival(pid)
     return
   }
+  if (mayMove) {
+    await moveBlockedContactMessagesToConfiguredFolder(
+      mails.map(mail => mail.pid),
+      mails.map(mail => mail.uid),
+      mails.map(mail => mail.messageId),
+      accountId,
+      mails.map(() => path),
+      { skipMoveBroadcast: true, history: { actor: 'system', reason: 'blocked_sender' } },
+    )
+  }
   for (const { pid } of mails) releaseArrival(pid)
-  if (!mayMove) return
-  await moveBlockedContactMessagesToConfiguredFolder(
-    mails.map(mail => mail.pid),
-    mails.map(mail => mail.uid),
-    mails.map(mail => mail.messageId),
-    accountId,
-    mails.map(() => path),
-    { skipMoveBroadcast: true, history: { actor: 'system', reason: 'blocked_sender' } },
-  )
 }
 
-async function runRules(
-  pid: number,
+/** Has the rules act, and then the clean-up of a bounce; or all of it waits. */
+async function dealWith(
+  { pid, accountId, isBounce }: ArrivedMail,
   readHeaders: () => string | undefined,
   options: { mayWaitForBody: boolean },
 ): Promise<'held' | 'done'> {
   const judgement = judgeMail(pid, readHeaders)
-  if (isShuttingDown() || (judgement && mustRulesWait(judgement, options))) {
-    if (holdArrival(pid, readHeaders())) return 'held'
-  }
-  // Before they act: a crash in between must not send a webhook twice.
-  releaseArrival(pid)
+  const cleansUp = isBounce === 1 && areBouncesCleanedUp() && isReport(readHeaders())
+  const mustWait =
+    isShuttingDown() ||
+    (judgement && mustRulesWait(judgement, options)) ||
+    (cleansUp && isAccountBatchSyncing(accountId))
+  if (mustWait && holdArrival(pid, readHeaders())) return 'held'
+  // Otherwise it stays noted, so that after a crash in between they act again.
+  if (judgement && !mayActAgain(judgement)) releaseArrival(pid)
   if (judgement) await actOn(judgement)
+  if (cleansUp) await guarded('[arrivals] the clean-up of a bounce failed:', () => cleanUpBounce(pid))
+  releaseArrival(pid)
   return 'done'
 }
+
+const isReport = (headers = '') =>
+  isStructuralBounce(headerRecordOf(parseHeadersBuffer(Buffer.from(headers))))
 
 let settleTimer: NodeJS.Timeout | undefined
 
@@ -164,14 +174,13 @@ async function settleOnce(accountId: number): Promise<void> {
     if (!held || !mail || isAccountBatchSyncing(mail.accountId)) continue
     if (isFromBlockedSender(mail)) blocked.push(mail)
     else if (!rulesRunInFolder(mail.mailboxId)) releaseArrival(pid)
-    else await settleRules(held)
+    else await settle(mail, held)
     await yieldToEventLoop()
   }
   for (const mails of Map.groupBy(blocked, mail => mail.mailboxId).values()) await moveBlocked(mails)
-  await processDeferredBounceCleanupQueue(accountId)
 }
 
-async function settleRules({ pid, headers, heldAt, isBodyPending }: WaitingArrival): Promise<void> {
+async function settle(mail: ArrivedMail, { headers, heldAt, isBodyPending }: WaitingArrival): Promise<void> {
   const mayWaitForBody = isBodyPending === 1 && wallAgeMs(heldAt) < LONGEST_HOLD_MS
-  await runRules(pid, () => headers ?? undefined, { mayWaitForBody })
+  await dealWith(mail, () => headers ?? undefined, { mayWaitForBody })
 }

@@ -276,16 +276,20 @@ for (const [name, road] of Object.entries(APPEARING)) {
   })
 }
 
-test('a rule that waits for a sync leaves alone what the user has moved meanwhile, and outlasts a quit', async () => {
+test('rules and the clean-up of a bounce wait for a sync, leave alone what the user has moved meanwhile, and outlast a quit', async () => {
   const account = await world.addAccount()
   await account.sync()
   replaceAutomationRules([testRule([['subject', 'starts_with', 'Waiting']], [['move_to_trash']])])
+  world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read' })
   for (const subject of ['Waiting 1', 'Waiting 2', 'Waiting 3'])
     await account.append('INBOX', testMail({ subject }))
+  const headers = { 'Content-Type': 'multipart/report; report-type=delivery-status; boundary=b' }
+  const body = '--b\r\n\r\nUser unknown\r\n--b--'
+  await account.append('INBOX', testMail({ subject: 'Undeliverable', headers, body }))
   const token = beginAccountBatchSync(account.id)
   await account.goLive()
-  await until(() => account.rows('INBOX').length === 3)
-  await until(() => heldArrivals().length === 3)
+  await until(() => account.rows('INBOX').length === 4)
+  await until(() => heldArrivals().length === 4)
   await settleArrivals()
   const [moved, , unfinished] = account.rows('INBOX')
   await moveHere(account, 'INBOX', 'Archive', [moved!.pid])
@@ -295,6 +299,10 @@ test('a rule that waits for a sync leaves alone what the user has moved meanwhil
   await settleArrivals()
   const subjects = async (path: string) => (await account.onServer(path)).map(({ subject }) => subject)
   assert.deepEqual([await subjects('Archive'), await subjects('Trash')], [['Waiting 1'], ['Waiting 2']])
+  assert.ok(
+    (await account.onServer('INBOX')).some(mail => mail.flags.has('\\Seen')),
+    'the bounce is read',
+  )
   holdUnfinishedArrivals()
   await settleArrivals()
   assert.deepEqual(await subjects('Trash'), ['Waiting 2', 'Waiting 3'])

@@ -61,11 +61,6 @@ export function releaseArrival(pid: number): void {
   })
 }
 
-export function isArrivalHeld(pid: number): boolean {
-  const sql = `SELECT 1 FROM automation_pending_rules WHERE pid = ? AND held_at != ${IN_HAND}`
-  return prepared(db, sql).get(pid) !== undefined
-}
-
 /** The oldest first. */
 export function heldArrivals(): { pid: number; accountId: number }[] {
   // The folder's id begins with the account's, which is all that the cast reads.

@@ -17,7 +17,7 @@ import {
   subjectsOf,
 } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
-import { queueOrRunBounceCleanup } from '../BounceCleanupDAO.ts'
+import { cleanUpBounce } from '../BounceCleanupDAO.ts'
 import { moveItemsOf, pidsOf, uidsOf } from '../mailPlaces.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
 import { fetchSequenceNumbers } from './sequenceNumbers.ts'
@@ -310,7 +310,7 @@ test('a bounce is archived as read when the user chose so', async () => {
 
   const [[pid]] = selection(account, 'INBOX')
   db.prepare('UPDATE mails SET is_bounce = 1 WHERE pid = ?').run(pid)
-  await queueOrRunBounceCleanup(pid!)
+  await cleanUpBounce(pid!)
   await assertFolder(account, 'Archive', 'bounce')
   assert.ok(account.rows('Archive')[0]!.flags.has('seen'))
 })

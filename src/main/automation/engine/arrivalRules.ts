@@ -5,7 +5,7 @@ import { readFolder } from '../evaluation/buildRuleContext.ts'
 import type { RuleEvaluationContext } from '../evaluation/contextTypes.ts'
 import { collectExecutableActions, rulesUndecided } from '../evaluation/RuleEvaluator.ts'
 import { automationSettings } from '../settings.ts'
-import { AUTOMATION_MOVE_ACTIONS } from '../shared/catalogue.ts'
+import { AUTOMATION_MOVE_ACTIONS, integrationOf } from '../shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '../shared/ruleTypes.ts'
 import { waitsForSync } from './deferredQueue.ts'
 import { type Judgement, judgeMail } from './ruleRun.ts'
@@ -37,6 +37,13 @@ export function mustRulesWait(
 ): boolean {
   if (mayWaitForBody && rulesUndecided(results) && !context.bodyKnown) return true
   return waitsForSync(collectExecutableActions(results), context.mailAccountId)
+}
+
+/** Whether nobody is harmed when the rules act a second time after a crash. A copy or a webhook would be there twice. */
+export function mayActAgain({ results }: Judgement): boolean {
+  return collectExecutableActions(results).every(
+    ({ type }) => type !== 'copy_to_mailbox' && !integrationOf(type),
+  )
 }
 
 /** For the notifier, which keeps such a mail quiet. In doubt it is false, and the mail is announced. */

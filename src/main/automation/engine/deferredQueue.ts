@@ -35,8 +35,6 @@ interface DeferredAutomationItem {
 /** By the pid that the mail had when its rules ran. An item stays until it has run, and holds up those behind it. */
 const queue = new Map<number, DeferredAutomationItem[]>()
 
-export const hasDeferredAutomationFor = (pid: number): boolean => queue.has(pid)
-
 /** Runs what can run now, and queues what needs a server that a sync is using. */
 export async function runOrDeferActions(
   actions: readonly ExecutableAction[],

@@ -38,7 +38,6 @@ export interface ReportFacts {
 
 interface BounceVerdict {
   isBounce: boolean
-  /** Told by its report type or failed-recipients header, not guessed from sender and subject. */
   structuralBounce: boolean
   isReadReceipt: boolean
   bounceType: 'hard' | 'soft' | null
@@ -69,7 +68,7 @@ const ORDINARY_MAIL: BounceVerdict = {
 export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): BounceVerdict {
   const contentType = mail.headers?.['content-type'] ?? ''
   const failedRecipients = mail.headers?.['x-failed-recipients'] ?? ''
-  const structuralBounce = isReportOf('delivery-status', contentType) || failedRecipients !== ''
+  const structuralBounce = isStructuralBounce(mail.headers)
 
   if (
     isReportOf('disposition-notification', contentType) ||
@@ -95,6 +94,11 @@ export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): 
     originalRecipient: originalRecipient ?? extractEmail(failedRecipients.replaceAll(',', ' ')),
     bounceReason: diagnosticCode ?? getBounceReasonFromCode(dsnCode),
   }
+}
+
+/** Told by its report type or failed-recipients header, not guessed from sender and subject. */
+export function isStructuralBounce(headers: HeaderRecord | null): boolean {
+  return isReportOf('delivery-status', headers?.['content-type'] ?? '') || !!headers?.['x-failed-recipients']
 }
 
 function isReportOf(reportType: string, contentType: string): boolean {

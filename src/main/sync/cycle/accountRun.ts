@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { processDeferredBounceCleanupQueue } from '#main/actions/BounceCleanupDAO.ts'
 import { processDeferredAutomationQueue } from '#main/automation/engine/deferredQueue.ts'
 import {
   bridgeTrustProblemOf,
@@ -165,7 +164,6 @@ export async function runWorkHeldBackBySync(accountId: number): Promise<void> {
   await guarded('[sync] work that was held back by the sync failed:', async () => {
     await processDeferredAutomationQueue(accountId)
     noteBodyArrivals()
-    await processDeferredBounceCleanupQueue(accountId)
   })
 }
 
