@@ -133,7 +133,9 @@ export class BrowserHost extends Emitter<HostEvents> {
     await Promise.race([
       options.startPage ? firstWindow.promise : ready,
       running.ended.then(lastWords => {
-        throw new NoWindowsError(lastWords || 'The browser ended at once')
+        throw new NoWindowsError(
+          `${options.program}, which draws the windows, ended while it started.\n\n${lastWords}`.trim(),
+        )
       }),
     ])
     this.#awaited = null
