@@ -17,6 +17,7 @@ import {
   storePlainMode,
   takeSetupKey,
 } from './databaseKey.ts'
+import { clearNewKeyNotice, noteLocalDataReset } from './localDataReset.ts'
 import { isSecureStorageAvailable } from './SecureStorage.ts'
 
 let inFlight: Promise<void> = Promise.resolve()
@@ -58,6 +59,8 @@ async function replaceFile(encrypt: boolean): Promise<void> {
   if (mustKeepFile()) return
   closeDB()
 
+  // Should the app end between the removal and the new key, the next start makes a key that nobody has seen.
+  if (encrypt) noteLocalDataReset()
   const path = getDatabasePath()
   if (!(await removePatiently(path))) {
     console.error(
@@ -74,6 +77,7 @@ async function replaceFile(encrypt: boolean): Promise<void> {
   // Stored at once: should the app end here, the next start creates the file with this key.
   if (encrypt) storeDatabaseKey(takeSetupKey())
   else storePlainMode()
+  clearNewKeyNotice()
   forgetSetupKey()
   for (const companion of companionFiles(path)) await removePatiently(companion)
   wipeFileStores('mode switch')
