@@ -20,7 +20,7 @@ export function followEndOfSession(): void {
 /** The process ends as soon as this returns: nothing can be waited for, and the database stays open. */
 function endOfWindowsSession(): void {
   saveSessionEndDrafts()
-  if (db.open) saveHeldBackTagChanges(db)
+  if (db?.open) saveHeldBackTagChanges(db)
   discardSealedPreviews('session-end')
   discardSealedForwardExports('session-end')
   discardPlainCopies('session-end', { withForward: true })

@@ -51,7 +51,7 @@ export function oweDraft(pid: number, accountId: number): void {
 
 /** After every save, upload and deletion. */
 export function noteDraftDebtChanged(): void {
-  if (!db.open) return
+  if (!db?.open) return
   guarded('[drafts] could not save the draft uploads still owed:', storeDebt)
   guarded('[drafts] could not announce the count:', () =>
     broadcast('draft-sync:changed', { unsyncedCount: countDraftsOwedToServer() }),

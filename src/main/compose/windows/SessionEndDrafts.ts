@@ -90,7 +90,7 @@ export function saveSessionEndDrafts(): void {
 export function saveHeldDraftOf(window: AppWindow): 'saved' | 'failed' | 'none' {
   const snapshot = snapshots.get(window)
   snapshots.delete(window)
-  if (!snapshot || !db.open) return 'none'
+  if (!snapshot || !db?.open) return 'none'
   try {
     if (saveDraftForSessionEnd(window, snapshot)) return 'saved'
     console.error('[SessionEndDrafts] what a compose window held could not be saved')

@@ -95,7 +95,7 @@ export function pullDelayedSendsBack(stepMs: number): void {
 
 /** Quitting ends every delay. Also waits for a mail that is being sent, so that its acceptance is recorded. */
 export async function flushDelayedSendsForShutdown(): Promise<void> {
-  if (!db.open) return
+  if (!db?.open) return
   for (const id of [...timers.keys()]) cancelDelayedSendTimer(id)
   const { changes } = db
     .prepare(`UPDATE outbox SET delay_until = @now WHERE ${STILL_DELAYED}`)
