@@ -26,6 +26,9 @@ export const secureStorage: SecureStorage = {
       return false
     }
   },
+  tryAgain() {
+    refusal = null
+  },
   backend: () => {
     if (!secureStorage.isAvailable()) return 'basic_text'
     return process.platform === 'linux' ? 'secret-service' : 'system-keyring'

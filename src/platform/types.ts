@@ -478,6 +478,8 @@ export interface Notifications {
 
 export interface SecureStorage {
   isAvailable(): boolean
+  /** For a user who has just unlocked the keyring: the next use asks it anew at once. */
+  tryAgain(): void
   /** On Linux the service behind it; "basic_text" is none at all. */
   backend(): string
   encrypt(text: string): Buffer

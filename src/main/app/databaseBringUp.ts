@@ -35,12 +35,19 @@ import { store } from '#main/runtime/Store.ts'
 import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
 import { tableExists } from '#main/schema/schemaProbes.ts'
 import { estimateMailsRowCount, STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
-import { forgetUncheckableMasterPassword } from '#main/security/masterPassword/masterPassword.ts'
+import {
+  forgetUncheckableMasterPassword,
+  isMasterPasswordUncheckable,
+} from '#main/security/masterPassword/masterPassword.ts'
 import { sealReadableSecrets } from '#main/security/sealReadableSecrets.ts'
 import { loadHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { app } from '#platform/app.ts'
 import { type Splash, showStartupSplash, splashProgress } from './StartupSplash.ts'
-import { handleOrphanedDatabase, showDatabaseLockedDialog } from './startupDialogs.ts'
+import {
+  handleOrphanedDatabase,
+  showDatabaseLockedDialog,
+  showUncheckablePasswordDialog,
+} from './startupDialogs.ts'
 import type { Step } from './steps.ts'
 
 /** Smaller databases are done before a window could show anything. */
@@ -61,7 +68,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: recoverLostKey },
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
-  { run: openDatabaseAndFinishRestore },
+  { run: openDatabase },
   { run: () => loadHeldBackTagChanges(db) },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
   { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },
@@ -92,14 +99,34 @@ async function recoverLostKey(): Promise<void> {
   if (!(await handleOrphanedDatabase())) app.quit()
 }
 
+/** A damaged file opens no better at the next start, so the user must have a way out. */
+async function openDatabase(): Promise<void> {
+  for (;;) {
+    try {
+      return openDatabaseAndFinishRestore()
+    } catch (error) {
+      const code = String((error as { code?: unknown } | null)?.code)
+      if (!/^SQLITE_(CORRUPT|NOTADB)/.test(code)) throw error
+      console.error('[startup] the database is damaged:', error)
+      if (!(await handleOrphanedDatabase())) return app.quit()
+    }
+  }
+}
+
 /**
  * A master password that went with the keyring can never be right again. It goes once the user has
- * entered the recovery key or given up the mail, and beside a database that anybody can read.
+ * entered the recovery key or given up the mail, and beside a database that anybody can read. There
+ * the user decides whether a keyring that does not answer is gone for good.
  */
-function settleSecrets(): void {
+async function settleSecrets(): Promise<void> {
   sealReadableSecrets()
-  const protectsNothing = !isDatabaseOpenedEncrypted() && isSecureStorageAvailable()
-  if (wasKeyLost || protectsNothing) forgetUncheckableMasterPassword()
+  if (!wasKeyLost && isDatabaseOpenedEncrypted()) return
+  while (!wasKeyLost && isMasterPasswordUncheckable() && !isSecureStorageAvailable()) {
+    const choice = await showUncheckablePasswordDialog()
+    if (choice === 'quit') return app.quit()
+    if (choice === 'remove') break
+  }
+  forgetUncheckableMasterPassword()
 }
 
 async function decryptIfChosen(): Promise<void> {

@@ -124,6 +124,37 @@ test('a master password that went with the keyring locks nobody out of mail that
   )
 })
 
+test('without any keyring the user decides whether the master password is lost', async () => {
+  const sealed = Buffer.alloc(200, 1).toString('base64')
+  app = await startApp({
+    secretService: false,
+    settings: {
+      masterPasswordHash: sealed,
+      masterPasswordSalt: sealed,
+      appSettings: { hasCompletedFirstRun: true },
+    },
+  })
+  const first = await firstWindow()
+  await first.click('button', 'Try again')
+  await first.click('button', 'Remove password')
+  await (await app.window()).sees('button', 'Open security settings')
+})
+
+test('a damaged database is told from a lost key, and the user can start over', async () => {
+  app = await startApp({ secretService: false })
+  await app.window()
+  await app.kill()
+  fs.truncateSync(fileOf('mails'), fs.statSync(fileOf('mails')).size / 2)
+
+  app.start()
+  const first = await firstWindow()
+  await first.sees('button', 'Quit')
+  assert.deepEqual((await first.names('button')).sort(), ['Delete local data…', 'Quit'])
+  await first.click('button', 'Delete local data…')
+  await first.click('button', 'Delete and start over')
+  await app.window()
+})
+
 test('a database that cannot be opened ends the start with a message', async () => {
   app = await startApp({ prepare: profile => fs.mkdirSync(path.join(profile, 'mails')) })
   assert.equal(await app.ended(), 0)

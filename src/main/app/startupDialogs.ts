@@ -2,13 +2,14 @@ import { statfsSync } from 'node:fs'
 import path from 'node:path'
 import {
   getDatabaseEncryptionKey,
+  isPlainModeStored,
   storeDatabaseKey,
-  storedDatabaseKey,
 } from '#main/database/encryption/databaseKey.ts'
 import {
   isOrphanedEncryptedDatabase,
   resetOrphanedDatabase,
   tryRestoreDatabaseKey,
+  whatKeepsDatabaseClosed,
 } from '#main/database/encryption/lostKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { createSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
@@ -21,39 +22,57 @@ import { wantsNewMasterPassword } from '#main/security/masterPassword/masterPass
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { opener } from '#platform/opener.ts'
+import { secureStorage } from '#platform/secureStorage.ts'
 
 /** Too little for the files that the database makes for itself as it opens. */
 const FULL_BELOW_BYTES = 100_000
 
 /**
- * The encrypted database is there, but no stored key opens it. True when the start
+ * The database is there, but no stored key opens it, or it is damaged. True when the start
  * may go on, with the key restored or the local data deleted; false to quit.
  */
 export async function handleOrphanedDatabase(): Promise<boolean> {
   for (;;) {
-    const isKeyringAway = storedDatabaseKey() !== null && !isSecureStorageAvailable()
+    const reason = whatKeepsDatabaseClosed()
     const choices = [
-      { label: t('dialog.orphanedDb.recovery.enterKey'), settle: restoreKey },
       { label: t('dialog.orphanedDb.recovery.resetData'), settle: resetData },
       { label: t('dialog.orphanedDb.recovery.quit'), settle: null },
     ]
-    if (isKeyringAway)
+    if (!isPlainModeStored())
+      choices.unshift({ label: t('dialog.orphanedDb.recovery.enterKey'), settle: restoreKey })
+    if (reason === 'no keyring')
       choices.unshift({
         label: t('dialog.dbLocked.retry'),
-        settle: async () => !isOrphanedEncryptedDatabase(),
+        settle: async () => {
+          secureStorage.tryAgain()
+          return !isOrphanedEncryptedDatabase()
+        },
       })
     const { response } = await dialogs.showMessage(null, {
       type: 'warning',
-      title: t('dialog.orphanedDb.recovery.title'),
-      message: t('dialog.orphanedDb.recovery.message'),
-      detail: t(`dialog.orphanedDb.recovery.${isKeyringAway ? 'keyringAway' : 'detail'}`),
+      ...textsOf(reason),
       buttons: choices.map(({ label }) => label),
-      defaultId: 0,
+      defaultId: reason === 'damage' ? choices.length - 1 : 0,
       cancelId: choices.length - 1,
     })
     const settle = choices[response]?.settle
     if (!settle) return false
     if (await settle()) return true
+  }
+}
+
+function textsOf(reason: ReturnType<typeof whatKeepsDatabaseClosed>) {
+  if (reason === 'damage') {
+    return {
+      title: t('dialog.startupError.title'),
+      message: t('dialog.orphanedDb.recovery.damagedMessage'),
+      detail: t('dialog.orphanedDb.recovery.damaged'),
+    }
+  }
+  return {
+    title: t('dialog.orphanedDb.recovery.title'),
+    message: t('dialog.orphanedDb.recovery.message'),
+    detail: t(`dialog.orphanedDb.recovery.${reason === 'no keyring' ? 'keyringAway' : 'detail'}`),
   }
 }
 
@@ -79,6 +98,26 @@ async function offerToStoreReadableKey(): Promise<void> {
     cancelId: 0,
   })
   if (response === 1) storeDatabaseKey(getDatabaseEncryptionKey()!)
+}
+
+/** The keyring does not answer, and without it nobody could unlock the app. "retry" when the user has seen to it. */
+export async function showUncheckablePasswordDialog(): Promise<'retry' | 'remove' | 'quit'> {
+  const choices = [
+    { label: t('dialog.dbLocked.retry'), value: 'retry' as const },
+    { label: t('dialog.orphanedDb.passwordKey.remove'), value: 'remove' as const },
+    { label: t('dialog.dbLocked.quit'), value: 'quit' as const },
+  ]
+  const { response } = await dialogs.showMessage(null, {
+    type: 'warning',
+    title: t('dialog.orphanedDb.passwordKey.title'),
+    message: t('dialog.orphanedDb.passwordKey.title'),
+    detail: t('dialog.orphanedDb.passwordKey.detail'),
+    buttons: choices.map(({ label }) => label),
+    defaultId: 0,
+    cancelId: 2,
+  })
+  secureStorage.tryAgain()
+  return choices[response]?.value ?? 'quit'
 }
 
 /** After a recovery that cost the old master password. */

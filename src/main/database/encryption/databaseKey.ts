@@ -65,6 +65,9 @@ export function holdDatabaseKey(key: string): void {
   heldKey = key
 }
 
+/** Whether the file was created plain, or converted to it. */
+export const isPlainModeStored = (): boolean => settings().get(ACTIVE) === false
+
 /** Forgets the key: the database file is plain. */
 export function storePlainMode(): void {
   settings().delete(KEY)

@@ -7,6 +7,7 @@ import { isConvertedFile } from './conversionToPlain.ts'
 import {
   forgetDatabaseKey,
   holdDatabaseKey,
+  isPlainModeStored,
   normalizeCandidateKey,
   opensWithSqlCipherKey,
   probeDatabaseFile,
@@ -37,6 +38,16 @@ export function isOrphanedEncryptedDatabase(): boolean {
   } catch {
     return false
   }
+}
+
+/**
+ * Why the database file does not open. "damage" when its key is at hand, unless the file is another
+ * installation's; such a file opens with the recovery key.
+ */
+export function whatKeepsDatabaseClosed(): 'no key' | 'no keyring' | 'damage' {
+  const sealed = storedDatabaseKey()
+  if (sealed ? isSqlCipherHexKey(openedOrNull(sealed)) : isPlainModeStored()) return 'damage'
+  return sealed && !isSecureStorageAvailable() ? 'no keyring' : 'no key'
 }
 
 function openedOrNull(sealed: string): string | null {

@@ -46,10 +46,15 @@ export function isRecordVouchedFor(): boolean {
 
 let isNewPasswordWanted = false
 
+/** Whether there is a master password that no entry could unlock the app with now. */
+export function isMasterPasswordUncheckable(): boolean {
+  const hash = store.get('masterPasswordHash')
+  return Boolean(hash) && !openMasterPasswordRecord(hash, store.get('masterPasswordSalt'))
+}
+
 /** To be called only where the password protects nothing any more. */
 export function forgetUncheckableMasterPassword(): void {
-  const hash = store.get('masterPasswordHash')
-  if (!hash || openMasterPasswordRecord(hash, store.get('masterPasswordSalt'))) return
+  if (!isMasterPasswordUncheckable()) return
   forgetMasterPassword()
   isNewPasswordWanted = true
 }
