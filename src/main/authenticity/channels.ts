@@ -83,7 +83,12 @@ export interface AuthenticityRequests {
   /** A logo that was fetched when a mail of the brand arrived. */
   'bimi:lookup': (request: { domain: string }) => BimiLookupResult
   'phishing:analyze': (request: { mailPid: number }) => PhishingAnalysisResult
-  'phishing:check-link': (request: { href: string; displayText?: string }) => LinkOpenVerdict
+  /** The mail tells who sent the link: a proven sender may count the clicks on its own site elsewhere. */
+  'phishing:check-link': (request: {
+    href: string
+    displayText?: string
+    mailPid?: number
+  }) => LinkOpenVerdict
   'phishing:invalidate-cache': () => { ok: true }
 }
 

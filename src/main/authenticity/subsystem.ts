@@ -19,7 +19,8 @@ export const authenticitySubsystem: Subsystem<AuthenticityRequests> = {
       return lookupBimiCacheOnly(request.domain)
     },
     'phishing:analyze': (_event, request) => analyzePhishing(request?.mailPid),
-    'phishing:check-link': (_event, request) => getLinkOpenVerdict(request?.href, request?.displayText),
+    'phishing:check-link': (_event, request) =>
+      getLinkOpenVerdict(request?.href, request?.displayText, request?.mailPid),
     'phishing:invalidate-cache': async () => {
       await guarded('[phishing] Cache clear failed:', () => dbAsync.run('DELETE FROM phishing_cache'))
       return { ok: true }

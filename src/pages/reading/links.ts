@@ -6,10 +6,11 @@ import type { MailLink } from './frame/MailFrame.vue'
 export const detailOf = ({ detailKey, detailParams = {} }: Finding) => t(detailKey, detailParams)
 
 /** The one way out of a mail, whatever opened the link. The main process lets only web and mail addresses through. */
-export async function openMailLink({ href, text }: MailLink): Promise<void> {
+export async function openMailLink({ mailPid, href, text }: MailLink): Promise<void> {
   const { signals, confirm, host } = await window.channelAPI.invoke('phishing:check-link', {
     href,
     displayText: text,
+    mailPid,
   })
   const isWanted =
     !confirm ||

@@ -5,10 +5,9 @@ import { displayedSender } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import type { PhishingAnalysisResult } from '../channels.ts'
-import { DKIM_COLUMNS, type DkimColumns, storedResultOf } from '../dkim/storedResult.ts'
+import { storedResultOf } from '../dkim/storedResult.ts'
 import type { CheckId } from '../settings.ts'
-import { domainOfAuthValue } from '../shared/alignment.ts'
-import type { StoredAuthResults } from '../shared/bimiEligibility.ts'
+import { linkSenderOf, SENDER_COLUMNS, type SenderRow } from './linkSender.ts'
 import { MAIL_CHECKS, type MailFacts } from './mailChecks.ts'
 import { firstOfEachKind } from './signals.ts'
 
@@ -23,7 +22,7 @@ const LEVELS = [
 ] as const
 
 const MAIL = `
-  SELECT mail_from, subject, mail_body, ${DKIM_COLUMNS}, auth_spf_result, auth_spf_domain, auth_dmarc_result, auth_dmarc_domain,
+  SELECT ${SENDER_COLUMNS}, subject, mail_body,
     sender_domain IS NOT NULL AND NOT EXISTS (
       SELECT 1 FROM mails AS other
       WHERE other.sender_domain = m.sender_domain AND other.mail_account_id = m.mail_account_id AND other.date < m.date
@@ -36,13 +35,11 @@ const STORE = `
   INSERT OR REPLACE INTO phishing_cache (mail_pid, risk_score, risk_level, signals_json, checks_run, checked_at, settings_hash)
   VALUES (@mailPid, @riskScore, @riskLevel, @signals, @checksRun, @checkedAt, @hash)`
 
-type MailRow = DkimColumns &
-  StoredAuthResults & {
-    mail_from: string
-    subject: string | null
-    mail_body: string | null
-    is_first: number
-  }
+type MailRow = SenderRow & {
+  subject: string | null
+  mail_body: string | null
+  is_first: number
+}
 type StoredRow = Pick<PhishingAnalysisResult, 'riskScore' | 'riskLevel' | 'checkedAt'> & {
   signals_json: string
   checks_run: string
@@ -76,10 +73,12 @@ export function analyzeMail(conn: Connection, task: AnalysisTask): PhishingAnaly
   }
 
   const sender = displayedSender(parseRowJsonArray(row.mail_from))
+  const linkSender = linkSenderOf(row)
   const facts: MailFacts = {
     senderName: String(sender?.name ?? ''),
     senderAddress: String(sender?.address ?? ''),
-    senderDomain: domainOfAuthValue(String(sender?.address ?? '')),
+    senderDomain: linkSender.domain,
+    linkSender,
     subject: row.subject ?? '',
     // Embedded pictures would use up the limit before the links are reached.
     body: parse((row.mail_body ?? '').replace(/;base64,[\w+/=]+/g, '').slice(0, MAX_BODY_LENGTH)),

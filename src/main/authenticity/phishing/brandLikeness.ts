@@ -29,7 +29,7 @@ const CUSTOMER_PLATFORMS = `
   .trim()
   .split(/\s+/)
 /** Others' names that lie a slip of the pen away from a brand's. */
-const HONEST_NEIGHBOURS = ['shopify', 'gitlab', 'paypay', 'cloud']
+const HONEST_NEIGHBOURS = ['shopify', 'gitlab', 'paypay', 'cloud', 'dcloud', 'transfer']
 
 /** Shorter names stand in many words, and any short name is close to another. */
 const MIN_LENGTH_WITHIN_WORDS = 5
@@ -88,7 +88,15 @@ function isMemberOf({ tokens }: Brand, name: string): boolean {
   return Boolean(place?.length) && !place!.some(part => LURE.test(part))
 }
 
-const isOfAnyBrand = (domain: string) => BRANDS.some(brand => isDomainOf(brand, domain))
+export const isOfAnyBrand = (domain: string) => BRANDS.some(brand => isDomainOf(brand, domain))
+
+/** "paypal.de" and "www.paypal.com". Under other suffixes a stranger may have the brand's name. */
+export function isOfSameBrand(shown: string, domain: string): boolean {
+  return BRANDS.some(brand => {
+    const certain = [...brand.domains, ...brand.tokens.map(token => `${token}.com`)]
+    return isDomainOf(brand, shown) && certain.some(own => `.${domain}`.endsWith(`.${own}`))
+  })
+}
 
 /** The brand that a reader could take the domain for. */
 export function lookalikeOf(domain: string): string | undefined {

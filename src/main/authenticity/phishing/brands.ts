@@ -20,7 +20,7 @@ const MICROSOFT = `microsoft.com office.com office.net office365.com live.com ou
   office365-mail.com dynamics.com msftauth.net visualstudio.com microsoftrewards.com microsoft.github.io`
 const GOOGLE = `google.com googlemail.com gmail.com youtube.com googleusercontent.com googleapis.com gstatic.com
   withgoogle.com googleblog.com google-analytics.com googletagmanager.com goo.gl g.co googlegroups.com googleadservices.com
-  blogger.com android.com google.github.io`
+  blogger.com android.com google.github.io golang.org google`
 const META = `meta.com metamail.com facebookmail.com fb.com fb.me fbcdn.net messenger.com instagram.com cdninstagram.com
   whatsapp.com whatsapp.net facebook.com wa.me facebook.github.io`
 
@@ -62,12 +62,12 @@ const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' 
   ['Instagram', 'instagram', META],
   ['WhatsApp', 'whatsapp', META],
   ['LinkedIn', 'linkedin', 'lnkd.in licdn.com'],
-  ['Twitter', 'twitter', 'x.com t.co twimg.com'],
+  ['Twitter', 'twitter', 'x.com t.co twimg.com twitter.github.io'],
   ['Yahoo', 'yahoo', 'yahoodns.net yimg.com yahooinc.com yahoo-inc.com'],
   ['Netflix', 'netflix', 'nflxext.com nflxso.net netflix.github.io'],
   ['Spotify', 'spotify', 'scdn.co spotify.link spotify.github.io'],
   ['eBay', 'ebay', 'ebay-kleinanzeigen.de ebaystatic.com ebayimg.com'],
-  ['DHL', 'dhl deutschepost', 'dhl-news.com dpdhl.com'],
+  ['DHL', 'dhl deutschepost', 'dhl-news.com dpdhl.com dhl'],
   ['Deutsche Post', 'deutschepost dhl'],
   ['FedEx', 'fedex'],
   ['UPS', 'ups'],

@@ -1,9 +1,19 @@
 import { isIP } from 'node:net'
 import type { PhishingSignal } from '../channels.ts'
+import { organizationOf } from '../organization.ts'
 import { isRelaxedAligned as sameSite } from '../shared/alignment.ts'
-import { impersonatedBrand, lookalikeOf } from './brandLikeness.ts'
-import { CLOUD_HOSTING_PATTERNS, SUSPICIOUS_TLDS, THROWAWAY_HOSTS, URL_SHORTENERS } from './knownHosts.ts'
-import { type LinkTarget, linkTargets, readLinkText, shownDomain } from './linkReading.ts'
+import { impersonatedBrand, isOfAnyBrand, isOfSameBrand, lookalikeOf } from './brandLikeness.ts'
+import {
+  CLICK_COUNTERS,
+  CLOUD_HOSTING_PATTERNS,
+  FORWARDING_SITES,
+  LINK_PROTECTIONS,
+  SUSPICIOUS_TLDS,
+  THROWAWAY_HOSTS,
+  URL_SHORTENERS,
+} from './knownHosts.ts'
+import { type LinkTarget, linkTargets, namedDomains, readLinkText, shownDomain } from './linkReading.ts'
+import type { LinkSender } from './linkSender.ts'
 import { firstOfEachKind, signal } from './signals.ts'
 
 const MAX_TEXT_LENGTH = 512
@@ -15,25 +25,47 @@ const SECOND_NAMES = new Map([
   ['youtu.be', 'youtube.com'],
 ])
 
+/** How senders name the hosts that count their clicks. */
+const COUNTER_LABEL =
+  /^(?:t|r|l|e|ct|go|trk|track|tracking|tracker|clicks?|clk|links?|lnk|url|redirect|redir|ablink|e?mail|mailing|news|newsletter|email)\d*$/
+
 type Check = (target: LinkTarget, shown: string | undefined) => PhishingSignal | undefined
 
 const firstName = (domain: string) => SECOND_NAMES.get(domain) ?? domain
 
 /** What speaks against a link that shows this text. Nothing for a link without a host. */
-export function checkSingleLink(href: string, displayText = ''): PhishingSignal[] {
+export function checkSingleLink(href: string, displayText = '', sender?: LinkSender): PhishingSignal[] {
   const targets = linkTargets(href)
   const [link] = targets
   if (!link) return []
   const text = readLinkText(displayText).slice(0, MAX_TEXT_LENGTH)
   const shown = shownDomain(text, href)
   const mismatch =
-    shown && !targets.some(({ domain }) => sameSite(firstName(shown), firstName(domain)))
+    shown && !leadsTo(shown, link, sender)
       ? signal('linkMismatch', `Display: ${text} — Href: ${href}`, {
           displayDomain: shown,
           hrefDomain: link.domain,
         })
       : undefined
   return firstOfEachKind([mismatch, ...targets.flatMap(target => CHECKS.map(check => check(target, shown)))])
+}
+
+/**
+ * Whether the link leads to the site that its text shows, if only by way of a click counter. Anybody can write an
+ * honest address into a link that goes elsewhere, so it matters whose link it is.
+ */
+function leadsTo(shown: string, link: LinkTarget, sender: LinkSender | undefined): boolean {
+  const isShown = (domain: string) => sameSite(firstName(shown), firstName(domain))
+  if (isShown(link.domain) || isOfSameBrand(shown, link.domain)) return true
+  if (sender?.isProven && organizationOf(shown) === organizationOf(sender.domain)) return true
+  const isBrand = isOfAnyBrand(shown)
+  const isBelow = (domain: string, hosts: string[]) => hosts.some(host => `.${domain}`.endsWith(`.${host}`))
+  const isCounter = (domain: string) => !isBrand && isBelow(domain, CLICK_COUNTERS)
+  const named = namedDomains(link.url)
+  if (!named.every(domain => isShown(domain) || isCounter(domain))) return false
+  if (named.length > 0 && isBelow(link.domain, [...LINK_PROTECTIONS, ...FORWARDING_SITES])) return true
+  if (isCounter(link.domain) || (!isBrand && isBelow(link.domain, LINK_PROTECTIONS))) return true
+  return !isBrand && named.some(isShown) && link.domain.split('.').some(label => COUNTER_LABEL.test(label))
 }
 
 const checkUserinfo: Check = ({ url, host, username }) => {

@@ -1,18 +1,22 @@
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import type { LinkOpenVerdict } from '../channels.ts'
 import { authenticitySettings, phishingChecks } from '../settings.ts'
 import { checkSingleLink } from './linkChecks.ts'
 import { readLinkDestination } from './linkReading.ts'
+import { linkSenderOf, SENDER_COLUMNS, type SenderRow } from './linkSender.ts'
 
 /** Asked for every link that is pointed at or opened, with the text that it shows. Never throws. */
-export function getLinkOpenVerdict(href: unknown, displayText?: unknown): LinkOpenVerdict {
+export function getLinkOpenVerdict(href: unknown, displayText?: unknown, mailPid?: unknown): LinkOpenVerdict {
   const harmless = { signals: [], confirm: false, host: null }
   const judge = (): LinkOpenVerdict => {
     const isOn =
       readSetting(authenticitySettings.phishingEnabled) && readSetting(phishingChecks.link_analysis)
     if (!isOn || typeof href !== 'string') return harmless
-    const signals = checkSingleLink(href, typeof displayText === 'string' ? displayText : '')
+    const text = typeof displayText === 'string' ? displayText : ''
+    const signals = checkSingleLink(href, text, senderOfMail(positiveInt(mailPid)))
     if (signals.length === 0) return harmless
     return {
       signals,
@@ -21,4 +25,10 @@ export function getLinkOpenVerdict(href: unknown, displayText?: unknown): LinkOp
     }
   }
   return guarded('[phishing] link check failed:', judge, harmless)
+}
+
+function senderOfMail(pid: number | null) {
+  const row =
+    pid && db.prepare<[number], SenderRow>(`SELECT ${SENDER_COLUMNS} FROM mails WHERE pid = ?`).get(pid)
+  return row ? linkSenderOf(row) : undefined
 }

@@ -18,6 +18,9 @@ const FILE_SERVICES = [
   'icloud.com',
   'github.com',
   'gitlab.com',
+  'bitbucket.org',
+  'atlassian.net',
+  'sentry.io',
 ]
 const WEB_ADDRESS = /^https?:\/\//i
 
@@ -52,6 +55,17 @@ export function linkTargets(href: string): LinkTarget[] {
   const carried = carriedAddresses(link.url)
   const nested = [...carried, ...carried.flatMap(carriedAddresses)].slice(0, MAX_NESTED_TARGETS)
   return [link, ...nested.flatMap(address => readLinkDestination(address) ?? [])]
+}
+
+/** The sites that a forwarding link names behind its own host, in the ways in which such services write them. */
+export function namedDomains(url: string): string[] {
+  const behindHost = decoded(decoded(/^\w+:\/\/[^/?#]*(.*)$/s.exec(url)?.[1] ?? ''))
+  const rest = behindHost.replace(/(?<=https?-3a__[^/_]*)-2d/gi, '-')
+  const addresses = rest.matchAll(/https?(?::\/\/?|-3a__)([^\s/?#&_;]+)/gi)
+  const domains = rest.matchAll(/[?&]d(?:omain)?=([^\s/?#&_;]+)/gi)
+  return [...addresses, ...Array.from(domains).filter(([, name = '']) => parse(name).isIcann)].flatMap(
+    ([, host]) => readLinkDestination(`https://${host}`)?.domain ?? [],
+  )
 }
 
 function carriedAddresses(url: string): string[] {
@@ -95,8 +109,8 @@ export function shownDomain(text: string, href: string): string | undefined {
 
 /** Some endings of files are also top-level domains. */
 function isFileName(name: string, href: string): boolean {
-  if (/^[^.]+\.(?:zip|mov)$/i.test(name)) return true
-  if (!/^[^.]+\.(?:md|ps|py|rs|sh|pl|pm|cc|ai)$/i.test(name)) return false
+  if (/^[^.]+\.(?:zip|mov|py)$/i.test(name)) return true
+  if (!/^[^.]+\.(?:md|ps|rs|sh|pl|pm|cc|ai)$/i.test(name)) return false
   const isShared = FILE_SERVICES.includes(getDomain(href) ?? '')
   return isShared || decoded(href).toLowerCase().includes(`/${name.toLowerCase()}`)
 }

@@ -5,12 +5,13 @@ import type { DkimDiscrepancy, PhishingSignal } from '../channels.ts'
 import { organizationOf } from '../organization.ts'
 import type { CheckId } from '../settings.ts'
 import { domainOfAuthValue } from '../shared/alignment.ts'
-import { isBimiAuthEligible, type StoredAuthResults } from '../shared/bimiEligibility.ts'
+import type { StoredAuthResults } from '../shared/bimiEligibility.ts'
 import { isDomainOf, lookalikeOf } from './brandLikeness.ts'
 import { BRANDS } from './brands.ts'
 import { RESELLER_WORDS } from './knownHosts.ts'
 import { checkSingleLink } from './linkChecks.ts'
 import { decoded } from './linkReading.ts'
+import type { LinkSender } from './linkSender.ts'
 import { signal } from './signals.ts'
 
 const MAX_LINKS = 500
@@ -29,6 +30,7 @@ export interface MailFacts {
   senderName: string
   senderAddress: string
   senderDomain: string
+  linkSender: LinkSender
   subject: string
   body: HTMLElement
   files: { filename: string | null; mime_type: string | null }[]
@@ -67,20 +69,14 @@ function claimedBrand(name: string) {
   return BRANDS.find(({ tokens }) => tokens.some(token => spellings.includes(token)))
 }
 
-function linkAnalysis({ body, ownAddresses, auth, senderDomain }: MailFacts) {
-  const isGenuine = isBimiAuthEligible(auth, senderDomain)
-  // A proven sender who shows its own site and counts the click elsewhere deceives nobody.
-  const isClickCounter = ({ id, detailParams }: PhishingSignal) =>
-    id === 'link_display_mismatch' &&
-    isGenuine &&
-    sameOrganization(detailParams?.displayDomain ?? '', senderDomain)
+function linkAnalysis({ body, ownAddresses, linkSender }: MailFacts) {
   return body
     .querySelectorAll('a[href], area[href]')
     .slice(0, MAX_LINKS)
     .flatMap(link => {
       const href = link.getAttribute('href') ?? ''
       const fragment = decoded(URL.parse(href)?.hash.slice(1) ?? '').toLowerCase()
-      const signals = checkSingleLink(href, link.text).filter(found => !isClickCounter(found))
+      const signals = checkSingleLink(href, link.text, linkSender)
       return ownAddresses.includes(fragment) ? [...signals, signal('linkRecipientFragment', href)] : signals
     })
 }

@@ -30,7 +30,11 @@ const HONEST_LINKS = `
   https://www.amazon.ca/gp/r.html | Amazon.ca
   https://www.amazon.de/gp/css/order-history | Bestellung ansehen
   https://smile.amazon.co.uk/ | smile.amazon.co.uk
-  https://d1.awstrack.me/L0/https:%2F%2Fshop.example%2F/1 | shop.example
+  https://d1.awstrack.me/L0/https:%2F%2Fwww.paypal.com%2F/1 | paypal.com
+  https://urldefense.proofpoint.com/v2/url?u=https-3A__www.blue-2Dshop.com_a&d=Dw | blue-shop.com
+  https://eur03.safelinks.protection.outlook.com/?url=https%3A%2F%2Fa.us5.list-manage.com%2Fclick%3Fu%3D1&data=05 | museum.com
+  https://protect-eu.mimecast.com/s/ab12?domain=paypal.com | www.paypal.com
+  https://www.google.com/url?q=https://shop.com/&sa=D | shop.com
   https://apple.co/3xYz | Get the app
   https://support.apple.com/de-de/HT201232
   https://www.icloud.com/photos
@@ -81,7 +85,7 @@ const HONEST_LINKS = `
   https://company.atlassian.net/browse/AB-1 | AB-1
   https://trello.com/c/1 | trello.com
   https://click.e.shop.example/?qs=1 | Zum Angebot
-  https://t.esp.example/?u=https%253A%252F%252Fshop.example | shop.example
+  https://t.esp.example/?u=https%253A%252F%252Fshop.com | shop.com
   https://www.booking.com/hotel/de/x.html | Booking.com
   https://www.bahn.de/buchung | bahn.de
   https://www.elster.de/eportal/login
@@ -100,6 +104,11 @@ const TRICKY_LINKS = `
   https://evil.example/login | www.bank.com
   https://evil.example/ | https://www.paypal.com/signin
   https://evil.example/bank.com | bank.com
+  https://evil.example/?x=https://www.paypal.com | www.paypal.com
+  https://eur03.safelinks.protection.outlook.com/?url=https%3A%2F%2Fevil.example&data=05 | museum.com
+  https://u1.ct.sendgrid.net/ls/click?upn=evil&x=https://www.paypal.com | www.paypal.com
+  https://click.evil.example/?url=https://www.paypal.com | www.paypal.com
+  https://www.google.com/url?q=https://evil.example&x=https://bank.com | bank.com
   https://bank.com@evil.example/ | Sign in
   https://www.paypal.com.evil.example/signin
   https://paypal.com-signin.evil.example/

@@ -1,3 +1,4 @@
+import type { DkimVerificationResult } from '../channels.ts'
 import { domainOfAuthValue, isRelaxedAligned } from './alignment.ts'
 
 /** The verdicts of the receiving server, as `mails` stores them. */
@@ -23,6 +24,21 @@ export function isBimiAuthEligible(
     (auth.auth_dkim_result === 'pass' && isRelaxedAligned(auth.auth_dkim_domain, domain)) ||
     (auth.auth_spf_result === 'pass' && isRelaxedAligned(auth.auth_spf_domain, domain))
   )
+}
+
+/** Whether the receiving server or the app's own DKIM check proves that the mail comes from the sender's domain. */
+export function isProvenSender(
+  auth: StoredAuthResults,
+  domain: string,
+  dkim: Pick<DkimVerificationResult, 'signatures' | 'discrepancy'> | undefined,
+): boolean {
+  const { type, severity } = dkim?.discrepancy ?? {}
+  if (auth.auth_dmarc_result === 'fail' || (type === 'server_pass_client_fail' && severity !== 'info'))
+    return false
+  const isSigned = dkim?.signatures.some(
+    signature => signature.status === 'pass' && isRelaxedAligned(signature.domain, domain),
+  )
+  return isSigned || isBimiAuthEligible(auth, domain)
 }
 
 /** Such characters in a stored domain are the trace of a header that was read wrongly. */

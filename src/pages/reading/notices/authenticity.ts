@@ -2,8 +2,8 @@ import { BadgeCheck, ShieldAlert, ShieldQuestionMark, TriangleAlert } from 'luci
 import { computed, onScopeDispose, reactive, watch } from 'vue'
 import type { DkimVerificationResult } from '#main/authenticity/channels.ts'
 import { authenticitySettings, phishingChecks } from '#main/authenticity/settings.ts'
-import { domainOfAuthValue, isRelaxedAligned } from '#main/authenticity/shared/alignment.ts'
-import { isBimiAuthEligible } from '#main/authenticity/shared/bimiEligibility.ts'
+import { domainOfAuthValue } from '#main/authenticity/shared/alignment.ts'
+import { isProvenSender } from '#main/authenticity/shared/bimiEligibility.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
@@ -107,12 +107,7 @@ const LOOKS = {
 
 function verdictOf(mail: Mail, domain: string, dkim: DkimVerificationResult | undefined): keyof typeof LOOKS {
   if (mail.auth_dmarc_result === 'fail') return 'failed'
-  const { type, severity } = dkim?.discrepancy ?? {}
-  if (type === 'server_pass_client_fail' && severity !== 'info') return 'unconfirmed'
-  const isSigned = dkim?.signatures.some(
-    signature => signature.status === 'pass' && isRelaxedAligned(signature.domain, domain),
-  )
-  return isSigned || isBimiAuthEligible(mail, domain) ? 'confirmed' : 'unconfirmed'
+  return isProvenSender(mail, domain, dkim) ? 'confirmed' : 'unconfirmed'
 }
 
 function checksOf(mail: Mail, dkim: DkimVerificationResult | undefined): string[] {
