@@ -5,7 +5,11 @@ import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/ima
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { type MessageEnvelope, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
+import {
+  type EnvelopeFingerprint,
+  fingerprintOfEnvelope,
+  sameEnvelope,
+} from '#main/identity/envelopeFingerprint.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { idOf } from './payloads.ts'
 
@@ -17,13 +21,6 @@ export const APPEND_UNVERIFIED_FAILURE = `${APPEND_UNVERIFIED_PREFIX} an earlier
 const MAX_SEARCH_CANDIDATES = 200
 const DAY_MS = 86_400_000
 
-export interface AppendFingerprint {
-  messageId: string | null
-  subject: string
-  from: string
-  date: number | null
-}
-
 /** A folder's UIDNEXT before an APPEND: the copy lands at or above it. A stale one is only lower, which is safe. */
 export interface AppendFloor {
   uidValidity: number
@@ -34,7 +31,7 @@ export type Landing =
   { state: 'landed'; uid: number; uidValidity: number } | { state: 'absent' } | { state: 'unknown' }
 
 interface LandingProbe {
-  fingerprint: AppendFingerprint
+  fingerprint: EnvelopeFingerprint
   floor?: AppendFloor | null
   /** Asked only without a floor, where an older mail can look the same. */
   isTaken?(uid: number): boolean
@@ -42,38 +39,8 @@ interface LandingProbe {
   excluded?: ReadonlySet<number>
 }
 
-export function bareMessageId(messageId: string | null | undefined): string | null {
-  return withoutStoredSuffixes(messageId?.replace(/[<>\s]/g, '') ?? '') || null
-}
-
-export function makeAppendFingerprint(mail: {
-  messageId?: string | null
-  subject?: string | null
-  from?: string | null
-  date?: Date | string | number | null
-}): AppendFingerprint {
-  const date = mail.date ? new Date(mail.date).getTime() : Number.NaN
-  return {
-    messageId: bareMessageId(mail.messageId),
-    subject: mail.subject?.trim() ?? '',
-    from: mail.from?.trim().toLowerCase() ?? '',
-    date: Number.isNaN(date) ? null : date,
-  }
-}
-
-export function fingerprintOfEnvelope(
-  envelope: (MessageEnvelope & { messageId?: string | null }) | null | undefined,
-): AppendFingerprint {
-  return makeAppendFingerprint({ ...envelope, from: envelope?.from?.[0]?.address })
-}
-
-function sameAppendedMail(a: AppendFingerprint, b: AppendFingerprint): boolean {
-  if (a.messageId || b.messageId) return a.messageId === b.messageId
-  return a.subject === b.subject && a.from === b.from && a.date === b.date
-}
-
-/** Null for a mail that cannot be searched for. Only a hit by Message-ID needs no look at the envelope. */
-function searchQueryOf({ messageId, subject, from, date }: AppendFingerprint): SearchObject | null {
+/** Null for a mail that cannot be searched for. */
+function searchQueryOf({ messageId, subject, from, date }: EnvelopeFingerprint): SearchObject | null {
   if (messageId) return { header: { 'message-id': `<${messageId}>` } }
   if (subject) return { subject }
   if (from) return { from }
@@ -173,9 +140,8 @@ async function lookBySearch(client: ImapFlow, path: string, probe: LandingProbe)
   const newest = usableUids(found)
     .sort((a, b) => b - a)
     .slice(0, MAX_SEARCH_CANDIDATES)
-  const isDecided = probe.fingerprint.messageId || newest.length === 0
-  const same = isDecided ? newest : (await uidsOfSameMail(client, newest.join(), probe)).reverse()
-  return same.filter(uid => !probe.isTaken?.(uid))
+  const same = newest.length > 0 ? await uidsOfSameMail(client, newest.join(), probe) : []
+  return same.reverse().filter(uid => !probe.isTaken?.(uid))
 }
 
 /** Lowest first. */
@@ -186,7 +152,7 @@ async function uidsOfSameMail(
 ): Promise<number[]> {
   const mails = await client.fetchAll(range, { uid: true, envelope: true }, { uid: true })
   return mails
-    .filter(mail => sameAppendedMail(fingerprint, fingerprintOfEnvelope(mail.envelope)))
+    .filter(mail => sameEnvelope(fingerprint, fingerprintOfEnvelope(mail.envelope)))
     .map(mail => mail.uid)
     .sort((a, b) => a - b)
 }

@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto'
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { type AppendFingerprint, type AppendFloor, bareMessageId } from './AppendLanding.ts'
+import { bareMessageId, type EnvelopeFingerprint } from '#main/identity/envelopeFingerprint.ts'
+import type { AppendFloor } from './AppendLanding.ts'
 
 // An APPEND can store a mail although its answer is lost. Its writer notes it before sending and clears the note
 // once it knows the outcome; whoever next appends the same bytes looks for that copy first. Nothing here throws.
@@ -14,7 +15,7 @@ export interface PendingAppend {
   accountId: number
   mailboxPath: string
   contentHash: string
-  fingerprint: AppendFingerprint
+  fingerprint: EnvelopeFingerprint
   floor: AppendFloor | null
   /** A discarded draft has no row that leads to what its uploads may have left. */
   origin: 'replay' | 'copy' | 'move' | 'draft' | 'discarded draft'
@@ -26,7 +27,7 @@ interface Row {
   mail_account_id: number
   mailbox_path: string
   content_hash: string
-  fingerprint: AppendFingerprint | string
+  fingerprint: EnvelopeFingerprint | string
   uid_validity: number | null
   uid_next: number | null
   origin: PendingAppend['origin']

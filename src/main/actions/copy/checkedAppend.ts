@@ -9,14 +9,10 @@ import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
-import {
-  appendFloorOf,
-  appendMayHaveLanded,
-  fingerprintOfEnvelope,
-  probeAppendLanding,
-} from '#main/queue/AppendLanding.ts'
+import { appendFloorOf, appendMayHaveLanded, probeAppendLanding } from '#main/queue/AppendLanding.ts'
 import { withoutDeletedFlag } from '#main/queue/ForeignDeletedMarks.ts'
 import {
   clearPendingAppend,

@@ -5,14 +5,13 @@ import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import {
-  type AppendFingerprint,
   type AppendFloor,
   appendFloorByStatus,
   appendMayHaveLanded,
-  fingerprintOfEnvelope,
   type Landing,
   probeAppendLanding,
   raiseAppendFloor,
@@ -107,7 +106,7 @@ class ImportAppender {
     raw: Buffer,
     flags: string[],
     date: Date | undefined,
-    fingerprint: AppendFingerprint,
+    fingerprint: EnvelopeFingerprint,
   ): Promise<AppendOutcome> {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       const client = await this.#connected()
@@ -133,7 +132,7 @@ class ImportAppender {
     return 'failed'
   }
 
-  async #lookFor(fingerprint: AppendFingerprint): Promise<Landing['state']> {
+  async #lookFor(fingerprint: EnvelopeFingerprint): Promise<Landing['state']> {
     const { path, floor } = this.#run
     for (let pass = 1; pass <= ATTEMPTS; pass++) {
       const client = await this.#connected()

@@ -1,14 +1,9 @@
 import { createHash } from 'node:crypto'
-import type { AppendFingerprint } from '#main/queue/AppendLanding.ts'
+import { type EnvelopeFingerprint, sameEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
 
 const LF = 0x0a
 const CR = 0x0d
-
-export function sameSubject(a: string | null | undefined, b: string | null | undefined): boolean {
-  const unfolded = (subject: typeof a) => (subject ?? '').replace(/\s+/g, ' ').trim()
-  return unfolded(a) === unfolded(b)
-}
 
 /** The size as a server counts it, which stores every line with CR LF. */
 export function crlfSize(raw: Buffer): number {
@@ -27,25 +22,25 @@ export function contentImportId(raw: Buffer): string {
 
 /** The mails that a server folder holds. */
 export class HeldMails {
-  readonly #byKey = new Map<string, { subject: string; date: number | null; size?: number }[]>()
+  readonly #byKey = new Map<string, { fingerprint: EnvelopeFingerprint; size?: number }[]>()
 
-  static keyOf({ messageId, from, date }: AppendFingerprint): string {
+  static keyOf({ messageId, from, date }: EnvelopeFingerprint): string {
     return messageId ? `id:${messageId}` : `none:${from}:${date ?? ''}`
   }
 
-  add(fingerprint: AppendFingerprint, size: number | undefined): void {
+  add(fingerprint: EnvelopeFingerprint, size: number | undefined): void {
     const key = HeldMails.keyOf(fingerprint)
     if (!this.#byKey.has(key)) this.#byKey.set(key, [])
-    this.#byKey.get(key)!.push({ subject: fingerprint.subject, date: fingerprint.date, size })
+    this.#byKey.get(key)!.push({ fingerprint, size })
   }
 
-  /** Different mails share a Message-ID often enough that subject and date must agree too; without one, also the size. */
-  holds(fingerprint: AppendFingerprint, sizes: readonly number[]): boolean {
+  /** Mails without a Message-ID can share an envelope, so that the size must agree too. */
+  holds(fingerprint: EnvelopeFingerprint, sizes: readonly number[]): boolean {
     const held = this.#byKey.get(HeldMails.keyOf(fingerprint)) ?? []
     return held.some(
       mail =>
-        sameSubject(mail.subject, fingerprint.subject) &&
-        (fingerprint.messageId ? mail.date === fingerprint.date : sizes.includes(mail.size ?? -1)),
+        sameEnvelope(mail.fingerprint, fingerprint) &&
+        (fingerprint.messageId !== null || sizes.includes(mail.size ?? -1)),
     )
   }
 }

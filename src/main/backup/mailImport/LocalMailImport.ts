@@ -13,6 +13,7 @@ import {
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { sameSubject } from '#main/identity/envelopeFingerprint.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { messageIdOf, storedMessageIdOf, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { addMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
@@ -24,7 +25,7 @@ import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/par
 import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { threadNewRows } from '#main/threads/ThreadAccountChange.ts'
-import { contentImportId, sameSubject } from './ImportDuplicates.ts'
+import { contentImportId } from './ImportDuplicates.ts'
 import { importedMailDate } from './ImportedMailDate.ts'
 
 /** Those that only share the Message-ID too. */

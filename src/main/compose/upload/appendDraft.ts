@@ -8,7 +8,8 @@ import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { appendFloorOf, appendMayHaveLanded, makeAppendFingerprint } from '#main/queue/AppendLanding.ts'
+import { makeFingerprint } from '#main/identity/envelopeFingerprint.ts'
+import { appendFloorOf, appendMayHaveLanded } from '#main/queue/AppendLanding.ts'
 import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import { enqueueAction, withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
 import {
@@ -195,7 +196,7 @@ async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) 
     accountId,
     mailboxPath,
     contentHash: contentHashOf(raw),
-    fingerprint: makeAppendFingerprint({
+    fingerprint: makeFingerprint({
       messageId: draft.messageId,
       subject: draft.subject,
       from: draft.from.address,

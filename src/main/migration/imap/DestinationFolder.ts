@@ -8,12 +8,12 @@ import {
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { traitsOf } from '#main/identity/compareMails.ts'
+import { fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import {
   type AppendFloor,
   appendFloorOf,
   appendMayHaveLanded,
-  fingerprintOfEnvelope,
   type Landing,
   probeAppendLanding,
   raiseAppendFloor,

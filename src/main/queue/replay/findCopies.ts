@@ -12,11 +12,13 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import {
-  APPEND_UNVERIFIED_FAILURE,
-  type AppendFingerprint,
+  type EnvelopeFingerprint,
   fingerprintOfEnvelope,
-  makeAppendFingerprint,
-} from '../AppendLanding.ts'
+  makeFingerprint,
+  sameEnvelope,
+  sameSubject,
+} from '#main/identity/envelopeFingerprint.ts'
+import { APPEND_UNVERIFIED_FAILURE } from '../AppendLanding.ts'
 import type { QueuedAction } from '../actionTypes.ts'
 import { identityOfMessageId } from '../IdentityMetadataCarry.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
@@ -36,7 +38,7 @@ const NEWEST_MAILS = 20_000
 const SPARE_CANDIDATES = 1_000
 
 export interface Description {
-  fingerprint: AppendFingerprint
+  fingerprint: EnvelopeFingerprint
   size: number | undefined
 }
 
@@ -87,13 +89,12 @@ export async function locateMovedInTarget(
 
   for (const mail of mails) {
     const original = inSource.get(mail.uid)
-    const fingerprint = original?.fingerprint ?? fingerprintOfRow(target.action, mail)
-    const match = alike
-      .get(fingerprint ? keyOf(fingerprint) : '')
-      ?.find(
-        ([uid, copy]) =>
-          !target.taken.has(uid) && (!original || JSON.stringify(copy) === JSON.stringify(original)),
-      )
+    const open = (copies: [number, Description][] = []) => copies.filter(([uid]) => !target.taken.has(uid))
+    const match = original
+      ? open(alike.get(keyOf(original.fingerprint))).find(
+          ([, copy]) => copy.size === original.size && sameEnvelope(copy.fingerprint, original.fingerprint),
+        )
+      : copyOfRow(target.action, mail, key => open(alike.get(key)))
     if (!match) continue
     target.taken.add(match[0])
     found.set(mail, { uid: match[0], uidValidity })
@@ -101,7 +102,7 @@ export async function locateMovedInTarget(
   return found
 }
 
-function keyOf({ messageId, subject, from, date }: AppendFingerprint): string {
+function keyOf({ messageId, subject, from, date }: EnvelopeFingerprint): string {
   return messageId ?? JSON.stringify([subject, from, date])
 }
 
@@ -156,16 +157,27 @@ export function uidsOfOtherMails(
     .union(taken)
 }
 
-function fingerprintOfRow(
+/** The copy of a mail that has left its source. Several mails may have come with its Message-ID. */
+function copyOfRow(
   { payload }: QueuedAction,
   { mailPid, index }: ReplayTarget,
-): AppendFingerprint | undefined {
-  const row = prepared<{
-    message_id: string | null
+  copiesUnder: (key: string) => [number, Description][],
+): [number, Description] | undefined {
+  type Row = {
+    messageId: string | null
     subject: string | null
     from: string | null
-    date: number | null
-  }>(db, 'SELECT message_id, subject, sender_email AS "from", date FROM mails WHERE pid = ?').get(mailPid)
-  const messageId = identityOfMessageId(row?.message_id ?? listIn(payload.message_ids)[index])
-  return row || messageId ? makeAppendFingerprint({ ...row, messageId }) : undefined
+    date: number
+    size: number
+  }
+  const row = prepared<Row>(
+    db,
+    'SELECT message_id AS messageId, subject, sender_email AS "from", date, size FROM mails WHERE pid = ?',
+  ).get(mailPid)
+  const messageId = identityOfMessageId(row?.messageId ?? listIn(payload.message_ids)[index])
+  if (!row && !messageId) return undefined
+  const copies = copiesUnder(keyOf(makeFingerprint({ ...row, messageId })))
+  if (!row) return copies.length === 1 ? copies[0] : undefined
+  const named = copies.filter(([, copy]) => sameSubject(copy.fingerprint.subject, row.subject))
+  return named.find(([, copy]) => copy.size === row.size) ?? named[0]
 }

@@ -11,15 +11,14 @@ import { deleteUidsChunkedOrThrow, runImapCommandChecked } from '#main/connectio
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
 import {
   APPEND_UNVERIFIED_FAILURE,
-  type AppendFingerprint,
   appendFloorOf,
   appendMayHaveLanded,
-  fingerprintOfEnvelope,
   probeAppendLanding,
 } from '../AppendLanding.ts'
 import { deleteSource } from '../FlaggedDeletionLedger.ts'
@@ -66,7 +65,7 @@ interface Message {
   flags: string[]
   internalDate: FetchMessageObject['internalDate']
   contentHash: string
-  fingerprint: AppendFingerprint
+  fingerprint: EnvelopeFingerprint
 }
 
 /**

@@ -168,6 +168,17 @@ test('another mail with the same Message-ID in the target is not taken for the c
   assert.deepEqual(await other.onServer(), ['INBOX/list', 'INBOX/list'])
 })
 
+test('nor is one that arrives there after the line was cut', async () => {
+  const [from, to] = [await newAccount(), await newAccount()]
+  queueMove([await from.receive('mine', { messageId: 'list@x' })], 'INBOX', { to_mail_account_id: to.id })
+  to.proxy.onCommand(/ APPEND /, { cut: 'before' }, 1)
+  await processQueue()
+  await to.receive('stranger', { messageId: 'list@x' })
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual([await from.onServer(), await to.onServer()], [[], ['INBOX/mine', 'INBOX/stranger']])
+})
+
 test('nor is a copy that is flagged as deleted, or about to be deleted', async () => {
   const account = await newAccount({ plain: true })
   await account.other.append('INBOX', 'Subject: theirs\r\n\r\nKeeps EXPUNGE away', ['\\Deleted'])
@@ -181,6 +192,21 @@ test('nor is a copy that is flagged as deleted, or about to be deleted', async (
   assert.deepEqual(await drainQueue(), [])
   assert.deepEqual(await account.onServer(), ['INBOX/undone', 'Trash/twice'])
   await account.assertRowsAgree()
+})
+
+test('mails that share a Message-ID find their own copies when another program has moved them', async () => {
+  const account = await newAccount()
+  const pids = []
+  for (const subject of ['a', 'b', 'c']) pids.push(await account.receive(subject, { messageId: 'same@x' }))
+  queueMove(pids, 'Archive')
+  await account.other.mailboxOpen('INBOX')
+  for (const uid of ['2', '3', '1']) await account.other.messageMove(uid, 'Archive', { uid: true })
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(
+    pids.map(pid => rowOf(pid)?.uid),
+    [3, 1, 2],
+  )
 })
 
 test('a copy that the sync fetched between two tries becomes the row of the mail', async () => {

@@ -1,0 +1,46 @@
+import { type MessageEnvelope, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
+
+/** What the sender wrote about a mail. It stays when a server stores the mail anew, with another size, time or id. */
+export interface EnvelopeFingerprint {
+  messageId: string | null
+  subject: string
+  from: string
+  /** Of its Date header. */
+  date: number | null
+}
+
+export function bareMessageId(messageId: string | null | undefined): string | null {
+  return withoutStoredSuffixes(messageId?.replace(/[<>\s]/g, '') ?? '') || null
+}
+
+export function makeFingerprint(mail: {
+  messageId?: string | null
+  subject?: string | null
+  from?: string | null
+  date?: Date | string | number | null
+}): EnvelopeFingerprint {
+  const date = mail.date ? new Date(mail.date).getTime() : Number.NaN
+  return {
+    messageId: bareMessageId(mail.messageId),
+    subject: mail.subject?.trim() ?? '',
+    from: mail.from?.trim().toLowerCase() ?? '',
+    date: Number.isNaN(date) ? null : date,
+  }
+}
+
+export function fingerprintOfEnvelope(
+  envelope: (MessageEnvelope & { messageId?: string | null }) | null | undefined,
+): EnvelopeFingerprint {
+  return makeFingerprint({ ...envelope, from: envelope?.from?.[0]?.address })
+}
+
+export function sameSubject(a: string | null | undefined, b: string | null | undefined): boolean {
+  const unfolded = (subject: typeof a) => (subject ?? '').replace(/\s+/g, ' ').trim()
+  return unfolded(a) === unfolded(b)
+}
+
+/** A Message-ID alone is no proof: whoever takes another mail for the stored copy deletes the only one that there is. */
+export function sameEnvelope(a: EnvelopeFingerprint, b: EnvelopeFingerprint): boolean {
+  const isSame = a.messageId === b.messageId && a.date === b.date && sameSubject(a.subject, b.subject)
+  return isSame && (a.messageId !== null || a.from === b.from)
+}
