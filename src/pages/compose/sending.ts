@@ -73,7 +73,9 @@ function submittedMail(identity: SenderIdentity, postSendAction: PostSendAction 
   const [to = '[]', cc, bcc, replyTo] = [mail.to, mail.cc, mail.bcc, mail.replyTo].map(list =>
     JSON.stringify(addressesOf(list)),
   )
-  const names = recipients.value.filter(({ name }) => name).map(({ address, name }) => [address, name])
+  const names = [...mail.replyTo, ...recipients.value]
+    .filter(({ name }) => name)
+    .map(({ address, name }) => [address, name])
   return {
     mail_account_id: identity.mailAccountId,
     from: identity.fromHeader,

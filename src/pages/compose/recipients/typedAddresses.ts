@@ -14,7 +14,7 @@ export function typedAddresses(text: string): AddressEntry[] {
   for (let at = 0; at < pieces.length; at++) {
     let piece = pieces[at]!
     // "Doe, Jane <jane@example.org>" is one person.
-    if (!piece.includes('@') && /^[^<]+</.test(pieces[at + 1] ?? '')) piece += `, ${pieces[++at]}`
+    if (!piece.includes('@') && /^[^<"]+</.test(pieces[at + 1] ?? '')) piece += `, ${pieces[++at]}`
     const words = piece.split(/\s+/)
     const isList = !piece.includes('<') && words.every(word => word.includes('@'))
     for (const one of isList ? words : [piece]) entries.push(parseFromHeader(one.replace(/^mailto:/i, '')))
