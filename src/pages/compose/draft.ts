@@ -40,8 +40,9 @@ function draftPayload(): DraftSavePayload | null {
     subject,
     mail_body: mailBody(),
     in_reply_to: origin.value.inReplyTo ?? null,
+    requests_receipt:
     attachments: files.map(({ resized, ...file }) => ({ ...file, retainPath: resized?.original.filePath })),
-    draft_protection: protection.value.encrypts ? protection.value.method : null,
+    draft_protection: protection.value.encrypt ? protection.value.method : null,
     draft_crypto_choice: crypto,
   }
 }

@@ -25,8 +25,9 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { EMPTY_LINE, forwardQuote, linesOf, replyQuote, unwrappedText } from './bodyParts.ts'
 import { type MailFields, type MailOrigin, type StoredFile, untouchedCrypto } from './composition.ts'
+import { choiceFor } from './crypto/cryptoChoice.ts'
 import { replyAddressing } from './recipients/replyAddressing.ts'
-import { typedAddresses } from './recipients/typedAddresses.ts'
+import { typedAddresses, withoutRepeats } from './recipients/typedAddresses.ts'
 import { aliases, identityOf, offeredSenders, sendingAccounts } from './senders.ts'
 import { signatureHtml } from './signature.ts'
 
@@ -59,7 +60,7 @@ export function prefillFor(payload: ComposePayload): Prefill | Promise<Prefill> 
 function newMail(payload: NewMailPayload | MailtoPayload): Prefill {
   const from = senderOfNewMail(payload.mailAccountId)
   const [to, cc, bcc] = [payload.to, payload.cc, payload.bcc].map(list =>
-    (list ?? []).flatMap(typedAddresses),
+    withoutRepeats((list ?? []).flatMap(typedAddresses)),
   )
   return {
     fields: { from, to, cc, bcc, subject: payload.subject ?? '' },
@@ -216,16 +217,9 @@ function fromOutbox(payload: EditOutboxPayload): Prefill {
 }
 
 function cryptoChoiceOf(options: EditOutboxPayload['pgpOptions']): DraftCryptoChoice {
-  const choice = untouchedCrypto()
-  if (!options) return choice
-  const { sign = false, signingKeyId = null } = options
-  const encrypt = options.encrypt ? 'on' : 'off'
-  return options.method === 'smime'
-    ? { pgp: { ...choice.pgp, encrypt: 'off' }, smime: { encrypt, sign, signingCertId: signingKeyId } }
-    : {
-        pgp: { encrypt, sign: sign ? 'on' : 'off', signingKeyId },
-        smime: { ...choice.smime, encrypt: 'off' },
-      }
+  if (!options) return untouchedCrypto()
+  const { method = 'pgp', encrypt, sign = false, signingKeyId = null } = options
+  return choiceFor(method, encrypt ? 'on' : 'off', sign, signingKeyId)
 }
 
 /** With its text, fetched if need be, and the pictures of the text as data: addresses. */

@@ -140,12 +140,13 @@ async function send(window: AppWindow): Promise<Letter> {
 test('a mailto link, with a hidden recipient', async () => {
   const window = await open({
     type: 'mailto',
-    to: ['zoe@example.org'],
+    to: ['"bank@example.com" <zoe@example.org>'],
     cc: ['carl@example.org'],
     bcc: [HIDDEN],
     subject: 'From a page',
     body: 'One\nTwo',
   })
+  await window.sees('button', 'zoe@example.org')
   const { recipients, isEncrypted, text } = await send(window)
   assert.deepEqual([recipients.length, isEncrypted, text], [3, false, 'OneTwoAlice,Quay4'])
 })
@@ -238,8 +239,8 @@ test('a forward of an encrypted mail that lay in Drafts, also without a key to p
     })`),
   )
   await window.sees('button', 'Encrypted')
-  await window.click('button', 'Signed')
   await window.sees('button', 'Sign')
+  await window.until(`document.body.innerText.includes('There is no OpenPGP key for: ${ALICE}')`)
   await window.click('button', 'Send')
   await window.sees('button', 'Send unencrypted')
   assert.equal(smtp.received.length, before)

@@ -1,41 +1,71 @@
 import type { DraftCryptoChoice, EncryptChoice } from '#main/compose/channels.ts'
-import type { CryptoMethod } from '#main/sending/channels.ts'
+import type { ContentProtection, CryptoMethod, SendCryptoOptions } from '#main/sending/channels.ts'
 
-/** What the mail leaves with. Only one method applies at a time. */
-export interface Protection {
-  method: CryptoMethod
-  encrypts: boolean
-  signs: boolean
-  /** Null leaves the key or certificate to the main process. */
-  signingKeyId: number | null
+/** What the mail leaves with: the window shows it, and the sender gets it. Without a key id the sender's usual key signs. */
+export type Protection = Pick<SendCryptoOptions, 'method' | 'encrypt' | 'sign' | 'signingKeyId'>
+
+export interface Ability {
+  /** The sender's own keys or certificates; null while they are not known, which counts as having them. */
+  keys: { id: number; email: string | null; fingerprint: string }[] | null
+  /** Every recipient can read encrypted mail, and wants it. */
+  isAdvised: boolean
 }
 
-/** What the user switched on goes before what is advised; without either, the switches stand for `idleMethod`. */
+export type Abilities = Record<CryptoMethod, Ability>
+
+/** The wish of the user in terms of what the sender has keys for: another sender may have been chosen since. */
+export function choiceForSender(choice: DraftCryptoChoice, abilities: Abilities): DraftCryptoChoice {
+  const { pgp, smime } = choice
+  const lacks = (method: CryptoMethod) => methodWithKeys(method, abilities) !== method
+  if (lacks('pgp') && (pgp.encrypt === 'on' || pgp.sign === 'on'))
+    return choiceFor('smime', pgp.encrypt, pgp.sign !== 'off', null)
+  if (lacks('smime') && (smime.encrypt === 'on' || smime.sign))
+    return choiceFor('pgp', smime.encrypt, smime.sign, null)
+  return choice
+}
+
+/**
+ * Only one method applies at a time. What the user switched on goes before what is advised; without either, the
+ * switches stand for `idleMethod`. A signature needs a key, but a mail that shall be encrypted never goes in plain for
+ * want of one: the send asks.
+ */
 export function protectionOf(
   { pgp, smime }: DraftCryptoChoice,
-  isAdvised: Record<CryptoMethod, boolean>,
+  came: ContentProtection | null,
+  abilities: Abilities,
   idleMethod: CryptoMethod,
 ): Protection {
-  const encrypts = (choice: EncryptChoice, method: CryptoMethod) =>
-    choice === 'on' || (choice === 'auto' && isAdvised[method])
-  const pgpEncrypts = encrypts(pgp.encrypt, 'pgp')
+  const cameBy = came && methodWithKeys(came === 'device' ? idleMethod : came, abilities)
+  const isAdvised = (method: CryptoMethod) => (cameBy ? cameBy === method : abilities[method].isAdvised)
+  const encrypts = (method: CryptoMethod, choice: EncryptChoice) =>
+    choice === 'on' || (choice === 'auto' && isAdvised(method))
+  const hasKeys = (method: CryptoMethod) => abilities[method].keys?.length !== 0
+  const keyOf = (method: CryptoMethod, id: number | null) =>
+    abilities[method].keys?.some(key => key.id === id) === false ? null : id
+  const pgpEncrypts = encrypts('pgp', pgp.encrypt)
   const by = {
     pgp: {
       method: 'pgp',
-      encrypts: pgpEncrypts,
-      signs: pgp.sign === 'on' || (pgp.sign === 'follow' && pgpEncrypts),
-      signingKeyId: pgp.signingKeyId,
+      encrypt: pgpEncrypts,
+      sign: hasKeys('pgp') && (pgp.sign === 'on' || (pgp.sign === 'follow' && pgpEncrypts)),
+      signingKeyId: keyOf('pgp', pgp.signingKeyId),
     },
     smime: {
       method: 'smime',
-      encrypts: encrypts(smime.encrypt, 'smime'),
-      signs: smime.sign,
-      signingKeyId: smime.signingCertId,
+      encrypt: encrypts('smime', smime.encrypt),
+      sign: hasKeys('smime') && smime.sign,
+      signingKeyId: keyOf('smime', smime.signingCertId),
     },
   } as const
   if (smime.encrypt === 'on' || smime.sign) return by.smime
-  if (pgp.sign === 'on' || by.pgp.encrypts) return by.pgp
-  return by.smime.encrypts ? by.smime : by[idleMethod]
+  if (pgp.sign === 'on' || by.pgp.encrypt) return by.pgp
+  return by.smime.encrypt ? by.smime : by[idleMethod]
+}
+
+/** The other method, when the sender has keys for that one alone. */
+export function methodWithKeys(wanted: CryptoMethod, abilities: Abilities): CryptoMethod {
+  const other = wanted === 'pgp' ? 'smime' : 'pgp'
+  return abilities[wanted].keys?.length === 0 && abilities[other].keys?.length ? other : wanted
 }
 
 /** The switches for one method, with the other one off. */

@@ -2,6 +2,7 @@ import type { SendCryptoOptions, SubmittedMail } from '#main/sending/channels.ts
 import { describeCryptoSendError, parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
 import { type Confirmation, useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
+import { origin } from '../composition.ts'
 import { translate } from '../translate.ts'
 import type { Protection } from './cryptoChoice.ts'
 import { lookUpAbilities, protection } from './protection.ts'
@@ -14,13 +15,9 @@ export async function settleCrypto(mail: SubmittedMail, shown: Protection): Prom
   await lookUpAbilities()
   const now = protection.value
   // A recipient who was added at the last moment may have changed what is advised.
-  const isLess = (shown.encrypts && !now.encrypts) || (shown.signs && !now.signs)
-  const { method, encrypts, signs, signingKeyId } = isLess ? shown : now
+  const isLess = (shown.encrypt && !now.encrypt) || (shown.sign && !now.sign)
   const options: SendCryptoOptions = {
-    method,
-    encrypt: encrypts,
-    sign: signs,
-    signingKeyId,
+    ...(isLess ? shown : now),
     passphrase: null,
     allowFromMismatch: false,
   }
@@ -79,7 +76,7 @@ export async function settleCrypto(mail: SubmittedMail, shown: Protection): Prom
         options.allowFromMismatch = true
         break
       case 'REPLY_NEEDS_ENCRYPTION':
-        if (!(await agreesToPlain(t('compose.crypto.cameEncrypted')))) return null
+        if (!(await agreesToPlain(t('compose.crypto.wasEncrypted')))) return null
         plaintextConfirmed = true
         break
       case 'PGP_MISSING_KEYS':
@@ -88,7 +85,14 @@ export async function settleCrypto(mail: SubmittedMail, shown: Protection): Prom
       case 'EXPIRED_KEYS':
       case 'SMIME_MISSING_CERTS':
       case 'SMIME_UNTRUSTED_CERTS':
-        if (!(await agreesToPlain(message))) return null
+        // One answer settles both: that it can't be encrypted, and that its content was so far.
+        plaintextConfirmed = Boolean(origin.value.protection)
+        if (
+          !(await agreesToPlain(
+            plaintextConfirmed ? `${message} ${t('compose.crypto.wasEncrypted')}` : message,
+          ))
+        )
+          return null
         options.encrypt = false
         break
       default:

@@ -6,31 +6,31 @@ import { guarded } from '#main/foundation/failures.ts'
 import type { CryptoMethod } from '#main/sending/channels.ts'
 import { addressesOf, mail, origin, recipients } from '../composition.ts'
 import { identityOf } from '../senders.ts'
-import { choiceFor, protectionOf } from './cryptoChoice.ts'
-
-interface Ability {
-  /** The sender's own keys or certificates. */
-  keys: { id: number; email: string | null; fingerprint: string }[]
-  /** Every recipient can read encrypted mail, and wants it. */
-  isAdvised: boolean
-}
+import {
+  type Abilities,
+  type Ability,
+  choiceFor,
+  choiceForSender,
+  methodWithKeys,
+  protectionOf,
+} from './cryptoChoice.ts'
 
 const NONE: Ability = { keys: [], isAdvised: false }
+const UNKNOWN: Ability = { keys: null, isAdvised: false }
 
-export const abilities = shallowRef<Record<CryptoMethod, Ability>>({ pgp: NONE, smime: NONE })
-const chosenMethod = ref<CryptoMethod | null>(null)
+export const abilities = shallowRef<Abilities>({ pgp: UNKNOWN, smime: UNKNOWN })
+const chosenMethod = ref<CryptoMethod>('pgp')
 let latestLookUp = 0
 
-export const protection = computed(() => {
-  const { pgp, smime } = abilities.value
-  const idleMethod = chosenMethod.value ?? (pgp.keys.length === 0 && smime.keys.length > 0 ? 'smime' : 'pgp')
-  const came = origin.value.protection === 'device' ? idleMethod : origin.value.protection
-  const isAdvised = {
-    pgp: came === 'pgp' || (came !== 'smime' && pgp.isAdvised),
-    smime: came === 'smime' || smime.isAdvised,
-  }
-  return protectionOf(mail.crypto, isAdvised, idleMethod)
-})
+export const cryptoChoice = computed(() => choiceForSender(mail.crypto, abilities.value))
+export const protection = computed(() =>
+  protectionOf(
+    cryptoChoice.value,
+    origin.value.protection ?? null,
+    abilities.value,
+    methodWithKeys(chosenMethod.value, abilities.value),
+  ),
+)
 
 /** For the present sender and recipients. Never rejects. */
 export async function lookUpAbilities(): Promise<void> {
@@ -39,8 +39,8 @@ export async function lookUpAbilities(): Promise<void> {
   const emails = addressesOf(recipients.value).filter(isValidEmail)
   if (!sender) return
   const [pgp, smime] = await Promise.all([
-    guarded('The OpenPGP keys could not be looked up:', () => pgpAbility(sender, emails), NONE),
-    guarded('The certificates could not be looked up:', () => smimeAbility(sender, emails), NONE),
+    guarded('The OpenPGP keys could not be looked up:', () => pgpAbility(sender, emails), UNKNOWN),
+    guarded('The certificates could not be looked up:', () => smimeAbility(sender, emails), UNKNOWN),
   ])
   if (lookUp === latestLookUp) abilities.value = { pgp, smime }
 }
@@ -79,16 +79,16 @@ export function changeProtection(change: {
   sign?: boolean
   signingKeyId?: number | null
 }): void {
-  const now = protection.value
+  const [now, choice] = [protection.value, cryptoChoice.value]
   const method = change.method ?? now.method
   const isSameMethod = method === now.method
-  const keepsFollowing = method === 'pgp' && isSameMethod && mail.crypto.pgp.sign === 'follow'
+  const keepsFollowing = method === 'pgp' && isSameMethod && choice.pgp.sign === 'follow'
   chosenMethod.value = method
   mail.crypto = choiceFor(
     method,
     // Another method must not switch encryption off unnoticed.
-    change.encrypt ?? (!isSameMethod && now.encrypts ? 'on' : mail.crypto[now.method].encrypt),
-    change.sign ?? (keepsFollowing ? 'follow' : now.signs),
+    change.encrypt ?? (!isSameMethod && now.encrypt ? 'on' : choice[now.method].encrypt),
+    change.sign ?? (keepsFollowing ? 'follow' : now.sign),
     change.signingKeyId === undefined ? (isSameMethod ? now.signingKeyId : null) : change.signingKeyId,
   )
 }
