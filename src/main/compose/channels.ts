@@ -125,6 +125,8 @@ export interface DraftSavePayload {
   /** HTML, with its pictures as data: addresses. */
   mail_body?: string
   in_reply_to?: string | null
+  /** Absent keeps what is stored. */
+  requests_receipt?: boolean
   attachments?: DraftAttachment[]
   /** Set while Encrypt is on. No save ever takes a protection away. */
   draft_protection?: CryptoMethod | null

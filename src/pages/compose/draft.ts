@@ -29,7 +29,7 @@ export const mailBody = (): string => wrappedText(editor.value!.html(), editor.v
 function draftPayload(): DraftSavePayload | null {
   const identity = identityOf(mail.from)
   if (!identity) return null
-  const { to, cc, bcc, replyTo, subject, files, crypto } = plainCopy(mail)
+  const { to, cc, bcc, replyTo, subject, files, requestsReceipt, crypto } = plainCopy(mail)
   return {
     mail_account_id: identity.mailAccountId,
     from: { name: identity.fromName, address: identity.fromAddress },
@@ -40,7 +40,7 @@ function draftPayload(): DraftSavePayload | null {
     subject,
     mail_body: mailBody(),
     in_reply_to: origin.value.inReplyTo ?? null,
-    requests_receipt:
+    requests_receipt: requestsReceipt,
     attachments: files.map(({ resized, ...file }) => ({ ...file, retainPath: resized?.original.filePath })),
     draft_protection: protection.value.encrypt ? protection.value.method : null,
     draft_crypto_choice: crypto,

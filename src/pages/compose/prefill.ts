@@ -157,6 +157,7 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
     fields: {
       ...ownFields(source),
       subject: source.subject ?? '',
+      requestsReceipt: Boolean(source.mdn_requested),
       crypto: draftCryptoChoice ?? untouchedCrypto(),
     },
     html: unwrappedText(html),

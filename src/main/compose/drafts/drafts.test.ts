@@ -11,7 +11,7 @@ import { processQueue } from '#main/queue/run/processQueue.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { NOBODY, opened } from '#test/mail/cryptoMail.ts'
+import { NOBODY, opened, rowOf } from '#test/mail/cryptoMail.ts'
 import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
 import { PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import {
@@ -344,7 +344,7 @@ test('a protected draft reaches the server encrypted, and keeps its own text her
 })
 
 test('an encrypted draft from another computer opens once its key is unlocked, never as the notice that it is locked', async () => {
-  const { account, pid, save } = await startDraft({ draft_protection: 'pgp' })
+  const { account, pid, save } = await startDraft({ draft_protection: 'pgp', requests_receipt: true })
   await generateKey({
     name: 'Me',
     email: account.user,
@@ -363,4 +363,5 @@ test('an encrypted draft from another computer opens once its key is unlocked, n
   assert.equal(await prepareDraftForEditing(arrived), true)
   assert.match(account.rows('Drafts')[0]!.mail_body, /Private words/)
   assert.equal(contentProtection({ draftPid: arrived }), 'pgp')
+  assert.equal(rowOf(arrived).mdn_requested, account.user)
 })

@@ -34,6 +34,8 @@ interface DraftContent {
   subject: string
   html: string
   inReplyTo: string | null
+  /** Where a read receipt shall go. */
+  receiptTo: string | null
   files: { filePath: string; filename: string }[]
   protection: DraftProtection | null
 }
@@ -54,11 +56,12 @@ interface DraftRow
   subject: string | null
   mail_body: string | null
   in_reply_to: string | null
+  mdn_requested: string | null
 }
 
 const DRAFT_ROW = `
   SELECT mail_account_id, message_id, subject, mail_body, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto,
-    in_reply_to, draft_protection
+    in_reply_to, mdn_requested, draft_protection
   FROM mails WHERE pid = ?`
 
 /** The user has been told of these; only a save or their wish brings them back. */
@@ -84,6 +87,7 @@ export function readDraftUpload(pid: number): DraftUpload | null {
     subject: row.subject ?? '',
     html: row.mail_body ?? '',
     inReplyTo: row.in_reply_to,
+    receiptTo: row.mdn_requested,
     files: getDraftAttachmentDescriptors(pid),
     protection: parseContentProtection(row.draft_protection),
   }
@@ -112,6 +116,7 @@ export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
     messageId: getFullMessageId(draft.messageId),
     ...threadingHeaders(draft.accountId, draft.inReplyTo),
     ...bodies,
+    headers: draft.receiptTo ? { 'Disposition-Notification-To': draft.receiptTo } : undefined,
     attachments: [...draft.files.flatMap(composerAttachment), ...pictures],
   }
   return (await compileMessage(options, { keepBcc: true })).raw

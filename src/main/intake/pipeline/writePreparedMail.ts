@@ -47,6 +47,7 @@ const DRAFT_CONTENT_COLUMNS = [
     'mail_replyto',
     'in_reply_to',
     'date',
+    'mdn_requested',
   ],
   ...BODY_COLUMNS,
 ]
