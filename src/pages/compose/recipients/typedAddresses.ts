@@ -17,7 +17,8 @@ export function typedAddresses(text: string): AddressEntry[] {
     if (!piece.includes('@') && /^[^<"]+</.test(pieces[at + 1] ?? '')) piece += `, ${pieces[++at]}`
     const words = piece.split(/\s+/)
     const isList = !piece.includes('<') && words.every(word => word.includes('@'))
-    for (const one of isList ? words : [piece]) entries.push(parseFromHeader(one.replace(/^mailto:/i, '')))
+    for (const one of isList ? words : [piece])
+      entries.push(parseFromHeader(one.replace(/^mailto:|(?<=@\S+)\.$/gi, '')))
   }
   return entries
 }
