@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { useTestSecureStorage } from '#test/profile.ts'
 import { saveAccountFromSetup } from './AccountSetup.ts'
 import {
   getStoredCredentialsForMailAccount,
@@ -9,7 +10,7 @@ import {
   withStoredSecrets,
 } from './MailAccountCredentialsDAO.ts'
 import { createOrUpdate } from './saveCredentials.ts'
-import { UNREADABLE_CREDENTIALS_KEY } from './sealedCredentials.ts'
+import { takeBackUnreadableCredentials, UNREADABLE_CREDENTIALS_KEY } from './sealedCredentials.ts'
 
 const database = openTestDatabase()
 after(() => database.close())
@@ -120,4 +121,19 @@ test('secrets that do not open here are kept aside before new ones are written',
   createOrUpdate({ ...login, mail_account_id: accountId, incoming_password: 'typed again' })
   assert.equal(getStoredCredentialsForMailAccount(accountId)?.incoming_password, 'typed again')
   assert.equal(database.settings.get(UNREADABLE_CREDENTIALS_KEY), 'sealed on another computer')
+})
+
+test('secrets that a locked keyring held back return with it, except where new ones were typed', t => {
+  database.settings.delete(UNREADABLE_CREDENTIALS_KEY)
+  const [first, second] = [addAccount('first'), addAccount('second')]
+  useTestSecureStorage(false)
+  t.after(() => useTestSecureStorage(true))
+  createOrUpdate({ ...first.login, mail_account_id: first.accountId, incoming_password: 'typed again' })
+  assert.equal(getStoredCredentialsForMailAccount(second.accountId)?.incoming_password, undefined)
+
+  useTestSecureStorage(true)
+  takeBackUnreadableCredentials()
+  const passwordOf = (accountId: number) => getStoredCredentialsForMailAccount(accountId)?.incoming_password
+  assert.deepEqual([passwordOf(first.accountId), passwordOf(second.accountId)], ['typed again', 'secret in'])
+  assert.equal(database.settings.get(UNREADABLE_CREDENTIALS_KEY), undefined)
 })

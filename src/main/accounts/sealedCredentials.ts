@@ -11,7 +11,7 @@ import { settings } from '#main/foundation/settings.ts'
 
 const CREDENTIALS_KEY = 'mailCredentials'
 
-/** The first value that did not open on this computer, kept as it was. No page can reach it. */
+/** The first value that did not open on this computer, kept as it was until it does. No page can reach it. */
 export const UNREADABLE_CREDENTIALS_KEY = 'mailCredentialsUnreadable'
 
 /** In the order in which they are written. */
@@ -142,6 +142,41 @@ export function commitDurably<Result>(work: () => Result): Result {
 
 function savedRow(accountId: number): string {
   return JSON.stringify(db.prepare(SAVED_ROW).get(accountId) ?? null)
+}
+
+/**
+ * A keyring that was only away opens again what was set aside meanwhile: accounts that have got no new
+ * secrets since have theirs back.
+ */
+export function takeBackUnreadableCredentials(): void {
+  const kept = openKeptEntries()
+  const { entries, unreadable } = readStoredEntries()
+  if (!kept || unreadable) return
+  const current = entriesByAccount(entries ?? {})
+  const missing = Object.entries(entriesByAccount(kept)).filter(
+    ([accountId, entry]) => !current[accountId] && entry.incoming_username === usernameOf(Number(accountId)),
+  )
+  if (missing.length > 0) writeStoredEntries({ ...current, ...Object.fromEntries(missing) })
+  settings().delete(UNREADABLE_CREDENTIALS_KEY)
+}
+
+function openKeptEntries(): StoredEntries | null {
+  try {
+    const text = decryptFromBase64(settings().get(UNREADABLE_CREDENTIALS_KEY) as string | undefined)
+    const entries = text === null ? null : JSON.parse(text)
+    if (entries) settleInterruptedSaves(entries)
+    return entries
+  } catch {
+    return null
+  }
+}
+
+/** After the local data was given up, another account may have the number. */
+function usernameOf(accountId: number): unknown {
+  return db
+    .prepare('SELECT incoming_username FROM mail_account_credentials WHERE mail_account_id = ?')
+    .pluck()
+    .get(accountId)
 }
 
 function quarantineUnreadableCredentials(): void {

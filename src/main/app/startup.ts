@@ -4,7 +4,10 @@ import {
   sweepOrphanedStoredCredentials,
 } from '#main/accounts/credentialsUpkeep.ts'
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
-import { createMissingCredentialsStore } from '#main/accounts/sealedCredentials.ts'
+import {
+  createMissingCredentialsStore,
+  takeBackUnreadableCredentials,
+} from '#main/accounts/sealedCredentials.ts'
 import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
 import { ensureBimiCacheTable } from '#main/authenticity/bimi/bimiCache.ts'
@@ -132,6 +135,7 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: ignoreZoomCallbackOfThisStart },
   { run: keepDefaultMailClient, ifItFails: 'Auto-register mailto protocol failed:' },
   { run: sendSetupNotification, ifItFails: 'check setup status/notify failed:' },
+  { run: takeBackUnreadableCredentials, ifItFails: 'takeBackUnreadableCredentials failed:' },
   { run: sweepOrphanedStoredCredentials },
   { run: mirrorStarttlsFlagsFromStore },
   {
