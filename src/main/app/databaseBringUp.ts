@@ -1,4 +1,4 @@
-import { statfsSync } from 'node:fs'
+import { accessSync, constants, existsSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import {
   countAttachmentCacheToSeal,
@@ -10,7 +10,7 @@ import {
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
-import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { companionFiles, getDatabasePath } from '#main/database/databaseFile.ts'
 import {
   migrateEncryptedDatabaseToPlaintext,
   needsDecryptToPlaintextMigration,
@@ -101,6 +101,9 @@ async function recoverLostKey(): Promise<void> {
 
 /** A damaged file opens no better at the next start, so the user must have a way out. */
 async function openDatabase(): Promise<void> {
+  // Files that may only be read, such as another user's, open all the same, and then nothing is saved.
+  for (const file of [getDatabasePath(), ...companionFiles(getDatabasePath())])
+    if (existsSync(file)) accessSync(file, constants.W_OK)
   for (;;) {
     try {
       return openDatabaseAndFinishRestore()

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { afterEach, mock, test } from 'node:test'
 import { dialogs } from '#platform/dialogs.ts'
 import { createTestProfile } from '#test/profile.ts'
-import { dbLockedDialogPlatform, handleOrphanedDatabase } from './startupDialogs.ts'
+import { dbLockedDialogPlatform, handleOrphanedDatabase, showStartupErrorDialog } from './startupDialogs.ts'
 
 afterEach(() => mock.restoreAll())
 
@@ -35,6 +35,17 @@ test('a keyring that is locked can be unlocked, and nothing has to be given up',
   const [, { buttons, detail }] = ask.mock.calls[0]!.arguments as unknown as [null, Record<string, string>]
   assert.deepEqual([buttons![0], detail!.includes('keyring')], ['Try again', true])
   assert.equal(profile.settings.get('encryptedDbKey'), 'sealed')
+})
+
+test('a start that may not write says so, and where', t => {
+  const profile = createTestProfile()
+  t.after(() => profile.remove())
+  const box = mock.method(dialogs, 'showErrorBox', () => {})
+  const refused = Object.assign(new Error('operation not permitted'), { code: 'EPERM' })
+  showStartupErrorDialog(refused, 'appStartup', 'application startup')
+  const [, text] = box.mock.calls[0]!.arguments as unknown as [string, string]
+  assert.match(text, /who owns the folder/)
+  assert.ok(text.includes(profile.folder))
 })
 
 test('the tool that shows who holds the database', () => {

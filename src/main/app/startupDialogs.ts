@@ -170,13 +170,19 @@ export function showStartupErrorDialog(error: unknown, step: StartupStep, logCon
   logger.error(`[STARTUP ERROR] ${logContext}:`, error)
   try {
     const key: MessageKey = `dialog.startupError.step.${step}`
-    const text = isDiskFull()
+    const known = isDiskFull()
       ? t('dialog.startupError.diskFull')
-      : `${t(key)}\n\n${logger.getUserFriendlyError(error)}${t('dialog.startupError.outro')}`
+      : isRefusedWrite(error) && `${t('dialog.startupError.readOnly')}\n\n${app.getPath('userData')}`
+    const text =
+      known || `${t(key)}\n\n${logger.getUserFriendlyError(error)}${t('dialog.startupError.outro')}`
     dialogs.showErrorBox(t('dialog.startupError.title'), text)
   } catch (dialogError) {
     console.error('Failed to show error dialog:', dialogError)
   }
+}
+
+function isRefusedWrite(error: unknown): boolean {
+  return /^(SQLITE_READONLY|EROFS|EACCES|EPERM)/.test(String((error as { code?: unknown } | null)?.code))
 }
 
 /** The error itself often speaks of something else, such as a file that could not be opened. */
