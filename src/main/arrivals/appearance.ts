@@ -4,7 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
-import { IS_KNOWN_SQL } from '#main/identity/knownMails.ts'
+import { KNOWN_AS_SQL } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
 
 /**
@@ -27,16 +27,19 @@ const OLDER_MS = 24 * 60 * 60_000
 const COMPLETE_NOTED_MS = 60 * 60_000
 
 const READ_MAIL = `
-  SELECT ${TRAIT_COLUMNS}, m.mail_account_id AS accountId, m.mail_identity AS identity,
+  SELECT ${TRAIT_COLUMNS}, m.pid, m.mail_account_id AS accountId, m.mail_identity AS identity,
     r.mailbox_id IS NULL OR (r.uid_validity IS m.uid_validity AND m.uid <= r.first_uid)
       OR m.date < min(r.complete_at, @now) - ${OLDER_MS} AS wasThere,
-    ${IS_KNOWN_SQL} AS isKnown
+    ${KNOWN_AS_SQL} AS knownAs
   FROM mails m LEFT JOIN folder_readings r ON r.mailbox_id = m.mailbox_id WHERE m.pid = @pid`
 
-/** Gmail shows a mail to oneself in two folders; the one for sent mail does not make it known. */
+/**
+ * Of two copies that come together, the later row is the known one. Gmail shows a mail to oneself in two folders; the
+ * one for sent mail does not make it known.
+ */
 const ROWS_UNDER_ITS_ID = `
   SELECT ${TRAIT_COLUMNS} FROM mails m LEFT JOIN mailboxes folder ON folder.id = m.mailbox_id
-  WHERE m.mail_account_id = @accountId AND m.mail_identity = @identity AND m.pid != @pid
+  WHERE m.mail_account_id = @accountId AND m.mail_identity = @identity AND m.pid < @pid
     AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) != 'sent'`
 
 const NOTE_FIRST_READING = `
@@ -111,15 +114,34 @@ export function wasThereAtFirstReading(mailboxId: string, uidValidity: unknown, 
   return !first || (first.uid_validity === uidValidityOf(uidValidity) && uid <= first.first_uid)
 }
 
+interface NewRow extends TraitRow {
+  pid: number
+  accountId: number
+  identity: string | null
+  wasThere: number
+  knownAs: 1 | 2 | null
+}
+
+const readNewRow = (pid: number) => prepared<NewRow>(db, READ_MAIL).get({ pid, now: Date.now() })
+
 /** For the new row of a fetched mail. Throws when the database cannot tell. */
 export function appearanceOf(pid: number): Appearance {
-  type Found = TraitRow & { accountId: number; identity: string | null; wasThere: number; isKnown: number }
-  const mail = prepared<Found>(db, READ_MAIL).get({ pid, now: Date.now() })
+  const mail = readNewRow(pid)
   if (!mail || mail.wasThere) return 'there before'
-  const { accountId, identity } = mail
-  const others = prepared<TraitRow>(db, ROWS_UNDER_ITS_ID).all({ pid, accountId, identity })
-  const isHeld = others.some(other => compareMails(traitsOf(mail), traitsOf(other)) === 'same')
-  return mail.isKnown || isHeld ? 'known' : 'arrived'
+  return mail.knownAs || isHeldAlready(mail) ? 'known' : 'arrived'
+}
+
+/** For what counts mails: whether this one was counted with another row. Moved, it must not count again. */
+export function hadRowBefore(pid: number): boolean {
+  const mail = readNewRow(pid)
+  return mail !== undefined && (mail.knownAs === 2 || isHeldAlready(mail))
+}
+
+function isHeldAlready(mail: NewRow): boolean {
+  const { pid, accountId, identity } = mail
+  return prepared<TraitRow>(db, ROWS_UNDER_ITS_ID)
+    .all({ pid, accountId, identity })
+    .some(other => compareMails(traitsOf(mail), traitsOf(other)) === 'same')
 }
 
 /** For a restored database: all that came since its backup was made has been dealt with. */

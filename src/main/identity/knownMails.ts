@@ -15,7 +15,7 @@ interface AppendedMail {
   receivedAt?: Date | string | number
 }
 
-const NOTE = 'INSERT INTO known_mails (mail_account_id, message_id, received_at, size, noted_at)'
+const NOTE = 'INSERT INTO known_mails (mail_account_id, message_id, received_at, size, noted_at, has_left)'
 
 /** Made-up ids changed between versions, so such a mail is known by its time and size alone. */
 const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
@@ -23,13 +23,13 @@ const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
 
 /** Notes the mails that `pids` selects; to be run right before they are deleted. */
 export const noteLeavingMailsSql = (pids: string) => `
-  ${NOTE} SELECT m.mail_account_id, ${realIdSql('m')}, m.date / 1000, ifnull(m.size, 0), unixepoch() * 1000
+  ${NOTE} SELECT m.mail_account_id, ${realIdSql('m')}, m.date / 1000, ifnull(m.size, 0), unixepoch() * 1000, 1
   FROM mails m
   WHERE m.pid IN (${pids}) AND (m.uid > 0 OR EXISTS (SELECT 1 FROM local_mail_sources WHERE pid = m.pid))`
 
-/** Whether the mail of the row `m` is known. */
-export const IS_KNOWN_SQL = `EXISTS (
-  SELECT 1 FROM known_mails k
+/** Whether the mail of the row `m` is known: 2 when it had another row here, 1 when this app sent it, else NULL. */
+export const KNOWN_AS_SQL = `(
+  SELECT 1 + max(k.has_left) FROM known_mails k
   WHERE k.mail_account_id = m.mail_account_id AND k.message_id = ${realIdSql('m')}
     AND k.size = m.size AND ifnull(k.received_at, m.date / 1000) = m.date / 1000)`
 
@@ -53,7 +53,7 @@ export function noteAppendedMail(accountId: number, { messageId, size, receivedA
   const id = plainMessageId(messageId ?? '')
   const time = new Date(receivedAt ?? Number.NaN).getTime()
   guarded('[known-mails] a mail could not be noted:', () =>
-    prepared(db, `${NOTE} VALUES (?, ?, ?, ?, ?)`).run(
+    prepared(db, `${NOTE} VALUES (?, ?, ?, ?, ?, 0)`).run(
       accountId,
       id.includes('@') ? id : '',
       Number.isNaN(time) ? null : Math.floor(time / 1000),

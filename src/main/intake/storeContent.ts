@@ -1,5 +1,6 @@
 import type { FetchMessageObject } from 'imapflow'
 import { findById } from '#main/accounts/MailAccountDAO.ts'
+import { hadRowBefore } from '#main/arrivals/appearance.ts'
 import type { ServerPlace } from '#main/attachments/reading/readRows.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
@@ -81,7 +82,8 @@ export async function recordDetectedKinds(
   await guarded('Newsletter upsert failed (non-critical):', () =>
     withTransactionLock(() => {
       applyReadReceiptMark(readReceiptMark, accountId)
-      if (newsletterUpsert) recordNewsletterMail(pid, newsletterUpsert, { inserted })
+      if (newsletterUpsert)
+        recordNewsletterMail(pid, newsletterUpsert, { inserted, isCounted: hadRowBefore(pid) })
     }),
   )
 }

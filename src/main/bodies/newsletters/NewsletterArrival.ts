@@ -46,14 +46,14 @@ export function newsletterEntryOf(
 
 /**
  * Marks the row and counts the mail, once however often it is fetched; returns whether it counted.
- * A row that was just `inserted` carries its mark already.
+ * A row that was just `inserted` carries its mark already. `isCounted` tells that the mail counted with another row.
  */
 export function recordNewsletterMail(
   pid: number,
   entry: NewsletterEntry,
-  { inserted = false } = {},
+  { inserted = false, isCounted = false } = {},
 ): boolean {
-  if (!(pid > 0) || !(inserted || markAsNewsletter(pid))) return false
+  if (!(pid > 0) || !(inserted || markAsNewsletter(pid)) || isCounted) return false
   upsertSubscription(entry)
   return true
 }

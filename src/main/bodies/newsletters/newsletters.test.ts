@@ -111,6 +111,9 @@ test('each mail is counted once, and a weaker one takes nothing away', async () 
     [],
   )
   assert.equal(recordNewsletterMail(account.rows('INBOX')[0]!.pid, older), false)
+  await (await account.other('INBOX')).messageMove('1:*', 'Archive')
+  await account.sync()
+  assert.equal(account.rows('Archive').length, 2)
 
   upsertSubscription(older)
   assert.partialDeepStrictEqual(getNewsletter(row.id), {

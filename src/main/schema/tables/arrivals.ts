@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
 import { createdNow } from '#main/schema/schemaProbes.ts'
 
 // What tells a mail that arrives from one that only appears here for the first time.
@@ -11,11 +12,13 @@ export function setupArrivalTables(db: Connection): void {
       message_id TEXT NOT NULL, -- empty for a mail without one
       received_at INTEGER, -- in seconds; NULL when the server sets it
       size INTEGER NOT NULL,
-      noted_at INTEGER NOT NULL
+      noted_at INTEGER NOT NULL,
+      has_left INTEGER NOT NULL DEFAULT 0 -- it had a row here
     );
     CREATE INDEX IF NOT EXISTS idx_known_mails_message_id ON known_mails (mail_account_id, message_id);
     CREATE INDEX IF NOT EXISTS idx_known_mails_noted_at ON known_mails (noted_at);
   `)
+  addColumnsIfMissing(db, 'known_mails', [{ name: 'has_left', def: 'INTEGER NOT NULL DEFAULT 0' }])
   const isNew = createdNow(db, 'folder_readings', () =>
     db.exec(`
       -- What each folder held when it was first read, and when all its mails were last here. Only what came later is new.
