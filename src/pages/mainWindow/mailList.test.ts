@@ -365,3 +365,18 @@ test('the offline mark leads to the waiting changes, and only what can run again
   assert.deepEqual(await page.call('offline-queue:retry'), [2])
   assert.deepEqual(await page.accessibilityFaults(), [])
 })
+
+test('a list of snoozed mail tells when each comes back', async t => {
+  const mails = mailsUpTo(2)
+  const page = await openWith(t, mails, {
+    'get-mails-for-virtual-mailbox-paged': () => mails,
+    'snooze:list': () => [{ mail_pid: 2, wake_at: new Date(2031, 0, 6, 9).getTime() }],
+  })
+  const shows = (times: string) =>
+    page.until(
+      `[...document.querySelectorAll('.mail-list .time')].map(one => one.innerText.replace(/\\s/g, ' ')).join('; ') === '${times}'`,
+    )
+  await shows('May 14, 2025; May 14, 2025')
+  await page.click('treeitem', 'All Snoozed')
+  await shows('May 14, 2025; Jan 6, 2031, 9:00 AM')
+})

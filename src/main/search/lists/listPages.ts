@@ -9,6 +9,8 @@ import { selectListRows, toMail } from './listRows.ts'
 import { buildVirtualMailboxWhere, tabCondition, virtualAccountJoin } from './virtualMailboxes.ts'
 
 const DEFAULT_LIMIT = 1000
+/** Of the mails that came back from a snooze, older ones stand where their own date puts them. */
+const MOST_WOKEN = 50
 const UI = { lane: 'ui' } as const
 
 /** The tie-break turns with the direction, so that each order is the exact reverse of its opposite. */
@@ -66,7 +68,7 @@ async function readPage(query: PageQuery, offset: number, limit: number): Promis
   const pinned = await readPinnedRows(query, pinTimes)
   const rows = pinned.slice(offset, offset + limit)
   const rest = { offset: Math.max(offset - pinned.length, 0), limit: limit - rows.length }
-  const unpinned = rest.limit > 0 ? await readUnpinnedRows(query, pinned, rest) : []
+  const unpinned = rest.limit > 0 ? await readWithWokenRows(query, pinned, rest) : []
   return [...rows, ...unpinned].map(row => {
     row.pinned_at = pinTimes.get(row.pid as number) ?? null
     return toMail(row)
@@ -89,40 +91,80 @@ async function readPinTimes(): Promise<Map<number, number>> {
 
 async function readPinnedRows(query: PageQuery, pinTimes: Map<number, number>): Promise<Row[]> {
   if (pinTimes.size === 0 || !readSetting(listSettings.pinToTopEnabled)) return []
-  const { kind, whereParts, params, orderBy } = query
-  const rows = await dbAsync.all(
-    `${selectListRows(kind)} WHERE m.pid IN (
-      SELECT m.pid FROM json_each(@pinnedPids) pinned CROSS JOIN mails m ON m.pid = pinned.value
-      ${virtualAccountJoin(whereParts)} WHERE ${whereParts.join(' AND ')}
-    ) ORDER BY ${orderSql(orderBy)}`,
-    [{ ...params, pinnedPids: JSON.stringify([...pinTimes.keys()]) }],
-    UI,
-  )
+  const rows = await readRowsOf(query, [...pinTimes.keys()])
   const pinOrder = readSetting(listSettings.pinOrder) || 'newestPinFirst'
   const direction = pinOrder === 'newestPinFirst' ? -1 : Number(pinOrder === 'oldestPinFirst')
   const timeOf = (row: Row) => pinTimes.get(row.pid as number) ?? 0
   return rows.sort((a, b) => direction * (timeOf(a) - timeOf(b)))
 }
 
-/** The pids of the page come from an index alone; only for them is the wide row built. */
-async function readUnpinnedRows(
+/** Those of the mails that the view holds. */
+function readRowsOf({ kind, whereParts, params, orderBy }: PageQuery, pids: number[]): Promise<Row[]> {
+  return dbAsync.all(
+    `${selectListRows(kind)} WHERE m.pid IN (
+      SELECT m.pid FROM json_each(@pids) wanted CROSS JOIN mails m ON m.pid = wanted.value
+      ${virtualAccountJoin(whereParts)} WHERE ${whereParts.join(' AND ')}
+    ) ORDER BY ${orderSql(orderBy)}`,
+    [{ ...params, pids: JSON.stringify(pids) }],
+    UI,
+  )
+}
+
+/** Where the newest mail leads, one that came back from a snooze stands as if it had arrived then. */
+async function readWithWokenRows(
   query: PageQuery,
   pinned: Row[],
+  { offset, limit }: { offset: number; limit: number },
+): Promise<Row[]> {
+  const wakeTimes = query.orderBy === 'newest' ? await readWakeTimes() : new Map<number, number>()
+  const pinnedPids = new Set(pinned.map(row => row.pid))
+  const candidates = [...wakeTimes.keys()].filter(pid => !pinnedPids.has(pid))
+  const woken = candidates.length > 0 ? await readRowsOf(query, candidates) : []
+  if (woken.length === 0) return readOtherRows(query, pinned, { offset, limit })
+  const timeOf = (row: Row) => Math.max(row.date as number, wakeTimes.get(row.pid as number) ?? 0)
+
+  // So far before the page every woken row may stand, which moves the others on.
+  const first = Math.max(offset - woken.length, 0)
+  const others = await readOtherRows(query, [...pinned, ...woken], {
+    offset: first,
+    limit: offset + limit - first,
+  })
+  const isAhead = (row: Row) => first > 0 && (!others[0] || timeOf(row) > timeOf(others[0]))
+  const among = woken.filter(row => !isAhead(row))
+  const start = offset - first - (woken.length - among.length)
+  return [...others, ...among].sort((a, b) => timeOf(b) - timeOf(a)).slice(start, start + limit)
+}
+
+async function readWakeTimes(): Promise<Map<number, number>> {
+  const rows = await dbAsync.all<{ pid: number; woken_at: number }>(
+    `SELECT mail_pid AS pid, max(occurred_at) AS woken_at FROM thread_events
+    WHERE event_type = 'unsnoozed' AND mail_pid IS NOT NULL
+    GROUP BY mail_pid ORDER BY woken_at DESC LIMIT ${MOST_WOKEN}`,
+    [],
+    UI,
+  )
+  return new Map(rows.map(({ pid, woken_at }) => [pid, woken_at]))
+}
+
+/** The pids of the page come from an index alone; only for them is the wide row built. */
+async function readOtherRows(
+  query: PageQuery,
+  shown: Row[],
   paging: { offset: number; limit: number },
 ): Promise<Row[]> {
   const { kind, whereParts, params, orderBy, index } = query
   const sql = `${selectListRows(kind)} WHERE m.pid IN (
       SELECT m.pid FROM mails m ${index ? `INDEXED BY ${index}` : ''} ${virtualAccountJoin(whereParts)}
-      WHERE ${whereParts.join(' AND ')} AND m.pid NOT IN (SELECT value FROM json_each(@pinnedPids))
+      WHERE ${whereParts.join(' AND ')} AND m.pid NOT IN (SELECT value FROM json_each(@shownPids))
       ORDER BY ${orderSql(orderBy)} LIMIT @limit OFFSET @offset
     ) ORDER BY ${orderSql(orderBy)}`
-  const pinnedPids = JSON.stringify(pinned.map(row => row.pid))
+  const shownPids = JSON.stringify(shown.map(row => row.pid))
   try {
-    return await dbAsync.all(sql, [{ ...params, ...paging, pinnedPids }], UI)
+    return await dbAsync.all(sql, [{ ...params, ...paging, shownPids }], UI)
   } catch (error) {
     if (!index || !/no such index/i.test(errorMessage(error))) throw error
     console.warn(`[MailQueryDAO] ${index} is missing; the page runs without it`)
-    return readUnpinnedRows({ ...query, index: null }, pinned, paging)
+    return readOtherRows({ ...query, index: null }, shown, paging)
   }
 }
 

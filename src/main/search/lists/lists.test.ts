@@ -71,6 +71,30 @@ beforeEach(() => {
   writeSetting(listSettings.pinOrder, 'newestPinFirst')
 })
 
+test('a mail that came back from a snooze stands as if it had arrived then, on whatever page that is', async () => {
+  for (let pid = 1; pid <= 9; pid++) mail(pid)
+  mail(10, '1-Sent')
+  thread('t')
+  for (const [mail_pid, occurred_at] of [
+    [9, 2000],
+    [8, 10],
+    [8, 997],
+    [7, 995],
+    [10, 3000],
+    [2, 900],
+  ])
+    insert('thread_events', { thread_id: 't', mail_pid, event_type: 'unsnoozed', occurred_at })
+  mark('pin', 4, { pinned_at: 1 })
+  const inOrder = [4, 9, 1, 2, 3, 8, 5, 7, 6]
+  for (let size = 1; size <= 10; size++) {
+    const pages = []
+    for (let offset = 0; offset < 12; offset += size)
+      pages.push(...(await findByMailboxPaged('1-INBOX', offset, size)))
+    assert.deepEqual(pidsOf(pages), inOrder, `in pages of ${size}`)
+  }
+  assert.deepEqual(pidsOf(await findByMailboxPaged('1-INBOX', 0, 3, 'oldest')), [4, 9, 8])
+})
+
 test('pinned mails lead a view, and its pages continue each other', async () => {
   for (let pid = 1; pid <= 7; pid++) mail(pid)
   mail(8, '1-Sent')

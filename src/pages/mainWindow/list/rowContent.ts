@@ -23,7 +23,9 @@ import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
+import { shortTime } from '#pages/reading/times.ts'
 import { displayedMails } from './conversations.ts'
+import { dueTimes } from './dueTimes.ts'
 import type { MailGroup } from './grouping.ts'
 import type { ListRow } from './ListRow.ts'
 import { shownQuery } from './listState.ts'
@@ -50,12 +52,13 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
   const isConversation = ![SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX].some(prefix =>
     group.key.startsWith(prefix),
   )
+  const dueAt = group.mails.map(({ pid }) => dueTimes.value.get(pid)).find(time => time !== undefined)
   const tags = new Map(group.mails.flatMap(({ tags }) => tags.map(tag => [tag.id, tag])))
   const content = {
     ...correspondentOf(mail),
     subject: subjectOf(mail),
     preview: cleanDisplayText(mail.body_snippet || mail.mail_preview),
-    time: listTime(mail.date, now),
+    time: dueAt === undefined ? listTime(mail.date, now) : shortTime(dueAt),
     count: (isConversation && mail.thread.number_of_mails) || displayed.length,
     isUnread: displayed.some(one => !one.isSeen),
     tags: showsTags.value ? [...tags.values()] : [],
