@@ -31,6 +31,12 @@ export interface Newsletter {
   updated_at: number
 }
 
+/** Counts the mails that are still here, outside Trash and Junk. */
+export interface ListedNewsletter extends Newsletter {
+  /** All that ever came. */
+  arrived_count: number
+}
+
 export interface NewsletterFilter {
   mailAccountId?: number
   /** True unless given. */
@@ -68,7 +74,7 @@ export interface BodyRequests {
   'mail-needs-body-fetch': (mailPid: number) => boolean
   'mail-body-state': (mailPid: number) => BodyState | null
 
-  'newsletters:list': (filter?: NewsletterFilter) => Newsletter[]
+  'newsletters:list': (filter?: NewsletterFilter) => ListedNewsletter[]
   'newsletters:get': (id: number) => Newsletter | null
   'newsletters:stats': () => NewsletterStats
   'newsletters:unsubscribe': (id: number) => UnsubscribeOutcome

@@ -3,6 +3,7 @@ import { after, type TestContext, test } from 'node:test'
 import type { RoleMoveAnswer } from '#main/actions/channels.ts'
 import type { QueueItem } from '#main/queue/channels.ts'
 import type { ListMail } from '#main/search/channels.ts'
+import type { ListedSnooze } from '#main/triage/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { listMail, mailAnswers } from '#test/pages/mailStore.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
@@ -280,7 +281,6 @@ test('everything in a view goes as one job', async t => {
     'bulk-scope-action:run': ({ jobId }) => ({ jobId, total: 300, done: 300, failed: 0, cancelled: false }),
   })
   await page.press('Control+a')
-  await page.click('button', 'Select all in this view')
   await page.sees('heading', '300 conversations selected')
   await page.press('Control+e')
   await page.sees('dialog', 'Archive all 300?')
@@ -370,7 +370,7 @@ test('a list of snoozed mail tells when each comes back', async t => {
   const mails = mailsUpTo(2)
   const page = await openWith(t, mails, {
     'get-mails-for-virtual-mailbox-paged': () => mails,
-    'snooze:list': () => [{ mail_pid: 2, wake_at: new Date(2031, 0, 6, 9).getTime() }],
+    'snooze:list': () => [{ mail_pid: 2, wake_at: new Date(2031, 0, 6, 9).getTime() } as ListedSnooze],
   })
   const shows = (times: string) =>
     page.until(

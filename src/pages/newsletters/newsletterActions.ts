@@ -1,4 +1,4 @@
-import type { Newsletter } from '#main/bodies/channels.ts'
+import type { ListedNewsletter, Newsletter } from '#main/bodies/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted } from '#pages/formats.ts'
@@ -13,9 +13,9 @@ const FREQUENCIES = [
   [45, 'monthly'],
 ] as const
 
-export function frequencyOf({ first_seen_date, last_seen_date, email_count }: Newsletter): string {
-  if (email_count < 2) return ''
-  const pause = (last_seen_date - first_seen_date) / DAY_MS / (email_count - 1)
+export function frequencyOf({ first_seen_date, last_seen_date, arrived_count }: ListedNewsletter): string {
+  if (arrived_count < 2) return ''
+  const pause = (last_seen_date - first_seen_date) / DAY_MS / (arrived_count - 1)
   return t(`newsletters.frequencies.${FREQUENCIES.find(([days]) => pause <= days)?.[1] ?? 'rarely'}`)
 }
 

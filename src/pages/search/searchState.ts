@@ -98,6 +98,7 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
       if (offset > 0) return searchMailsPaged(criteria, offset, limit)
       const { mails, total } = await searchMailsFirstPage(criteria, limit)
       counts.mail = total
+      if (latest.value?.view === view) showWhatWasFound(latest.value)
       return mails
     },
   }
@@ -112,10 +113,20 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     tab: criteria.text ? tab : 'mail',
   })
   openView(view)
+  const started = latest.value
 
   const { text: query = '', skipExclusions } = criteria
   void guarded('Contacts and attachments could not be counted:', async () => {
     const found = await searchGlobal({ query, entities: ['contact', 'attachment'], limit: 0, skipExclusions })
     Object.assign(counts, { contact: found.counts.contact, attachment: found.counts.attachment })
+    showWhatWasFound(started)
   })
+}
+
+/** Nobody looks for files behind a list without mail. */
+function showWhatWasFound(search: StartedSearch): void {
+  const { mail, contact, attachment } = search.counts
+  if (search.tab !== 'mail' || mail !== 0 || !search.criteria.text) return
+  if (contact) search.tab = 'contact'
+  else if (attachment) search.tab = 'attachment'
 }

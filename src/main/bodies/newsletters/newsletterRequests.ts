@@ -1,7 +1,8 @@
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import type { UnsubscribeOutcome } from '../channels.ts'
+import type { ListedNewsletter, Newsletter, UnsubscribeOutcome } from '../channels.ts'
 import {
   deleteNewsletter,
   findBySenderAndAccount,
@@ -10,6 +11,7 @@ import {
   getUnsubscribeCandidateByPid,
   listNewsletters,
   markUnsubscribed,
+  newsletterKey,
 } from './NewsletterDAO.ts'
 import { broadcastNewsletters, regenerationStatus, startNewsletterRegeneration } from './regeneration.ts'
 import { performUnsubscribe } from './unsubscribe.ts'
@@ -23,6 +25,27 @@ function unsubscribe(...args: Parameters<typeof performUnsubscribe>): Promise<Un
   })
 }
 
+const PRESENT_MAILS = `
+  SELECT mail_account_id, sender_email, count(*) AS email_count, sum(is_seen) AS read_count FROM mails
+  WHERE is_newsletter = 1
+    AND mailbox_id NOT IN (SELECT id FROM mailboxes WHERE special_use IN ('trash', 'junk'))
+  GROUP BY mail_account_id, sender_email`
+
+async function countPresentMails(newsletters: Newsletter[]): Promise<ListedNewsletter[]> {
+  type Counts = Pick<Newsletter, 'mail_account_id' | 'sender_email' | 'email_count' | 'read_count'>
+  const rows = await dbAsync.all<Counts>(PRESENT_MAILS, [], { lane: 'ui' })
+  const counts = new Map(rows.map(row => [newsletterKey(row.sender_email, row.mail_account_id), row]))
+  return newsletters.map(newsletter => {
+    const present = counts.get(newsletterKey(newsletter.sender_email, newsletter.mail_account_id))
+    return {
+      ...newsletter,
+      arrived_count: newsletter.email_count,
+      email_count: present?.email_count ?? 0,
+      read_count: present?.read_count ?? 0,
+    }
+  })
+}
+
 /** Tells the windows of a change that worked. */
 function announced<Result extends { success: boolean }>(result: Result): Result {
   if (result.success) broadcastNewsletters()
@@ -30,7 +53,7 @@ function announced<Result extends { success: boolean }>(result: Result): Result 
 }
 
 export const newsletterRequests = {
-  'newsletters:list': (_event, filter) => listNewsletters(filter),
+  'newsletters:list': (_event, filter) => countPresentMails(listNewsletters(filter)),
   'newsletters:get': (_event, id) => getNewsletter(id),
   'newsletters:stats': () => getStats(),
   'newsletters:mark-unsubscribed': (_event, id) => announced({ success: markUnsubscribed(id) }),

@@ -272,4 +272,10 @@ test('a regeneration counts again, and prunes only after it read everything', as
   assert.equal(regenerationStatus().errors.length, 1)
   assert.deepEqual(await regenerate(), ['left@x.test', SENDER])
   assert.equal(getNewsletter(newsletter.id)?.email_count, 2)
+
+  const { pid } = account.rows('INBOX')[0]!
+  db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(`${account.id}-Trash`, pid)
+  const listed = await requests['newsletters:list'](event, { mailAccountId: account.id })
+  const { email_count, arrived_count } = listed.find(row => row.id === newsletter.id)!
+  assert.deepEqual([email_count, arrived_count], [1, 2])
 })

@@ -1,8 +1,17 @@
 import { foldCase } from '#main/foundation/foldCase.ts'
+import { attempt } from '#pages/mailCommands/commands.ts'
 import { pressedKey } from '#pages/mailCommands/shortcuts.ts'
 import { groupedList } from './listState.ts'
 import { correspondentOf } from './rowContent.ts'
-import { cursorKey, indexOfKey, selectedKeys, selectLoadedRows, selectRow } from './selection.ts'
+import {
+  canSelectWholeView,
+  cursorKey,
+  indexOfKey,
+  selectedKeys,
+  selectLoadedRows,
+  selectRow,
+  selectWholeView,
+} from './selection.ts'
 
 const TYPING_PAUSE_MS = 500
 
@@ -24,11 +33,17 @@ export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
   if (altKey) return false
   if (to !== undefined)
     selectRow(Math.min(Math.max(to, 0), last), shiftKey ? 'extend' : withMod ? 'cursor' : 'only')
-  else if (pressedKey(event) === 'Mod+A') selectLoadedRows()
+  else if (pressedKey(event) === 'Mod+A') selectAll()
   else if (key === ' ') selectRow(Math.max(at, 0), shiftKey ? 'extend' : withMod ? 'toggle' : 'only')
   else if (key.length === 1 && !withMod) selectRow(findByName(event, at))
   else return false
   return true
+}
+
+/** Also what the list has not loaded yet. */
+function selectAll(): void {
+  selectLoadedRows()
+  if (canSelectWholeView.value) void attempt(selectWholeView)
 }
 
 /** The same letter again goes on to the next name that begins with it. */
