@@ -5,7 +5,7 @@ import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { compareMails, type MailTraits, TRAIT_COLUMNS, type TraitRow, traitsOf } from './compareMails.ts'
 import { type KnownMail, knownMailsOf } from './knownMails.ts'
-import { isFallbackMessageId, plainMessageId } from './storedId.ts'
+import { isFallbackMessageId, NAMESAKE_MARKER, plainMessageId } from './storedId.ts'
 
 interface NewMail extends TraitRow {
   mail_from?: unknown
@@ -93,5 +93,5 @@ function isOwnMailBack(mail: NewMail, role: string | null | undefined, other: Na
  */
 export function namesakeIdOf({ messageId = '', size, subject }: MailTraits): string {
   if (!messageId || !size || subject === undefined) return messageId
-  return `${messageId}__namesake${size}_${Number.parseInt(hash('sha1', subject).slice(0, 8), 16)}`
+  return `${messageId}${NAMESAKE_MARKER}${size}_${Number.parseInt(hash('sha1', subject).slice(0, 8), 16)}`
 }

@@ -12,6 +12,9 @@ import {
 /** Keeps the `message_id` of a second copy in one folder unique. Nobody reads the number behind it. */
 const DUP_UID_MARKER = '__dup_uid'
 
+/** Stands between the Message-ID and what tells its mails apart. */
+export const NAMESAKE_MARKER = '__namesake'
+
 /** A fetched mail's Message-ID without brackets. No sender can write one that passes for the stored id of another mail. */
 export function messageIdOf(envelope: { messageId?: string | null } | null | undefined): string {
   return (getSanitizedMessageId(envelope?.messageId) ?? '').replace(/__(?=dup_uid|namesake)/g, '__-')

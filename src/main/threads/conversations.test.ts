@@ -120,6 +120,28 @@ test('mails that arrive one by one, in any order, form the conversations of a re
   }
 })
 
+test('a reply joins that one of the mails with its Message-ID whose subject fits, in whatever order they come', async () => {
+  const reply = { in_reply_to: 'same@x', mail_references: '["same@x"]' }
+  const mails: [string, Columns][] = [
+    ['same@x', { subject: 'Big plan' }],
+    ['same@x__namesake9_1', { subject: 'Dinner party' }],
+    ['a@x', { ...reply, subject: 'Re: Dinner party', date: 2 }],
+    ['b@x', { ...reply, subject: 'Re: Big plan', date: 2 }],
+  ]
+  for (let turn = 0; turn < 24; turn++) {
+    db.exec('DELETE FROM mails; DELETE FROM threads')
+    const left = [...mails]
+    for (const place of [turn % 4, (turn >> 2) % 3, turn % 2, 0]) arrive(...left.splice(place, 1)[0]!)
+    const arrived = conversations()
+    assert.deepEqual(
+      arrived.map(thread => (thread as { mails: string }).mails),
+      ['b@x same@x', 'a@x same@x__namesake9_1'],
+    )
+    await rebuildFromNothing()
+    assert.deepEqual(arrived, conversations())
+  }
+})
+
 test('with mails missing, the builds in between end where a rebuild does, and lose no history', async () => {
   for (let seed = 1; seed <= 10; seed++) {
     db.exec('DELETE FROM mails; DELETE FROM threads')

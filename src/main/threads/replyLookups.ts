@@ -1,7 +1,12 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
+import {
+  isFallbackMessageId,
+  NAMESAKE_MARKER,
+  plainMessageId,
+  stripDupUidSuffix,
+} from '#main/identity/storedId.ts'
 import {
   isThreadReport,
   type ReportColumns,
@@ -12,6 +17,8 @@ import {
 // The copies, parent and replies of one stored mail, by the rules of the full build. Nothing here writes.
 
 const MAX_FORECAST_MAILS = 200
+/** A scanner may give all its mails one Message-ID. */
+const MAX_NAMESAKES = 64
 
 export interface ThreadedMail extends ReportColumns {
   pid: number
@@ -47,6 +54,17 @@ export function mailNamed(db: Connection, accountId: number, messageId: string):
 function rowsOfIdentity(db: Connection, accountId: number, identity: string): ThreadedMail[] {
   const sql = `${SELECT_MAILS} WHERE mail_account_id = ? AND mail_identity = ? ORDER BY +pid`
   return prepared<ThreadedMail>(db, sql).all(accountId, identity)
+}
+
+/** The mails that a header may mean: the one under this Message-ID first, then those that only share it. */
+function mailsNamed(db: Connection, accountId: number, messageId: string): ThreadedMail[] {
+  const named = mailNamed(db, accountId, messageId)
+  if (isFallbackMessageId(messageId)) return named ? [named] : []
+  const sql = `${SELECT_MAILS} WHERE mail_account_id = @accountId
+    AND mail_identity > @first AND mail_identity < @first || ':'
+    ORDER BY mail_identity LIMIT ${MAX_NAMESAKES}`
+  const first = `${stripDupUidSuffix(messageId)}${NAMESAKE_MARKER}`
+  return [...(named ? [named] : []), ...prepared<ThreadedMail>(db, sql).all({ accountId, first })]
 }
 
 /** What the copies of one message share; null for a row that stands for itself alone. */
@@ -94,8 +112,10 @@ function answeredIds(mail: ThreadedMail): string[] {
 /** The first mail that the headers name and whose subject fits. */
 export function findReplyParent(db: Connection, accountId: number, mail: ThreadedMail): ThreadedMail | null {
   for (const id of answeredIds(mail)) {
-    const parent = mailNamed(db, accountId, id)
-    if (parent && fitsBelow(mail, parent)) return parent
+    const parent = mailsNamed(db, accountId, id).find(
+      named => named.pid !== mail.pid && fitsBelow(mail, named),
+    )
+    if (parent) return parent
   }
   return null
 }
@@ -104,11 +124,15 @@ export function findReplyParent(db: Connection, accountId: number, mail: Threade
 export function repliesTo(db: Connection, accountId: number, mail: ThreadedMail): ThreadedMail[] {
   const identity = copyIdentityOf(mail)
   if (!identity) return []
-  const sql = `${SELECT_MAILS} WHERE in_reply_to = @identity AND +mail_account_id = @accountId
+  const messageId = plainMessageId(identity)
+  const sql = `${SELECT_MAILS} WHERE in_reply_to = @messageId AND +mail_account_id = @accountId
     AND mail_identity IS NOT @identity`
-  return prepared<ThreadedMail>(db, sql)
-    .all({ identity, accountId })
+  const replies = prepared<ThreadedMail>(db, sql)
+    .all({ messageId, identity, accountId })
     .filter(reply => fitsBelow(reply, mail))
+  if (messageId === identity) return replies
+  // They may answer the other mail with this Message-ID.
+  return replies.filter(reply => findReplyParent(db, accountId, reply)?.mail_identity === identity)
 }
 
 /** Whether the root of a thread answers the mail, so that the whole thread belongs below it. */
@@ -124,7 +148,11 @@ export function rootAnswers(
   const madeUp = /^[^@]+#(\d+)$/.exec(key)
   const rows = madeUp ? [mailOfPid(db, accountId, Number(madeUp[1]))] : rowsOfIdentity(db, accountId, key)
   const root = rows.find(row => row?.thread_id === threadId)
-  return root !== undefined && fitsBelow(root, mail) && answeredIds(root).includes(mail.mail_identity ?? '')
+  return (
+    root !== undefined &&
+    fitsBelow(root, mail) &&
+    answeredIds(root).includes(plainMessageId(mail.mail_identity ?? ''))
+  )
 }
 
 /**

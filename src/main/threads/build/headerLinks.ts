@@ -13,16 +13,19 @@ interface Messages {
   containers: Container[]
   /** Each row with its container, in the order given. */
   rows: [Row, Container][]
-  /** The message that a header names. A made-up id names one only while a single row carries it. */
-  resolve(id: string): Container | undefined
+  /**
+   * The message that a header names: among those that share the Message-ID, the first below which the reply fits. A
+   * made-up id names one only while a single row carries it.
+   */
+  resolve(id: string, reply?: Container): Container | undefined
 }
 
 export function gatherMessages(rows: readonly Row[], reportPids: ReadonlySet<number>, tick: Tick): Messages {
   const containers: Container[] = []
   const byId = new Map<string, Container>()
   const byMadeUpId = new Map<string, Container | undefined>()
-  /** Headers name a mail that only shares its Message-ID with another one once that one is gone. */
-  const byHeaderId = new Map<string, Container>()
+  /** Those that only share their Message-ID with another mail, which may be gone. */
+  const namesakes = new Map<string, Container[]>()
 
   const containerFor = (row: Row) => {
     const id = stripDupUidSuffix(row.messageId)
@@ -36,7 +39,10 @@ export function gatherMessages(rows: readonly Row[], reportPids: ReadonlySet<num
     if (isMadeUp) byMadeUpId.set(id, byMadeUpId.has(id) ? undefined : container)
     else byId.set(id, container)
     const headerId = withoutStoredSuffixes(id)
-    if (headerId !== id && !byHeaderId.has(headerId)) byHeaderId.set(headerId, container)
+    if (headerId !== id) {
+      const others = namesakes.get(headerId) ?? []
+      if (others.push(container) === 1) namesakes.set(headerId, others)
+    }
     containers.push(container)
     return container
   }
@@ -49,8 +55,15 @@ export function gatherMessages(rows: readonly Row[], reportPids: ReadonlySet<num
       if (reportPids.has(row.pid)) container.isReport = true
       return [row, container]
     }),
-    resolve: id =>
-      id.includes('@') ? (byId.get(id) ?? byHeaderId.get(id)) : byMadeUpId.get(stripDupUidSuffix(id)),
+    resolve(id, reply) {
+      if (!id.includes('@')) return byMadeUpId.get(stripDupUidSuffix(id))
+      const named = byId.get(id)
+      const others = namesakes.get(id)
+      if (!others) return named
+      const sorted = others.slice(0, HEADS_ASKED).sort((a, b) => (a.id < b.id ? -1 : 1))
+      const all = named ? [named, ...sorted] : sorted
+      return (reply && all.find(candidate => candidate !== reply && reply.fitsBelow(candidate))) ?? all[0]
+    },
   }
 }
 
@@ -59,7 +72,7 @@ export function linkNamedParents({ rows, containers, resolve }: Messages, tick: 
   for (const [row, container] of rows) {
     tick(4)
     for (const id of [...row.inReplyTo.slice(0, 1), ...row.references.toReversed()]) {
-      const named = resolve(id)
+      const named = resolve(id, container)
       if (!named || named === container) continue
       if (container.fitsBelow(named)) {
         container.linkBelow(named)
