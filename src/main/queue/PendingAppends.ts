@@ -118,6 +118,12 @@ export function pendingDraftAppends(
   )
 }
 
+/** Those whose outcome nobody knows yet. */
+export function stillPending(db: Connection, notes: readonly PendingAppend[]): PendingAppend[] {
+  const open = new Set(readNotes(db, 'true').map(({ id }) => id))
+  return notes.filter(({ id }) => open.has(id))
+}
+
 /** The next upload of the draft finds out whether the last one has landed. */
 export function hasOpenDraftAppend(db: Connection, accountId: number, messageId: string): boolean {
   const condition = `mail_account_id = ? AND message_id = ? AND origin = 'draft'`

@@ -59,6 +59,23 @@ async function drainQueue(account: TestAccount): Promise<void> {
   })
 }
 
+test('two drafts under one Message-ID, as two devices leave them, go up side by side', async () => {
+  const { account, pid, save } = await startDraft()
+  const [raw] = await sourcesOnServer(account, 'Drafts')
+  await account.append('Drafts', raw!.toString().replace('First', 'Fork'), ['\\Draft'])
+  await account.sync()
+  const fork = account.rows('Drafts').find(row => row.subject === 'Fork')!
+  // The second begins while the first is on its way, and ends after it.
+  for (const delay of [300, 1_000]) account.proxy.onCommand(/ APPEND /, { delay }, 1)
+  const before = appends(account)
+  save({ subject: 'One' })
+  await until(() => appends(account) > before)
+  writeDraftUpdate({ mail_account_id: account.id, subject: 'Two', forceAppend: true, pid: fork.pid }, null)
+  await Promise.all([idle(pid), idle(fork.pid)])
+  assert.deepEqual((await subjectsOnServer(account)).sort(), ['One', 'Two'])
+  assert.equal(account.rows('Drafts').length, 2)
+})
+
 test('a draft reaches the server with its recipients, half typed ones too, its picture and its own copies of the files', async () => {
   const attachments = ['one', 'two'].map(text => ({
     clientId: text,

@@ -44,7 +44,7 @@ import {
   findOwnCopies,
   removeOwnCopies,
 } from './draftRevisions.ts'
-import { isDraftDeleted } from './uploadState.ts'
+import { appendStateOf, isDraftDeleted } from './uploadState.ts'
 
 interface Upload {
   draft: DraftUpload
@@ -205,6 +205,7 @@ async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) 
     origin: 'draft' as const,
   }
   const noteId = notePendingAppend(db, note)
+  appendStateOf(draft.pid).noteId = noteId
   const selectedValidity = selectedValidityIfPath(client, mailboxPath)
   try {
     const tags = tagsOfIdentity(db, [accountId], draft.messageId)

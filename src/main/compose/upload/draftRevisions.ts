@@ -10,11 +10,17 @@ import { plainMessageId } from '#main/identity/storedId.ts'
 import { assertUidGeneration } from '#main/live/UidGenerationGuard.ts'
 import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
 import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
-import { clearPendingAppend, contentHashOf, type PendingAppend } from '#main/queue/PendingAppends.ts'
+import {
+  clearPendingAppend,
+  contentHashOf,
+  type PendingAppend,
+  stillPending,
+} from '#main/queue/PendingAppends.ts'
 import { sourceCopiesDeletePayload } from '#main/queue/SourceCopyDeletes.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { type DraftFolder, type DraftRevision, dropRowsOfCopy } from '../drafts/draftRows.ts'
 import { selectFolder, withDraftClient } from './draftConnection.ts'
+import { isNoteOfRunningUpload } from './uploadState.ts'
 
 /**
  * Takes revisions of a draft off the server: the one that its row was saved over, and those whose
@@ -88,14 +94,16 @@ export async function carryOutRemoval(
 
 /**
  * Deletes what uploads without an answer have left in the folder, but for `keepUid`, and settles
- * their notes. A throw keeps the notes for the next try.
+ * their notes. A throw keeps the notes for the next try. Two drafts may share a Message-ID, so an
+ * upload that has been answered since, or still runs, is left alone.
  */
 export async function removeOwnCopies(
   client: ImapFlow,
   folder: DraftFolder & { mailboxId: string },
-  notes: readonly PendingAppend[],
+  noted: readonly PendingAppend[],
   keepUid = 0,
 ): Promise<void> {
+  const notes = stillPending(db, noted).filter(({ id }) => !isNoteOfRunningUpload(id))
   if (notes.length === 0) return
   await selectFolder(client, folder.mailboxPath)
   for (const uid of await findOwnCopies(client, notes)) {

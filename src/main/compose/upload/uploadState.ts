@@ -14,6 +14,8 @@ export interface AppendState {
   lastAppendAt: number
   /** Resolves with the end of the upload that runs. */
   running: Promise<void> | null
+  /** What the last upload noted of its APPEND. */
+  noteId: number | null
   /** A further upload waits for the running one, or for its timer. */
   parked: { force: boolean; timer?: NodeJS.Timeout } | null
 }
@@ -27,6 +29,7 @@ export function appendStateOf(pid: number): AppendState {
     lastAppendedFingerprint: null,
     lastAppendAt: 0,
     running: null,
+    noteId: null,
     parked: null,
   }
   states.set(pid, state)
@@ -40,6 +43,11 @@ export function dropParkedUpload(state: AppendState): void {
 
 export function isUploadRunning(pid: number): boolean {
   return Boolean(states.get(pid)?.running)
+}
+
+/** Its copy belongs to a draft that is about to name it. */
+export function isNoteOfRunningUpload(id: number): boolean {
+  return states.values().some(({ running, noteId }) => running !== null && noteId === id)
 }
 
 /** Also of those that waited for the running one. */
