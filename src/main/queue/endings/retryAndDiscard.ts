@@ -9,6 +9,7 @@ import {
   FLAG_WRITING_ACTION_TYPES,
   isOneOf,
   LABEL_ACTION_TYPES,
+  QUEUED_MOVE_TYPES,
   type QueuedAction,
   SNOOZE_RECONCILIATION_ACTION,
   UID_REWRITING_ACTION_TYPES,
@@ -60,38 +61,46 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
     return runAgain({ ...check, payload: { ...check.payload, intent: 'discard' } })
   }
 
-  const mails = type === 'delete' ? resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db)) : []
+  const mails = isOneOf(['delete', ...QUEUED_MOVE_TYPES], type)
+    ? resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db))
+    : []
+  let hasQueued = false
   const discard = async () => {
     await endAction(action, {
       reason: PREDECESSOR_DISCARDED,
       andThen(changes) {
         deleteSnooze(snoozeId, changes)
-        takeDeletedMarksOff(mails)
+        hasQueued = takeDeletedMarksOff(mails)
       },
     })
     return true
   }
   if (!(await guarded('[OfflineQueue] could not roll back a discarded move:', discard, false))) return BUSY
   void guarded('[OfflineQueue] could not follow the server after a discard:', async () => {
-    if (mails.length > 0) await processQueue()
+    if (hasQueued) await processQueue()
     followServerAgain(action)
   })
   return { ok: true }
 }
 
-/** A try that lost its answer may have marked them, and another program's EXPUNGE would take them. */
-function takeDeletedMarksOff(mails: readonly ReplayTarget[]): void {
-  // Without a pid it is the copy that a move left behind, and the mail itself lies elsewhere.
-  const saved = mails.filter(mail => mail.mailPid > 0)
-  if (!saved[0]) return
-  const { accountId, mailboxPath } = saved[0]
-  const payload = {
-    mailUids: saved.map(mail => mail.uid),
-    mailPids: saved.map(mail => mail.mailPid),
-    mailbox_path: mailboxPath,
-    mailUidValidities: saved.map(mail => mail.uidValidity),
+/**
+ * A try that lost its answer may have marked them, and another program's EXPUNGE would take them. A move marks them too,
+ * on a server without MOVE or on its way to another one.
+ */
+function takeDeletedMarksOff(mails: readonly ReplayTarget[]): boolean {
+  // Behind an earlier move it was never tried. Without a pid it is the copy that a move left behind, and the mail itself lies elsewhere.
+  const stillMoving = allPidsWithUnfinishedMoves(db)
+  const saved = mails.filter(mail => mail.mailPid > 0 && !stillMoving.has(mail.mailPid))
+  for (const [mailboxPath, group] of Map.groupBy(saved, mail => mail.mailboxPath)) {
+    const payload = {
+      mailUids: group.map(mail => mail.uid),
+      mailPids: group.map(mail => mail.mailPid),
+      mailbox_path: mailboxPath,
+      mailUidValidities: group.map(mail => mail.uidValidity),
+    }
+    enqueueAction('undelete', group[0]!.accountId, payload, { silent: true })
   }
-  enqueueAction('undelete', accountId, payload, { silent: true })
+  return saved.length > 0
 }
 
 function runAgain(action?: QueuedAction): QueueAnswer {

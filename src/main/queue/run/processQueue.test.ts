@@ -141,23 +141,25 @@ test('a renumbered folder ends its actions for good, and the rows come back', as
   assert.equal(foldersInUse(account.id).size, 0)
 })
 
-test('a discarded delete leaves no mark that another program could expunge', async () => {
-  const account = await newAccount()
-  const id = queueDelete(await account.receive('a'))
-  account.proxy.onCommand(/ UID STORE .*Deleted/, { cut: 'after' }, 1)
-  await processQueue()
-  await account.other.mailboxOpen('INBOX')
-  const marked = () => account.other.search({ deleted: true }, { uid: true })
-  assert.deepEqual(await marked(), [1])
-  BackoffManager.clearBackoff(account.id)
-  await whileOffline(async () => {
-    assert.deepEqual(await discardAction(id), { ok: true })
+for (const what of ['delete', 'move'])
+  test(`a discarded ${what} leaves no mark that another program could expunge`, async () => {
+    const account = await newAccount({ plain: what === 'move' })
+    const pid = await account.receive('a')
+    const id = what === 'move' ? queueMove([pid], 'Archive') : queueDelete(pid)
+    account.proxy.onCommand(/ UID STORE .*Deleted/, { cut: 'after' }, 1)
     await processQueue()
+    await account.other.mailboxOpen('INBOX')
+    const marked = () => account.other.search({ deleted: true }, { uid: true })
+    assert.deepEqual(await marked(), [1])
+    BackoffManager.clearBackoff(account.id)
+    await whileOffline(async () => {
+      assert.deepEqual(await discardAction(id), { ok: true })
+      await processQueue()
+    })
+    assert.deepEqual(await marked(), [1])
+    await processQueue()
+    while ((await marked())?.toString()) await account.other.noop()
   })
-  assert.deepEqual(await marked(), [1])
-  await processQueue()
-  while ((await marked())?.toString()) await account.other.noop()
-})
 
 test('discarding the middle of a chain puts the row where the server has the mail, without its history', async () => {
   const account = await newAccount()
