@@ -45,6 +45,7 @@ import { hurry } from './hurry.ts'
 
 interface DraftOnDevice {
   pid: number
+  uid: number | null
   subject: string
   /** What the text says, which a draft of these tests has in common with its subject. */
   text: string
@@ -73,7 +74,7 @@ mock.getter(networkMonitor, 'isOnline', () => isOnline)
 const drafts = () =>
   db
     .prepare<[], DraftOnDevice>(
-      `SELECT pid, subject, trim(body_search_text) AS text FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id
+      `SELECT pid, uid, subject, trim(body_search_text) AS text FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id
        WHERE special_use = 'drafts' ORDER BY pid`,
     )
     .all()

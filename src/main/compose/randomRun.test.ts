@@ -145,7 +145,8 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   const sent = new Map<string, { least: number; most: number }>()
   /**
    * A cut upload may have landed, and its copy be continued elsewhere before the writer's computer knows. That
-   * computer cannot tell whether its text ever got there, and keeps it.
+   * computer cannot tell whether its text ever got there, and keeps it. Nor does one that continues a copy know that
+   * the writer has put another one in its place since.
    */
   const mayStay = new Set<string>()
   let texts = 0
@@ -153,6 +154,13 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   /** After a command without an answer: what the device holds decides whether it was carried out. */
   const isThere = async (computer: Computer, text: string) =>
     (await computer.insist('drafts')).some(draft => draft.subject === text)
+
+  /** Before a computer replaces the text that one of its drafts shows. */
+  async function noteOtherCopies(by: Computer, text: string): Promise<void> {
+    const own = (await by.insist('drafts')).filter(draft => draft.subject === text)
+    const copies = (await mailsIn(server, user, 'Drafts')).filter(mail => mail.subject === text)
+    if (own.some(({ uid, isOwed }) => !isOwed && copies.some(copy => copy.uid !== uid))) mayStay.add(text)
+  }
 
   async function settle(text: string, by?: Computer): Promise<void> {
     live.delete(text)
@@ -164,6 +172,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
 
   async function save(computer: Computer, pid: number | null, shown: string | null, isOpen: boolean) {
     const text = `t${++texts}`
+    if (shown) await noteOtherCopies(computer, shown)
     const saved = await computer.run('save', computer.accountId, pid, text, isOpen, below(3) > 0)
     if (saved === null || (saved === undefined && !(await isThere(computer, text)))) return
     if (shown) await settle(shown, computer)
@@ -190,6 +199,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       const drafts = (await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid))
       if (drafts.length === 0) return
       const { pid, subject } = pick(drafts)
+      await noteOtherCopies(computer, subject)
       const isGone = await computer.run('discard', pid)
       if (isGone !== undefined || !(await isThere(computer, subject))) await settle(subject, computer)
     },
@@ -199,6 +209,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       const draft = pick(drafts.filter(({ subject }) => !waiting.includes(subject)))
       if (!draft) return
       const { pid, subject } = draft
+      await noteOtherCopies(computer, subject)
       const sending = computer.run('send', computer.accountId, user, pid, subject, below(2) * 2)
       const end = below(4)
       if (end < 2) await delay(below(60))
@@ -323,7 +334,11 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   assert.deepEqual(inSent.sort(), arrived.sort(), 'Sent')
   const inFolders = (await Promise.all(['Trash', 'Archive'].map(path => mailsIn(server, user, path)))).flat()
   for (const text of filed)
-    assert.equal(inFolders.filter(mail => mail.subject === text).length, 1, `${text} lies where it was filed`)
+    assert.equal(
+      inFolders.filter(mail => mail.subject === text).length,
+      1,
+      `Copies of ${text}, which was filed`,
+    )
   const certain = (subjects: Iterable<string>) => [...subjects].filter(text => !mayStay.has(text)).sort()
   const onServer = (await mailsIn(server, user, 'Drafts')).map(mail => mail.subject)
   assert.deepEqual(certain(onServer), certain(live), 'Drafts on the server')
