@@ -231,6 +231,8 @@ export interface ComposeRequests {
   'discard-draft-mail': (mailPid: number) => true
   /** For a window that closes unchanged. On "lost" it saves its content as a new draft. */
   'flush-draft-upload': (mailPid: number) => boolean | 'lost'
+  /** The app ends while the user's "Send" still asks something. */
+  'draft:unsent-at-quit': (mailPid: number) => void
   'get-draft-attachments-for-prefill': (mailPid: number) => StoredDraftAttachment[]
   'draft-sync:unsynced-count': () => number
   'draft-sync:retry-all': () => { synced: number; total: number }

@@ -6,7 +6,7 @@ import { draft, savesByItself } from './draft.ts'
 import { releaseTemporaryFiles } from './files.ts'
 
 /** Less than the quit gives a window for saving. */
-const HAND_OVER_MS = 2_000
+const HAND_OVER_MS = 1_500
 
 let isSavedForQuit = false
 
@@ -28,6 +28,7 @@ export function guardClosing(commitFields: () => void): void {
     isSavedForQuit = await draft.saveForGood()
     // The quit sends what is in the outbox. A mail on its way there would stay behind as a draft.
     if (phase.value === 'sending') await sendingEnded()
+    if (phase.value === 'sending' && draft.pid !== null) await window.emailAPI.noteUnsentAtQuit(draft.pid)
     return isSavedForQuit
   })
   window.windowAPI.onSessionEndSnapshotNow(() => settled().then(() => draft.handOver()))

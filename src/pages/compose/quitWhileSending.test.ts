@@ -12,6 +12,21 @@ async function onServer(mailbox: string): Promise<string[]> {
   return [...answer.matchAll(/^hdr.subject: (.*)/gm)].map(match => match[1]!).sort()
 }
 
+async function writeMail(subject: string) {
+  const main = await app.window()
+  const mail = { type: 'new', to: ['zoe@example.org'], subject }
+  await main.evaluate(`windowAPI.openComposeMailWindow(${JSON.stringify(mail)})`)
+  const window = await app.window('compose-mail')
+  await window.until(
+    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
+  )
+  // Without a subject, that is where the cursor stands.
+  if (!subject) await window.press('Tab')
+  await window.type('Good night')
+  await window.until(`document.body.innerText.includes('Draft saved')`)
+  return window
+}
+
 test('a quit at any moment after Send sends the mail once, files it once and leaves no draft', async () => {
   const subjects: string[] = []
   for (const undoSeconds of [0, 5]) {
@@ -22,14 +37,7 @@ test('a quit at any moment after Send sends the mail once, files it once and lea
       await main.evaluate(
         `channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${undoSeconds})`,
       )
-      const mail = { type: 'new', to: ['zoe@example.org'], subject }
-      await main.evaluate(`windowAPI.openComposeMailWindow(${JSON.stringify(mail)})`)
-      const window = await app.window('compose-mail')
-      await window.until(
-        `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
-      )
-      await window.type('Good night')
-      await window.until(`document.body.innerText.includes('Draft saved')`)
+      const window = await writeMail(subject)
       await window.click('button', 'Send')
       await delay(pauseMs)
       assert.equal(await app.kill('SIGTERM'), 0)
@@ -44,4 +52,14 @@ test('a quit at any moment after Send sends the mail once, files it once and lea
   await eventually(async () => (await onServer('Sent')).length >= subjects.length, 'all copies are filed')
   await eventually(async () => (await onServer('Drafts')).length === 0, 'no draft stays')
   assert.deepEqual([sent(), await onServer('Sent')], [subjects, subjects])
+})
+
+test('a mail that still asked for its subject when the app quit opens again', async () => {
+  const window = await writeMail('')
+  await window.click('button', 'Send')
+  await window.until(`document.body.innerText.includes('without a subject')`)
+  assert.equal(await app.kill('SIGTERM'), 0)
+  app.start()
+  const again = await app.window('compose-mail')
+  await again.until(`document.body.innerText.includes('zoe@example.org')`)
 })

@@ -13,6 +13,7 @@ export function composeBridge(calls: Calls) {
       deleteDraftMail: request('delete-draft-mail'),
       discardDraftMail: request('discard-draft-mail'),
       flushDraftUpload: request('flush-draft-upload'),
+      noteUnsentAtQuit: request('draft:unsent-at-quit'),
       getDraftAttachmentsForPrefill: request('get-draft-attachments-for-prefill'),
       senderForRecipient: request('compose:sender-for-recipient'),
     },

@@ -5,6 +5,7 @@ import { retryAllDrafts } from '../upload/draftRetry.ts'
 import { countDraftsOwedToServer } from '../upload/owedDrafts.ts'
 import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
 import { senderComposeWindow } from '../windows/DraftWindowRegistry.ts'
+import { noteUnsentAtQuit } from '../windows/unsentAtQuit.ts'
 import { deleteDraftEverywhere, discardDraft } from './deleteDraft.ts'
 import { writeDraftUpdate, writeNewDraft } from './saveDraft.ts'
 
@@ -18,6 +19,7 @@ export const draftRequests = {
   },
   'flush-draft-upload': (_event, pid) =>
     guarded('flush-draft-upload error:', () => flushDraftUploadOnClose(Number(pid)), false),
+  'draft:unsent-at-quit': (_event, pid) => noteUnsentAtQuit(Number(pid)),
   // No fallback to an empty list: the window's next save would drop the draft's files.
   'get-draft-attachments-for-prefill': (_event, pid) => getDraftAttachmentsForPrefill(pid),
   'draft-sync:unsynced-count': () => guarded('draft-sync:unsynced-count error:', countDraftsOwedToServer, 0),

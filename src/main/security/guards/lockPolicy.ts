@@ -32,6 +32,7 @@ const ANSWERED = [
   'save-draft-mail',
   'update-draft-mail',
   'flush-draft-upload',
+  'draft:unsent-at-quit',
   'discard-draft-mail',
   'cleanup-compose-temp-files',
   'create-or-update-signature',
