@@ -105,6 +105,16 @@ const ARRIVING: Record<string, Road> = {
       await appendAll(account, 'New', mails)
     },
   },
+  'is a list’s copy of what the user has sent': {
+    before: 'Sent',
+    async play(account, mails) {
+      await appendAll(
+        account,
+        'INBOX',
+        mails.map(mail => `List-Id: <walks.example.org>\r\n${mail}`),
+      )
+    },
+  },
   'is filed into two folders by the server': {
     async play(account, mails) {
       const now = new Date()
@@ -197,6 +207,12 @@ const APPEARING: Record<string, Road> = {
   'is moved by another program': {
     before: 'Archive',
     play: account => moveAll(account, 'Archive', 'INBOX'),
+  },
+  'is copied by another program': {
+    before: 'Archive',
+    async play(account) {
+      await (await account.other('Archive')).messageCopy('1:*', 'INBOX')
+    },
   },
   'is moved out of the watched folder and back': {
     before: 'INBOX',
