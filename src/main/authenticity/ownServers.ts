@@ -1,9 +1,9 @@
 import type { ImapFlow } from 'imapflow'
 import addressparser from 'nodemailer/lib/addressparser'
-import { getCredentialRowForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
-import { findAll, findById } from '#main/accounts/MailAccountDAO.ts'
 import { parseHeadersBuffer } from '#main/bodies/content/headerValues.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { readAuthResultsHeader } from './AuthResultsGrammar.ts'
 import { type FieldPlace, placeOf } from './fieldPlace.ts'
@@ -45,6 +45,19 @@ const MIN_DAYS = 5
 /** Some mail takes another way, such as what the server itself writes. */
 const MIN_SHARE = 0.9
 const KEY = 'markingServers'
+/** Read for every mail that arrives. */
+const ACCOUNTS = `
+  SELECT id, email_address AS address, account_type IS 'local' AS isLocal, ifnull((
+    SELECT incoming_server FROM mail_account_credentials WHERE mail_account_id = account.id ORDER BY id DESC LIMIT 1
+  ), '') AS imapServer
+  FROM mail_accounts AS account`
+
+interface Account {
+  id: number
+  address: string | null
+  isLocal: number
+  imapServer: string
+}
 
 interface Learned {
   imapServer: string
@@ -54,31 +67,26 @@ interface Learned {
 }
 
 const organizationOfName = (name: string) => name && organizationOf(domainOfAuthValue(name))
-const imapServerOf = (accountId: number) => getCredentialRowForMailAccount(accountId)?.incoming_server ?? ''
+const readAccounts = () => prepared<Account>(db, ACCOUNTS).all()
 const markOf = ({ authServId, isOnTop }: FieldWriter) =>
   `${isOnTop ? 'on top' : 'below'} ${organizationOfName(authServId)}`
 
-function learnedOf(accountId: number): Learned | undefined {
-  const known = settings().get(`${KEY}.${accountId}`) as Learned | undefined
-  return known?.imapServer === imapServerOf(accountId) ? known : undefined
+function learnedOf({ id, imapServer }: Account): Learned | undefined {
+  const known = settings().get(`${KEY}.${id}`) as Learned | undefined
+  return known?.imapServer === imapServer ? known : undefined
 }
 
-function ownOrganizations(accountId: number): string[] {
-  return [findById(accountId)?.email_address, imapServerOf(accountId)]
-    .map(host => organizationOf(domainOfAuthValue(host)))
-    .filter(Boolean)
-}
+const organizationsOf = ({ address, imapServer }: Account) =>
+  [address, imapServer].map(host => organizationOf(domainOfAuthValue(host))).filter(Boolean)
 
 /** Looks once a day how the mails of the inbox are marked. */
 export async function learnOwnServer(accountId: number, client: ImapFlow): Promise<void> {
-  const learnedAt = learnedOf(accountId)?.learnedAt ?? 0
+  const account = readAccounts().find(({ id }) => id === accountId)
+  if (!account) return
+  const learnedAt = learnedOf(account)?.learnedAt ?? 0
   if (Math.abs(Date.now() - learnedAt) < VALID_FOR_MS) return
-  const marks = await withMailboxLock(client, 'INBOX', () => sampleMarks(client, ownOrganizations(accountId)))
-  const learned: Learned = {
-    imapServer: imapServerOf(accountId),
-    mark: commonMark(marks),
-    learnedAt: Date.now(),
-  }
+  const marks = await withMailboxLock(client, 'INBOX', () => sampleMarks(client, organizationsOf(account)))
+  const learned: Learned = { imapServer: account.imapServer, mark: commonMark(marks), learnedAt: Date.now() }
   settings().set(`${KEY}.${accountId}`, learned)
 }
 
@@ -149,23 +157,24 @@ function isNamedAfter({ authServId, server }: FieldWriter, own: readonly string[
 
 /** How far the account believes a field. */
 export function trustIn(accountId: number, writer: FieldWriter): Trust {
-  const account = findById(accountId)
+  const accounts = readAccounts()
+  const account = accounts.find(({ id }) => id === accountId)
   if (!account) return 'none'
-  if (account.isLocal) return trustInImported(writer)
-  const own = ownOrganizations(accountId)
-  const provider = MARK_EVERY_MAIL.get(organizationOf(domainOfAuthValue(imapServerOf(accountId))))
-  const isProven =
-    provider === organizationOfName(writer.authServId) ||
-    learnedOf(accountId)?.mark === markOf(writer) ||
-    (writer.isOnTop && isNamedAfter(writer, own))
-  if (isProven) return 'full'
-  return own.includes(organizationOfName(writer.authServId)) ? 'against' : 'none'
+  if (!account.isLocal) return trustOf(account, writer)
+  // Mail of Local Folders came through one of the user's accounts. The server beside the field may be made up there.
+  const trusts = accounts
+    .filter(({ isLocal }) => !isLocal)
+    .map(own => trustOf(own, { ...writer, server: '' }))
+  return (['full', 'against'] as const).find(trust => trusts.includes(trust)) ?? 'none'
 }
 
-/** Mail of Local Folders came through one of the user's accounts. The server beside the field may be made up there. */
-function trustInImported(writer: FieldWriter): Trust {
-  const trusts = findAll().flatMap(({ id, isLocal }) =>
-    isLocal ? [] : trustIn(id, { ...writer, server: '' }),
-  )
-  return (['full', 'against'] as const).find(trust => trusts.includes(trust)) ?? 'none'
+function trustOf(account: Account, writer: FieldWriter): Trust {
+  const own = organizationsOf(account)
+  const named = organizationOfName(writer.authServId)
+  const isProven =
+    MARK_EVERY_MAIL.get(organizationOf(domainOfAuthValue(account.imapServer))) === named ||
+    learnedOf(account)?.mark === markOf(writer) ||
+    (writer.isOnTop && isNamedAfter(writer, own))
+  if (isProven) return 'full'
+  return own.includes(named) ? 'against' : 'none'
 }
