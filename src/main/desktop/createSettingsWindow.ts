@@ -20,7 +20,7 @@ export function createSettingsWindow(parent: AppWindow, page?: string): void {
     settingsWindow.focus()
     return
   }
-  const title = () => `${t('notifications.appName')} ${t('header.settings')}`
+  const title = () => `${t('notifications.appName')}: ${t('header.settings')}`
   settingsWindow = openModalChild({
     parent,
     route: page ? `settings/${page}` : 'settings',

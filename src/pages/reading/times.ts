@@ -4,7 +4,7 @@ import { t } from '#pages/i18n.ts'
 
 type Moment = Date | number | string
 
-const CLOCK = { hour: 'numeric', minute: '2-digit' } as const
+export const CLOCK = { hour: 'numeric', minute: '2-digit' } as const
 
 /** "Today, 10:42" or "Tue 12 May, 16:20"; the year only when it is another one. */
 export function shortTime(moment: Moment): string {

@@ -10,14 +10,14 @@ test('every open window, its title and the menu follow the language', async t =>
   const compose = await app.window('#/compose-mail')
   await main.evaluate(`windowAPI.openSettingsWindow('general')`)
   const settings = await app.window('#/settings')
-  await settings.until(`document.title === 'Pendravell Settings' && document.querySelector('select')`)
+  await settings.until(`document.title === 'Pendravell: Settings' && document.querySelector('select')`)
 
   await settings.evaluate(`{
     const language = document.querySelector('select')
     language.value = 'de'
     language.dispatchEvent(new Event('change'))
   }`)
-  await settings.until(`document.title === 'Pendravell Einstellungen'`)
+  await settings.until(`document.title === 'Pendravell: Einstellungen'`)
   assert.ok(await settings.sees('heading', 'Allgemein'))
   await compose.until(`document.title === 'Pendravell: Neue E-Mail'`)
   assert.ok(await compose.sees('button', 'Senden'))

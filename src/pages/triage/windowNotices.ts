@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import type { LabelFoldersReport } from '#main/tags/channels.ts'
 import type { BulkJobAnswer } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
@@ -25,9 +26,6 @@ export function useTriageNotices(): void {
       if (!suggestsFollowUps.value) return
       const callback = () =>
         void setFollowUp({ mail_account_id, thread_id, tracked_message_id: message_id }, recipients)
-      // The offer says that the mail was sent, so it takes the place of the plain notice just before it.
-      const plain = toast.toasts.at(-1)
-      if (plain?.title === t('compose.send_.sentTitle') && !plain.action) toast.remove(plain.id)
       toast.add({
         type: 'success',
         title: t('triage.followUp.sent'),
@@ -37,6 +35,17 @@ export function useTriageNotices(): void {
       })
     },
   )
+  // The offer says that the mail was sent, so the plain notice of it goes, whichever comes first.
+  watch(toast.toasts, toasts => {
+    const offers = toasts.filter(({ title, action }) => action && title === t('triage.followUp.sent'))
+    const plain = toasts.find(
+      ({ title, message, action }) =>
+        !action &&
+        title === t('compose.send_.sentTitle') &&
+        offers.some(offer => message === t('outboxPanel.toast.sentMessage', { subject: offer.message })),
+    )
+    if (plain) toast.remove(plain.id)
+  })
   useEvent('followup-reminder-fired', ({ subject }) => {
     toast.add({ type: 'info', title: t('reading.history.followUp.reminded'), message: subject, timeoutMs: 0 })
   })

@@ -23,7 +23,7 @@ import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
-import { shortTime } from '#pages/reading/times.ts'
+import { CLOCK, shortTime } from '#pages/reading/times.ts'
 import { displayedMails } from './conversations.ts'
 import { dueTimes } from './dueTimes.ts'
 import type { MailGroup } from './grouping.ts'
@@ -135,7 +135,7 @@ function listTime(date: Date, now: Date): string {
   const dayOf = (time: Date) => Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()) / DAY_MS
   const daysAgo = dayOf(now) - dayOf(date)
   const format = (options: Intl.DateTimeFormatOptions) => formatLocaleDateTime(date, formatLocale(), options)
-  if (daysAgo === 0) return format({ timeStyle: 'short' })
+  if (daysAgo === 0) return format(CLOCK)
   if (daysAgo === 1) return t('mailList.yesterday')
   if (daysAgo > 1 && daysAgo < 7) return format({ weekday: 'short' })
   return format({
