@@ -8,8 +8,11 @@ import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { t } from '#pages/i18n.ts'
 
-/** The invitation in a mail, and what the user can do with it. The actions throw a text for the user. */
-export function useInvitation(mail: Mail) {
+/**
+ * The invitation in a mail, and what the user can do with it. The actions throw a text for the user. `threadId` is
+ * asked anew: after the first sync, a mail that is already open gets its conversation late.
+ */
+export function useInvitation(mail: Mail, threadId: () => string | null) {
   const { calendarAPI, integrationsAPI } = window
   const { data: event } = useQuery(async () =>
     parseICS((await calendarAPI.getFirstIcsTextForMailPid(mail.pid))?.text ?? ''),
@@ -35,8 +38,9 @@ export function useInvitation(mail: Mail) {
   const { data: recorded, reload } = useQuery(
     async () => {
       const { value: invitation } = event
-      if (!invitation || !mail.thread_id) return undefined
-      const history = await window.threadhistoryAPI.getThreadEvents(mail.thread_id)
+      const conversation = threadId()
+      if (!invitation || !conversation) return undefined
+      const history = await window.threadhistoryAPI.getThreadEvents(conversation)
       // An update of the invitation comes in a mail of its own, and asks again.
       const last = history.findLast(
         ({ event_type, mail_pid }) => event_type === 'calendar_rsvp' && mail_pid === mail.pid,
@@ -50,13 +54,13 @@ export function useInvitation(mail: Mail) {
   )
   /** For a mail without a conversation, whose history keeps nothing. */
   const justGiven = ref<typeof recorded.value>()
-  const answer = computed(() => (mail.thread_id ? recorded.value : justGiven.value))
+  const answer = computed(() => recorded.value ?? justGiven.value)
 
   async function respond(response: InvitationResponse): Promise<void> {
     const result = await calendarAPI.sendReply({ ...inMail(), response })
     if (!result.ok)
       throw new Error(t('calendar.card.notAnswered', { error: result.error ?? result.reason ?? '' }))
-    justGiven.value = { response, queued: Boolean(result.queued), failed: false }
+    if (!threadId()) justGiven.value = { response, queued: Boolean(result.queued), failed: false }
     await reload()
   }
 
