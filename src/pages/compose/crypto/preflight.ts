@@ -18,6 +18,8 @@ export async function settleCrypto(mail: SubmittedMail, shown: Protection): Prom
   const isLess = (shown.encrypt && !now.encrypt) || (shown.sign && !now.sign)
   const options: SendCryptoOptions = {
     ...(isLess ? shown : now),
+    // The key that was shown may be that of a sender who was replaced at the last moment.
+    signingKeyId: isLess && shown.method !== now.method ? null : now.signingKeyId,
     passphrase: null,
     allowFromMismatch: false,
   }
