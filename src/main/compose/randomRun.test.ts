@@ -130,11 +130,10 @@ async function asOther<T>(
 const mailsIn = (server: Dovecot, user: string, path: string) =>
   asOther(server, user, path, async client => {
     const mails = await client.fetchAll({ deleted: false }, { envelope: true }, { uid: true })
-    return mails.map(({ uid, envelope }) => ({
-      uid,
-      subject: envelope!.subject!,
-      messageId: envelope!.messageId!,
-    }))
+    // One that is deleted in this moment comes without.
+    return mails.flatMap(({ uid, envelope }) =>
+      envelope ? { uid, subject: envelope.subject!, messageId: envelope.messageId! } : [],
+    )
   })
 
 async function runSeed(seed: number, computers: Computer[], server: Dovecot, user: string): Promise<void> {
