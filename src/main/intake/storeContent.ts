@@ -8,10 +8,11 @@ import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { bodyStateSql, isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { applyReadReceiptMark } from '#main/mime/mailColumns.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { noteBodyArrivals } from './bodyArrivals.ts'
+import { STILL_WANTS_BODY } from './hydration/placeholderQueries.ts'
 import { type PreparedMailItem, type PrepareOptions, prepareMailWrite } from './pipeline/prepareMailWrite.ts'
 import { buildUpdatePayloadForExisting } from './pipeline/writePreparedMail.ts'
 import { buildMailUpdateByPidQueries } from './rows/MailWriteDAO.ts'
@@ -54,7 +55,7 @@ export async function storeContent(
   const [update] = buildMailUpdateByPidQueries([
     { pid, updates: buildUpdatePayloadForExisting(item, existing) },
   ])
-  const sql = `${update!.sql} AND ${bodyStateSql('mail_body')} != 'present'`
+  const sql = `${update!.sql} AND ${STILL_WANTS_BODY}`
   await withTransactionLock(() => dbAsync.run(sql, update!.params))
   await markSignatureAsOwed(pid, item.tempMessage)
   await recordDetectedKinds(pid, item, mailAccount.id, false)

@@ -5,6 +5,7 @@ import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttac
 import { draftAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
 import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { cryptoRequests } from '#main/mime/crypto/cryptoRequests.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
@@ -58,6 +59,17 @@ async function drainQueue(account: TestAccount): Promise<void> {
     return !db.prepare('SELECT 1 FROM pending_actions WHERE mail_account_id = ?').get(account.id)
   })
 }
+
+test('a text that was fetched before the user wrote on is not stored over the new one', async () => {
+  const { pid, save } = await startDraft({ mail_body: 'Fetched' })
+  for (const mail_body of ['New', '']) {
+    enqueueBodyUpdate(pid, { mail_body: 'Fetched' })
+    save({ mail_body })
+    await flushBodyUpdateQueue()
+    assert.equal(db.prepare('SELECT mail_body FROM mails WHERE pid = ?').pluck().get(pid), mail_body)
+  }
+  await idle(pid)
+})
 
 test('two drafts under one Message-ID, as two devices leave them, go up side by side', async () => {
   const { account, pid, save } = await startDraft()

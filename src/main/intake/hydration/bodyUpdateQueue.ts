@@ -8,6 +8,7 @@ import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { noteBodyArrivals } from '../bodyArrivals.ts'
 import { buildMailUpdateByPidQueries } from '../rows/MailWriteDAO.ts'
 import type { MailRow } from '../rows/MailWriteSql.ts'
+import { STILL_WANTS_BODY } from './placeholderQueries.ts'
 
 // Fetched bodies wait here and go to the write worker in short transactions while the fetching goes on. What
 // fails or is still queued at the exit keeps its placeholder and is fetched again.
@@ -25,7 +26,8 @@ let lastFlush: Promise<void> = Promise.resolve()
 /** Throws for columns that may not be written. The caller must start a flush after its last update. */
 export function enqueueBodyUpdate(pid: number, updates: MailRow): void {
   const [query] = buildMailUpdateByPidQueries([{ pid, updates }])
-  queue.push({ ...query!, isEncrypted: updates.crypto_content_status === 'pending' })
+  const sql = `${query!.sql} AND ${STILL_WANTS_BODY}`
+  queue.push({ sql, params: query!.params, isEncrypted: updates.crypto_content_status === 'pending' })
 }
 
 /** Starts a flush and waits only for the one before it, so a producer is at most one flush ahead. */

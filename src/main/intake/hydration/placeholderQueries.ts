@@ -1,7 +1,15 @@
+import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { bodyStateSql, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { indexHint } from '#main/threads/indexHint.ts'
+
+/**
+ * For the update that stores a fetched text, which waits for its turn: one that arrived meanwhile stays, and so does a
+ * draft on which the user has written on, even to nothing.
+ */
+export const STILL_WANTS_BODY = `${bodyStateSql('mail_body')} <> 'present'
+  AND NOT EXISTS (SELECT 1 FROM mails AS m WHERE m.pid = mails.pid AND ${IS_ONLY_HERE})`
 
 /** A row that waits for its body. The other markers do not wait. Spelled as the partial index spells it. */
 export const BODYLESS = `(mail_body = '${METADATA_BODY_PLACEHOLDER}' OR mail_body IS NULL OR mail_body = '')`
