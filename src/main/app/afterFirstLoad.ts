@@ -3,7 +3,7 @@ import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { reopenUnsentMails } from '#main/compose/windows/unsentAtQuit.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { forgetOldKnownMails } from '#main/identity/knownMails.ts'
-import { runOneTimeBodyRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
+import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { runSmimeBackfill } from '#main/intake/repairs/SmimeBackfill.ts'
 import { runCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import { backfillKeyValidation } from '#main/openpgp/keys/keyRequests.ts'
@@ -31,7 +31,7 @@ interface DelayedStep {
 /** What would slow the start down; each runs once, counted from the first load of the main window's page. */
 const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
   { afterMs: 0, run: reopenUnsentMails, ifItFails: '[startup] opening the unsent mails failed:' },
-  { afterMs: 0, run: runOneTimeBodyRepairs, ifItFails: '[startup] repairing stored bodies failed:' },
+  { afterMs: 0, run: runOneTimeRepairs, ifItFails: '[startup] repairing stored mails failed:' },
   {
     afterMs: 0,
     run: askForNewMasterPassword,

@@ -57,12 +57,28 @@ export function storedIdsFor(accountId: number, mailboxId: string, mails: readon
       const earlier = departed.get(traits.messageId ?? '') ?? []
       return takesOwnNameAfter(earlier, accountId, traits) ? own[index]! : plain[index]!
     }
-    const isAnother = (other: Namesake) =>
-      compareMails(traits, traitsOf(other)) === 'different' &&
-      namesakeIdOf(traitsOf(other)) !== own[index] &&
-      !isOwnMailBack(mail, folder?.role, other)
-    return others.every(isAnother) ? own[index]! : plain[index]!
+    return others.every(other => isAnother(mail, folder?.role, other)) ? own[index]! : plain[index]!
   })
+}
+
+function isAnother(mail: NewMail, role: string | null | undefined, other: Namesake): boolean {
+  const [traits, otherTraits] = [traitsOf(mail), traitsOf(other)]
+  return (
+    compareMails(traits, otherTraits) === 'different' &&
+    namesakeIdOf(otherTraits) !== namesakeIdOf(traits) &&
+    !isOwnMailBack(mail, role, other)
+  )
+}
+
+/** The names for those mails that earlier versions have stored under the id of another one. */
+export function namesOwedUnder(accountId: number, identity: string): string[] {
+  const rows = prepared<Namesake>(db, NAMESAKES).all({ accountId, ids: JSON.stringify([identity]) })
+  const [keeper, ...others] = rows.filter(({ role }) => !isDraftsSpecialUse(role))
+  return [
+    ...new Set(
+      others.filter(mail => isAnother(mail, mail.role, keeper!)).map(mail => namesakeIdOf(traitsOf(mail))),
+    ),
+  ]
 }
 
 /**

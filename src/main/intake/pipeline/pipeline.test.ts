@@ -10,7 +10,7 @@ import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { handleSetNote } from '../mailNotes.ts'
-import { runOneTimeBodyRepairs } from '../repairs/oneTimeRepairs.ts'
+import { runOneTimeRepairs } from '../repairs/oneTimeRepairs.ts'
 import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
 import { buildMailUpdateByPidSql } from '../rows/MailWriteSql.ts'
 import { createMailBatchWriter, type MailBatchWriterOptions } from './MailBatchWriter.ts'
@@ -274,10 +274,10 @@ test('the one-time repairs reset only the bodies that were stored wrongly, and o
   db.exec('UPDATE attachments SET is_inline = NULL')
   const waiting = () => folder.rows('mail_body').map(([body]) => body === METADATA_BODY_PLACEHOLDER)
 
-  await runOneTimeBodyRepairs()
+  await runOneTimeRepairs()
   assert.deepEqual(waiting(), [true, false, true, false, true])
   assert.equal(db.prepare('SELECT 1 FROM attachments WHERE is_inline IS NULL').get(), undefined)
   updateMailByPidInDB(pids[4]!, { mail_body: 'fetched again' })
-  await runOneTimeBodyRepairs()
+  await runOneTimeRepairs()
   assert.equal(waiting()[4], false)
 })

@@ -11,6 +11,7 @@ import { fileCountSql, inlineRuleForRowSql } from '#main/mime/InlineAttachmentRu
 import { TNEF_CHILD_PART_PREFIX } from '#main/mime/tnef/tnefParts.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { resetBodies } from './serverMails.ts'
+import { separateMailsOfOneId } from './sharedIdRepair.ts'
 
 // What earlier versions stored wrongly is set right once for each database. A repair that completed leaves its
 // version in the settings store; one that failed runs again at the next start. None of them throws.
@@ -81,10 +82,15 @@ const INLINE_BACKFILL = {
   version: 1,
 }
 
-/** The top-level keys of the settings store that say which repairs a database has had. */
-export const ONE_TIME_REPAIR_KEYS = [...BODY_REPAIRS, INLINE_BACKFILL].map(repair => repair.key)
+const SHARED_ID_REPAIR = { tag: 'SharedIdRepair', key: 'sharedIdRepairVersion', version: 1 }
 
-export async function runOneTimeBodyRepairs(): Promise<void> {
+/** The top-level keys of the settings store that say which repairs a database has had. */
+export const ONE_TIME_REPAIR_KEYS = [...BODY_REPAIRS, INLINE_BACKFILL, SHARED_ID_REPAIR].map(
+  repair => repair.key,
+)
+
+export async function runOneTimeRepairs(): Promise<void> {
+  await once(SHARED_ID_REPAIR, separateMailsOfOneId)
   for (const repair of BODY_REPAIRS) await once(repair, () => repairBodies(repair))
   await once(INLINE_BACKFILL, decideInlineParts)
 }
