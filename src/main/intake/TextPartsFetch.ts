@@ -1,38 +1,56 @@
-import type { FetchMessageObject, FetchQueryObject, ImapFlow, MessageStructureObject } from 'imapflow'
+import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { chooseTextParts } from '#main/bodies/content/textParts.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { type MessagePart, shownBytesOf } from '#main/mime/parts/partRoles.ts'
 import { cleanUids } from '#main/sync/folder/fetchInBatches.ts'
 
 // Fetches mails with their readable text and without their attachments. Which sections those are depends on each
 // mail's structure, and Gmail fails a whole FETCH that names a section one mail lacks. So the structures come
 // first, and then one FETCH for each group of mails that need the same sections.
 
-export const STRUCTURE_FETCH_OPTIONS: FetchQueryObject = { uid: true, bodyStructure: true }
+export const STRUCTURE_FETCH_OPTIONS: FetchQueryObject = { uid: true, bodyStructure: true, size: true }
 
 const STRUCTURES_PER_FETCH = 500
 const PARTS_FETCH_CHUNK = 200
+const MAX_FETCHED_AGAIN = 10 * 1024 * 1024
 
-type Structures = ReadonlyMap<number, Pick<FetchMessageObject, 'bodyStructure'>>
+type Described = Pick<FetchMessageObject, 'bodyStructure' | 'size'>
+type BodyPart = Exclude<FetchQueryObject['bodyParts'], undefined>[number]
 
 interface PartGroup {
   uids: number[]
-  bodyParts: string[]
+  bodyParts: BodyPart[]
 }
 
 /** The sections of the text, of delivery reports and of small key files. Every message has a part 1. */
-function textPartIdsOf(structure: MessageStructureObject | null | undefined): string[] {
-  const { texts, reports, keys } = chooseTextParts(structure)
-  const ids = [...texts, ...reports, ...keys].map(({ id }) => id)
-  return [...new Set(texts.length > 0 ? ids : ['1', ...ids])].sort()
+function textPartsToFetch({ bodyStructure, size }: Described): BodyPart[] {
+  const { texts, reports, keys } = chooseTextParts(bodyStructure)
+  const others = [...reports, ...keys].map(({ id }) => id)
+  const sections = new Map<string, BodyPart>(
+    [...(texts.length > 0 ? [] : ['1']), ...others].map(id => [id, id]),
+  )
+  for (const part of texts) sections.set(part.id, sectionOfText(part, size))
+  return [...sections.keys()].sort().map(id => sections.get(id)!)
 }
 
-export function groupUidsByBodyParts(messages: Structures): Map<string, PartGroup> {
+/**
+ * No more of a long text than is shown, and one byte that tells of the rest. Should a picture in the markup be cut, the
+ * whole message is fetched; so that of a larger one comes whole.
+ */
+function sectionOfText({ id, type, node }: MessagePart, size = Number.POSITIVE_INFINITY): BodyPart {
+  const shown = shownBytesOf(type)
+  if ((node.size ?? 0) <= shown || (type === 'text/html' && size > MAX_FETCHED_AGAIN)) return id
+  return { key: id, start: 0, maxLength: shown + 1 }
+}
+
+export function groupUidsByBodyParts(messages: ReadonlyMap<number, Described>): Map<string, PartGroup> {
   const groups = new Map<string, PartGroup>()
-  for (const [uid, { bodyStructure }] of messages) {
-    const bodyParts = textPartIdsOf(bodyStructure)
-    const group = groups.get(bodyParts.join()) ?? { uids: [], bodyParts }
+  for (const [uid, message] of messages) {
+    const bodyParts = textPartsToFetch(message)
+    const key = JSON.stringify(bodyParts)
+    const group = groups.get(key) ?? { uids: [], bodyParts }
     group.uids.push(uid)
-    groups.set(bodyParts.join(), group)
+    groups.set(key, group)
   }
   return groups
 }
@@ -76,7 +94,7 @@ export async function fetchOneWithTextParts(
 ): Promise<FetchMessageObject | null> {
   const first = await client.fetchOne(String(uid), STRUCTURE_FETCH_OPTIONS, { uid: true })
   if (!first) return null
-  const bodyParts = textPartIdsOf(first.bodyStructure)
+  const bodyParts = textPartsToFetch(first)
   return (await client.fetchOne(String(uid), { ...items, bodyParts }, { uid: true })) || null
 }
 

@@ -3,14 +3,10 @@ import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import { owedCryptoColumns } from './crypto/owedCryptoWork.ts'
-import {
-  applyReadReceiptMark,
-  detectMailKinds,
-  hasEnvelope,
-  metadataRow,
-  shownBodyOf,
-} from './mailColumns.ts'
-import { type ParsedMessage, parseWithSimpleParser } from './parser/parsedMessage.ts'
+import { applyReadReceiptMark, detectMailKinds, hasEnvelope, metadataRow } from './mailColumns.ts'
+import type { ParsedMessage } from './parser/parsedMessage.ts'
+import { parseMessage } from './parser/parseMessage.ts'
+import { shownBodyOf } from './shownBody.ts'
 import { bodyForTextlessSource } from './TextlessMailBody.ts'
 
 /**
@@ -33,7 +29,7 @@ export async function getPendravellMessageForImapflowMessage(
     )
     return null
   }
-  const parsed = parsedMessage ?? (await parseWithSimpleParser(message.source ?? ''))
+  const parsed = parsedMessage ?? (await parseMessage(message.source ?? Buffer.alloc(0)))
   const { html, text } = shownBodyOf(parsed)
   const row: MailRow = {
     ...metadataRow(message, { accountId, mailboxId, uid }, parsed),

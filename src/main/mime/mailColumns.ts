@@ -7,7 +7,6 @@ import {
   stripUndisclosedRecipients,
 } from '#main/bodies/content/headerValues.ts'
 import { detectDeliveryReport, detectNewsletter } from '#main/bodies/kinds/MailKindColumns.ts'
-import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { getOwnAddressesForAccount, normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { parsedAddressesToEnvelopeFormat } from '#main/foundation/addresses/addressHeaders.ts'
 import { cutAt } from '#main/foundation/cutText.ts'
@@ -22,7 +21,6 @@ import { markSentMailAsReadByReceipt } from '#main/sending/receipts/ReadReceiptD
 import type { HeaderLine, ParsedMessage } from './parser/parsedMessage.ts'
 import type { Reaction } from './parser/ReactionParser.ts'
 import { findHeaderBodySeparator } from './raw/MimeRaw.ts'
-import { applyTNEFToParsed, type TnefApplyOutcome } from './tnef/tnefExpansion.ts'
 
 // The columns that every path from a fetched message to a row of `mails` fills in the same way.
 
@@ -103,17 +101,6 @@ function addressColumn(addresses: readonly { name?: string }[] = []): string {
 function headersOf({ headers, source }: FetchMessageObject): HeaderLine[] {
   const block = headers ?? source?.subarray(0, findHeaderBodySeparator(source)?.bodyStart)
   return block ? parseHeadersBuffer(block) : []
-}
-
-/** What a parsed message shows: its HTML, else its text as HTML. A winmail.dat is expanded on the way. */
-export function shownBodyOf(parsed: ParsedMessage): TnefApplyOutcome {
-  const asHtml = (text: string | null | undefined) => (text ? plainTextToHtml(text, { flowed: false }) : null)
-  const outcome = applyTNEFToParsed(parsed, {
-    html: parsed.html || asHtml(parsed.text),
-    text: parsed.text,
-    hasMimeHtml: Boolean(parsed.html),
-  })
-  return outcome.applied ? { ...outcome, html: outcome.html ?? asHtml(outcome.text) } : outcome
 }
 
 /** Tells bounces, read receipts, reactions and newsletters from ordinary mail and sets the row's columns. */

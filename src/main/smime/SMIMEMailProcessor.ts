@@ -2,13 +2,13 @@ import type { X509Certificate } from 'node:crypto'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { isEncryptedContainerSource, ownCryptoType } from '#main/mime/crypto/cryptoStructure.ts'
-import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import {
   decodeTransferEncoding,
   findHeaderBodySeparator,
   topLevelContentType,
 } from '#main/mime/raw/MimeRaw.ts'
-import { applyTNEFToParsed } from '#main/mime/tnef/tnefExpansion.ts'
+import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
 import {
   readDetachedSigned,
@@ -193,10 +193,8 @@ async function readSigned(
 
 /** What the reader sees comes from the very bytes that were checked. */
 async function contentOf(entity: Buffer): Promise<Content> {
-  const parsed = await parseWithSimpleParser(entity)
-  const own = { html: parsed.html || null, text: parsed.text || null }
-  const { html, text } = applyTNEFToParsed(parsed, { ...own, hasMimeHtml: own.html !== null })
-  return { html, text: text ?? own.text }
+  const { html, text } = shownBodyOf(await parseMessage(entity))
+  return { html: html || null, text: text || null }
 }
 
 function judgeSigner(check: CmsSignatureCheck, context: Context): SignatureFindings {

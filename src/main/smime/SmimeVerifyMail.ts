@@ -13,7 +13,7 @@ import {
 } from '#main/mime/crypto/cryptoMailRow.ts'
 import { smimeSignedKindOfMessage } from '#main/mime/crypto/cryptoStructure.ts'
 import { decryptStoredMail } from '#main/mime/crypto/MailCryptoContentDAO.ts'
-import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { type IncomingSmimeResult, processIncomingSMIME } from './SMIMEMailProcessor.ts'
 
@@ -72,7 +72,7 @@ async function verify(pid: number, { source: given, announce = true }: VerifyOpt
   }
   const { source } = fetched
   if (smimeSignedKindOfMessage({ source }) === 'opaque') return open(pid, source, announce)
-  const parsed = await parseWithSimpleParser(source)
+  const parsed = await parseMessage(source)
   const senderAddress = senderOfRow(row, parsed)
   const result = await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress })
   const stored = await store(pid, result, announce, checkedBody(result))

@@ -122,8 +122,8 @@ test('offline, a text and a file that never came say so, and come when the line 
 test('rows in sight get their missing texts without being opened', async () => {
   const page = await openFolder([METADATA_BODY_PLACEHOLDER], {
     'fetch-mail-bodies-batch': pids => (arrive('First words') ? getMailsForPidsFull(pids) : []),
-    'get-list-body-states-for-pids': pids =>
-      getMailsForPidsFull(pids).map(({ pid, mail_body, mail_preview }) => ({
+    'get-list-body-states-for-pids': async pids =>
+      (await getMailsForPidsFull(pids)).map(({ pid, mail_body, mail_preview }) => ({
         pid,
         mail_preview,
         body_state: bodyStateOf(mail_body),

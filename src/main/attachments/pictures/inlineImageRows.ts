@@ -22,6 +22,8 @@ import { hasCachedCopy } from '../stores/AttachmentCache.ts'
 /** "checked": some reference has no picture, and asking again would not help. "unavailable": it might, later. */
 type RowsState = 'complete' | 'checked' | 'unavailable'
 
+const MAX_PREFETCHED = 30
+
 const comparedPids = new Set<number>()
 const comparisons = new Map<number, Promise<RowsState>>()
 
@@ -65,14 +67,20 @@ export function addMissingInlineImageRows(
   })()
 }
 
-/** Caches a mail's pictures over a connection that is open anyway. The caller holds the lock of `mailboxPath`. */
+/**
+ * Caches the first of a mail's pictures that its text names, over a connection that is open anyway. The others come when
+ * they are shown. The caller holds the lock of `mailboxPath`.
+ */
 export async function prefetchInlineCidImages(
   mailPid: number,
   mail: OpenMail,
   mailboxPath: string,
+  named: ReadonlySet<string>,
 ): Promise<void> {
   const caller = '[prefetchInlineCidImages]'
-  for (const row of pictureRowsOf(mailPid)) {
+  for (const row of pictureRowsOf(mailPid)
+    .filter(({ cid }) => named.has(cidKey(cid)))
+    .slice(0, MAX_PREFETCHED)) {
     if (!row.part_id || isSyntheticPartId(row.part_id) || hasCachedCopy(row.id)) continue
     if (!isMailboxSelected(mail.client, mailboxPath)) {
       return console.warn(`${caller} ${maskName(mailboxPath)} is not selected, skipping pid=${mailPid}`)
@@ -109,7 +117,7 @@ async function compareWithServer(mailPid: number): Promise<RowsState> {
   await visitOnServer([place], '[InlineImageRows]', async (_, mail) => {
     const added = addMissingInlineImageRows(mailPid, mail.structure, missing)
     comparedPids.add(mailPid)
-    if (added > 0) await prefetchInlineCidImages(mailPid, mail, place.mailbox_path!)
+    if (added > 0) await prefetchInlineCidImages(mailPid, mail, place.mailbox_path!, missing)
   })
   if (!comparedPids.has(mailPid)) return 'unavailable'
   return inlineImageCidsWithoutRow(mailPid, stored?.mail_body).size === 0 ? 'complete' : 'checked'

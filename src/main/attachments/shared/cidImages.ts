@@ -1,6 +1,8 @@
 // Finds and fills the pictures that an HTML body names by Content-ID. Pure, so that pages can use it too.
 
 const CID_SOURCE = /(\ssrc\s*=\s*)(?:"cid:([^"]*)"|'cid:([^']*)'|cid:([^\s"'>]*))/i
+/** A small message can name a picture a million times. The tags behind these stay as they are. */
+const MAX_PICTURES = 2_000
 const SAFE_PICTURE_URL = /^data:image\/[a-z0-9.+-]+;base64,[A-Za-z0-9+/]+={0,2}$/
 const CLAIMABLE_IMAGE_URL = /^data:image\/(?:png|jpg|p?jpeg|gif|webp|bmp);/
 
@@ -63,7 +65,8 @@ function replacePictureTags(html: string, replace: (tag: string) => string): str
   const valueOrEnd = /=\s*(?:"[^"]*"|'[^']*')|>/g
   let result = ''
   let position = 0
-  for (let tag = opening.exec(html); tag; tag = opening.exec(html)) {
+  let count = 0
+  for (let tag = opening.exec(html); tag && count++ < MAX_PICTURES; tag = opening.exec(html)) {
     valueOrEnd.lastIndex = opening.lastIndex
     let found = valueOrEnd.exec(html)
     while (found && found[0] !== '>') found = valueOrEnd.exec(html)

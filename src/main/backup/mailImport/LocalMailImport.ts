@@ -1,7 +1,6 @@
 import { hash, randomBytes } from 'node:crypto'
 import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
-import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import {
@@ -12,7 +11,6 @@ import {
 } from '#main/folders/local/LocalMailStore.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { sameSubject } from '#main/identity/envelopeFingerprint.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { messageIdOf, storedMessageIdOf, withDupUidSuffix } from '#main/identity/storedId.ts'
@@ -20,9 +18,11 @@ import { addMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
 import { owedCryptoColumns } from '#main/mime/crypto/owedCryptoWork.ts'
-import { detectMailKinds, type EnvelopedMessage, metadataRow, shownBodyOf } from '#main/mime/mailColumns.ts'
-import { type ParsedMessage, parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
-import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
+import { detectMailKinds, type EnvelopedMessage, metadataRow } from '#main/mime/mailColumns.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { descriptionOf, parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { shownBodyOf } from '#main/mime/shownBody.ts'
+import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { threadNewRows } from '#main/threads/ThreadAccountChange.ts'
 import { contentImportId } from './ImportDuplicates.ts'
@@ -61,7 +61,7 @@ export async function importRawMessageToLocalFolder(
 ): Promise<'imported' | 'duplicate' | 'failed'> {
   const place = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
   if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
-  const parsed = await parseWithSimpleParser(raw)
+  const parsed = await parseMessage(raw)
   const messageId = await freeMessageId(raw, parsed, place)
   if (!messageId) return 'duplicate'
 
@@ -73,9 +73,9 @@ export async function importRawMessageToLocalFolder(
     flags: new Set(flags),
     internalDate: importedMailDate(parsed.date, fallbackDate),
     envelope: { ...parsed, subject: parsed.subject ?? '', bcc: undefined },
-    bodyStructure: toImapflowBodyStructure(readMimeParts(raw)),
+    bodyStructure: parsed.structure,
   }
-  const row = { ...rowOf(message, parsed, place), message_id: messageId }
+  const row = { ...(await rowOf(message, parsed, place)), message_id: messageId }
   const stored = await storeRawMessage(raw)
   const write = db.transaction(() => {
     const { lastInsertRowid: pid, wasIgnored } = addMailInDB(row)
@@ -142,15 +142,17 @@ async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): 
   return withDupUidSuffix(storedId, number)
 }
 
-function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Place): MailRow {
-  const { html, text } = shownBodyOf(parsed)
+async function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Place): Promise<MailRow> {
+  const shown = shownBodyOf(parsed)
+  const { preview, searchText } = await descriptionOf(shown)
   const row: MailRow = {
     ...metadataRow(message, { ...place, uid: 0 }, parsed),
     id: `local-${Date.now()}-${randomBytes(4).toString('hex')}`,
     uid: null,
     seq: null,
-    mail_body: html || UNAVAILABLE_MAIL_BODY,
-    mail_preview: mailPreview({ html, text }),
+    mail_body: shown.html || bodyForTextlessSource(message.source!),
+    mail_preview: preview,
+    body_search_text: searchText,
     ...owedCryptoColumns(message, parsed, true),
   }
   // This also stores the Authentication-Results.

@@ -1,7 +1,7 @@
 import { syncMessageIdInMailbox } from '#main/folders/MailSingleSyncDAO.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { parseEmailWithPostalMime } from '#main/mime/parser/parsedMessage.ts'
+import { parseEmailWithPostalMime } from '#main/mime/parser/parseMessage.ts'
 import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
 import { forgetFolderSynced } from '#main/sync/FolderSyncStamps.ts'
 import { assignImportedTagsToPid, type ImportedTag } from '#main/tags/MboxTags.ts'

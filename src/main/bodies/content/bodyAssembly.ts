@@ -2,8 +2,9 @@ import { findArmoredMessageBlock } from '#main/mime/crypto/armoredMessage.ts'
 import { unwrapInlineSignedText } from '#main/mime/crypto/inlineSignedText.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
 import { contentOf } from '#main/mime/parts/mailContent.ts'
-import { type MessagePart, partsOfStructure } from '#main/mime/parts/partRoles.ts'
+import { type MessagePart, partsOfStructure, shownBytesOf } from '#main/mime/parts/partRoles.ts'
 import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
+import type { BodyDescription } from '#main/mime/shownBody.ts'
 import { plainTextToHtml } from '../shared/PlainTextToHtml.ts'
 import { type Structure, structurePartFilename } from './EmbeddedMessageFilter.ts'
 import { parseHeadersBuffer } from './headerValues.ts'
@@ -15,17 +16,16 @@ const RAW_MIME_SCAN_BYTES = 2_000
 /** Section number to the bytes that the server sent for it, still transfer-encoded. */
 type PartMap = ReadonlyMap<string, Buffer>
 
-interface SelectivelyFetched {
+export interface SelectivelyFetched {
   bodyStructure?: Structure
   bodyParts?: PartMap | null | undefined
   headers?: Buffer | null | undefined
 }
 
-interface AssemblyOptions {
+export interface AssemblyOptions {
   uid?: number
   /** The last chance to get a body: the parts that came then stand alone. */
   isBackgroundHydration?: boolean
-  debugLog?: (line: string) => void
 }
 
 /** What the parse of the whole source would have given, as far as the fetched parts tell. */
@@ -39,27 +39,31 @@ interface SelectiveParse {
   pgpInlineSigned?: { partial: boolean; attachments: false; signedText: string }
 }
 
-interface AssembledBody {
+export interface AssembledBody {
   /** The body to store. */
   html: string | null
+  /** Only from a parser thread. */
+  description?: BodyDescription
   /** Null when the assembly failed. */
   parsed: SelectiveParse | null
-  /** The structure names a text part that could not be extracted. */
+  /** The structure names a text part that could not be extracted whole. */
   deferredForBackground: boolean
 }
 
 /** Null for a part that did not come, or came as raw MIME. */
-function bytesOf(
-  { id, node }: MessagePart,
-  parts: PartMap,
-  { uid, debugLog }: AssemblyOptions,
-): Buffer | null {
+function bytesOf({ id, node }: MessagePart, parts: PartMap, { uid }: AssemblyOptions): Buffer | null {
   const bytes = [parts.get(id), parts.get(`${id}.1`)].find(found => found?.length)
   if (!bytes) return node.size === 0 ? Buffer.alloc(0) : null
   const start = decodeBytes(node.encoding?.toLowerCase() ?? null, bytes.subarray(0, RAW_MIME_SCAN_BYTES))
   if (!looksLikeRawMimeContent(start.toString('latin1'))) return bytes
-  debugLog?.(`[Sync] Rejected raw MIME content as body for uid=${uid}, partId=${id}`)
+  console.info(`[Sync] Rejected raw MIME content as body for uid=${uid}, partId=${id}`)
   return null
+}
+
+/** Of a long text only the beginning is fetched, which may end inside a picture. */
+function lacksPicture({ type, node }: MessagePart, bytes: Buffer | undefined): boolean {
+  if (type !== 'text/html' || !bytes || bytes.length !== shownBytesOf(type) + 1) return false
+  return decodeBytes(node.encoding?.toLowerCase() ?? null, bytes).includes('data:image/')
 }
 
 /** Never throws. Ask `shouldFallBackToSource` before storing the result. */
@@ -84,12 +88,10 @@ function assemble(
   const found = texts.map(part => [part.id, bytesOf(part, bodyParts, options)] as const)
   const fetched = new Map(found.flatMap(([id, bytes]) => (bytes ? [[id, bytes]] : [])))
   const isIncomplete = fetched.size < texts.length
-  const deferredForBackground = isIncomplete && !options.isBackgroundHydration
-  if (deferredForBackground) {
-    options.debugLog?.(
-      `[Sync] Text parts expected but not extracted for uid=${options.uid}, deferring to on-demand fetch`,
-    )
-  } else if (isIncomplete) {
+  const deferredForBackground =
+    texts.some(part => lacksPicture(part, fetched.get(part.id))) ||
+    (isIncomplete && !options.isBackgroundHydration)
+  if (isIncomplete && !deferredForBackground) {
     console.warn(
       `[Background Hydration] Text parts not extractable for uid=${options.uid}, using the others alone`,
     )

@@ -3,7 +3,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { bodyNeedsFetch, TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { getMailForMailPid, getMailsForPidsFull } from '#main/search/lists/mailsByPid.ts'
+import { getMailsForPidsFull } from '#main/search/lists/mailsByPid.ts'
 import { fetchBodyFromSource, SELECTIVE_FIRST_BYTES } from './sourceFetch.ts'
 import { type BodyRow, hydrateLocalBody, markBodyTooLarge, readBodyRows } from './storedBody.ts'
 import { fetchBodiesFromTextParts } from './textPartsFetch.ts'
@@ -43,7 +43,7 @@ async function fetchBody(pid: number, options: FetchOptions): Promise<Mail | nul
     if (!(await settleBody(row, options))) return null
     broadcast('refresh-all-mail-data-from-db')
   }
-  return getMailForMailPid(pid) ?? null
+  return (await getMailsForPidsFull([pid]))[0] ?? null
 }
 
 /** True when the row now holds a body, or says why it holds none. */

@@ -25,11 +25,14 @@ export async function keepInlinePictures(
   uidValidity: bigint | undefined,
   mails: readonly ShownMail[],
 ): Promise<void> {
-  const withPictures = mails.filter(({ html, structure }) => structure && html.includes('cid:'))
+  const withPictures = mails.flatMap(mail => {
+    const named = mail.structure ? new Set(findCidImageRefs(mail.html)) : new Set<string>()
+    return named.size > 0 ? [{ ...mail, named }] : []
+  })
   if (withPictures.length === 0) return
-  for (const { pid, html, structure } of withPictures) {
+  for (const { pid, named, structure } of withPictures) {
     guarded(`[bodyPictures] adding picture rows failed for pid=${pid}:`, () =>
-      addMissingInlineImageRows(pid, structure, new Set(findCidImageRefs(html))),
+      addMissingInlineImageRows(pid, structure, named),
     )
   }
   const { client } = lease
@@ -37,8 +40,8 @@ export async function keepInlinePictures(
   await guarded(`[bodyPictures] CID image prefetch skipped for ${folder}:`, () =>
     withBodyFetchLock(lease, folder, uids, `body-cid:${folder}`, async () => {
       if (uidValidity !== undefined && uidValidity !== selectedUidValidity(client)) return
-      for (const { pid, uid, structure } of withPictures) {
-        await prefetchInlineCidImages(pid, { client, uid, structure: structure! }, folder)
+      for (const { pid, uid, named, structure } of withPictures) {
+        await prefetchInlineCidImages(pid, { client, uid, structure: structure! }, folder, named)
       }
     }),
   )

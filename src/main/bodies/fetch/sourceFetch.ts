@@ -18,7 +18,7 @@ import type { BodyRow } from './storedBody.ts'
 const TAG = '[fetchMailBodyOnDemand]'
 
 /** Above this the text parts are tried before the whole message. */
-export const SELECTIVE_FIRST_BYTES = 5 * 1024 * 1024
+export const SELECTIVE_FIRST_BYTES = 256 * 1024
 
 /** Downloads a whole message and stores its body. False, with the row unchanged, when that did not work. */
 export async function fetchBodyFromSource(row: BodyRow): Promise<boolean> {

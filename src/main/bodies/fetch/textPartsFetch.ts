@@ -7,7 +7,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { storeContent } from '#main/intake/storeContent.ts'
 import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
 import { noteCryptoOfTextParts } from '#main/mime/crypto/onDemandCrypto.ts'
-import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
+import { assembleBody } from '#main/mime/parser/parseMessage.ts'
 import { keepInlinePictures, type ShownMail } from './bodyPictures.ts'
 import {
   type BodyFetchLease,
@@ -93,7 +93,7 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
       )
       continue
     }
-    const assembled = assembleBodyFromBodyParts(message, { uid })
+    const assembled = await assembleBody(message, { uid })
     const written = assembled.html && (await storeContent(row, message, Number(uidValidity ?? 0), assembled))
     if (written) {
       await noteCryptoOfTextParts(pid, message, written.parsed)

@@ -5,7 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { plainMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import { getPendravellMessageForImapflowMessage } from '#main/mime/MailParserDAO.ts'
-import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { buildWholeMessageFetchOptions } from '#main/sync/folder/fetchItems.ts'
 import { type DraftFolder, dropRowsOfCopy } from '../drafts/draftRows.ts'
 import { isDraftAheadOf } from './DraftUploadDebt.ts'
@@ -71,7 +71,7 @@ function storedIdFor({ pid, messageId }: DraftUpload, { mailboxId, uid }: Append
 async function fetchCopy(client: ImapFlow, { accountId, mailboxId, uid }: AppendedCopy) {
   const message = (await client.fetchOne(String(uid), buildWholeMessageFetchOptions(), { uid: true })) || null
   if (!message?.source) return null
-  const parsed = await parseWithSimpleParser(message.source)
+  const parsed = await parseMessage(message.source)
   const row = await getPendravellMessageForImapflowMessage(message, accountId, mailboxId, uid, parsed)
   if (!row) return null
   const { id, seq, flag_color, flags, mail_references, size } = row

@@ -1,13 +1,10 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
-import {
-  assembleBodyFromBodyParts,
-  classifyLiveMessage,
-  shouldFallBackToSource,
-} from '#main/bodies/content/bodyAssembly.ts'
+import { classifyLiveMessage, shouldFallBackToSource } from '#main/bodies/content/bodyAssembly.ts'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { assembleBody } from '#main/mime/parser/parseMessage.ts'
 import { type FetchHandler, fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { applyFetchedMessage } from '../pipeline/postWriteWork.ts'
@@ -107,7 +104,7 @@ export async function hydrateBatchSelective(params: HydrationBatchParams): Promi
     await guarded('[Background Hydration] Selective group fetch failed, falling back to source:', () =>
       fetch(uids, { ...CONTENT_ITEMS, headers: true, bodyParts }, async answer => {
         const message = withStructure(answer)
-        const assembled = assembleBodyFromBodyParts(message, {
+        const assembled = await assembleBody(message, {
           uid: message.uid,
           isBackgroundHydration: true,
         })

@@ -1,5 +1,5 @@
 import type { FetchMessageObject } from 'imapflow'
-import { assembleBodyFromBodyParts } from '#main/bodies/content/bodyAssembly.ts'
+import type { AssembledBody } from '#main/bodies/content/bodyAssembly.ts'
 import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { previewFromSource } from '#main/bodies/content/sourcePreview.ts'
 import { newsletterEntryOf } from '#main/bodies/newsletters/NewsletterArrival.ts'
@@ -23,11 +23,12 @@ import {
   hasEnvelope,
   type MailKinds,
   metadataRow,
-  shownBodyOf,
 } from '#main/mime/mailColumns.ts'
-import { describeBodyInWorker, parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
+import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { assembleBody, descriptionOf } from '#main/mime/parser/parseMessage.ts'
 import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser.ts'
+import { type BodyDescription, shownBodyOf } from '#main/mime/shownBody.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { DISABLED_SCOPE, writePathProfiler } from '#main/sync/SyncProfiler.ts'
 import type { MailRow } from '../rows/MailWriteSql.ts'
@@ -39,8 +40,6 @@ import { noteReactionCandidate } from './reactions.ts'
 /** The sync leaves a larger source to the background hydration. */
 export const MAX_EMAIL_SIZE_INITIAL_SYNC = 10 * 1024 * 1024
 const MAX_TEXTLESS_SOURCE_BYTES = 256 * 1024
-/** Every window waits while a longer body is searched for its words. */
-const MAX_DESCRIBED_HERE = 50_000
 const ALIAS_CACHE_MS = 30_000
 
 /** The folder that a message was fetched from. */
@@ -62,7 +61,7 @@ export interface PrepareOptions {
   /** The source is parsed whatever its size: no marker must take the place of a sent mail's text. */
   parsesAnySize?: boolean
   /** The message's text parts, when the caller has put them together already. */
-  assembled?: ReturnType<typeof assembleBodyFromBodyParts>
+  assembled?: AssembledBody
 }
 
 export interface PreparedMailItem {
@@ -87,6 +86,7 @@ interface Body {
   parsed?: ParsedMessage | null
   html?: string | null
   text?: string | null
+  description?: BodyDescription | undefined
 }
 
 const aliasCache = new Map<number, { readAt: number; aliases: ReturnType<typeof listByAccount> }>()
@@ -156,19 +156,18 @@ async function readBody(message: FetchMessageObject, options: PrepareOptions): P
   if (!source) {
     // What cannot be put together here, the hydration reads from the source.
     if (!message.bodyParts?.size || !message.bodyStructure) return { state: 'deferred' }
-    const { html, parsed, deferredForBackground } =
-      options.assembled ?? assembleBodyFromBodyParts(message, { uid })
+    const { html, parsed, description, deferredForBackground } =
+      options.assembled ?? (await assembleBody(message, { uid }))
     profiler.record('selective', performance.now() - startedAt)
     const isIncomplete = deferredForBackground || (!html && isSourceWorthALook(message))
-    return { state: isIncomplete ? 'deferred' : 'read', parsed, html, text: parsed?.text }
+    return { state: isIncomplete ? 'deferred' : 'read', parsed, html, text: parsed?.text, description }
   }
 
   if (!isPatient && source.length > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
   const parsed = await parseInPool(source, uid, isPatient)
   profiler.record('parse:email-body', performance.now() - startedAt, { size: source.length })
   if (!parsed) return { state: inBackground ? 'parse-failed' : 'deferred' }
-  const { html, text } = shownBodyOf(parsed)
-  return { state: 'read', parsed, html, text }
+  return { state: 'read', parsed, ...shownBodyOf(parsed) }
 }
 
 /**
@@ -202,15 +201,12 @@ async function bodyColumns(
 ): Promise<{ mail_body: string; mail_preview: string; body_search_text?: string }> {
   const { state, parsed, html, text } = body
   if (state === 'not-asked') return { mail_body: METADATA_BODY_PLACEHOLDER, mail_preview: '' }
-  const isLong = state === 'read' && html && html.length > MAX_DESCRIBED_HERE && !isPlaceholderBody(html)
-  const described = isLong ? await describeBodyInWorker(html) : null
-  if (isLong && described) {
-    const { preview, searchText } = described
-    return { mail_body: html, mail_preview: preview || mailPreview({ text }), body_search_text: searchText }
+  if (state === 'read' && html && !isPlaceholderBody(html)) {
+    const { preview, searchText } = await descriptionOf(body)
+    return { mail_body: html, mail_preview: preview, body_search_text: searchText }
   }
   const preview = mailPreview({ html, text })
   if (state === 'read') {
-    if (html && !isPlaceholderBody(html)) return { mail_body: html, mail_preview: preview }
     return {
       mail_body: source && parsed ? bodyForTextlessSource(source) : UNAVAILABLE_MAIL_BODY,
       mail_preview: preview,

@@ -8,7 +8,7 @@ import {
   recentRefusal,
 } from '#main/security/DecryptedContentCache.ts'
 import type { FilesRefusal, PreparedFiles } from '../channels.ts'
-import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import { parseMessage } from '../parser/parseMessage.ts'
 import type { AttachmentRowFacts } from '../raw/RawMimeWalk.ts'
 import { fetchCheckedSource, loadCryptoMailRow } from './cryptoMailRow.ts'
 import { openStoredMail, rememberDecryption } from './MailCryptoContentDAO.ts'
@@ -24,7 +24,7 @@ async function decryptEntity(pid: number, passphrase?: string): Promise<Uint8Arr
   const row = loadCryptoMailRow(pid)
   const fetched = row && (await fetchCheckedSource(row))
   if (!row || !fetched?.ok) return 'unavailable'
-  const parsed = await parseWithSimpleParser(fetched.source)
+  const parsed = await parseMessage(fetched.source)
   const opened = await openStoredMail(row, fetched.source, parsed, { passphrase, skipAutoCollect: true })
   if (opened.innerMime) {
     rememberDecryption(pid, opened)

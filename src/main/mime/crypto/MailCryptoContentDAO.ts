@@ -18,7 +18,8 @@ import {
   putSessionKeys,
 } from '#main/security/DecryptedContentCache.ts'
 import type { CryptoContentStatus, DecryptionFailure, EnsuredContent } from '../channels.ts'
-import { type ParsedMessage, parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import type { ParsedMessage } from '../parser/parsedMessage.ts'
+import { parseMessage } from '../parser/parseMessage.ts'
 import { MAX_ATTACHMENT_ROWS } from '../raw/limits.ts'
 import { readMimeParts } from '../raw/RawMimeWalk.ts'
 import {
@@ -117,7 +118,7 @@ async function decryptAndWrite(
   { mode, passphrase }: DecryptOptions,
 ): Promise<DecryptResult> {
   const { pid } = row
-  const parsed = await parseWithSimpleParser(source)
+  const parsed = await parseMessage(source)
   const mail = {
     pid,
     accountId: row.mail_account_id!,

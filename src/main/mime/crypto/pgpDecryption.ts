@@ -25,9 +25,10 @@ import {
   withCoverage,
 } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
 import { classifySignatures, keysOf } from '#main/openpgp/signatures/PgpSignatureVerifier.ts'
-import { shownBodyOf } from '../mailColumns.ts'
-import { type ParsedMessage, parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import type { ParsedMessage } from '../parser/parsedMessage.ts'
+import { parseMessage } from '../parser/parseMessage.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
+import { shownBodyOf } from '../shownBody.ts'
 
 interface PgpPayload {
   html: string | null
@@ -158,7 +159,7 @@ export async function shownBySignature(
   check: SignatureCheckResult,
 ): Promise<{ html: string | null; text: string | null } | null> {
   if (check.kind === 'pgp-mime' && check.signedBytes)
-    return shownBodyOf(await parseWithSimpleParser(check.signedBytes))
+    return shownBodyOf(await parseMessage(check.signedBytes))
   return check.kind === 'armored' && check.literal ? renderPgpPayload(check.literal, check.located) : null
 }
 
@@ -169,7 +170,7 @@ export async function renderPgpPayload(data: Uint8Array, located: LocatedPgpMess
     const text = decodePgpPlaintext(bytes, located.charset)
     return { html: text ? plainTextToHtml(text, { flowed: false }) : null, text, entity: null }
   }
-  const parsed = await parseWithSimpleParser(bytes)
+  const parsed = await parseMessage(bytes)
   const { html, text } = shownBodyOf(parsed)
   return { html, text: text ?? '', entity: { bytes, parsed } }
 }

@@ -1,14 +1,19 @@
 import { parentPort } from 'node:worker_threads'
-import { previewFromHtml } from '#main/bodies/content/MailPreviewText.ts'
+import { assembleBodyFromBodyParts } from '#main/bodies/content/bodyAssembly.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { mailBodySearchText } from '#main/search/mailSearchText.ts'
 // Loaded now, so that it does not count against the time of the first parse.
 import 'mailparser'
 import { mayHoldKey } from '../crypto/cryptoStructure.ts'
-import { asBuffer } from '../raw/MimeRaw.ts'
-import { isTNEFAttachment, MAX_TNEF_CONTAINER_BYTES } from '../tnef/tnefParts.ts'
-import { type ParsedAttachment, parseWithSimpleParser } from './parsedMessage.ts'
-import { DEFER_TO_BACKGROUND, failedParse, type ParseTask, type WorkerParse } from './parserMessages.ts'
+import { describeBody, shownBodyOf } from '../shownBody.ts'
+import { type ParsedAttachment, type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
+import {
+  DEFER_TO_BACKGROUND,
+  type ParserAnswer,
+  type ParserJob,
+  type ParserOrder,
+  type ParserPiece,
+  type ParserResults,
+} from './parserMessages.ts'
 
 const PARSE_TIMEOUT_MS = 5_000
 const BACKGROUND_PARSE_TIMEOUT_MS = 30_000
@@ -17,43 +22,65 @@ const LARGE_EMAIL_THRESHOLD = 5 * 1024 * 1024
 
 const REPORT_TYPES = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers']
 
-parentPort!.on('message', async (task: ParseTask) =>
-  parentPort!.postMessage(task.isBody ? describeBody(task) : await parse(task)),
-)
+let pieces: Uint8Array[][] = []
 
-function describeBody({ source, uid }: ParseTask): WorkerParse {
-  const body = asBuffer(source).toString()
-  return { uid, html: previewFromHtml(body), text: mailBodySearchText(body), attachments: [], headers: [] }
-}
+parentPort!.on('message', async (message: ParserPiece | ParserOrder) => {
+  if ('piece' in message) {
+    pieces[message.index] = [...(pieces[message.index] ?? []), message.piece]
+    return
+  }
+  const bytes = pieces.map(of => Buffer.concat(of))
+  pieces = []
+  parentPort!.postMessage(await carryOut(message, bytes))
+})
 
-async function parse({ source, uid, enqueuedAt, backgroundMode }: ParseTask): Promise<WorkerParse> {
+async function carryOut(order: ParserOrder, bytes: Buffer[]): Promise<ParserAnswer> {
   const arrivedAt = Date.now()
-  const fullTime = backgroundMode ? BACKGROUND_PARSE_TIMEOUT_MS : PARSE_TIMEOUT_MS
+  const fullTime = order.backgroundMode ? BACKGROUND_PARSE_TIMEOUT_MS : PARSE_TIMEOUT_MS
+  const size = bytes.reduce((sum, { length }) => sum + length, 0)
   const timeUp = Promise.withResolvers<never>()
   const timer = setTimeout(
     () => timeUp.reject(new Error(DEFER_TO_BACKGROUND)),
-    source.length > LARGE_EMAIL_THRESHOLD ? fullTime / 2 : fullTime,
+    size > LARGE_EMAIL_THRESHOLD ? fullTime / 2 : fullTime,
   )
   try {
-    const parsed = await Promise.race([parseWithSimpleParser(source), timeUp.promise])
-    return {
-      ...parsed,
-      attachments: parsed.attachments.map(part =>
-        needsContent(part) || mayHoldKey(part) ? part : { ...part, content: null },
-      ),
-      uid,
-      parseTimeMs: Date.now() - arrivedAt,
-      queueTimeMs: arrivedAt - enqueuedAt,
-    }
+    const result = await Promise.race([resultOf(order.job, bytes), timeUp.promise])
+    return { result, parseTimeMs: Date.now() - arrivedAt, queueTimeMs: arrivedAt - order.enqueuedAt }
   } catch (error) {
-    return failedParse(uid, errorMessage(error))
+    return { error: errorMessage(error) }
   } finally {
     clearTimeout(timer)
   }
 }
 
+async function resultOf(job: ParserJob, bytes: Buffer[]): Promise<ParserResults[ParserJob['kind']]> {
+  if (job.kind === 'message') return readMessage(bytes[0] ?? Buffer.alloc(0))
+  if (job.kind === 'body') return describeBody(job)
+  const bodyParts = new Map(job.sections.map((section, index) => [section, bytes[index] ?? Buffer.alloc(0)]))
+  const headers = bytes[job.sections.length]
+  const assembled = assembleBodyFromBodyParts(
+    { bodyStructure: job.structure, bodyParts, headers },
+    job.options,
+  )
+  const { html, parsed } = assembled
+  return html && parsed ? { ...assembled, description: describeBody({ html, text: parsed.text }) } : assembled
+}
+
+async function readMessage(source: Buffer): Promise<ParsedMessage> {
+  const parsed = await parseWithSimpleParser(source)
+  const shown = shownBodyOf(parsed)
+  return {
+    ...parsed,
+    shown: { ...shown, description: describeBody(shown) },
+    attachments: parsed.attachments.map(part => ({
+      ...part,
+      // A copy: a view would take the whole message with it.
+      content: part.content && needsContent(part) ? new Uint8Array(part.content) : null,
+    })) as ParsedAttachment[],
+  }
+}
+
 /** Everything else travels back without its bytes, which keeps the answers small. */
-function needsContent({ filename, contentType, size }: ParsedAttachment): boolean {
-  if (REPORT_TYPES.includes(contentType.toLowerCase())) return true
-  return isTNEFAttachment(filename, contentType) && size <= MAX_TNEF_CONTAINER_BYTES
+function needsContent(part: ParsedAttachment): boolean {
+  return part.isTNEFChild || REPORT_TYPES.includes(part.contentType.toLowerCase()) || mayHoldKey(part)
 }

@@ -1,9 +1,17 @@
 import { availableParallelism } from 'node:os'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { workerEntry } from '#main/database/workerEntry.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
-import { DEFER_TO_BACKGROUND, failedParse, type ParseTask, type WorkerParse } from './parserMessages.ts'
+import {
+  DEFER_TO_BACKGROUND,
+  type ParserAnswer,
+  type ParserJob,
+  type ParserOrder,
+  type ParserPiece,
+  type ParserResults,
+  type WorkerParse,
+} from './parserMessages.ts'
 
 // A large or malformed message can hold the parser for seconds, so complete messages are parsed in threads.
 // A thread is started when a task finds no idle one, and ended when it is stuck, failed or worn.
@@ -16,7 +24,12 @@ const TASK_TIMEOUT_MS = 10_000
 const BACKGROUND_TASK_TIMEOUT_MS = 60_000
 const SLOW_PARSE_MS = 5_000
 
-interface Task extends ParseTask, Omit<PromiseWithResolvers<WorkerParse>, 'promise'> {
+/** No longer copy is made at once: this thread answers every window. */
+const PIECE_BYTES = 512 * 1024
+
+interface Task extends ParserOrder, Omit<PromiseWithResolvers<ParserAnswer>, 'promise'> {
+  bytes: readonly Uint8Array[]
+  uid: number
   timer?: NodeJS.Timeout
 }
 
@@ -29,47 +42,38 @@ interface Slot {
 const slots = new Set<Slot>()
 let queue: Task[] = []
 
-/**
- * A parse that failed or ran out of time comes back with `error`; what that means is the caller's decision.
- * Throws when too many tasks wait or the thread dies. Background tasks get six times as long.
- */
+/** Throws when too many tasks wait or the thread dies. Background tasks get six times as long. */
+export function runInThread<Kind extends ParserJob['kind']>(
+  job: ParserJob & { kind: Kind },
+  bytes: readonly Uint8Array[],
+  uid: number,
+  backgroundMode: boolean,
+): Promise<ParserAnswer & { result?: ParserResults[Kind] }> {
+  if (queue.length >= MAX_QUEUE_SIZE) throw new Error('Task queue full')
+  const { promise, resolve, reject } = Promise.withResolvers<ParserAnswer>()
+  queue.push({ job, bytes, uid, enqueuedAt: Date.now(), backgroundMode, resolve, reject })
+  dispatch()
+  return promise as Promise<ParserAnswer & { result?: ParserResults[Kind] }>
+}
+
+/** A parse that failed or ran out of time comes back with `error`; what that means is the caller's decision. */
 export async function parseMailInWorker(
   source: Uint8Array | string,
   uid: number,
   isBackgroundHydration = false,
-  isBody = false,
 ): Promise<WorkerParse> {
-  if (queue.length >= MAX_QUEUE_SIZE) throw new Error('Task queue full')
-  const { promise, resolve, reject } = Promise.withResolvers<WorkerParse>()
   const bytes = typeof source === 'string' ? Buffer.from(source) : source
-  queue.push({
-    source: bytes,
-    uid,
-    enqueuedAt: Date.now(),
-    backgroundMode: isBackgroundHydration,
-    isBody,
-    resolve,
-    reject,
-  })
-  dispatch()
-  return promise
-}
-
-/** What the list and the search show of a long HTML body, worked out beside the main thread. Null when that failed. */
-export async function describeBodyInWorker(
-  body: string,
-): Promise<{ preview: string; searchText: string } | null> {
-  const result = await guarded('[NativePool] A body could not be described:', () =>
-    parseMailInWorker(body, 0, true, true),
-  )
-  return result && !result.error ? { preview: result.html ?? '', searchText: result.text ?? '' } : null
+  const { result, ...answer } = await runInThread({ kind: 'message' }, [bytes], uid, isBackgroundHydration)
+  if (!result) return { uid, html: null, text: null, attachments: [], headers: [], ...answer }
+  for (const part of result.attachments) part.content &&= asBuffer(part.content)
+  return { ...result, uid, ...answer }
 }
 
 /** Answers the waiting background tasks, of every account, with "ACCOUNT_DELETED". */
 export function clearBackgroundHydrationQueue(): void {
   const cleared = queue.filter(task => task.backgroundMode)
   queue = queue.filter(task => !task.backgroundMode)
-  for (const task of cleared) task.resolve(failedParse(task.uid, 'ACCOUNT_DELETED'))
+  for (const task of cleared) task.resolve({ error: 'ACCOUNT_DELETED' })
   if (cleared.length > 0)
     console.info(`[NativePool] Cleared ${cleared.length} queued background hydration tasks`)
 }
@@ -77,7 +81,7 @@ export function clearBackgroundHydrationQueue(): void {
 /** Ends the threads and defers what they had not answered. The next parse starts new ones. */
 export async function shutdownPool(): Promise<void> {
   const open = [...queue.splice(0), ...[...slots].flatMap(slot => takeTask(slot) ?? [])]
-  for (const task of open) task.resolve(failedParse(task.uid, DEFER_TO_BACKGROUND))
+  for (const task of open) task.resolve({ error: DEFER_TO_BACKGROUND })
   await Promise.all([...slots].map(retire))
 }
 
@@ -88,7 +92,7 @@ function dispatch(): void {
       run(slot, queue.shift()!)
     } else {
       if (slots.size > 0) return
-      for (const task of queue.splice(0)) task.resolve(failedParse(task.uid, 'No workers available'))
+      for (const task of queue.splice(0)) task.resolve({ error: 'No workers available' })
     }
   }
 }
@@ -98,7 +102,7 @@ function startSlot(): Slot | null {
   try {
     const worker = new Worker(workerEntry('./nativeMailparserWorker.ts', import.meta.url))
     const slot: Slot = { worker, task: null, parseCount: 0 }
-    worker.on('message', (result: WorkerParse) => handleAnswer(slot, result))
+    worker.on('message', (answer: ParserAnswer) => handleAnswer(slot, answer))
     worker.on('error', error => handleFailure(slot, error))
     worker.on('exit', code =>
       handleFailure(slot, new Error(`Parser thread exited unexpectedly with code ${code}`)),
@@ -113,34 +117,42 @@ function startSlot(): Slot | null {
 }
 
 function run(slot: Slot, task: Task): void {
-  const { uid, enqueuedAt, backgroundMode, isBody } = task
+  const { uid, backgroundMode } = task
   const timeoutMs = backgroundMode ? BACKGROUND_TASK_TIMEOUT_MS : TASK_TIMEOUT_MS
   slot.task = task
   task.timer = setTimeout(() => {
     console.warn(`[NativePool] Task (uid: ${uid}) timed out after ${timeoutMs}ms, recycling worker`)
-    takeTask(slot)?.resolve(failedParse(uid, DEFER_TO_BACKGROUND))
+    takeTask(slot)?.resolve({ error: DEFER_TO_BACKGROUND })
     void retire(slot)
     dispatch()
   }, timeoutMs)
-  // A Buffer may be a view of a much larger one, which would be copied whole.
-  const source = new Uint8Array(task.source)
-  slot.worker.postMessage({ source, uid, enqueuedAt, backgroundMode, isBody } satisfies ParseTask, [
-    source.buffer,
-  ])
+  void handOver(slot.worker, task)
 }
 
-function handleAnswer(slot: Slot, result: WorkerParse): void {
+/** A Buffer may be a view of a much larger one, which would be copied whole. */
+async function handOver(worker: Worker, { bytes, job, enqueuedAt, backgroundMode }: Task): Promise<void> {
+  for (const [index, whole] of bytes.entries()) {
+    for (let at = 0; at === 0 || at < whole.length; at += PIECE_BYTES) {
+      if (at > 0) await nextTurn()
+      const piece = new Uint8Array(whole.subarray(at, at + PIECE_BYTES))
+      worker.postMessage({ index, piece } satisfies ParserPiece, [piece.buffer])
+    }
+  }
+  worker.postMessage({ job, enqueuedAt, backgroundMode } satisfies ParserOrder)
+}
+
+function handleAnswer(slot: Slot, answer: ParserAnswer): void {
   const task = takeTask(slot)
   if (!task) return
-  const mail = `uid=${task.uid}, size=${Math.round(task.source.length / 1024)}KB`
-  if (result.error) console.warn(`[Worker] Parse failed: ${mail}, error=${result.error}`)
-  if ((result.parseTimeMs ?? 0) > SLOW_PARSE_MS) {
-    console.warn(`[Worker] Slow parse completed: ${mail}, parseTime=${result.parseTimeMs}ms`)
+  const size = task.bytes.reduce((sum, { length }) => sum + length, 0)
+  const mail = `uid=${task.uid}, size=${Math.round(size / 1024)}KB`
+  if (answer.error) console.warn(`[Worker] Parse failed: ${mail}, error=${answer.error}`)
+  if ((answer.parseTimeMs ?? 0) > SLOW_PARSE_MS) {
+    console.warn(`[Worker] Slow parse completed: ${mail}, parseTime=${answer.parseTimeMs}ms`)
   }
-  for (const part of result.attachments) part.content &&= asBuffer(part.content)
-  task.resolve(result)
+  task.resolve(answer)
   // A parse that ran out of time is still going on in its thread.
-  if (++slot.parseCount >= RECYCLE_AFTER_PARSES || result.error === DEFER_TO_BACKGROUND) void retire(slot)
+  if (++slot.parseCount >= RECYCLE_AFTER_PARSES || answer.error === DEFER_TO_BACKGROUND) void retire(slot)
   dispatch()
 }
 

@@ -1,5 +1,5 @@
+import type { MessageStructureObject } from 'imapflow'
 import type { AddressObject, HeaderLines, SimpleParserOptions } from 'mailparser'
-import type { StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import type { AddressEntry, ParsedAddresses } from '#main/foundation/addresses/addressHeaders.ts'
 import { unwrapInlineSignedText } from '../crypto/inlineSignedText.ts'
 import { embedCidImages } from '../EmbeddedCidImages.ts'
@@ -8,6 +8,7 @@ import { leavesOf, partsOfStructure, reportedType } from '../parts/partRoles.ts'
 import { bodyBytes, partContent } from '../parts/splitSource.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { type MimePart, readMimeParts, toImapflowBodyStructure } from '../raw/RawMimeWalk.ts'
+import type { ShownBody } from '../shownBody.ts'
 import { detectReaction, type Reaction } from './ReactionParser.ts'
 
 export interface HeaderLine {
@@ -39,11 +40,13 @@ export interface ParsedMessage {
   /** With its `cid:` pictures embedded. */
   html?: string | null
   text?: string | null
+  /** Worked out already, by a parser thread. */
+  shown?: ShownBody
   /** Only when the text held a cleartext-signed block; `text` is then without its armor and `html` absent. */
   pgpInlineSigned?: { partial: boolean; attachments: boolean; signedText: string }
   /** All parts that are neither text nor another form of it: signatures and reports too. */
   attachments: ParsedAttachment[]
-  structure?: StructureNode | undefined
+  structure?: MessageStructureObject | undefined
   /** One entry for each occurrence, unfolded. */
   headers: HeaderLine[]
   reaction?: Reaction | null
@@ -64,7 +67,7 @@ export interface ParsedMessage {
 const MAX_HEADER_BYTES = 1_000_000
 const HEADER_OPTIONS: SimpleParserOptions = { keepCidLinks: true, skipHtmlToText: true, skipTextLinks: true }
 
-/** Parses on the calling thread, and holds it for all of the content. Throws when it cannot. */
+/** Parses on the calling thread: outside the parser's own, ask `parseMessage`. Throws when it cannot. */
 export async function parseWithSimpleParser(source: Uint8Array | string): Promise<ParsedMessage> {
   const bytes = typeof source === 'string' ? Buffer.from(source) : asBuffer(source)
   const { simpleParser } = await import('mailparser')
@@ -109,21 +112,6 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
     messageId: mail.messageId,
     inReplyTo: mail.inReplyTo,
     references: mail.references === undefined ? undefined : [mail.references].flat(),
-  }
-}
-
-/** The import's parse: subject and names have their white space collapsed, so that they compare. */
-export async function parseEmailWithPostalMime(source: Uint8Array | string): Promise<ParsedMessage> {
-  const parsed = await parseWithSimpleParser(source)
-  const collapse = (text: string) => text.replace(/\s+/g, ' ').trim()
-  const collapseNames = (entries?: AddressEntry[]) =>
-    entries?.map(({ address, name }) => ({ address, name: collapse(name) }))
-  return {
-    ...parsed,
-    subject: parsed.subject && collapse(parsed.subject),
-    from: collapseNames(parsed.from?.slice(0, 1)),
-    to: collapseNames(parsed.to),
-    cc: collapseNames(parsed.cc),
   }
 }
 

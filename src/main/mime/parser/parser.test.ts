@@ -85,14 +85,14 @@ test('reactions are recognised in both forms and are no attachments', async () =
 test('the pool sends back only the bytes that the sync reads', async () => {
   const source = multipart('mixed', [
     filePart('a.pdf', 'application/pdf', 'pdf'),
-    filePart('WinMail (1).dat', 'a/b', 'tnef'),
+    entity(['Content-Type: message/delivery-status'], 'Status: 5.1.1'),
   ])
   const { attachments } = await parseMailInWorker(source, 1)
   assert.deepEqual(
     attachments.map(part => [part.size, part.content]),
     [
       [3, null],
-      [4, Buffer.from('tnef')],
+      [13, Buffer.from('Status: 5.1.1')],
     ],
   )
 })

@@ -15,7 +15,8 @@ export interface MailContent {
 /** Of all text parts together. */
 const MAX_SHOWN_BYTES = 2 * 1024 * 1024
 const MAX_HTML_READ_BYTES = 32 * 1024 * 1024
-const EMBEDDED_PICTURE = /(data:image\/[\w.+-]{1,30};base64,)([\w+/=]{1000,})/g
+const EMBEDDED_PICTURE = /data:image\/[\w.+-]{1,30};base64,/g
+const NOT_BASE64 = /[^\w+/=]/g
 /** A text is cut at the end of a line, unless that is further away. */
 const MAX_LINE_CHARS = 1_000
 /** A longer HTML text is not searched for something to see. */
@@ -55,10 +56,19 @@ const decodedText = (part: MessagePart, bytes: Uint8Array) =>
 
 /** Pictures that stand in the markup itself are long, but cost no layout: only the rest is cut. */
 function contentOfLongHtml(part: MessagePart, bytes: Uint8Array, limit: number): MailContent {
+  const text = decodedText(part, bytes.subarray(0, MAX_HTML_READ_BYTES)).replaceAll('\0', '')
   const pictures: string[] = []
-  const markup = decodedText(part, bytes.subarray(0, MAX_HTML_READ_BYTES))
-    .replaceAll('\0', '')
-    .replace(EMBEDDED_PICTURE, (_, start: string, data: string) => `${start}\0${pictures.push(data) - 1}\0`)
+  let markup = ''
+  let position = 0
+  for (const { index, 0: start } of text.matchAll(EMBEDDED_PICTURE)) {
+    // One expression for a whole picture would run out of stack.
+    NOT_BASE64.lastIndex = index + start.length
+    const end = NOT_BASE64.exec(text)?.index ?? text.length
+    markup += `${text.slice(position, index + start.length)}\0${pictures.length}\0`
+    pictures.push(text.slice(index + start.length, end))
+    position = end
+  }
+  markup += text.slice(position)
   const shown = markup.length > limit ? `${withoutOpenTag(markup.slice(0, limit))}<p>[…]</p>` : markup
   const html = shown.replace(/\0(\d+)\0/g, (_, index: string) => pictures[Number(index)]!)
   return { html: isBlankHtml(html) ? null : html, text: null }

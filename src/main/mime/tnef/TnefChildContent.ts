@@ -3,9 +3,9 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { fetchRawSourceBuffer } from '#main/folders/MailRawSourceDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import { parseMessage } from '../parser/parseMessage.ts'
+import { shownBodyOf } from '../shownBody.ts'
 import { loadStoredMailRow } from '../storedMessage.ts'
-import { applyTNEFToParsed } from './tnefExpansion.ts'
 import { isTNEFChildPartId } from './tnefParts.ts'
 
 // A file out of a winmail.dat has no part of its own on the server, so the attachment cache holds its only copy.
@@ -42,8 +42,8 @@ export function tnefChildIndex(partId: unknown): number | null {
 
 /** The files of a message's winmail.dat as their rows are numbered. Throws when it cannot be parsed. */
 export async function deriveTnefChildren(source: Uint8Array): Promise<DerivedFile[]> {
-  const parsed = await parseWithSimpleParser(source)
-  applyTNEFToParsed(parsed)
+  const parsed = await parseMessage(source)
+  shownBodyOf(parsed)
   return parsed.attachments
     .filter(({ isTNEFChild }) => isTNEFChild)
     .map(({ filename, content }) => ({ filename: filename || 'attachment', content: content ?? null }))

@@ -4,8 +4,8 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { TnefExpandAnswer } from '../channels.ts'
-import { shownBodyOf } from '../mailColumns.ts'
-import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import { parseMessage } from '../parser/parseMessage.ts'
+import { shownBodyOf } from '../shownBody.ts'
 import { fetchSourceForUnlock, loadStoredMailRow } from '../storedMessage.ts'
 import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 
@@ -36,10 +36,12 @@ async function expand(row: StoredRow): Promise<TnefExpandAnswer> {
   if (!answer.ok) return isLocal ? refuse(pid, 'no-source', answer.error) : answer
   if (!answer.fetched?.source) return refuse(pid, 'no-source', 'Unable to fetch raw message from server.')
 
-  const parsed = await parseWithSimpleParser(answer.fetched.source)
-  const { html, applied, expansion } = shownBodyOf(parsed)
-  if (!expansion) return refuse(pid, 'failed', 'No readable TNEF container in this message.')
-  if (applied)
+  const parsed = await parseMessage(answer.fetched.source)
+  const { html, isFromTnef } = shownBodyOf(parsed)
+  const files = parsed.attachments.filter(({ isTNEFChild }) => isTNEFChild)
+  if (!isFromTnef && files.length === 0)
+    return refuse(pid, 'failed', 'No readable TNEF container in this message.')
+  if (isFromTnef)
     updateMailByPidInDB(pid, {
       mail_body: html || TEXTLESS_MAIL_BODY,
       mail_preview: previewFromHtml(html ?? ''),
@@ -47,7 +49,7 @@ async function expand(row: StoredRow): Promise<TnefExpandAnswer> {
   saveAttachments(answer.fetched, pid, parsed, { cacheTnefChildren: !isLocal })
   updateMailByPidInDB(pid, { tnef_status: 'expanded' })
   broadcast('mail-attachments-changed', { pids: [pid] })
-  return { ok: true, bodyReplaced: applied, attachmentCount: expansion.result.attachments.length }
+  return { ok: true, bodyReplaced: isFromTnef, attachmentCount: files.length }
 }
 
 function refuse(pid: number, status: 'failed' | 'no-source', error: string): TnefExpandAnswer {

@@ -12,8 +12,8 @@ import {
   senderOfRow,
 } from '#main/mime/crypto/cryptoMailRow.ts'
 import { shownBySignature, tryDecryptPgpMessage } from '#main/mime/crypto/pgpDecryption.ts'
-import { shownBodyOf } from '#main/mime/mailColumns.ts'
-import { parseWithSimpleParser } from '#main/mime/parser/parsedMessage.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { getSessionKeys, putSessionKeys } from '#main/security/DecryptedContentCache.ts'
 import { awaitsCheck, keylessVerdict, pgpSignatureColumns } from '../shared/verdicts.ts'
@@ -69,7 +69,7 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
     )
   }
 
-  const parsed = await parseWithSimpleParser(source)
+  const parsed = await parseMessage(source)
   const result = await checkSourceSignature(
     source,
     parsed,
@@ -102,7 +102,7 @@ async function write(
 }
 
 async function decryptAgain(row: CryptoMailRow, source: Buffer, passphrase?: string) {
-  const parsed = await parseWithSimpleParser(source)
+  const parsed = await parseMessage(source)
   const context = await verificationContextOf(parsed, row.mail_account_id, senderOfRow(row, parsed))
   return tryDecryptPgpMessage(source, parsed, context, { passphrase, sessionKeys: getSessionKeys(row.pid) })
 }

@@ -2,7 +2,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { findGroupMemberRows, normalizeGroupMembersRequest } from './groupMembers.ts'
 import { findByMailboxPaged, findByVirtualMailboxPaged } from './listPages.ts'
-import { getMailForMailPid, getMailsForPidsFull, missingMailPids } from './mailsByPid.ts'
+import { getMailsForPidsFull, missingMailPids } from './mailsByPid.ts'
 import { getAllMailsForSenderEmail } from './senderMails.ts'
 import { getAllSidebarCountsAsync } from './sidebarCounts.ts'
 import { countByVirtualMailboxAsync } from './virtualMailboxes.ts'
@@ -13,7 +13,7 @@ export const listRequests = {
   'count-mails-for-virtual-mailbox': (_event, ...args) => countByVirtualMailboxAsync(...args),
   'get-all-sidebar-counts': (_event, tagIds, options) =>
     getAllSidebarCountsAsync(tagIds ?? [], { tagUnread: options?.tagUnread === true }),
-  'get-mail-for-mailpid': (_event, pid) => getMailForMailPid(pid),
+  'get-mail-for-mailpid': async (_event, pid) => (await getMailsForPidsFull([pid]))[0],
   'get-mails-for-mailpids': (_event, pids) => getMailsForPidsFull(pids),
   'mails:missing-pids': (_event, pids) =>
     guarded('[mails:missing-pids] failed:', () => missingMailPids(pids), []),

@@ -249,7 +249,7 @@ test('mails by pid, by correspondent and by the cursor of the contacts', async (
   mail(1, '1-INBOX', { sender_email: 'ann@x', first_recipient_email: 'ann@x' })
   mail(2, '3-Sent', { first_recipient_email: 'ann@x', thread_id: 'gone' })
   mail(3)
-  assert.deepEqual(pidsOf(getMailsForPidsFull([2, '2', 'x', 9])), [2])
+  assert.deepEqual(pidsOf(await getMailsForPidsFull([2, '2', 'x', 9])), [2])
   assert.deepEqual(missingMailPids([9, 1, 0, 2.5, '8' as never, 7, 9]), [9, 7])
 
   const page = await getAllMailsForSenderEmail('ANN@x', 1, 1)

@@ -1,7 +1,9 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import { parseRow } from '#main/foundation/rowShaping.ts'
 import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
 import { FOLLOW_UP_STATUS_SQL } from '#main/triage/FollowUpSql.ts'
 import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'
@@ -19,14 +21,20 @@ export function getMailForMailPid(pid: number): Mail | undefined {
   return row ? new Mail(row) : undefined
 }
 
-/** Match the answer by pid: it has no particular order, and a mail that is gone is left out. */
-export function getMailsForPidsFull(pids: readonly unknown[]): Mail[] {
+/**
+ * For windows. Bodies may be long, so they are read beside the main thread. Match the answer by pid: it has no particular
+ * order, and a mail that is gone is left out.
+ */
+export async function getMailsForPidsFull(pids: readonly unknown[]): Promise<Mail[]> {
   if (!Array.isArray(pids)) return []
   const wanted = [...new Set(pids.map(Number).filter(Number.isFinite))]
-  const read = db.prepare(`${selectFullMails()} WHERE m.pid IN (SELECT value FROM json_each(?))`)
-  return chunkArray(wanted, MAIL_PID_CHUNK_SIZE).flatMap(chunk =>
-    (read.all(JSON.stringify(chunk)) as object[]).map(row => new Mail(row)),
+  const sql = `${selectFullMails()} WHERE m.pid IN (SELECT value FROM json_each(?))`
+  const chunks = await Promise.all(
+    chunkArray(wanted, MAIL_PID_CHUNK_SIZE).map(chunk =>
+      dbAsync.all(sql, [JSON.stringify(chunk)], { lane: 'ui' }),
+    ),
   )
+  return chunks.flat().map(row => new Mail(parseRow(row)))
 }
 
 /** For views, since no event tells them of a mail that the sync found gone from the server. */

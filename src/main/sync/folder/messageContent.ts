@@ -1,11 +1,8 @@
 import type { FetchMessageObject, FetchQueryObject } from 'imapflow'
-import {
-  assembleBodyFromBodyParts,
-  classifyLiveMessage,
-  shouldFallBackToSource,
-} from '#main/bodies/content/bodyAssembly.ts'
+import { classifyLiveMessage, shouldFallBackToSource } from '#main/bodies/content/bodyAssembly.ts'
 import { MAX_EMAIL_SIZE_INITIAL_SYNC, type PrepareOptions } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { groupUidsByBodyParts } from '#main/intake/TextPartsFetch.ts'
+import { assembleBody } from '#main/mime/parser/parseMessage.ts'
 import type { FetchHandler } from './fetchInBatches.ts'
 
 type ContentHandler = (message: FetchMessageObject, options: PrepareOptions) => Promise<void>
@@ -23,11 +20,11 @@ export async function fetchMessageContents(
   const open = new Map(described.map(message => [message.uid, message]))
   const take = async (
     answer: FetchMessageObject,
-    toOptions: (message: FetchMessageObject) => PrepareOptions | null,
+    toOptions: (message: FetchMessageObject) => Promise<PrepareOptions | null> | PrepareOptions | null,
   ) => {
     const metadata = open.get(answer.uid)
     const message = { ...metadata, ...answer }
-    const options = metadata && toOptions(message)
+    const options = metadata && (await toOptions(message))
     if (options && open.delete(answer.uid)) await handle(message, options)
   }
   const routeOf = ({ bodyStructure, size = 0 }: FetchMessageObject) =>
@@ -36,8 +33,8 @@ export async function fetchMessageContents(
   const selective = new Map([...open].filter(([, message]) => routeOf(message) === 'selective'))
   for (const { uids, bodyParts } of groupUidsByBodyParts(selective).values()) {
     await fetch(uids, { uid: true, headers: true, bodyParts }, answer =>
-      take(answer, message => {
-        const assembled = message.bodyParts && assembleBodyFromBodyParts(message)
+      take(answer, async message => {
+        const assembled = message.bodyParts && (await assembleBody(message, { uid: message.uid }))
         return assembled && !shouldFallBackToSource(assembled) ? { mode: 'full', assembled } : null
       }),
     )
