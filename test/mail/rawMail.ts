@@ -80,15 +80,17 @@ function record(level: number, id: number, data: Buffer): Buffer {
 
 export function winmail(
   properties: TnefProperties,
-  files: { name?: string; content: string; properties?: TnefProperties }[] = [],
+  files: { name?: string | Buffer; content: string; properties?: TnefProperties }[] = [],
+  codePage = 1252,
 ): Buffer {
   return Buffer.concat([
     word32(0x223e9f78),
     Buffer.alloc(2),
+    record(1, 0x9007, Buffer.concat([word32(codePage), word32(0)])),
     record(1, 0x9003, propertyStream(properties)),
     ...files.flatMap(file => [
       record(2, 0x9002, Buffer.alloc(14)),
-      record(2, 0x8010, Buffer.from(`${file.name ?? ''}\0`, 'latin1')),
+      record(2, 0x8010, Buffer.concat([Buffer.from(file.name ?? ''), Buffer.alloc(1)])),
       record(2, 0x800f, Buffer.from(file.content)),
       record(2, 0x9005, propertyStream(file.properties ?? {})),
     ]),

@@ -1,19 +1,17 @@
 import type { FetchMessageObject } from 'imapflow'
 import { findById } from '#main/accounts/MailAccountDAO.ts'
-import { hadRowBefore } from '#main/arrivals/appearance.ts'
 import type { ServerPlace } from '#main/attachments/reading/readRows.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
-import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { applyReadReceiptMark } from '#main/mime/mailColumns.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { noteBodyArrivals } from './bodyArrivals.ts'
 import { STILL_WANTS_BODY } from './hydration/placeholderQueries.ts'
-import { type PreparedMailItem, type PrepareOptions, prepareMailWrite } from './pipeline/prepareMailWrite.ts'
+import { recordDetectedKinds } from './mailKind.ts'
+import { type PrepareOptions, prepareMailWrite } from './pipeline/prepareMailWrite.ts'
 import { buildUpdatePayloadForExisting } from './pipeline/writePreparedMail.ts'
 import { buildMailUpdateByPidQueries } from './rows/MailWriteDAO.ts'
 import type { MailRow } from './rows/MailWriteSql.ts'
@@ -25,16 +23,22 @@ const UNCLAIMED_ROW =
 const MARK_PGP_SIGNED = `UPDATE mails SET pgp_status = 'signed', pgp_signature_state = 'pending' WHERE ${UNCLAIMED_ROW}`
 const MARK_SMIME_SIGNED = `UPDATE mails SET smime_status = 'signed' WHERE ${UNCLAIMED_ROW}`
 
+interface ContentOptions {
+  /** The message's text parts, when the caller has put them together already. */
+  assembled?: PrepareOptions['assembled']
+  /** Also over a body that is there. A body that arrived meanwhile stays otherwise. */
+  replacesBody?: boolean
+}
+
 /**
- * Stores the content of a mail whose row has none yet, and all that goes with it: its files, its references, what kind
- * of mail it is and who wants a receipt. A body that arrived meanwhile stays. Null, with the row unchanged, for a
- * content that cannot be read.
+ * Stores the content of a mail, and all that goes with it: its files, its references, what kind of mail it is and who
+ * wants a receipt. Null, with the row unchanged, for a content that cannot be read.
  */
 export async function storeContent(
-  row: ServerPlace & { pid: number },
+  row: Pick<ServerPlace, 'mail_account_id' | 'mailbox_id' | 'mailbox_path'> & { pid: number },
   message: FetchMessageObject,
   uidValidity: number,
-  assembled?: PrepareOptions['assembled'],
+  { assembled, replacesBody = false }: ContentOptions = {},
 ): Promise<{ html: string; parsed: ParsedMessage } | null> {
   const { pid } = row
   const mailAccount = findById(Number(row.mail_account_id))
@@ -49,16 +53,22 @@ export async function storeContent(
 
   // The files first: after a crash in between, the missing body brings them again.
   const { parsed } = item
+  const isLocal = mailAccount.account_type === 'local'
+  const described = { ...message, bodyStructure: message.bodyStructure ?? parsed.structure }
   guarded(`[storeContent] the files of pid=${pid} could not be listed:`, () =>
-    saveAttachments(message, pid, parsed),
+    saveAttachments(described, pid, parsed, { cacheTnefChildren: !isLocal }),
   )
-  const [update] = buildMailUpdateByPidQueries([
-    { pid, updates: buildUpdatePayloadForExisting(item, existing) },
-  ])
-  const sql = `${update!.sql} AND ${STILL_WANTS_BODY}`
+  const updates = buildUpdatePayloadForExisting(item, existing)
+  // Nobody can leave a newsletter or answer a receipt from Local Folders.
+  if (isLocal) {
+    updates.is_newsletter = item.tempMessage.is_newsletter
+    delete updates.mdn_requested
+  }
+  const [update] = buildMailUpdateByPidQueries([{ pid, updates }])
+  const sql = `${update!.sql}${replacesBody ? '' : ` AND ${STILL_WANTS_BODY}`}`
   await withTransactionLock(() => dbAsync.run(sql, update!.params))
   await markSignatureAsOwed(pid, item.tempMessage)
-  await recordDetectedKinds(pid, item, mailAccount.id, false)
+  if (!isLocal) await recordDetectedKinds(pid, item, mailAccount.id, false)
   noteBodyArrivals()
   return { html, parsed }
 }
@@ -69,22 +79,4 @@ export async function markSignatureAsOwed(pid: number, row: MailRow): Promise<vo
   } else if (row.smime_status === 'signed') {
     await guarded('[Sync] S/MIME pending mark failed:', () => dbAsync.run(MARK_SMIME_SIGNED, [pid]))
   }
-}
-
-/** Under the lock, or the main thread would stand still until another folder's batch is written. */
-export async function recordDetectedKinds(
-  pid: number,
-  item: PreparedMailItem,
-  accountId: number,
-  inserted: boolean,
-) {
-  const { readReceiptMark, newsletterUpsert } = item
-  if (!readReceiptMark && !newsletterUpsert) return
-  await guarded('Newsletter upsert failed (non-critical):', () =>
-    withTransactionLock(() => {
-      applyReadReceiptMark(readReceiptMark, accountId)
-      if (newsletterUpsert)
-        recordNewsletterMail(pid, newsletterUpsert, { inserted, isCounted: hadRowBefore(pid) })
-    }),
-  )
 }

@@ -2,7 +2,13 @@ import { isAscii, isUtf8 } from 'node:buffer'
 import type { Message } from 'openpgp'
 import { decodeWithCharset, normalizeCharsetLabel } from '#main/bodies/content/CharsetLabels.ts'
 import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/crypto/armoredMessage.ts'
-import { extractMimePart, type MimePart, readMimeParts } from '#main/mime/raw/RawMimeWalk.ts'
+import { wrappedEnvelope } from '#main/mime/crypto/cryptoStructure.ts'
+import {
+  extractMimePart,
+  type MimePart,
+  readMimeParts,
+  toImapflowBodyStructure,
+} from '#main/mime/raw/RawMimeWalk.ts'
 import { loadOpenPgp } from './library.ts'
 
 // Where a mail's own OpenPGP message stands, and what its content is.
@@ -22,6 +28,8 @@ export interface LocatedPgpMessage {
   charset: string | null
   /** The mail has no part beside it. */
   isWholeMail: boolean
+  /** A text was added below it, and nothing else. */
+  hasNote?: boolean
 }
 
 export async function locatePgpMessage(
@@ -41,7 +49,13 @@ export async function locatePgpMessage(
   const bytes = payload && extractMimePart(raw, payload.partId)
   if (bytes?.length) {
     const content = findArmoredMessageBlock(bytes.toString('latin1'))?.armored ?? bytes
-    return { kind: 'pgp-mime', content, charset: null, isWholeMail: container === parts[0] }
+    return {
+      kind: 'pgp-mime',
+      content,
+      charset: null,
+      isWholeMail: container === parts[0],
+      hasNote: isWrapped(parts),
+    }
   }
 
   const textPart = parts.find(
@@ -58,6 +72,8 @@ export async function locatePgpMessage(
     }
   )
 }
+
+const isWrapped = (parts: readonly MimePart[]) => wrappedEnvelope(toImapflowBodyStructure(parts)) !== null
 
 function isPgpMimeContainer(
   { contentType, protocol, partId }: MimePart,

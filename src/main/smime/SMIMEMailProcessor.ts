@@ -28,12 +28,18 @@ import { type CmsSignatureCheck, checkCmsSignature, cmsContentType } from './cms
 import { scheduleRevocationCheck } from './revocation/SmimeRevocation.ts'
 
 const PKCS7_TYPES = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
+/** As the header or the content itself names them. */
+const ENCRYPTED_KINDS: readonly string[] = [
+  'enveloped-data',
+  'authenveloped-data',
+  OID.envelopedData,
+  OID.authEnvelopedData,
+]
 /** Anyone who has the user's certificate can wrap a message as often as they like. */
 const MAX_ENCRYPTION_LAYERS = 4
 const SIGNING_TIME_TOLERANCE_MS = 86_400_000
 const NO_PAYLOAD = 'No PKCS#7 payload found in message'
 const OTHER_CERTIFICATE = 'The message is encrypted for a certificate whose key is not on this device.'
-const UNSUPPORTED_CIPHER = 'The message is encrypted in a way that is not supported yet (AES-GCM).'
 const KEY_LOCKED =
   'S/MIME private key is passphrase-protected. Passphrase-unlock is not supported yet — re-import the .p12 with the password applied.'
 
@@ -106,9 +112,7 @@ async function processLayer(source: Buffer, context: Context): Promise<IncomingS
     )
   const kind = params['smime-type']?.toLowerCase() || (body && cmsContentType(body))
   const isSigned = kind === 'signed-data' || kind === OID.signedData
-  if (kind === 'authenveloped-data' || kind === OID.authEnvelopedData)
-    return { status: 'error', reason: UNSUPPORTED_CIPHER }
-  if (!isSigned && kind !== 'enveloped-data' && kind !== OID.envelopedData) return { status: 'not-smime' }
+  if (!isSigned && !ENCRYPTED_KINDS.includes(kind ?? '')) return { status: 'not-smime' }
   if (!body?.length)
     return { status: 'error', reason: body || isSigned ? NO_PAYLOAD : 'Could not locate MIME body' }
   return isSigned ? verifyOpaque(body, context) : decrypt(body, context)

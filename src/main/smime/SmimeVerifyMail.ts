@@ -75,7 +75,7 @@ async function verify(pid: number, { source: given, announce = true }: VerifyOpt
   const parsed = await parseMessage(source)
   const senderAddress = senderOfRow(row, parsed)
   const result = await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress })
-  const stored = await store(pid, result, announce, checkedBody(result))
+  const stored = await store(pid, result, announce, await checkedBody(result))
   return isEncrypted(result) ? open(pid, source, announce) : stored
 }
 
@@ -87,7 +87,7 @@ async function open(pid: number, source: Buffer, announce: boolean): Promise<Ver
 }
 
 /** Nothing for a mail whose signed bytes are not told apart. */
-function checkedBody(result: IncomingSmimeResult): MailRow {
+async function checkedBody(result: IncomingSmimeResult): Promise<MailRow> {
   if (result.status !== 'signed' || result.html === undefined) return {}
   const text = result.text ?? null
   return checkedBodyColumns({ html: result.html || plainTextToHtml(text, { flowed: false }), text })

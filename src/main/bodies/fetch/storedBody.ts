@@ -1,5 +1,4 @@
 import type { ServerPlace } from '#main/attachments/reading/readRows.ts'
-import { storeAuthResults } from '#main/authenticity/storedAuthResults.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
@@ -11,20 +10,15 @@ import {
   TOO_LARGE_PLACEHOLDER,
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
+import { storedEnvelopeOf } from '#main/intake/mailKind.ts'
+import { storeContent } from '#main/intake/storeContent.ts'
 import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
-import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
-import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
-import { mailBodySearchText } from '#main/search/mailSearchText.ts'
-import { mailPreview } from '../content/MailPreviewText.ts'
-import { plainTextToHtml } from '../shared/PlainTextToHtml.ts'
 
 const TAG = '[fetchMailBodyOnDemand]'
 
-const SET_BODY_SQL = `UPDATE mails SET mail_body = @body, body_search_text = @searchText,
-  mail_preview = ifnull(@preview, mail_preview) WHERE pid = @pid`
 /** A body that arrived meanwhile stays: it may be a decrypted one, or a draft that the user has changed. */
-const SET_MISSING_BODY_SQL = `${SET_BODY_SQL} AND ${bodyStateSql('mail_body')} != 'present'`
+const MARK_MISSING_BODY = `UPDATE mails SET mail_body = @marker, body_search_text = ''
+  WHERE pid = @pid AND ${bodyStateSql('mail_body')} != 'present'`
 
 /** A mail with what a fetch of its body must know. */
 export interface BodyRow extends ServerPlace {
@@ -32,13 +26,6 @@ export interface BodyRow extends ServerPlace {
   size: number | null
   state: BodyState
   account_type: string | null
-}
-
-interface FetchedBody {
-  pid: number
-  body: string
-  /** Null keeps the stored one. */
-  preview: string | null
 }
 
 export function readBodyRows(pids: readonly number[]): BodyRow[] {
@@ -49,35 +36,20 @@ export function readBodyRows(pids: readonly number[]): BodyRow[] {
   return db.prepare(sql).all({ pids: JSON.stringify(pids) }) as BodyRow[]
 }
 
-/** In one transaction, each only while its mail has no body. */
-function writeMissingBodies(bodies: readonly FetchedBody[]): Promise<void> {
-  return writeBodies(SET_MISSING_BODY_SQL, bodies)
+async function writeLocalBody(pid: number, source: Buffer, replacesBody: boolean): Promise<boolean> {
+  const [row] = readBodyRows([pid])
+  const mail = storedEnvelopeOf(pid)
+  if (!row || !mail) return false
+  // The pipeline takes no message without a uid, and leaves that of a stored row alone.
+  const message = { uid: 1, seq: 0, source, size: source.length, envelope: mail.envelope }
+  const written = await storeContent(row, message, 0, { replacesBody })
+  if (written) await settleCryptoOfSource(pid, source, written.parsed)
+  return written !== null
 }
 
-async function writeBodies(sql: string, bodies: readonly FetchedBody[]): Promise<void> {
-  const params = bodies.map(({ pid, body, preview }) => [
-    { pid, body, preview, searchText: mailBodySearchText(body) },
-  ])
-  await dbAsync.preparedBatch(sql, params)
-}
-
-/** Its kind and files were stored with its import. False when nothing was written. */
-async function writeLocalBody(pid: number, source: Buffer): Promise<boolean> {
-  const parsed = await parseMailInWorker(source, 0, true)
-  // What was too much for a parser thread is never tried on this one, which every window waits for.
-  if (parsed.error) return false
-  const html = parsed.html || plainTextToHtml(parsed.text, { flowed: false })
-  const body = html || bodyForTextlessSource(source)
-  await writeBodies(SET_BODY_SQL, [{ pid, body, preview: mailPreview({ html, text: parsed.text }) }])
-  await storeAuthResults(pid, parsed.headers)
-  await settleCryptoOfSource(pid, source, parsed)
-  noteBodyArrivals()
-  return true
-}
-
-function markBody(pid: number, marker: string, meaning: string): Promise<void> {
-  return guarded(`${TAG} could not mark pid=${pid} as ${meaning}:`, () =>
-    writeMissingBodies([{ pid, body: marker, preview: null }]),
+async function markBody(pid: number, marker: string, meaning: string): Promise<void> {
+  await guarded(`${TAG} could not mark pid=${pid} as ${meaning}:`, () =>
+    dbAsync.run(MARK_MISSING_BODY, [{ pid, marker }]),
   )
 }
 
@@ -86,12 +58,17 @@ export function markBodyTooLarge(pid: number): Promise<void> {
 }
 
 /** Fills the body of a Local Folders mail from its stored message. Without one there will never be a body. */
-export async function hydrateLocalBody(pid: number): Promise<'hydrated' | 'failed' | 'unavailable'> {
+export async function hydrateLocalBody(
+  pid: number,
+  { replacesBody = false } = {},
+): Promise<'hydrated' | 'failed' | 'unavailable'> {
   const source = await guarded(`${TAG} stored message of pid=${pid} not readable:`, async () =>
     readRawForPid(pid),
   )
   if (source) {
-    const isWritten = await guarded(`${TAG} pid=${pid}: body not written:`, () => writeLocalBody(pid, source))
+    const isWritten = await guarded(`${TAG} pid=${pid}: body not written:`, () =>
+      writeLocalBody(pid, source, replacesBody),
+    )
     return isWritten ? 'hydrated' : 'failed'
   }
   await markBody(pid, UNAVAILABLE_MAIL_BODY, 'unavailable')

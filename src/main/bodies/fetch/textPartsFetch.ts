@@ -94,7 +94,8 @@ async function fetchOfFolder(lease: BodyFetchLease, folder: string, rows: BodyRo
       continue
     }
     const assembled = await assembleBody(message, { uid })
-    const written = assembled.html && (await storeContent(row, message, Number(uidValidity ?? 0), assembled))
+    const written =
+      assembled.html && (await storeContent(row, message, Number(uidValidity ?? 0), { assembled }))
     if (written) {
       await noteCryptoOfTextParts(pid, message, written.parsed)
       shown.push({ pid, uid, html: written.html, structure: message.bodyStructure })

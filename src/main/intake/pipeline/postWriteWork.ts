@@ -12,8 +12,9 @@ import { decryptOrVerify } from '#main/mime/crypto/onDemandCrypto.ts'
 import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
+import { recordDetectedKinds } from '../mailKind.ts'
 import { fetchedMailKey, findRowsOfFetchedMails } from '../rows/rowLookups.ts'
-import { markSignatureAsOwed, recordDetectedKinds } from '../storeContent.ts'
+import { markSignatureAsOwed } from '../storeContent.ts'
 import { applyLabelsAsTags } from './gmailLabels.ts'
 import {
   type FolderContext,

@@ -1,4 +1,4 @@
-import type { FetchMessageObject } from 'imapflow'
+import type { FetchMessageObject, MessageEnvelopeObject } from 'imapflow'
 import type { AssembledBody } from '#main/bodies/content/bodyAssembly.ts'
 import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { previewFromSource } from '#main/bodies/content/sourcePreview.ts'
@@ -64,7 +64,15 @@ export interface PrepareOptions {
   assembled?: AssembledBody
 }
 
-export interface PreparedMailItem {
+export interface DetectedKinds {
+  readReceiptMark: MailKinds['readReceiptMark']
+  newsletterUpsert: ReturnType<typeof newsletterEntryOf> | null
+  structuralBounce: boolean
+}
+
+const NO_KINDS: DetectedKinds = { readReceiptMark: null, newsletterUpsert: null, structuralBounce: false }
+
+export interface PreparedMailItem extends DetectedKinds {
   messageId: string
   uid: number
   metadataOnly: boolean
@@ -76,9 +84,6 @@ export interface PreparedMailItem {
   message: EnvelopedMessage
   /** What the item weighs in the batch writer's queue. */
   approxBytes: number
-  readReceiptMark: MailKinds['readReceiptMark']
-  newsletterUpsert: ReturnType<typeof newsletterEntryOf> | null
-  structuralBounce: boolean
 }
 
 interface Body {
@@ -117,8 +122,7 @@ export async function prepareMailWrite(
     { uid_validity: uidValidity, bounce_checked: 1 },
     owedCryptoColumns(message, parsed, body.state === 'read'),
   )
-  const kinds = body.state === 'read' && parsed ? detectMailKinds(row, parsed, envelope) : null
-  const newsletter = kinds?.newsletter
+  const kinds = body.state === 'read' && parsed ? readKinds(row, parsed, envelope, mailAccount) : NO_KINDS
 
   return {
     messageId: String(row.message_id),
@@ -130,12 +134,22 @@ export async function prepareMailWrite(
     parsed,
     message,
     approxBytes: columns.mail_body.length + columns.mail_preview.length,
-    readReceiptMark: kinds?.readReceiptMark ?? null,
-    newsletterUpsert: newsletter
-      ? newsletterEntryOf(newsletter.found, newsletter.mail, mailAccount, aliasesForAccount(mailAccount.id))
-      : null,
-    structuralBounce: kinds?.structuralBounce ?? false,
+    ...kinds,
   }
+}
+
+/** Sets the row's columns for its kind, and returns what else that kind asks for. */
+export function readKinds(
+  row: MailRow,
+  parsed: ParsedMessage,
+  envelope: MessageEnvelopeObject,
+  mailAccount: MailAccount,
+): DetectedKinds {
+  const { readReceiptMark, newsletter, structuralBounce } = detectMailKinds(row, parsed, envelope)
+  const newsletterUpsert =
+    newsletter &&
+    newsletterEntryOf(newsletter.found, newsletter.mail, mailAccount, aliasesForAccount(mailAccount.id))
+  return { readReceiptMark, newsletterUpsert, structuralBounce }
 }
 
 async function readBody(message: FetchMessageObject, options: PrepareOptions): Promise<Body> {

@@ -19,6 +19,7 @@ import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
 import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
 import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
+import { REPORT_COLUMNS } from '../mailKind.ts'
 import { addMailInDB, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
 import type { MailRow } from '../rows/MailWriteSql.ts'
 import {
@@ -50,10 +51,6 @@ const DRAFT_CONTENT_COLUMNS = [
     'mdn_requested',
   ],
   ...BODY_COLUMNS,
-]
-const REPORT_COLUMNS = [
-  ...['is_bounce', 'bounce_type', 'dsn_status', 'dsn_code', 'original_recipient', 'bounce_reason'],
-  ...['is_read_receipt', 'original_message_id', 'bounce_checked'],
 ]
 const REACTION_COLUMNS = ['is_reaction', 'reaction_emoji', 'reaction_parent_message_id', 'reaction_source']
 

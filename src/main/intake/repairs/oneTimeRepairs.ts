@@ -120,7 +120,7 @@ async function repairBodies({ tag, mails, wrongBody, candidates }: BodyRepair): 
   const local = rows.filter(row => row.isLocal)
   let reparsed = 0
   for (const { pid } of local) {
-    if ((await hydrateLocalBody(pid)) === 'hydrated') reparsed++
+    if ((await hydrateLocalBody(pid, { replacesBody: true })) === 'hydrated') reparsed++
   }
   if (local.length > 0)
     console.info(`[${tag}] ${reparsed} of ${local.length} Local Folders mail(s) ${mails} parsed again`)

@@ -5,6 +5,7 @@ import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { fetchRawHeadersForPid } from '#main/folders/MailRawSourceDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
+import { storeKindOfOpened } from '#main/intake/mailKind.ts'
 import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
 import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
 import { learnAutocryptKey, learnGossipedKeys } from '#main/openpgp/autocrypt/AutocryptPeerIngest.ts'
@@ -20,8 +21,9 @@ import {
 import type { CryptoContentStatus, DecryptionFailure, EnsuredContent } from '../channels.ts'
 import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { parseMessage } from '../parser/parseMessage.ts'
+import { leavesOf, partsOfStructure } from '../parts/partRoles.ts'
 import { MAX_ATTACHMENT_ROWS } from '../raw/limits.ts'
-import { readMimeParts } from '../raw/RawMimeWalk.ts'
+import { readMimeParts, toImapflowBodyStructure } from '../raw/RawMimeWalk.ts'
 import {
   type CryptoMailRow,
   checkedBodyColumns,
@@ -29,7 +31,11 @@ import {
   loadCryptoMailRow,
   senderOfRow,
 } from './cryptoMailRow.ts'
-import { ENCRYPTED_PART_PREFIX, isEncryptedContainerSource } from './cryptoStructure.ts'
+import {
+  ENCRYPTED_PART_PREFIX,
+  isEncryptedContainerSource,
+  isEncryptedContainerStructure,
+} from './cryptoStructure.ts'
 import { type MailCryptoContext, type MailCryptoResult, processMailCrypto } from './mailCrypto.ts'
 
 // The one writer of what a stored encrypted mail holds: body, verdicts and the rows of the files inside. The
@@ -134,8 +140,8 @@ async function decryptAndWrite(
     parsed,
     { passphrase },
   )
-  const isContainer = isEncryptedContainerSource(source)
-  const body = shown && checkedBodyColumns(shown)
+  const isContainer = isEncryptedContainerStructure(parsed.structure)
+  const body = shown && (await checkedBodyColumns(shown))
 
   if (encryption === 'decrypted') {
     const files = innerMime
@@ -149,6 +155,11 @@ async function decryptAndWrite(
       writeEncryptedAttachmentRows(pid, files.slice(0, MAX_ATTACHMENT_ROWS), isContainer),
     )
     rememberDecryption(pid, { sessionKeys, innerMime: files.length > 0 ? innerMime : undefined })
+    await guarded(`[CryptoContent] the kind of pid=${pid} could not be read:`, async () => {
+      const inner = pgpInner ?? (innerMime && (await parseMessage(innerMime)))
+      const content = inner ?? { attachments: [], ...shown }
+      await storeKindOfOpened(pid, { ...content, headers: parsed.headers })
+    })
     if (pgpInner)
       await guarded('Autocrypt gossip ingest after decryption failed (non-critical):', () =>
         learnGossipedKeys(mail, pgpInner),
@@ -180,7 +191,10 @@ async function decryptAndWrite(
 }
 
 function containerFile(source: Buffer): InnerFile[] {
-  const part = readMimeParts(source).findLast(({ multipart }) => !multipart)
+  const parts = readMimeParts(source)
+  const root = partsOfStructure(toImapflowBodyStructure(parts)!)
+  const id = leavesOf(root).findLast(({ role }) => role === 'envelope')?.id
+  const part = parts.find(({ partId }) => partId === id)
   if (!part) return []
   const { partId, contentType: mimeType, cid, disposition, encodedSize: size } = part
   const filename = part.filename ?? (mimeType.includes('pkcs7') ? 'smime.p7m' : 'encrypted.asc')

@@ -1,4 +1,3 @@
-import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
 import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
@@ -8,6 +7,7 @@ import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholde
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import type { CryptoContentStatus } from '../channels.ts'
 import type { ParsedMessage } from '../parser/parsedMessage.ts'
+import { type DescribedText, descriptionOf } from '../parser/parseMessage.ts'
 import { fetchSourceForUnlock, type StoredMailRow } from '../storedMessage.ts'
 import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 
@@ -46,8 +46,13 @@ export function senderOfRow(row: CryptoMailRow, parsed: ParsedMessage): string |
  * Written with every verdict, so that what stands beside it is what was checked: the stored body may stem from
  * single parts, or from another mail with the same Message-ID.
  */
-export function checkedBodyColumns(shown: { html: string | null; text?: string | null }) {
-  return { mail_body: shown.html || TEXTLESS_MAIL_BODY, mail_preview: mailPreview(shown) }
+export async function checkedBodyColumns(shown: DescribedText) {
+  const { preview, searchText } = await descriptionOf(shown)
+  return {
+    mail_body: shown.html || TEXTLESS_MAIL_BODY,
+    mail_preview: preview,
+    body_search_text: searchText,
+  }
 }
 
 /** The whole message of a stored mail, and never that of another one. "no-source" is final. Never rejects. */

@@ -1,4 +1,6 @@
-import type { FetchMessageObject, MessageStructureObject } from 'imapflow'
+import type { FetchMessageObject } from 'imapflow'
+import { type StructureNode, structurePartFilename } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { asBuffer, type MimeParams, parseMimeParams, topLevelContentType } from '../raw/MimeRaw.ts'
 import { isTNEFChildPartId } from '../tnef/tnefParts.ts'
 
@@ -13,7 +15,7 @@ const MAX_KEY_FILE_BYTES = 5 * 1024 * 1024
 const PKCS7_MIME = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
 const PKCS7_SIGNATURE = ['application/pkcs7-signature', 'application/x-pkcs7-signature']
 
-type Structure = Pick<MessageStructureObject, 'type' | 'parameters'> | null | undefined
+type Structure = StructureNode | null | undefined
 type Message = { bodyStructure?: Structure; source?: FetchMessageObject['source'] | null }
 type SmimeSignedKind = 'detached' | 'opaque'
 
@@ -60,10 +62,25 @@ function smimeSignedKind(type: MimeParams): SmimeSignedKind | null {
 
 /** The content exists only once the container is opened; that holds for an opaque S/MIME signature too. */
 export function isEncryptedContainerStructure(structure: Structure): boolean {
-  return isEncryptedContainer(typeOfStructure(structure))
+  return isEncryptedContainer(typeOfStructure(structure)) || wrappedEnvelope(structure) !== null
 }
 
-/** The header block alone will do. */
+/**
+ * The encrypted part of a message to which a mailing list or a gateway has added texts of its own below. An encrypted
+ * file that somebody attached stands below a text, beside another file or under a name of its own.
+ */
+export function wrappedEnvelope(structure: Structure): StructureNode | null {
+  if (typeOfStructure(structure).value !== 'multipart/mixed') return null
+  const [first, ...others] = structure?.childNodes ?? []
+  const isOwn = ['', 'smime.p7m'].includes(structurePartFilename(first).toLowerCase())
+  const isNote = (part: StructureNode) =>
+    /^text\/(?:plain|html)$/i.test(part.type) &&
+    normalizeDisposition(part.disposition) !== 'attachment' &&
+    structurePartFilename(part) === ''
+  return first && isOwn && isEncryptedContainer(typeOfStructure(first)) && others.every(isNote) ? first : null
+}
+
+/** The header block alone will do, and so no texts below the container are seen. */
 export function isEncryptedContainerSource(source: Uint8Array | null | undefined): boolean {
   return isEncryptedContainer(typeOfSource(source))
 }

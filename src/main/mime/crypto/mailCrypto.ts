@@ -11,6 +11,7 @@ import { checkSourceSignature } from '#main/openpgp/signatures/PgpSignatureCheck
 import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { type DecryptionOptions, shownBySignature, tryDecryptPgpMessage } from './pgpDecryption.ts'
 import { processSmime } from './smimeContent.ts'
+import { unwrapMessage, withNote } from './wrappedMessage.ts'
 
 // What OpenPGP and S/MIME make of one complete message. Every path ends here, so a mail reads the same whichever
 // way it came in.
@@ -75,10 +76,18 @@ export async function processMailCrypto(
   parsed: ParsedMessage,
   context: MailCryptoContext,
 ): Promise<MailCryptoResult> {
+  const wrapped = unwrapMessage(source, parsed)
   const result =
     (await guarded('PGP processing failed:', () => processPgp(source, parsed, context))) ??
-    (await guarded('processIncomingSMIME failed:', () => processSmime(source, context)))
-  return { ...result, columns: { ...NO_VERDICTS, ...result?.columns } }
+    (await guarded('processIncomingSMIME failed:', () => processSmime(wrapped?.entity ?? source, context)))
+  const columns = { ...NO_VERDICTS, ...result?.columns }
+  if (!wrapped || result?.encryption !== 'decrypted' || !result.shown) return { ...result, columns }
+  // Nobody signed the text below the content, and S/MIME has no verdict for a part of a mail.
+  if (columns.smime_status)
+    Object.assign(columns, NO_VERDICTS, {
+      smime_status: columns.smime_status === 'signed' ? null : 'encrypted',
+    })
+  return { ...result, columns, shown: withNote(result.shown, wrapped.note) }
 }
 
 async function processPgp(

@@ -10,7 +10,7 @@ import type { ParsedMessage } from '../parser/parsedMessage.ts'
 import { openingArmoredMessage } from './armoredMessage.ts'
 import { scheduleCryptoFollowUp } from './cryptoFollowUp.ts'
 import { loadCryptoMailRow } from './cryptoMailRow.ts'
-import { isEncryptedContainerSource, smimeSignedKindOfMessage } from './cryptoStructure.ts'
+import { isEncryptedContainerStructure, smimeSignedKindOfMessage } from './cryptoStructure.ts'
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
 import { learnKeysOfMail } from './mailKeyImport.ts'
 import { owedCryptoColumns } from './owedCryptoWork.ts'
@@ -34,7 +34,7 @@ export async function settleCryptoOfSource(
 /** For a stored mail whose whole message is at hand, which saves a second fetch. Never rejects. */
 export async function decryptOrVerify(pid: number, source: Buffer, parsed: ParsedMessage): Promise<void> {
   await guarded(`[CryptoContent] pid=${pid} could not be decrypted or checked:`, async () => {
-    if (isEncryptedContainerSource(source) || openingArmoredMessage(parsed.text)) {
+    if (isEncryptedContainerStructure(parsed.structure) || openingArmoredMessage(parsed.text)) {
       await decryptStoredMail(pid, { source, mode: 'follow-up' })
     } else if (parsed.pgpInlineSigned || parsed.attachments.some(isPgpSignatureAttachment)) {
       await verifyStoredMailSignature(pid, { source })

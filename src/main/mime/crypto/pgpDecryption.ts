@@ -150,7 +150,9 @@ async function openMessage(
   const verdict =
     (await classifySignatures(signatures, candidates, context.senderAddress)) ??
     (payload.entity && (await checkPgpMimeSigned(payload.entity.bytes, context))?.verdict)
-  const signature = verdict ? withCoverage(verdict, { attachments: hasFilesOutside }) : null
+  const signature = verdict
+    ? withCoverage(verdict, { attachments: hasFilesOutside, partial: located.hasNote })
+    : null
   return { status: 'decrypted', ...payload, signature, sessionKeys }
 }
 

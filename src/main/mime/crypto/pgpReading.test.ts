@@ -6,6 +6,7 @@ import { importKey } from '#main/openpgp/keys/keyImport.ts'
 import { keyRequests } from '#main/openpgp/keys/keyRequests.ts'
 import { getByFingerprint } from '#main/openpgp/keys/PGPKeyDAO.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
+import { smimeSubsystem } from '#main/smime/subsystem.ts'
 import {
   ENTITY,
   FILE,
@@ -21,6 +22,7 @@ import {
   textPart,
 } from '#test/mail/cryptoMail.ts'
 import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
+import { createPki } from '#test/smimePki.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { cryptoRequests } from './cryptoRequests.ts'
@@ -318,6 +320,30 @@ test('a mail opens when its key arrives, and says so when it is damaged', async 
     const row = await receive(account, mailFrom(BOB, damaged.join('\r\n')))
     assert.deepEqual([row.crypto_content_status, row.mail_body.includes(TEXT)], ['failed', false])
   }
+})
+
+test('an encrypted mail that came through a mailing list opens, with the text of the list below it', async () => {
+  const { account, fingerprint: me } = await accountWithKey()
+  const pki = createPki()
+  const holder = pki.person(account.user)
+  await smimeSubsystem.requests['smime:import-pkcs12'](NOBODY, {
+    fileData: pki.pkcs12(holder, 'secret'),
+    password: 'secret',
+    mail_account_id: account.id,
+  })
+  const footer = textPart('<b>Leave the list</b><img src="', 'text/html')
+  for (const [content, ...verdicts] of [
+    [gpg.encrypted(ENTITY, me, ['-u', BOB, '--sign']), 'decrypted', null, 'valid partial'],
+    [crlf(pki.encrypt(ENTITY, holder, '-aes-256-gcm')), null, 'encrypted', ''],
+  ] as const) {
+    const row = await receive(account, mailFrom(BOB, mixed(content, footer)))
+    assert.deepEqual([row.pgp_status, row.smime_status, verdictOf(row)], verdicts)
+    assert.match(row.mail_body, new RegExp(`${TEXT}.*<br/>\\s*Leave the list`, 's'))
+    assert.deepEqual(await filesOf(row.pid), { 'data.bin': FILE })
+  }
+  const attached = mixed(textPart('Can you open this?'), pki.encrypt(ENTITY, holder))
+  assert.match((await receive(account, mailFrom(BOB, attached))).mail_body, /^Can you open this/)
+  pki.remove()
 })
 
 test('HTML around an encrypted message never meets the decrypted text', async () => {

@@ -22,6 +22,8 @@ const MAX_QUEUE_SIZE = 100
 const RECYCLE_AFTER_PARSES = 500
 const TASK_TIMEOUT_MS = 10_000
 const BACKGROUND_TASK_TIMEOUT_MS = 60_000
+/** A busy machine may take long to load a new thread, which is not the fault of its first mail. */
+const THREAD_START_MS = 30_000
 const SLOW_PARSE_MS = 5_000
 
 /** No longer copy is made at once: this thread answers every window. */
@@ -118,7 +120,8 @@ function startSlot(): Slot | null {
 
 function run(slot: Slot, task: Task): void {
   const { uid, backgroundMode } = task
-  const timeoutMs = backgroundMode ? BACKGROUND_TASK_TIMEOUT_MS : TASK_TIMEOUT_MS
+  const parseMs = backgroundMode ? BACKGROUND_TASK_TIMEOUT_MS : TASK_TIMEOUT_MS
+  const timeoutMs = parseMs + (slot.parseCount === 0 ? THREAD_START_MS : 0)
   slot.task = task
   task.timer = setTimeout(() => {
     console.warn(`[NativePool] Task (uid: ${uid}) timed out after ${timeoutMs}ms, recycling worker`)

@@ -15,7 +15,7 @@ import { type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
 
 const MAX_BYTES_HERE = 64 * 1024
 
-interface DescribedText {
+export interface DescribedText {
   html?: string | null
   text?: string | null
   description?: BodyDescription | undefined

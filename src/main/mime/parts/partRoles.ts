@@ -5,7 +5,7 @@ import {
   type StructureNode,
   structurePartFilename,
 } from '#main/bodies/content/EmbeddedMessageFilter.ts'
-import { isEncryptedContainerStructure } from '../crypto/cryptoStructure.ts'
+import { isEncryptedContainerStructure, wrappedEnvelope } from '../crypto/cryptoStructure.ts'
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { isReactionPart } from '../parser/ReactionParser.ts'
 
@@ -64,6 +64,7 @@ function roleOf(node: StructureNode, type: string, parent: MessagePart | null, i
   if (parent?.type === 'multipart/encrypted') return 'envelope'
   if (parent?.type === 'multipart/signed' && index === 1 && SIGNATURES.includes(type)) return 'signature'
   if (!parent && isEncryptedContainerStructure(node)) return 'envelope'
+  if (index === 0 && parent?.id === '' && wrappedEnvelope(parent.node) === node) return 'envelope'
   if (isReactionPart(type, node.disposition)) return 'reaction'
   const isInline = (normalizeDisposition(node.disposition) ?? 'inline') === 'inline'
   if (REPORTS.includes(type) && isInline) return 'report'

@@ -43,6 +43,7 @@ export interface MimePart {
   encoding: string | null
   charset: string | null
   protocol: string | null
+  smimeType: string | null
   /** Before transfer decoding. */
   encodedSize: number
   isEmbeddedMessage: boolean
@@ -94,6 +95,7 @@ function describePart(message: Uint8Array, source: SourcePart): MimePart {
     encoding,
     charset: parameter('charset'),
     protocol: parameter('protocol'),
+    smimeType: parameter('smime-type'),
     format: parameter('format'),
     delsp: parameter('delsp'),
     encodedSize: parts.length > 0 ? 0 : body.length,
@@ -211,13 +213,12 @@ export function toImapflowBodyStructure(parts: readonly MimePart[]): MessageStru
 function structureNodeOf(part: MimePart): MessageStructureObject {
   const { partId, name, charset, protocol, format, delsp, disposition, filename, cid, encoding, subject } =
     part
+  const parameters = { name, charset, protocol, format, delsp, 'smime-type': part.smimeType }
   return {
     ...(partId && { part: partId }),
     type: part.contentType,
     parameters: Object.fromEntries(
-      Object.entries({ name, charset, protocol, format, delsp }).filter((entry): entry is [string, string] =>
-        Boolean(entry[1]),
-      ),
+      Object.entries(parameters).filter((entry): entry is [string, string] => Boolean(entry[1])),
     ),
     ...(disposition && { disposition }),
     ...(filename && { dispositionParameters: { filename } }),

@@ -10,9 +10,10 @@ export type MapiPropertyMap = Map<number, MapiValue>
 const FIRST_NAMED_ID = 0x8000
 const MULTI_VALUED = 0x1000
 const GUID_BYTES = 16
+/** In the code page of the sender's machine. */
+const TEXT_TYPE = 30
 
 const VARIABLE_TYPES: Record<number, (bytes: Buffer) => MapiValue> = {
-  30: bytes => stripTrailingNuls(bytes.toString('latin1')),
   31: bytes => stripTrailingNuls(bytes.toString('utf16le')),
   258: bytes => Buffer.from(bytes),
 }
@@ -32,8 +33,11 @@ const FIXED_TYPES: Record<number, [width: number, read: (bytes: Buffer) => MapiV
   72: [16, bytes => Buffer.from(bytes)],
 }
 
-/** A property that runs past the end or has an unknown type ends the stream; those before it are kept. */
-export function parseMapiProps(data: Buffer): MapiPropertyMap {
+/**
+ * A property that runs past the end or has an unknown type ends the stream; those before it are kept. `readText` decodes
+ * the texts that are no Unicode.
+ */
+export function parseMapiProps(data: Buffer, readText: (bytes: Buffer) => string): MapiPropertyMap {
   const properties: MapiPropertyMap = new Map()
   let offset = 0
   const take = (length: number) => {
@@ -56,8 +60,9 @@ export function parseMapiProps(data: Buffer): MapiPropertyMap {
       const tag = take(4)
       const type = tag.readUInt16LE()
       const key = readKey(tag.readUInt16LE(2))
-      const variable = VARIABLE_TYPES[type & ~MULTI_VALUED]
-      const fixed = FIXED_TYPES[type & ~MULTI_VALUED]
+      const plainType = type & ~MULTI_VALUED
+      const variable = plainType === TEXT_TYPE ? readText : VARIABLE_TYPES[plainType]
+      const fixed = FIXED_TYPES[plainType]
       if (!variable && !fixed) break
       // The last of several values stays.
       for (let values = variable || type & MULTI_VALUED ? word() : 1; values > 0; values--) {

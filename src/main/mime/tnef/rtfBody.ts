@@ -1,3 +1,4 @@
+import { decodeWithCharset } from '#main/bodies/content/CharsetLabels.ts'
 import { decompressRtfStream } from './compressedRtf.ts'
 
 // The text of an RTF body, or the sender's HTML where the RTF only wraps it (MS-OXRTFEX). Fonts, colours,
@@ -27,67 +28,121 @@ const WHITE_SPACE_WORDS = new Map([
   ['tab', '\t'],
 ])
 
+/** By the number that a font names its characters with (`\\fcharset`). All others use the page of the document. */
+const FONT_CODE_PAGES: Record<number, number> = {
+  128: 932,
+  129: 949,
+  134: 936,
+  136: 950,
+  161: 1253,
+  162: 1254,
+  163: 1258,
+  177: 1255,
+  178: 1256,
+  186: 1257,
+  204: 1251,
+  222: 874,
+  238: 1250,
+}
+
+/** What holds until the group ends. */
+interface GroupState {
+  codePage: number
+  /** How many characters behind a Unicode one stand for it. */
+  fallbackLength: number
+}
+
 /** Null when nothing readable comes out. */
 export function extractBodyFromRtf(compressed: Buffer): RtfBody | null {
   const rtf = decompressRtfStream(compressed)?.toString('latin1')
   if (!rtf?.includes('\\rtf')) return null
-  const characters = byteTable(Number(/\\ansicpg(\d+)/.exec(rtf)?.[1]))
   const hasHtmlTags = rtf.includes('\\*\\htmltag')
   if (hasHtmlTags || rtf.includes('\\fromhtml') || rtf.includes('\\htmlrtf')) {
-    const html = extractText(rtf, characters, 'html').trim()
+    const html = extractText(rtf, 'html').trim()
     if (html !== '') return hasHtmlTags || /<[a-z!/]/i.test(html) ? { html } : { text: html }
   }
-  const text = extractText(rtf, characters, 'plain')
+  const text = extractText(rtf, 'plain')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
   return text === '' ? null : { text }
 }
 
-/** What each byte stands for: a body may hold millions of escapes, too many for a decoder call each. */
-function byteTable(codepage: number): string[] {
-  const isWindowsPage = codepage === 874 || (codepage >= 1250 && codepage <= 1258)
-  const decoder = new TextDecoder(codepage === 65001 ? 'utf-8' : `windows-${isWindowsPage ? codepage : 1252}`)
-  return Array.from({ length: 256 }, (_, byte) => decoder.decode(Uint8Array.of(byte)))
+/** Takes one character for each byte. */
+function decodeBytes(bytes: string, codePage: number): string {
+  if (/^[\0-\x7f]*$/.test(bytes)) return bytes
+  const charset = codePage === 65001 ? 'utf-8' : `cp${codePage}`
+  const buffer = Buffer.from(bytes, 'latin1')
+  return decodeWithCharset(buffer, charset) ?? decodeWithCharset(buffer, 'windows-1252')!
 }
 
-function extractText(rtf: string, characters: string[], mode: 'html' | 'plain'): string {
+function extractText(rtf: string, mode: 'html' | 'plain'): string {
+  const documentPage = Number(/\\ansicpg(\d+)/.exec(rtf)?.[1] ?? 1252)
+  const fontPages = new Map<number, number>()
+  let font = 0
   let output = ''
-  let depth = 0
+  /** Decoded together: a character may take two bytes, of which the second may look like a letter. */
+  let bytes = ''
+  let state: GroupState = { codePage: documentPage, fallbackLength: 1 }
+  const outer: GroupState[] = []
   /** The depth of the group whose text is being left out. */
   let skippedDepth: number | null = null
-  /** Between \htmlrtf and \htmlrtf0 stands what only RTF readers should show. */
+  /** Between \\htmlrtf and \\htmlrtf0 stands what only RTF readers should show. */
   let isRtfOnly = false
+  const isShown = () => skippedDepth === null && !isRtfOnly
   const write = (text: string) => {
-    if (skippedDepth === null && !isRtfOnly) output += text
+    if (isShown()) bytes += text
+  }
+  const flush = () => {
+    if (bytes !== '') output += decodeBytes(bytes, state.codePage)
+    bytes = ''
+  }
+  const enter = (next: GroupState) => {
+    if (next.codePage !== state.codePage) flush()
+    state = next
   }
 
   TOKEN.lastIndex = 0
   for (let token = TOKEN.exec(rtf); token; token = TOKEN.exec(rtf)) {
-    const [, hex, word, parameter, symbol, brace, text] = token
+    const [, hex, word, digits, symbol, brace, text] = token
+    const parameter = Number(digits)
     if (text) {
       write(text)
     } else if (hex) {
-      write(characters[Number.parseInt(hex, 16)]!)
+      write(String.fromCharCode(Number.parseInt(hex, 16)))
     } else if (symbol && symbol !== '*') {
       write(symbol)
     } else if (brace === '{') {
-      depth++
-      if (mode === 'plain' && rtf.startsWith('\\*', TOKEN.lastIndex)) skippedDepth ??= depth
+      outer.push(state)
+      if (mode === 'plain' && rtf.startsWith('\\*', TOKEN.lastIndex)) skippedDepth ??= outer.length
     } else if (brace === '}') {
-      if (skippedDepth !== null && depth <= skippedDepth) skippedDepth = null
-      depth--
-    } else if (word === 'u' && parameter) {
-      write(unicodeCharacter(Number(parameter)))
-      FALLBACK_CHARACTER.lastIndex = TOKEN.lastIndex
-      if (FALLBACK_CHARACTER.test(rtf)) TOKEN.lastIndex = FALLBACK_CHARACTER.lastIndex
+      if (skippedDepth !== null && outer.length <= skippedDepth) skippedDepth = null
+      enter(outer.pop() ?? state)
+    } else if (word === 'u' && digits) {
+      flush()
+      if (isShown()) output += unicodeCharacter(parameter)
+      for (let left = state.fallbackLength; left > 0; left--) {
+        FALLBACK_CHARACTER.lastIndex = TOKEN.lastIndex
+        if (!FALLBACK_CHARACTER.test(rtf)) break
+        TOKEN.lastIndex = FALLBACK_CHARACTER.lastIndex
+      }
+    } else if (word === 'uc' && digits) {
+      state = { ...state, fallbackLength: parameter }
+    } else if (word === 'fcharset') {
+      fontPages.set(font, FONT_CODE_PAGES[parameter] ?? documentPage)
+    } else if (word === 'f' && digits) {
+      font = parameter
+      enter({ ...state, codePage: fontPages.get(font) ?? documentPage })
+    } else if (word === 'plain' || word === 'htmltag') {
+      enter({ ...state, codePage: documentPage })
     } else if (word === 'htmlrtf') {
-      isRtfOnly = mode === 'html' && Number(parameter ?? 1) !== 0
+      isRtfOnly = mode === 'html' && Number(digits ?? 1) !== 0
     } else if (word && SKIPPED_GROUPS.includes(word)) {
-      skippedDepth ??= depth
+      skippedDepth ??= outer.length
     } else if (word) {
       write(WHITE_SPACE_WORDS.get(word) ?? '')
     }
   }
+  flush()
   return output
 }
 

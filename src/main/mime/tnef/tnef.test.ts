@@ -45,6 +45,14 @@ test('an RTF body gives the HTML it wraps, or its text', () => {
       { text: 'а\n\n€😀' },
     ],
     [String.raw`{\rtf1{\fonttbl{\f0 Arial;}}}`, null],
+    [
+      String.raw`{\rtf1\ansicpg932 \'93\'fa\'96{\b {\'7b}}\'83e {\uc2\u26412\'96\'7b}\u33521 \'89p}`,
+      { text: '日本テ 本英p' },
+    ],
+    [
+      String.raw`{\rtf1\ansicpg1252{\fonttbl{\f0\fcharset0 Arial;}{\f1\fcharset204 Arial;}{\f2\fcharset134 SimSun;}}\f0 \'fc{\f1 \'ff}\'fc\f2 \'d6\'d0}`,
+      { text: 'üяü中' },
+    ],
   ]
   for (const [rtf, body] of cases) assert.deepEqual(extractBodyFromRtf(storedRtf(rtf)), body)
 })
@@ -64,6 +72,8 @@ test('files get safe names and a type that their extension agrees with', () => {
     ['application/octet-stream', 'application/octet-stream', 'image/jpeg'],
   )
   assert.deepEqual([attachments[1]!.filename, attachments[2]!.cid], ['attachment_3.bin', 'b@x'])
+  const japanese = winmail({}, [{ name: Buffer.from('93fa967b2e706466', 'hex'), content: 'x' }], 932)
+  assert.equal(parseTNEF(japanese)?.attachments[0]?.filename, '日本.pdf')
   const many = parseTNEF(
     winmail(
       {},

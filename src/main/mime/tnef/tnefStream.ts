@@ -1,3 +1,4 @@
+import { decodeWithCharset } from '#main/bodies/content/CharsetLabels.ts'
 import { decodeUndeclared } from '#main/bodies/content/partDecoding.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { sanitizeUntrustedFilename } from '#main/foundation/fileNames.ts'
@@ -24,6 +25,7 @@ const MAX_TOTAL_FILE_BYTES = 50 * 1024 * 1024
 const LEVEL = { message: 1, attachment: 2 }
 const ATTRIBUTE = {
   messageProps: 0x9003,
+  codePages: 0x9007,
   attachStart: 0x9002,
   attachData: 0x800f,
   attachTitle: 0x8010,
@@ -139,9 +141,13 @@ function checksumOf(data: Buffer): number {
 
 function assemble(records: TnefRecord[]): TnefResult | null {
   const streams = records.filter(({ level, id }) => level === LEVEL.message && id === ATTRIBUTE.messageProps)
+  const codePages = records.find(({ level, id }) => level === LEVEL.message && id === ATTRIBUTE.codePages)
+  const codePage = codePages && codePages.data.length >= 4 ? codePages.data.readUInt32LE() : 0
+  const readText = (bytes: Buffer) =>
+    stripTrailingNuls(decodeWithCharset(bytes, `cp${codePage}`) ?? decodeUndeclared(bytes))
   // The values of the first stream win.
   const properties: MapiPropertyMap = new Map(
-    streams.reverse().flatMap(({ data }) => [...parseMapiProps(data)]),
+    streams.reverse().flatMap(({ data }) => [...parseMapiProps(data, readText)]),
   )
   const rtf = properties.get(PROPERTY.rtfCompressed)
   const fromRtf = rtf instanceof Buffer ? extractBodyFromRtf(rtf) : null
@@ -156,21 +162,21 @@ function assemble(records: TnefRecord[]): TnefResult | null {
     text: fromRtf?.text ?? textProperty(properties, PROPERTY.body),
     messageClass,
     meeting: extractMeetingFromProps(properties, messageClass),
-    ...filesOf(attachmentEntries(records)),
+    ...filesOf(attachmentEntries(records, readText)),
   }
   return result.html || result.text || result.meeting || result.attachments.length > 0 ? result : null
 }
 
-function attachmentEntries(records: TnefRecord[]): AttachmentEntry[] {
+function attachmentEntries(records: TnefRecord[], readText: (bytes: Buffer) => string): AttachmentEntry[] {
   const entries: AttachmentEntry[] = []
   for (const { level, id, data } of records) {
     if (level !== LEVEL.attachment) continue
     if (id === ATTRIBUTE.attachStart || entries.length === 0) entries.push({ properties: new Map() })
     const entry = entries.at(-1)!
     if (id === ATTRIBUTE.attachData) entry.data = data
-    if (id === ATTRIBUTE.attachTitle) entry.title = stripTrailingNuls(data.toString('latin1')).trim()
+    if (id === ATTRIBUTE.attachTitle) entry.title = readText(data).trim()
     if (id !== ATTRIBUTE.attachProps) continue
-    for (const [key, value] of parseMapiProps(data)) entry.properties.set(key, value)
+    for (const [key, value] of parseMapiProps(data, readText)) entry.properties.set(key, value)
   }
   return entries
 }

@@ -92,7 +92,7 @@ async function checkInlineSigned(
 
 /** Whether the mail shows files that lie outside its OpenPGP message. */
 export function hasFilesBeside(located: LocatedPgpMessage, parsed: ParsedMessage): boolean {
-  if (located.isWholeMail) return false
+  if (located.isWholeMail || located.hasNote) return false
   // A text that its sender named is listed as a file too.
   const files = parsed.structure ? filesOf(partsOfStructure(parsed.structure)) : []
   return parsed.attachments.length > 0 || files.some(({ node }) => structurePartFilename(node) !== '')

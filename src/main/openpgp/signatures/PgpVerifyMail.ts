@@ -81,7 +81,7 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   const columns = {
     pgp_status: 'signed',
     ...pgpSignatureColumns(result.verdict),
-    ...checkedBodyColumns((await shownBySignature(result)) ?? shownBodyOf(parsed)),
+    ...(await checkedBodyColumns((await shownBySignature(result)) ?? shownBodyOf(parsed))),
   }
   return write(pid, columns, { dropsSignatureFile: result.kind === 'pgp-mime' })
 }

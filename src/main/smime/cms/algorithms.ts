@@ -1,4 +1,4 @@
-import { constants, type KeyObject, verify } from 'node:crypto'
+import { type CipherGCMTypes, constants, type KeyObject, verify } from 'node:crypto'
 import { contextChild, integerOf, type MaybeNode, oidOf } from '../asn1/Asn1Tlv.ts'
 
 export const OID = {
@@ -31,6 +31,13 @@ export const CIPHERS: Record<string, string> = {
   '2.16.840.1.101.3.4.1.22': 'aes-192-cbc',
   [OID.aes256Cbc]: 'aes-256-cbc',
   '1.2.840.113549.3.7': 'des-ede3-cbc',
+}
+
+/** They also prove that nothing was changed. */
+export const AUTHENTICATED_CIPHERS: Record<string, CipherGCMTypes> = {
+  '2.16.840.1.101.3.4.1.6': 'aes-128-gcm',
+  '2.16.840.1.101.3.4.1.26': 'aes-192-gcm',
+  '2.16.840.1.101.3.4.1.46': 'aes-256-gcm',
 }
 
 /** The key type and the hash of each algorithm; one that names no hash uses the signer's digest. */

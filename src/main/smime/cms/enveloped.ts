@@ -1,4 +1,5 @@
 import {
+  type CipherGCMTypes,
   constants,
   createCipheriv,
   createDecipheriv,
@@ -10,6 +11,9 @@ import {
 import {
   type Asn1Node,
   contextChild,
+  isContext,
+  type MaybeNode,
+  nodeContent,
   octetStringValue,
   octetsOf,
   oidOf,
@@ -18,8 +22,11 @@ import {
 } from '../asn1/Asn1Tlv.ts'
 import { element, NULL, octetString, oid, sequence, set, smallInteger, tagged } from '../asn1/derWriter.ts'
 import { rsaCertificate } from '../certificates/SmimeX509.ts'
-import { CIPHERS, OID, paddingHash } from './algorithms.ts'
+import { AUTHENTICATED_CIPHERS, CIPHERS, OID, paddingHash } from './algorithms.ts'
 import { issuerAndSerial, matchesSid } from './identifiers.ts'
+
+/** A shorter one could be guessed. */
+const MIN_TAG_BYTES = 12
 
 /** With AES-256-CBC. Throws for a certificate without an RSA key. */
 export function encryptEnveloped(input: { mimeBody: Buffer; recipientCertPems: readonly string[] }): {
@@ -64,8 +71,8 @@ export function decryptEnveloped(input: {
   const recipients = fields.find(field => universal(field, 'SET'))
   const content = fields.find(field => universal(field, 'SEQUENCE'))
   const ciphertext = contextChild(content, 0)
-  if (oidOf(type) !== OID.envelopedData || !recipients || !ciphertext)
-    throw new Error('The message holds no enveloped data.')
+  const isEnveloped = oidOf(type) === OID.envelopedData || oidOf(type) === OID.authEnvelopedData
+  if (!isEnveloped || !recipients || !ciphertext) throw new Error('The message holds no enveloped data.')
 
   const cert = new X509Certificate(input.recipientCertPem)
   const recipient = recipients.children.find(({ children }) => matchesSid(cert, children[1]))
@@ -75,20 +82,37 @@ export function decryptEnveloped(input: {
       rsaCertificate(input.recipientCertPem)
     return null
   }
-  const [algorithm, iv] = content?.children[1]?.children ?? []
-  const cipher = CIPHERS[oidOf(algorithm) ?? '']
-  if (!cipher) throw new Error(`Unsupported content cipher ${oidOf(algorithm)}`)
+  const algorithm = content?.children[1]
+  const cipher = oidOf(algorithm?.children[0]) ?? ''
+  if (!(cipher in CIPHERS) && !(cipher in AUTHENTICATED_CIPHERS))
+    throw new Error(`Unsupported content cipher ${cipher}`)
   try {
-    const decipher = createDecipheriv(
-      cipher,
-      contentKey(recipient, input.privateKeyPem),
-      octetsOf(iv) ?? null,
-    )
+    const key = contentKey(recipient, input.privateKeyPem)
+    const decipher =
+      cipher in CIPHERS
+        ? createDecipheriv(CIPHERS[cipher]!, key, octetsOf(algorithm?.children[1]) ?? null)
+        : authenticatedDecipher(AUTHENTICATED_CIPHERS[cipher]!, key, algorithm?.children[1], fields)
     return Buffer.concat([decipher.update(octetStringValue(ciphertext)), decipher.final()])
   } catch (cause) {
     // One text for every cause: which padding was wrong is what an attacker would like to learn.
     throw new Error('The message is damaged and cannot be decrypted.', { cause })
   }
+}
+
+/** RFC 5083 and 5084: the tag stands behind the content, and the attributes between them are covered too. */
+function authenticatedDecipher(
+  cipher: CipherGCMTypes,
+  key: Buffer,
+  parameters: MaybeNode,
+  fields: readonly Asn1Node[],
+) {
+  const tag = octetsOf(fields.findLast(field => universal(field, 'OCTET_STRING')))
+  const nonce = octetsOf(parameters?.children[0])
+  if (!nonce || !tag || tag.length < MIN_TAG_BYTES) throw new Error('The authentication tag is missing.')
+  const decipher = createDecipheriv(cipher, key, nonce, { authTagLength: tag.length })
+  const attributes = fields.find(field => isContext(field, 1))
+  if (attributes) decipher.setAAD(set(nodeContent(attributes)))
+  return decipher.setAuthTag(tag)
 }
 
 function contentKey({ children: [, , algorithm, encryptedKey] }: Asn1Node, key: string): Buffer {
