@@ -2,6 +2,7 @@ import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { chooseTextParts } from '#main/bodies/content/textParts.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { type MessagePart, shownBytesOf } from '#main/mime/parts/partRoles.ts'
+import { headersForRawNames } from '#main/mime/parts/rawNames.ts'
 import { cleanUids } from '#main/sync/folder/fetchInBatches.ts'
 
 // Fetches mails with their readable text and without their attachments. Which sections those are depends on each
@@ -25,7 +26,7 @@ interface PartGroup {
 /** The sections of the text, of delivery reports and of small key files. Every message has a part 1. */
 function textPartsToFetch({ bodyStructure, size }: Described): BodyPart[] {
   const { texts, reports, keys } = chooseTextParts(bodyStructure)
-  const others = [...reports, ...keys].map(({ id }) => id)
+  const others = [...[...reports, ...keys].map(({ id }) => id), ...headersForRawNames(bodyStructure)]
   const sections = new Map<string, BodyPart>(
     [...(texts.length > 0 ? [] : ['1']), ...others].map(id => [id, id]),
   )

@@ -1,4 +1,5 @@
 import type { Structure } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { hasUnreadPart } from '#main/bodies/content/textParts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { isEncryptedContainerMessage } from '#main/mime/crypto/cryptoStructure.ts'
@@ -13,6 +14,10 @@ import { type DecidedRow, decideAttachmentRows, type NewAttachmentRow } from './
 export const INSERT_ATTACHMENT_SQL = `
   INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition)
   VALUES (@mailPid, @filename, '', @size, @mimeType, @partId, @cid, @disposition)`
+
+/** The structure alone does not tell a name that was sent in the bytes of an older charset. */
+const RENAME_SQL =
+  'UPDATE attachments SET filename = @filename WHERE mail_pid = @mailPid AND part_id = @partId'
 
 const ADOPT_LEGACY_UNNAMED_SQL = `UPDATE attachments SET part_id = @partId WHERE id = (
   SELECT min(id) FROM attachments WHERE mail_pid = @mailPid AND part_id IS NULL AND filename = 'attachment'
@@ -38,7 +43,11 @@ interface Options {
 function rowsOf(message: Message, parsed: Parsed): DecidedRow[] {
   return isEncryptedContainerMessage(message)
     ? []
-    : decideAttachmentRows(message.bodyStructure ?? parsed?.structure, parsed?.attachments)
+    : decideAttachmentRows(structureOf(message, parsed), parsed?.attachments)
+}
+
+function structureOf({ bodyStructure }: Message, parsed: Parsed): Structure {
+  return (hasUnreadPart(bodyStructure) && parsed?.structure) || bodyStructure || parsed?.structure
 }
 
 type RowName = Pick<NewAttachmentRow, 'partId' | 'filename'>
@@ -73,6 +82,10 @@ export function saveAttachments(
   const stored = db
     .prepare<[number], RowName>('SELECT part_id AS partId, filename FROM attachments WHERE mail_pid = ?')
     .all(mailPid)
+  for (const { partId, filename } of rows) {
+    const isRaw = stored.some(known => known.partId === partId && known.filename.includes('\ufffd'))
+    if (isRaw && !filename.includes('\ufffd')) db.prepare(RENAME_SQL).run({ mailPid, partId, filename })
+  }
   const insert = db.prepare(INSERT_ATTACHMENT_SQL)
   const missing = withoutKnown(rows, stored)
   const insertMissing = db.transaction(() => {

@@ -43,6 +43,7 @@ export function decideAttachmentRows(
 ): DecidedRow[] {
   const children = parsed?.filter(entry => entry.isTNEFChild) ?? []
   const sizes = new Map(parsed?.map(({ partId, size }) => [partId, size]))
+  const names = new Map(parsed?.map(({ partId, filename }) => [partId, filename]))
   const files = structure ? filesOf(partsOfStructure(structure)) : []
   // A winmail.dat from which nothing could be taken stays a file, or its content would be out of reach.
   const isUnpacked = ({ id, node, type }: MessagePart) =>
@@ -52,7 +53,12 @@ export function decideAttachmentRows(
       .filter(part => !isUnpacked(part))
       .map(part => {
         const row = rowOfPart(part)
-        return { ...row, size: sizes.get(part.id) ?? row.size }
+        const ownName = row.filename.includes('\ufffd') && names.get(part.id)
+        return {
+          ...row,
+          size: sizes.get(part.id) ?? row.size,
+          filename: ownName ? replaceReservedNameChars(ownName) : row.filename,
+        }
       }),
     ...children.map(rowOfUnpacked),
   ].slice(0, MAX_ATTACHMENT_ROWS)

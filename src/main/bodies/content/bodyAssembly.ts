@@ -6,12 +6,14 @@ import { type MessagePart, partsOfStructure, shownBytesOf } from '#main/mime/par
 import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
 import type { BodyDescription } from '#main/mime/shownBody.ts'
 import { plainTextToHtml } from '../shared/PlainTextToHtml.ts'
-import { type Structure, structurePartFilename } from './EmbeddedMessageFilter.ts'
+import { allNodes, type Structure, structurePartFilename } from './EmbeddedMessageFilter.ts'
 import { parseHeadersBuffer } from './headerValues.ts'
 import { decodeBodyPart, looksLikeRawMimeContent } from './partDecoding.ts'
-import { chooseTextParts, MAX_TEXT_SECTIONS } from './textParts.ts'
+import { chooseTextParts, hasUnreadPart, MAX_TEXT_SECTIONS } from './textParts.ts'
 
 const RAW_MIME_SCAN_BYTES = 2_000
+/** A larger message is not fetched whole for a part of an unknown type. */
+const MAX_SOURCE_BYTES = 10 * 1024 * 1024
 
 /** Section number to the bytes that the server sent for it, still transfer-encoded. */
 type PartMap = ReadonlyMap<string, Buffer>
@@ -60,6 +62,8 @@ function bytesOf({ id, node }: MessagePart, parts: PartMap, { uid }: AssemblyOpt
   return null
 }
 
+const sizeOf = (structure: Structure) => allNodes(structure).reduce((sum, { size = 0 }) => sum + size, 0)
+
 /** Of a long text only the beginning is fetched, which may end inside a picture. */
 function lacksPicture({ type, node }: MessagePart, bytes: Buffer | undefined): boolean {
   if (type !== 'text/html' || !bytes || bytes.length !== shownBytesOf(type) + 1) return false
@@ -90,6 +94,7 @@ function assemble(
   const isIncomplete = fetched.size < texts.length
   const deferredForBackground =
     texts.some(part => lacksPicture(part, fetched.get(part.id))) ||
+    (hasUnreadPart(bodyStructure) && sizeOf(bodyStructure) <= MAX_SOURCE_BYTES) ||
     (isIncomplete && !options.isBackgroundHydration)
   if (isIncomplete && !deferredForBackground) {
     console.warn(
@@ -155,6 +160,7 @@ export function classifyLiveMessage(
   const { texts } = chooseTextParts(structure)
   const needsSource =
     texts.length === 0 ||
+    (hasUnreadPart(structure) && size <= threshold) ||
     (texts.length === MAX_TEXT_SECTIONS && size <= threshold) ||
     (structure && isProtected(partsOfStructure(structure)))
   if (needsSource) return size <= threshold ? 'source' : 'metadata'

@@ -1,8 +1,10 @@
 import { isSyncKeyFile } from '#main/mime/crypto/cryptoStructure.ts'
 import { textPartsOf } from '#main/mime/parts/mailContent.ts'
 import { leavesOf, type MessagePart, partsOfStructure } from '#main/mime/parts/partRoles.ts'
+import { isMediaType } from '#main/mime/raw/MimeRaw.ts'
 import {
   allNodes,
+  partContentType,
   type Structure,
   type StructureNode,
   structurePartFilename,
@@ -26,10 +28,21 @@ export function chooseTextParts(structure: Structure): TextPartChoice {
   const root = partsOfStructure(structure)
   const leaves = leavesOf(root)
   return {
-    texts: textPartsOf(root).slice(0, MAX_TEXT_SECTIONS),
+    texts: textPartsOf(root)
+      .filter(({ node }) => !isUnreadPart(node))
+      .slice(0, MAX_TEXT_SECTIONS),
     reports: leaves.filter(({ role }) => role === 'report').slice(0, MAX_TEXT_SECTIONS),
     keys: leaves.filter(part => part.role === 'file' && isKeyPart(part)).slice(0, MAX_TEXT_SECTIONS),
   }
+}
+
+function isUnreadPart(node: StructureNode): boolean {
+  return !node.childNodes && !isMediaType(partContentType(node))
+}
+
+/** A server gives no type that it could not read. The message itself may tell what such a part is. */
+export function hasUnreadPart(structure: Structure): boolean {
+  return allNodes(structure).some(isUnreadPart)
 }
 
 function isKeyPart({ node, type }: MessagePart): boolean {

@@ -54,7 +54,7 @@ export async function runPostWriteWorkSingle(
   if (crypto_content_status === 'pending' || smime_status === 'signed') scheduleCryptoFollowUp()
   await recordDetectedKinds(pid, item, mailAccount.id, isNew)
   await maybeYield()
-  if (!isBackgroundHydration && !isNew && !isDraftAheadOfCopy(result)) {
+  if (!isNew && !isDraftAheadOfCopy(result)) {
     guarded(`saveAttachments (${action}) failed:`, () => saveAttachments(message, pid, parsed))
     await maybeYield()
   }
@@ -90,6 +90,7 @@ function isDraftAheadOfCopy({
   draftContentKept,
   draftRevision: revision,
 }: WriteResult): boolean {
+  if (action === 'enqueued-update') return draftOwesServer(pid)
   return action === 'updated' && (draftContentKept || draftOwesServer(pid) || draftRevision(pid) !== revision)
 }
 

@@ -6,6 +6,7 @@ import {
 } from '#main/bodies/content/bodyAssembly.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { restoreRawNames } from '../parts/rawNames.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { type BodyDescription, describeBody } from '../shownBody.ts'
 import { parseMailInWorker, runInThread } from './nativeParserPool.ts'
@@ -49,6 +50,7 @@ export async function assembleBody(
   message: SelectivelyFetched,
   options: AssemblyOptions = {},
 ): Promise<AssembledBody> {
+  restoreRawNames(message)
   const { bodyStructure: structure, bodyParts, headers } = message
   const bytes = [...(bodyParts?.values() ?? []), headers ?? Buffer.alloc(0)]
   if (bytes.reduce((sum, { length }) => sum + length, 0) <= MAX_BYTES_HERE)

@@ -8,6 +8,7 @@ import {
 import { isEncryptedContainerStructure, wrappedEnvelope } from '../crypto/cryptoStructure.ts'
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { isReactionPart } from '../parser/ReactionParser.ts'
+import { parseContentType } from '../raw/MimeRaw.ts'
 
 // What each part of a message is. Everybody who shows, lists, forwards or checks parts asks here, whether the structure
 // came from the server or from the message's own bytes. The place of a part decides before its type, and never its name.
@@ -46,7 +47,7 @@ export function partsOfStructure(root: StructureNode): MessagePart {
 }
 
 function describe(node: StructureNode, parent: MessagePart | null, index: number): MessagePart {
-  const type = partContentType(node)
+  const type = parseContentType(partContentType(node)).value
   const children = isEmbeddedMessagePart(node) ? [] : (node.childNodes ?? [])
   const isContainer = children.length > 0 || type.startsWith('multipart/')
   const part: MessagePart = {

@@ -4,6 +4,7 @@ import {
   decodeBytes,
   type HeaderBlock,
   type MimeParams,
+  parseContentType,
   parseMimeParams,
   splitHeaderBlocks,
 } from '../raw/MimeRaw.ts'
@@ -156,10 +157,9 @@ function withoutLineBreak(bytes: Buffer, delimiter: number): number {
 }
 
 function contentTypeOf(fields: readonly HeaderBlock[], parent: SourcePart | null): MimeParams {
-  const type = parseMimeParams(fields.find(({ lowerName }) => lowerName === 'content-type')?.value)
-  if (/^[^\s/]+\/[^\s/]+$/.test(type.value)) return type
-  const isDigest = type.value === '' && parent?.contentType.value === 'multipart/digest'
-  return { ...type, value: isDigest ? 'message/rfc822' : 'text/plain' }
+  const header = fields.find(({ lowerName }) => lowerName === 'content-type')?.value
+  const isDigest = !header && parent?.contentType.value === 'multipart/digest'
+  return isDigest ? { value: 'message/rfc822', params: {} } : parseContentType(header)
 }
 
 /** A multipart whose boundary never appears has no parts. Its body is still worth reading. */

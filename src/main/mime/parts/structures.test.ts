@@ -6,7 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { storeFolder } from '#test/storedFolder.ts'
-import { startMailWorld } from '#test/syncedAccount.ts'
+import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { contentOf } from './mailContent.ts'
 import { partsOfStructure } from './partRoles.ts'
 
@@ -152,6 +152,11 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     'body',
     ['notes.txt'],
   ],
+  'a file name in the bytes of an older charset': [
+    latin1(multipart('mixed', [textPart('scan'), filePart('Gr\xfc\xdfe.pdf', 'application/pdf', 'pdf')])),
+    'scan',
+    ['Grüße.pdf'],
+  ],
   'no charset, windows-1252': [latin1('Content-Type: text/plain\r\n\r\nGr\xfc\xdfe'), 'Grüße'],
   'no charset, but the HTML names it': [
     latin1(
@@ -213,6 +218,22 @@ test('a mail shows the same text and files by every road', async () => {
   db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(mailboxId)
   await account.sync()
   assert.deepEqual(shownIn(mailboxId), expected, 'a sync')
+})
+
+test('a type that the server cannot read is read from the message', async () => {
+  const account = await world.addAccount()
+  const broken = [
+    latin1('Content-Type: text/html charset=iso-8859-1\r\n\r\n<p>Gr\xfc\xdfe</p>'),
+    multipart('mixed', [textPart('bill'), entity(['Content-Type: application/pdf name="bill.pdf"'], 'pdf')]),
+  ]
+  for (const message of broken) await account.append('INBOX', message)
+  await account.sync()
+  const read = () => account.rows('INBOX').map(row => [row.mail_preview, readFiles.all(row.pid)])
+  await until(() => read().every(([text]) => text))
+  assert.deepEqual(read(), [
+    ['Grüße', []],
+    ['bill', ['bill.pdf']],
+  ])
 })
 
 test('a picture in the markup of a long mail does not cut the text behind it', () => {

@@ -77,6 +77,25 @@ export function parseMimeParams(header: string | null | undefined): MimeParams {
   }
 }
 
+const MEDIA_TYPE = /^[^\s/;,]+\/[^\s/;,]+/
+
+/** False for a type that a server could not read, and gives as "/" or "text/". */
+export function isMediaType(type: string): boolean {
+  return MEDIA_TYPE.test(type)
+}
+
+/** A Content-Type as its sender meant it: some leave out the subtype, or the semicolon behind it. */
+export function parseContentType(header: string | null | undefined): MimeParams {
+  const { value, params } = parseMimeParams(
+    header?.replace(/^(\s*[^\s/;,]+\/[^\s/;,]+)[\s,]+(?=[\w*-]+=)/, '$1; '),
+  )
+  const isFile = /^(?:application|image|audio|video)\b/.test(value)
+  return {
+    value: MEDIA_TYPE.exec(value)?.[0] ?? (isFile ? 'application/octet-stream' : 'text/plain'),
+    params,
+  }
+}
+
 function closingQuote(text: string, opening: number): number {
   for (let index = opening + 1; index < text.length; index++) {
     if (text[index] === '"') return index

@@ -1,0 +1,33 @@
+import type { SelectivelyFetched } from '#main/bodies/content/bodyAssembly.ts'
+import {
+  allNodes,
+  type Structure,
+  structurePartFilename,
+} from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import { headerBlocksOf, parseContentType, parseMimeParams } from '../raw/MimeRaw.ts'
+import { parameterText } from './headerText.ts'
+
+// Older programs write file names in the bytes of their own charset, of which a server's structure leaves only
+// replacement characters. The headers of such parts are fetched beside the text.
+
+const MAX_HEADERS = 50
+
+const isRaw = (node: NonNullable<Structure>) => structurePartFilename(node).includes('\ufffd')
+
+export function headersForRawNames(structure: Structure): string[] {
+  const parts = allNodes(structure).filter(node => node.part && isRaw(node))
+  return parts.slice(0, MAX_HEADERS).map(({ part }) => `${part}.MIME`)
+}
+
+/** Puts the names into the structure, for all who read it from here on. */
+export function restoreRawNames({ bodyStructure, bodyParts }: SelectivelyFetched) {
+  for (const node of allNodes(bodyStructure)) {
+    const header = isRaw(node) && bodyParts?.get(`${node.part}.mime`)
+    if (!header) continue
+    const field = (name: string) => headerBlocksOf(header).find(({ lowerName }) => lowerName === name)?.value
+    const filename =
+      parameterText(parseMimeParams(field('content-disposition')), 'filename') ||
+      parameterText(parseContentType(field('content-type')), 'name')
+    if (filename) node.dispositionParameters = { ...node.dispositionParameters, filename }
+  }
+}
