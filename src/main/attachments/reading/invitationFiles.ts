@@ -33,7 +33,8 @@ export async function getFirstIcsText(mailPid: number): Promise<AttachmentText |
   const row =
     rows.find(({ part_id }) => isTNEFChildPartId(part_id)) ??
     rows.find(({ cached_path }) => cached_path) ??
-    rows.find(isCalendarType)
+    rows.find(isCalendarType) ??
+    rows[0]
   return (row && (await textOfRow(row))) || downloadFirstCalendarPart(mailPid)
 }
 

@@ -15,6 +15,8 @@ export interface MailContent {
 /** Of all text parts together. */
 const MAX_SHOWN_BYTES = 2 * 1024 * 1024
 const MAX_HTML_READ_BYTES = 32 * 1024 * 1024
+/** All pictures in the markup together. What is left out is in the file that the mail then lists. */
+const MAX_PICTURE_CHARS = 4 * 1024 * 1024
 const EMBEDDED_PICTURE = /data:image\/[\w.+-]{1,30};base64,/g
 const NOT_BASE64 = /[^\w+/=]/g
 /** A text is cut at the end of a line, unless that is further away. */
@@ -58,6 +60,7 @@ const decodedText = (part: MessagePart, bytes: Uint8Array) =>
 function contentOfLongHtml(part: MessagePart, bytes: Uint8Array, limit: number): MailContent {
   const text = decodedText(part, bytes.subarray(0, MAX_HTML_READ_BYTES)).replaceAll('\0', '')
   const pictures: string[] = []
+  let room = MAX_PICTURE_CHARS
   let markup = ''
   let position = 0
   for (const { index, 0: start } of text.matchAll(EMBEDDED_PICTURE)) {
@@ -65,7 +68,9 @@ function contentOfLongHtml(part: MessagePart, bytes: Uint8Array, limit: number):
     NOT_BASE64.lastIndex = index + start.length
     const end = NOT_BASE64.exec(text)?.index ?? text.length
     markup += `${text.slice(position, index + start.length)}\0${pictures.length}\0`
-    pictures.push(text.slice(index + start.length, end))
+    const isShown = end - index <= room
+    if (isShown) room -= end - index
+    pictures.push(isShown ? text.slice(index + start.length, end) : '')
     position = end
   }
   markup += text.slice(position)

@@ -78,8 +78,13 @@ function roleOf(node: StructureNode, type: string, parent: MessagePart | null, i
 export function filesOf(root: MessagePart): MessagePart[] {
   const leaves = leavesOf(root)
   const body = leaves.find(({ role }) => role === 'text')
-  return leaves.filter(
+  const files = leaves.filter(
     part => part.role === 'file' || (part.role === 'text' && isFileToo(part, part === body)),
+  )
+  // Calendars send an invitation as a form of the text, and once more as a file.
+  const isTwice = files.some(({ type }) => type === 'application/ics')
+  return files.filter(
+    ({ type, node }) => !(isTwice && type === 'text/calendar' && structurePartFilename(node) === ''),
   )
 }
 

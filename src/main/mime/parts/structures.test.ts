@@ -3,7 +3,7 @@ import { after, test } from 'node:test'
 import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { closeOnDemandImapClient } from '#main/bodies/fetch/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
@@ -130,6 +130,17 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     'come',
     ['invite.ics'],
   ],
+  'an invitation that is attached once more': [
+    multipart('mixed', [
+      multipart('alternative', [
+        textPart('come'),
+        entity(['Content-Type: text/calendar; method=REQUEST'], 'BEGIN:VCALENDAR\r\nEND:VCALENDAR'),
+      ]),
+      filePart('invite.ics', 'application/ics', 'BEGIN:VCALENDAR\r\nEND:VCALENDAR'),
+    ]),
+    'come',
+    ['invite.ics'],
+  ],
   'a newsletter with a form for some readers': [
     multipart('alternative', [textPart('news'), textPart('amp', 'x-amp-html'), html('news!')]),
     'news!',
@@ -228,11 +239,11 @@ test('a type that the server cannot read is read from the message', async () => 
   ]
   for (const message of broken) await account.append('INBOX', message)
   await account.sync()
-  const read = () => account.rows('INBOX').map(row => [row.mail_preview, readFiles.all(row.pid)])
-  await until(() => read().every(([text]) => text))
+  const read = () => account.rows('INBOX').map(row => [row.mail_body, readFiles.all(row.pid)])
+  await until(() => account.rows('INBOX').every(row => bodyStateOf(row.mail_body) === 'present'))
   assert.deepEqual(read(), [
-    ['Grüße', []],
-    ['bill', ['bill.pdf']],
+    ['<p>Grüße</p>', []],
+    ['bill<br>', ['bill.pdf']],
   ])
 })
 

@@ -8,6 +8,8 @@ const MAX_DEPTH = 100
 /** Counts what the parser adds by itself, too: it repeats open formatting in every new block. */
 const MAX_ELEMENTS = 40_000
 const MAX_ATTRIBUTES = 80_000
+/** Each takes the browser as long as many other elements, the more so when it cannot be shown. */
+const MAX_PICTURES = 2_000
 const MAX_ATTRIBUTES_OF_ELEMENT = 40
 /** Lines are found by trying each place in a word. */
 const MAX_WORD = 1_000
@@ -34,6 +36,7 @@ export function boundedHtml(html: string): string {
   let formatting = 0
   let elements = 0
   let attributes = 0
+  let pictures = 0
   let result = ''
   let position = 0
 
@@ -55,7 +58,8 @@ export function boundedHtml(html: string): string {
     matchHere(TAG_END)
     elements += 1 + (FORMATTING.has(name) ? 0 : formatting)
     const isFlat = FLAT.has(name)
-    if (elements > MAX_ELEMENTS || (!isFlat && open.length >= MAX_DEPTH)) {
+    const isTooMany = elements > MAX_ELEMENTS || (name === 'img' && ++pictures > MAX_PICTURES)
+    if (isTooMany || (!isFlat && open.length >= MAX_DEPTH)) {
       if (!isFlat) dropped.set(name, (dropped.get(name) ?? 0) + 1)
       return ''
     }
