@@ -10,6 +10,7 @@ test('typed and pasted text is split into people', () => {
     ['a@x.org, b@x.org;c@x.org\nd@x.org e@x.org', '|a@x.org |b@x.org |c@x.org |d@x.org |e@x.org'],
     ['"Doe, Jane" <j@x.org>, Roe, Tom <t@x.org>', 'Doe, Jane|j@x.org Roe, Tom|t@x.org'],
     ['Tom, "Doe, Jane" <j@x.org>', '|Tom Doe, Jane|j@x.org'],
+    ['Doe, Jane\tj@x.org\r\nTom\tt@x.org\na b@x.org', 'Doe, Jane|j@x.org Tom|t@x.org |a b@x.org'],
     ['a@x.org, b@x.org.', '|a@x.org |b@x.org'],
     ['mailto:a@x.org, nonsense', '|a@x.org |nonsense'],
     ['\u200Ba@x\u00AD.org\u202C', '|a@x.org'],

@@ -3,6 +3,8 @@ import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 
 /** Up to a separator that stands outside quotes and angle brackets. */
 const PIECE = /(?:"[^"]*"|<[^>]*>|[^,;\r\n])+/g
+/** A row of a table: a name, and the address in the next cell. */
+const ROW = /^([^\t\r\n"<@]+)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
 
 /**
  * What was typed or pasted into an address field. Text that is no address stays, so that the field can mark it;
@@ -10,7 +12,7 @@ const PIECE = /(?:"[^"]*"|<[^>]*>|[^,;\r\n])+/g
  */
 export function typedAddresses(text: string): AddressEntry[] {
   const entries: AddressEntry[] = []
-  const pieces = (text.match(PIECE) ?? []).map(cleanDisplayText).filter(Boolean)
+  const pieces = (text.replace(ROW, '"$1" <$2>').match(PIECE) ?? []).map(cleanDisplayText).filter(Boolean)
   for (let at = 0; at < pieces.length; at++) {
     let piece = pieces[at]!
     // "Doe, Jane <jane@example.org>" is one person.
