@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { appearanceOf } from '#main/arrivals/appearance.ts'
 import { actOnNewRow } from '#main/arrivals/arrivalSteps.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
@@ -65,7 +66,10 @@ export async function runPostWriteWorkSingle(
 
   // The user is asked about every enclosed key, which would be a flood for years of old mail.
   if (parsed)
-    await learnKeysOfMail(pid, mailAccount.id, message, parsed, { withEnclosed: !isBackgroundHydration })
+    await learnKeysOfMail(pid, mailAccount.id, message, parsed, {
+      withEnclosed: !isBackgroundHydration,
+      isNews: () => appearanceOf(pid) === 'arrived',
+    })
 
   if (item.tempMessage.is_reaction) {
     await guarded('[Reaction] failed to create thread event for incoming reaction:', () =>

@@ -21,13 +21,16 @@ type KeyImportSource = ParsedMessage & { keyParts?: Part[] }
 
 type FetchedMail = Pick<FetchMessageObject, 'envelope' | 'internalDate'>
 
-/** Takes the sender's Autocrypt key and the keys that a stored mail encloses. Never rejects. */
+/**
+ * Takes the sender's Autocrypt key and the keys that a stored mail encloses, of which the user is told if the mail
+ * `isNews`. Never rejects.
+ */
 export async function learnKeysOfMail(
   pid: number,
   accountId: number,
   message: FetchedMail,
   parsed: KeyImportSource,
-  { withEnclosed = true } = {},
+  { withEnclosed = true, isNews = () => true }: { withEnclosed?: boolean; isNews?: () => boolean } = {},
 ): Promise<void> {
   const [from] = message.envelope?.from ?? parsed.from ?? []
   const sender = normalizeAddress(from?.address)
@@ -35,16 +38,21 @@ export async function learnKeysOfMail(
   await learnAutocryptKey({ pid, accountId, sender, outerHeaders: parsed.headers, receivedAt })
   if (!withEnclosed) return
   await guarded('autoImportPublicKeysFromMessage failed:', async () =>
-    importEnclosedKeys(await keyBlocksOf(parsed), pid, sender, from?.name),
+    importEnclosedKeys(await keyBlocksOf(parsed), { pid, sender, senderName: from?.name, isNews }),
   )
 }
 
-/** They wait for the user's decision, who is told of the new ones. */
+interface KeyCarrier {
+  pid: number
+  sender: string | null
+  senderName: string | undefined
+  isNews(): boolean
+}
+
+/** They wait for the user's decision. */
 async function importEnclosedKeys(
   blocks: Set<string>,
-  pid: number,
-  sender: string | null,
-  senderName?: string,
+  { pid, sender, senderName, isNews }: KeyCarrier,
 ): Promise<void> {
   if (blocks.size === 0 || getAllOwnAddresses().has(sender ?? '') || syncKeyImportHold(pid)) return
 
@@ -54,6 +62,8 @@ async function importEnclosedKeys(
     fallbackName: senderName?.trim(),
   })
   for (const { record } of stored.filter(({ inserted }) => inserted)) {
+    broadcast('pgp-auto-imported-key', autoImportedKeyPayload(record, 'sync', sender))
+    if (!isNews()) continue
     const address = record.email ?? record.label ?? record.fingerprint
     broadcast('show-toast', {
       type: 'info',
@@ -63,7 +73,6 @@ async function importEnclosedKeys(
         sender: sender ?? t('autoImportedKeyHint.unknown'),
       }),
     })
-    broadcast('pgp-auto-imported-key', autoImportedKeyPayload(record, 'sync', sender))
   }
 }
 

@@ -366,16 +366,15 @@ test('HTML around an encrypted message never meets the decrypted text', async ()
 
 test('enclosed keys wait for the user, and none is taken from junk, from old mail or of the private kind', async () => {
   const account = await world.addAccount()
-  const [binary, junk, secret] = ['a', 'b', 'c'].map(name => gpg.createKey(`${name}@keys.test`)) as [
-    string,
-    string,
-    string,
-  ]
+  const [binary, junk, secret, later] = ['a', 'b', 'c', 'd'].map(name =>
+    gpg.createKey(`${name}@keys.test`),
+  ) as [string, string, string, string]
   const carrying = (name: string, key: Buffer | string) =>
     mailFrom(BOB, mixed(textPart('My key'), filePart(name, Buffer.from(key))))
   const { pid } = await receive(account, carrying('key.gpg', gpg.run(['--export', binary]).bytes))
   await receive(account, carrying('key.asc', gpg.publicKey(junk)), 'Junk')
   await receive(account, carrying('key.asc', gpg.privateKey(secret)))
+  const { pid: laterPid } = await receive(account, carrying('key.asc', gpg.publicKey(later)))
   await account.append('Archive', carrying('key.asc', gpg.publicKey(junk)))
   await hydrate(account, { Archive: await storeFolder(account, 'Archive') })
   assert.deepEqual(
@@ -385,7 +384,12 @@ test('enclosed keys wait for the user, and none is taken from junk, from old mai
       )
       .raw()
       .all(),
-    [[binary, 'pending', pid]],
+    [
+      [binary, 'pending', pid],
+      [later, 'pending', laterPid],
+    ],
   )
-  assert.equal(world.sent('pgp-auto-imported-key').at(-1)!.fingerprint, binary)
+  assert.equal(world.sent('pgp-auto-imported-key').at(-1)!.fingerprint, later)
+  const told = world.sent('show-toast').filter(({ message }) => message?.includes('@keys.test'))
+  assert.equal(told.length, 1, 'not of the key in a mail that was there before')
 })
