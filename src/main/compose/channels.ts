@@ -277,6 +277,8 @@ export interface ComposeMessages {
   'compose:session-end-snapshot': (snapshot: ComposeSnapshot) => void
   /** The window sent its mail, closes, or holds nothing worth keeping. */
   'compose:session-end-snapshot:clear': () => void
+  /** The user has pressed Send. What follows goes through even when the app is locked meanwhile. */
+  'compose:send-began': () => void
 }
 
 export interface ComposeEvents {

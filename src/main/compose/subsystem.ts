@@ -3,6 +3,7 @@ import { cleanupComposeTempFiles, resizeComposeImages } from '#main/desktop/comp
 import { onComposeRendererGone } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
 import { findSenderForRecipient } from '#main/desktop/composeWindows/NewMailSender.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
+import { letSendFinish } from '#main/security/guards/IpcSenderGuard.ts'
 import type { ComposeRequests } from './channels.ts'
 import { windowDraftProtection } from './drafts/draftProtection.ts'
 import { draftRequests } from './drafts/draftRequests.ts'
@@ -34,7 +35,7 @@ export const composeSubsystem: Subsystem<ComposeRequests> = {
       insights: await recipientInsights(Array.isArray(emails) ? emails : [], skipDns === true),
     }),
   },
-  messages: snapshotMessages,
+  messages: { ...snapshotMessages, 'compose:send-began': ({ page }) => letSendFinish(page) },
   join() {
     onComposeRendererGone(recoverCrashedComposeWindow)
     registerDatabaseUser({

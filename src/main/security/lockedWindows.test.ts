@@ -96,10 +96,10 @@ test('no key reaches a window behind the lock, however often the taskbar brings 
 test('behind the lock no page moves or sends mail, and what was on its way goes on', async () => {
   const { app, main, smtp, imap } = desk
   const draft = await app.window('compose-mail')
-  await draft.click('button', 'Send')
-  await eventually(() => !app.windows().includes(draft), 'the window closes')
   const thread = await app.window('#/thread')
+  await draft.click('button', 'Send')
   await lock()
+  await eventually(() => !app.windows().includes(draft), 'the window closes')
   for (const call of ['emailAPI.moveMessagesToTrashMailbox([1])', 'smtpAPI.scheduleDelayedSend({})'])
     assert.equal(await thread.evaluate(`${call}.catch(String)`), 'Error: Pendravell is locked')
   await eventually(() => smtp.received.length === 1, 'the mail of the outbox')

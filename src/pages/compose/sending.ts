@@ -39,6 +39,7 @@ export async function sendMail(
   phase.value = 'sending'
   try {
     if (!(await confirmSubject())) return
+    window.windowAPI.noteSendBegan()
     // Until the mail has left, its draft is the copy that outlives a crash.
     draft.changed()
     await draft.save()

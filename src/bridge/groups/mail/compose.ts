@@ -64,6 +64,7 @@ function windowMethods({ request, message, directSubscription }: Calls) {
     cleanupComposeTempFiles: request('cleanup-compose-temp-files'),
     setSessionEndSnapshot: message('compose:session-end-snapshot'),
     clearSessionEndSnapshot: message('compose:session-end-snapshot:clear'),
+    noteSendBegan: message('compose:send-began'),
 
     /** What this compose window was opened with. */
     onInitData(callback: (payload: ComposePayload) => void): void {

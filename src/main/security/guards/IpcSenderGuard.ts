@@ -3,18 +3,28 @@ import { channels } from '#platform/channels.ts'
 import type { Page, RequestEvent } from '#platform/types.ts'
 import { hasLeftAppDocument } from '../DocumentHistory.ts'
 import { type Exemption, refusalOf } from './IpcSenderPolicy.ts'
-import { mayAskWhileLocked } from './lockPolicy.ts'
+import { FINISHES_SEND, mayAskWhileLocked } from './lockPolicy.ts'
 
 const exemptions = new Map<number, Exemption>()
 const logged = new Set<string>()
 
 let isLocked = () => false
 
+/** Keys may have to be looked up, and large files read. */
+const SEND_ENDS_WITHIN_MS = 120_000
+
+/** When the user pressed Send in a page, on the monotonic clock. */
+const sendsBegun = new WeakMap<Page, number>()
+
 /** From here on no channel answers anybody but the app's own pages. */
 export function installIpcSenderGuard(): void {
   channels.setGuard((event, channel, kind) => {
     if (!isAllowed(event, channel)) return 'IPC sender rejected'
-    const isRefused = kind === 'request' && isLocked() && !mayAskWhileLocked(channel)
+    const isRefused =
+      kind === 'request' &&
+      isLocked() &&
+      !mayAskWhileLocked(channel) &&
+      !(FINISHES_SEND.test(channel) && isFinishingSend(event.page))
     if (!isRefused) return null
     console.warn(`[AppLock] refused "${channel}"`)
     return 'Pendravell is locked'
@@ -24,6 +34,15 @@ export function installIpcSenderGuard(): void {
 /** From here on the lock holds for every page's requests. */
 export function provideLockState(isAppLocked: () => boolean): void {
   isLocked = isAppLocked
+}
+
+/** Many lock the computer right after Send: the mail goes out all the same when the lock came later. */
+export function letSendFinish(page: Page): void {
+  if (!isLocked()) sendsBegun.set(page, performance.now())
+}
+
+function isFinishingSend(page: Page): boolean {
+  return performance.now() - (sendsBegun.get(page) ?? Number.NEGATIVE_INFINITY) < SEND_ENDS_WITHIN_MS
 }
 
 /** Gives a window that is not the app's a few channels of its own, until it is closed. */

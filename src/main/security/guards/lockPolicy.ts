@@ -13,6 +13,9 @@ export function mayAskWhileLocked(channel: string): boolean {
 /** Hidden pages stay up to date, so that they are right when they show again. */
 const ONLY_READS = /(^|:)(get|list|count|is|load|missing|states|stats|status)\b|-(get|count)$/
 
+/** For a page whose user pressed Send before the lock. */
+export const FINISHES_SEND = /^(smtp:preflight-crypto|schedule-delayed-send|send-smtp-mail)$/
+
 const ANSWERED = [
   // The way out of the lock, and what comes before it.
   'security:master-password-status',
