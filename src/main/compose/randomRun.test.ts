@@ -140,6 +140,8 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   const { below, pick } = randomOf(seed)
   /** What the user has written and neither replaced, discarded nor sent since. */
   const live = new Set<string>()
+  /** What was filed while it was the newest text: it lies there, unless another computer still had it in Drafts and went on. */
+  const filed = new Set<string>()
   /** By text, how often the user sent it, and how often it may arrive. */
   const sent = new Map<string, { least: number; most: number }>()
   /**
@@ -163,6 +165,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
 
   async function settle(text: string, by?: Computer): Promise<void> {
     live.delete(text)
+    filed.delete(text)
     for (const computer of computers) {
       const drafts = computer === by ? [] : await computer.insist('drafts')
       if (drafts.some(draft => draft.subject === text && draft.isOwed)) mayStay.add(text)
@@ -251,8 +254,6 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
     quit: computer => computer.quit(),
     wait: () => delay(below(200)),
   }
-  /** What was filed while it was the newest text: it lies there for good. */
-  const filed = new Set<string>()
   if (seed >= FIRST_WITH_FILING)
     steps.file = async computer => {
       const draft = pick((await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid)))
@@ -260,8 +261,9 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       const { pid, subject } = draft
       await computer.run('file', computer.accountId, pid, pick(FILED_IN))
       if (await isThere(computer, subject)) return
-      if (live.has(subject)) filed.add(subject)
+      const wasLive = live.has(subject)
       await settle(subject, computer)
+      if (wasLive) filed.add(subject)
     }
   const names = [
     ...Object.keys(steps),
