@@ -115,3 +115,16 @@ test('emptying takes Trash and Junk only, and its notice names the account that 
   await assertFolder(good, 'Trash', '')
   await assertFolder(bad, 'Trash', 'c')
 })
+
+test('a mail that is on its way out of the trash stays when the trash is emptied, which is no failure', async () => {
+  const account = await accountWithMails(world, 'saved gone')
+  const [pids, uids, ids, , paths] = selection(account, 'INBOX')
+  await ask('move-messages-to-trash-mailbox', pids, uids, ids, account.id, paths)
+  account.proxy.onCommand(/ UID MOVE /, { delay: 500 }, 1)
+  const saving = moveTo(selection(account, 'Trash', 'saved'), account.id, 'INBOX')
+  const { results } = await emptySpecialFolders('trash', account.mailboxId('Trash'))
+  assert.equal(results[0]?.outcome, 'emptied')
+  await saving
+  await assertFolder(account, 'INBOX', 'saved')
+  await assertFolder(account, 'Trash', '')
+})

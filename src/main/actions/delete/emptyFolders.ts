@@ -9,7 +9,7 @@ import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { accountNameOf } from '../BatchSignInCheck.ts'
 import type { EmptiedFolder, EmptyFolderRole } from '../channels.ts'
 import { emitFoldersEmptied } from '../MailBroadcastDAO.ts'
-import { pidsOf, uidsOf } from '../mailPlaces.ts'
+import { pidsOf, readPlaces, uidsOf } from '../mailPlaces.ts'
 import { isEmptyFolderRole } from '../shared/emptySpecialFolder.ts'
 import { deleteMessagesFromMailboxWithOutcome } from './deleteMails.ts'
 
@@ -72,7 +72,9 @@ async function emptyFolder({
   const outcome = await deleteMessagesFromMailboxWithOutcome(pidsOf(mails), uidsOf(mails), accountId, path, {
     suppressDeletedEvent: true,
   })
-  if (outcome !== 'deleted') return { outcome, count }
+  // What the user moves out meanwhile is not deleted, and no failure.
+  const isEmptied = outcome === 'deleted' || readPlaces(pidsOf(mails)).every(mail => mail.mailboxId !== id)
+  if (!isEmptied) return { outcome, count }
   emitFoldersEmptied([id])
   return { outcome: 'emptied', count }
 }
