@@ -53,6 +53,18 @@ test('a redirect sends the very bytes behind Resent fields, and only those of th
   assert.ok((await account.onServer('Sent'))[0]!.flags.has('$Redirected'))
 })
 
+test('a mail goes on whatever its Message-ID is made of', async t => {
+  const account = await addSendingAccount(world, t)
+  for (const id of ['<\xe9@x>', '<a@x__dup_uid1>', '<a@x> <b@x>', '<[1]>', null])
+    await account.append('Archive', Buffer.from(testMail({ headers: { 'Message-ID': id } }), 'latin1'))
+  await account.sync()
+  for (const mail of account.rows('Archive')) {
+    const request = { to: [{ address: 'bob@example.org' }], fromSelection: `acct:${account.id}` }
+    assert.deepEqual(await redirectMail({ ...request, selection: [mail] }), { ok: true, recipients: 1 })
+  }
+  await account.settled()
+})
+
 test('only a message with bare line feeds has its line ends changed', () => {
   const wire = (text: string) =>
     prependResentHeaders(Buffer.from(text, 'latin1'), 'R: 1\r\n').toString('latin1')

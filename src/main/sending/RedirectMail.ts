@@ -9,9 +9,11 @@ import { resolveFromSelection, type SenderIdentity } from '#main/foundation/addr
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
-import { getSanitizedMessageId, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { identityMatches } from '#main/identity/envelopeIdentity.ts'
+import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
 import { formatAddressHeaderForWire } from '#main/mime/raw/AddressHeaderWire.ts'
 import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
 import { hasUnfinishedMoveForPid } from '#main/queue/PendingMoveActions.ts'
@@ -153,15 +155,15 @@ async function fetchAndSend(
 function isTheSameMail(target: RedirectTarget, source: Buffer, uidValidity: number): boolean {
   const known = [target.uid_validity, target.folder_uid_validity].flatMap(value => positiveInt(value) ?? [])
   if (uidValidity > 0 && known.length > 0 && !known.includes(uidValidity)) return false
-  const stored = comparableMessageId(target.message_id)
-  const isReal = stored.includes('@') && !stored.endsWith(SYNTHETIC_MESSAGE_ID_SUFFIX)
-  const fetched = comparableMessageId(extractHeaderField(source, 'Message-ID'))
-  return fetched === stored || (!isReal && fetched === '')
+  const messageId = messageIdInSource(source)
+  if (messageIdOf({ messageId })) return identityMatches(target.message_id, { messageId })
+  const stored = plainMessageId(target.message_id ?? '')
+  return !stored.includes('@') || stored.endsWith(SYNTHETIC_MESSAGE_ID_SUFFIX)
 }
 
-function comparableMessageId(value: string | null): string {
-  const text = value ?? ''
-  return withoutStoredSuffixes((/<([^<>]*)>/.exec(text)?.[1] ?? text).replace(/[<>]/g, '').trim())
+/** Read as UTF-8, as the mail client reads the envelope. */
+function messageIdInSource(source: Buffer): string {
+  return Buffer.from(extractHeaderField(source, 'Message-ID') ?? '', 'latin1').toString()
 }
 
 /** The column is set at once: a server that keeps no keywords would never tell of $Redirected. Never throws. */
@@ -170,7 +172,7 @@ function recordRedirect(target: RedirectTarget, raw: Buffer, resentMessageId: st
     enqueueSentCopy({
       mail_account_id: target.mail_account_id,
       raw,
-      message_id: comparableMessageId(extractHeaderField(raw, 'Message-ID')),
+      message_id: getSanitizedMessageId(messageIdInSource(raw)),
       subject: target.subject,
       redirected_pid: target.pid,
       resent_message_id: getSanitizedMessageId(resentMessageId),
