@@ -9,10 +9,10 @@ import { plainTextToHtml } from '../shared/PlainTextToHtml.ts'
 import { allNodes, type Structure, structurePartFilename } from './EmbeddedMessageFilter.ts'
 import { parseHeadersBuffer } from './headerValues.ts'
 import { decodeBodyPart, looksLikeRawMimeContent } from './partDecoding.ts'
-import { chooseTextParts, hasUnreadPart, MAX_TEXT_SECTIONS } from './textParts.ts'
+import { chooseTextParts, MAX_TEXT_SECTIONS, needsWholeMessage } from './textParts.ts'
 
 const RAW_MIME_SCAN_BYTES = 2_000
-/** A larger message is not fetched whole for a part of an unknown type. */
+/** A larger message is not fetched whole for a single part. */
 const MAX_SOURCE_BYTES = 10 * 1024 * 1024
 
 /** Section number to the bytes that the server sent for it, still transfer-encoded. */
@@ -94,7 +94,7 @@ function assemble(
   const isIncomplete = fetched.size < texts.length
   const deferredForBackground =
     texts.some(part => lacksPicture(part, fetched.get(part.id))) ||
-    (hasUnreadPart(bodyStructure) && sizeOf(bodyStructure) <= MAX_SOURCE_BYTES) ||
+    (needsWholeMessage(bodyStructure) && sizeOf(bodyStructure) <= MAX_SOURCE_BYTES) ||
     (isIncomplete && !options.isBackgroundHydration)
   if (isIncomplete && !deferredForBackground) {
     console.warn(
@@ -160,7 +160,7 @@ export function classifyLiveMessage(
   const { texts } = chooseTextParts(structure)
   const needsSource =
     texts.length === 0 ||
-    (hasUnreadPart(structure) && size <= threshold) ||
+    (needsWholeMessage(structure) && size <= threshold) ||
     (texts.length === MAX_TEXT_SECTIONS && size <= threshold) ||
     (structure && isProtected(partsOfStructure(structure)))
   if (needsSource) return size <= threshold ? 'source' : 'metadata'

@@ -2,8 +2,10 @@ import { isSyncKeyFile } from '#main/mime/crypto/cryptoStructure.ts'
 import { textPartsOf } from '#main/mime/parts/mailContent.ts'
 import { leavesOf, type MessagePart, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { isMediaType } from '#main/mime/raw/MimeRaw.ts'
+import { isTNEFAttachment } from '#main/mime/tnef/tnefParts.ts'
 import {
   allNodes,
+  ownNodes,
   partContentType,
   type Structure,
   type StructureNode,
@@ -43,6 +45,12 @@ function isUnreadPart(node: StructureNode): boolean {
 /** A server gives no type that it could not read. The message itself may tell what such a part is. */
 export function hasUnreadPart(structure: Structure): boolean {
   return allNodes(structure).some(isUnreadPart)
+}
+
+/** Whether a message shows more than its text parts tell: a winmail.dat holds text and files of its own. */
+export function needsWholeMessage(structure: Structure): boolean {
+  const isTnef = (node: StructureNode) => isTNEFAttachment(structurePartFilename(node), partContentType(node))
+  return hasUnreadPart(structure) || ownNodes(structure).some(isTnef)
 }
 
 function isKeyPart({ node, type }: MessagePart): boolean {

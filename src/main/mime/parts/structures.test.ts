@@ -4,7 +4,7 @@ import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/
 import { closeOnDemandImapClient } from '#main/bodies/fetch/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
+import { entity, filePart, multipart, textPart, winmail } from '#test/mail/rawMail.ts'
 import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { contentOf } from './mailContent.ts'
@@ -231,11 +231,13 @@ test('a mail shows the same text and files by every road', async () => {
   assert.deepEqual(shownIn(mailboxId), expected, 'a sync')
 })
 
-test('a type that the server cannot read is read from the message', async () => {
+test('what the text parts do not tell is read from the whole message', async () => {
   const account = await world.addAccount()
+  const outlook = winmail({ 4115: Buffer.from('<p>The text</p>') }, [{ name: 'a.txt', content: 'A' }])
   const broken = [
     latin1('Content-Type: text/html charset=iso-8859-1\r\n\r\n<p>Gr\xfc\xdfe</p>'),
     multipart('mixed', [textPart('bill'), entity(['Content-Type: application/pdf name="bill.pdf"'], 'pdf')]),
+    multipart('mixed', [textPart('stub'), filePart('winmail.dat', 'application/ms-tnef', outlook)]),
   ]
   for (const message of broken) await account.append('INBOX', message)
   await account.sync()
@@ -244,6 +246,7 @@ test('a type that the server cannot read is read from the message', async () => 
   assert.deepEqual(read(), [
     ['<p>Grüße</p>', []],
     ['bill<br>', ['bill.pdf']],
+    ['<p>The text</p>', ['a.txt']],
   ])
 })
 

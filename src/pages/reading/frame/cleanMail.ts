@@ -1,6 +1,7 @@
 import DOMPurify from 'dompurify'
 import { boundedHtml } from './boundedHtml.ts'
 import { boundedStyles, withoutBlur } from './boundedStyles.ts'
+import { holdInlinePictures } from './inlinePictures.ts'
 
 /** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow forever. */
 const PIXELS_PER_VH = 6
@@ -55,6 +56,7 @@ export interface CleanMail {
 /** A mail's HTML without anything that runs, submits or plays. It still names remote pictures: only a frame's policy holds those back. */
 export function cleanMail(html: string): CleanMail {
   const root = DOMPurify.sanitize(boundedHtml(html), PURIFY) as unknown as HTMLElement
+  holdInlinePictures(root)
   const boundStyles = boundedStyles(root)
   const pictures = new Set<string>()
   let hasOwnColors = root.querySelector('[bgcolor], [background], font[color], body[text]') !== null

@@ -1,13 +1,24 @@
 import { cidKey } from '#main/attachments/shared/cidImages.ts'
 
-/** Not an attribute, which a sender could write too. */
+const HELD = 'data-content-id'
+/** Not an attribute, which a copied mail would take along. */
 const contentIds = new WeakMap<Element, string>()
 
-/** Puts in the pictures that a mail names by Content-ID. `pictures` holds `data:` addresses by those. */
+/** Notes the pictures that a mail names by Content-ID. The browser would try to load each of them, and fail. */
+export function holdInlinePictures(root: ParentNode): void {
+  for (const forged of root.querySelectorAll(`[${HELD}]`)) forged.removeAttribute(HELD)
+  for (const picture of root.querySelectorAll('img[src^="cid:" i]')) {
+    picture.setAttribute(HELD, cidKey(picture.getAttribute('src')))
+    picture.removeAttribute('src')
+  }
+}
+
+/** Puts in the pictures that were held. `pictures` holds `data:` addresses by Content-ID. */
 export function placeInlinePictures(root: ParentNode, pictures: Record<string, string>): void {
   const byKey = new Map(Object.entries(pictures).map(([id, address]) => [cidKey(id), address]))
-  for (const picture of root.querySelectorAll('img[src^="cid:" i]')) {
-    const key = cidKey(picture.getAttribute('src'))
+  if (byKey.size === 0) return
+  for (const picture of root.querySelectorAll(`img[${HELD}]:not([src])`)) {
+    const key = picture.getAttribute(HELD)!
     const address = byKey.get(key)
     if (!address?.startsWith('data:image/')) continue
     picture.setAttribute('src', address)
