@@ -93,3 +93,16 @@ test('a folder is neither deleted nor renamed while mails are on their way out o
     })
   }
 })
+
+test('a folder is not deleted with a mail in it that came after the last sync', async () => {
+  const account = await accountWithFolders(['Old'], 'seen')
+  const below = 'Old/Below'
+  await (await account.other()).mailboxCreate(below)
+  for (const path of ['Old', below]) {
+    await account.append(path, testMail({ subject: 'new' }))
+    assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: false, code: 'sync-busy' })
+    await account.sync()
+    assert.ok(subjectsOf(account.rows(path)).includes('new'))
+  }
+  assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: true, path: 'Old' })
+})

@@ -1,7 +1,9 @@
 import type { ImapFlow } from 'imapflow'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
 import { invalidateMailboxListCache } from '../MailboxListCache.ts'
@@ -51,6 +53,11 @@ async function deleteSubtree(
   const below = [...new Set([...subtree.map(folder => folder.path), ...listed])].filter(path =>
     isBelow(path, row),
   )
+  for (const path of [...below, row.path]) {
+    if (!listed.has(path) || !(await hasUnseenMails(client, formatMailboxId(path, accountId), path))) continue
+    requestAccountSync(accountId)
+    return refused('sync-busy')
+  }
   const gone = new Set<string>()
   let failure: ServerAnswer | undefined
   for (const path of [...below.sort((a, b) => depthOf(b, row) - depthOf(a, row)), row.path]) {
@@ -68,6 +75,18 @@ async function deleteSubtree(
   if (!failure) return { ok: true, path: row.path }
   if (failure.state === 'no-connection') return refused(removed.length > 0 ? 'partial' : 'no-connection')
   return refused(removed.length > 0 ? 'partial' : 'server-refused', serverText(failure))
+}
+
+const KNOWN_MAILS = `
+  SELECT count(*) AS count, max(ifnull(max(uid), 0), ifnull((SELECT last_uid FROM mailbox_state WHERE id = @id), 0)) AS lastUid
+  FROM mails WHERE mailbox_id = @id`
+
+/** Mails that came in since the last sync: the user was asked about a folder without them. */
+async function hasUnseenMails(client: ImapFlow, id: string, path: string): Promise<boolean> {
+  const count = () => client.status(path, { messages: true, uidNext: true })
+  const status = (await guarded('[folder-ops] counting the mails of a folder failed:', count)) || undefined
+  const known = db.prepare<object, { count: number; lastUid: number }>(KNOWN_MAILS).get({ id })!
+  return Number(status?.messages) > known.count && Number(status?.uidNext) > known.lastUid + 1
 }
 
 async function removeRows(accountId: number, folders: MailboxRow[]): Promise<void> {
