@@ -196,3 +196,24 @@ for (const [name, html] of Object.entries(HEAVY)) {
     assert.deepEqual(page.errors, [])
   })
 }
+
+test('a small mail that would keep the browser busy for minutes is drawn at once', async () => {
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg"><g id="g0"><path d="M0 0h9v9"/></g>${Array.from(
+    { length: 24 },
+    (_, n) => `<g id="g${n + 1}"><use href="#g${n}"/><use href="#g${n}" x="1"/></g>`,
+  ).join('')}</svg>`
+  const parts = [
+    `<style>i{${'& &{'.repeat(30)}color:red${'}'.repeat(30)}</style>${'<i>'.repeat(60)}`,
+    `${'<div style="columns:2">x'.repeat(30)}${'</div>'.repeat(30)}`,
+    `<table>${'<tr><td colspan=1000 rowspan=65534>x'.repeat(5000)}</table>`,
+    `<table style="border-collapse:collapse"><tr>${'<td>'.repeat(9000)}${'<tr><td>x'.repeat(9000)}</table>`,
+    `<img src="data:image/svg+xml;base64,${btoa(drawing)}">`,
+    `<p style="text-shadow:${'0 0 500px red,'.repeat(1000)}0 0 1px red">${'word '.repeat(500)}</p>`,
+  ]
+  for (const part of parts) {
+    const page = await openFolder([`<p>Harmless words</p>${part}`])
+    await openRow(page)
+    await frameShows(page, 'Harmless words')
+    await page.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))')
+  }
+})

@@ -3,6 +3,8 @@ import { isDatedSeparator, isMboxSeparator, separatorDateOf } from './separatorL
 
 const MBOX_READ_CHUNK_BYTES = 1024 * 1024
 const LINE_HEAD_BYTES = 256
+/** No mail has as much; another kind of file would fill the memory. */
+const MAX_ENTRY_BYTES = 1024 ** 3
 const LF = 0x0a
 const CR = 0x0d
 const HEAD_STARTS = Buffer.from('F>')
@@ -42,7 +44,8 @@ export async function* mboxMessagesOf(
 class MboxSplitter {
   #partial: Buffer[] = []
   /** Null before the first separator. */
-  #lines: Buffer[] | null = null
+  #runs: { buffer: ArrayBufferLike; start: number; end: number }[] | null = null
+  #entryOffset = 0
   #separatorDate: Date | undefined
   #afterBlankLine = true
   #offset = 0
@@ -64,12 +67,15 @@ class MboxSplitter {
       start = end + 1
     }
     if (start < piece.length) this.#partial.push(piece.subarray(start))
+    const heldFrom = this.#runs ? this.#entryOffset : this.#offset
+    const held = this.#offset - heldFrom + this.#partial.reduce((sum, { length }) => sum + length, 0)
+    if (held > MAX_ENTRY_BYTES) throw new Error('The file holds an entry that is too large for a mail')
     return this.#done.splice(0)
   }
 
   end(): MboxMessage[] {
     if (this.#partial.length > 0) this.#line(Buffer.concat(this.#partial))
-    if (this.#candidate) this.#lines?.push(this.#candidate.line)
+    if (this.#candidate) this.#keep(this.#candidate.line)
     this.#flush(this.#offset)
     return this.#done.splice(0)
   }
@@ -79,7 +85,7 @@ class MboxSplitter {
     const head = held || HEAD_STARTS.includes(line[0]!) ? line.toString('latin1', 0, LINE_HEAD_BYTES) : ''
     this.#candidate = null
     if (held && HEADER_FIELD.test(head)) this.#begin(held.head, held.offset)
-    else if (held) this.#lines?.push(held.line)
+    else if (held) this.#keep(held.line)
 
     const isFrom = head.startsWith('From ')
     this.#isWide ??= isFrom && !isMboxSeparator(head, true)
@@ -87,20 +93,30 @@ class MboxSplitter {
       this.#begin(head, this.#offset)
     else if (isFrom && this.#isWide && this.#afterBlankLine)
       this.#candidate = { line, head, offset: this.#offset }
-    else this.#lines?.push(/^>+From /.test(head) ? line.subarray(1) : line)
+    else this.#keep(/^>+From /.test(head) ? line.subarray(1) : line)
 
     this.#offset += line.length
     this.#afterBlankLine = line[0] === LF || (line[0] === CR && line[1] === LF)
   }
 
+  /** Lines that follow each other in a piece stay one, since millions of them would fill the memory. */
+  #keep(line: Buffer): void {
+    const last = this.#runs?.at(-1)
+    const { buffer, byteOffset: start } = line
+    if (last?.buffer === buffer && last.end === start) last.end += line.length
+    else this.#runs?.push({ buffer, start, end: start + line.length })
+  }
+
   #begin(separator: string, offset: number): void {
     this.#flush(offset)
-    this.#lines = []
+    this.#runs = []
+    this.#entryOffset = offset
     this.#separatorDate = separatorDateOf(separator)
   }
 
   #flush(endOffset: number): void {
-    const entry = Buffer.concat(this.#lines ?? [])
+    const runs = this.#runs ?? []
+    const entry = Buffer.concat(runs.map(({ buffer, start, end }) => Buffer.from(buffer, start, end - start)))
     const frame = /\n(\r?\n)$/.exec(entry.subarray(-3).toString('latin1'))?.[1] ?? ''
     const raw = entry.subarray(0, entry.length - frame.length)
     if (raw.length > 0) this.#done.push({ raw, separatorDate: this.#separatorDate, endOffset })

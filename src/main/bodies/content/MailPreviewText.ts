@@ -12,6 +12,8 @@ import {
 const PREVIEW_CHARS = 700
 /** The parser gets no more of the cleaned HTML. */
 const MAX_PARSE_CHARS = 100_000
+/** The parser takes the square of this time for elements that never end. */
+const MAX_OPEN_ELEMENTS = 1_000
 /** No more text is collected from the HTML. */
 const WALK_BUDGET = 4 * PREVIEW_CHARS
 /** A preview is made of this much text; links and filler characters take most of it. */
@@ -44,7 +46,7 @@ export function previewFromHtml(html: unknown): string {
     MAX_PARSE_CHARS,
   )
   // A browser hides a comment that never ends, and so a tag that was cut off.
-  const visible = start.split('<!--', 1)[0]!.replace(/<\/?[a-z][^<>]*$/i, '')
+  const visible = untilTooDeep(start.split('<!--', 1)[0]!.replace(/<\/?[a-z][^<>]*$/i, ''))
   try {
     const blockTextElements = { script: false, style: false, noscript: false }
     return finishPreview(visibleText(parse(visible, { blockTextElements, parseNoneClosedTags: true })))
@@ -57,6 +59,17 @@ export function previewFromHtml(html: unknown): string {
 export function previewFromText(text: unknown): string {
   if (typeof text !== 'string') return ''
   return finishPreview(text.slice(0, SOURCE_BUDGET).replace(/\r\n?/g, '\n').replace(QUOTE_MARKERS, ''))
+}
+
+function untilTooDeep(html: string): string {
+  let open = 0
+  for (const { 0: tag, index } of html.matchAll(
+    /<(?:\/|(?!(?:br|img|hr|meta|link|input|col|wbr)\b)(?=[a-z]))/gi,
+  )) {
+    open = Math.max(0, open + (tag === '</' ? -1 : 1))
+    if (open > MAX_OPEN_ELEMENTS) return html.slice(0, index)
+  }
+  return html
 }
 
 /** Takes out the markers "<![if …]>" and "<![endif]>"; what stands between them is shown by every browser. */

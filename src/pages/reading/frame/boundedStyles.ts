@@ -5,6 +5,41 @@ const MAX_CSS_LENGTH = 300_000
 const CLIMB = 10
 
 /**
+ * A few lines of these can take the browser minutes to lay out or to paint. Other mail programs leave them out too,
+ * so no mail relies on them.
+ */
+const COSTLY = [
+  'backdrop-filter',
+  'border-image',
+  'clip-path',
+  'columns',
+  'container',
+  'filter',
+  'hyphens',
+  'mask',
+  'mix-blend-mode',
+  'perspective',
+  'rotate',
+  'scale',
+  'text-shadow',
+  'text-wrap',
+  'transform-style',
+  'translate',
+  'will-change',
+  '-webkit-box-reflect',
+]
+const MAY_BE_COSTLY =
+  /filter|border-image|clip-path|column|container|hyphens|mask|blend|shadow|text-wrap|perspective|rotate|scale|trans|will-change|reflect|gradient|svg|var\(|--/i
+const MAX_GRADIENTS_LENGTH = 1_000
+const MAX_SHADOWS_LENGTH = 200
+const WIDE = /\d{3}(?:\.\d+)?(?:px|r?em)/
+/** The browser gives each of them a layer of its own and sorts these by depth. */
+const IN_SPACE = /3d|z\(|rotate[xy]|perspective/i
+const MAX_VARIABLE_LENGTH = 100
+/** A drawing is a program of its own: a page of it can take longer to draw than anybody waits. */
+const DRAWING = new RegExp([...'data:image/svg'].join('\\s*'), 'i')
+
+/**
  * A mail's style sheet without the rules that would keep the browser busy with this mail. Nearly every sheet
  * comes back as it is.
  */
@@ -39,26 +74,27 @@ export function boundedStyles(root: HTMLElement): (css: string) => string {
     }, 0)
   }
 
-  /** Returns whether it took something out. */
-  function prune(parent: CSSStyleSheet | CSSGroupingRule | CSSStyleRule): boolean {
+  /** `repeats`: how often a trial of the parent's selector is made for one of these. Returns whether it took something out. */
+  function prune(parent: CSSStyleSheet | CSSGroupingRule | CSSStyleRule, repeats = 1): boolean {
     let isPruned = false
     for (let at = parent.cssRules.length - 1; at >= 0; at--) {
       const rule = parent.cssRules[at]!
       const cost =
         rule instanceof CSSStyleRule
-          ? trialsOf(rule.selectorText)
+          ? trialsOf(rule.selectorText) * repeats
           : rule instanceof CSSKeyframesRule
             ? elements * elements
             : 0
-      if (trials + cost > MAX_TRIALS) {
+      if (trials + cost > MAX_TRIALS || rule instanceof CSSPropertyRule) {
         parent.deleteRule(at)
         isPruned = true
         continue
       }
       trials += cost
-      if (rule instanceof CSSStyleRule) isPruned = withoutBlur(rule.style) || isPruned
-      if ('cssRules' in rule && !(rule instanceof CSSKeyframesRule))
-        isPruned = prune(rule as CSSGroupingRule) || isPruned
+      if ('style' in rule) isPruned = withoutCostly(rule.style as CSSStyleDeclaration) || isPruned
+      const parents = rule instanceof CSSStyleRule ? rule.selectorText.split('&').length - 1 : 1
+      if ('cssRules' in rule)
+        isPruned = prune(rule as CSSGroupingRule, repeats * Math.max(1, parents)) || isPruned
     }
     return isPruned
   }
@@ -71,14 +107,28 @@ export function boundedStyles(root: HTMLElement): (css: string) => string {
   }
 }
 
-/** Takes out what makes each frame of the window expensive to paint. Returns whether there was any. */
-export function withoutBlur(style: CSSStyleDeclaration): boolean {
-  const costly = ['filter', 'backdrop-filter'].filter(name =>
-    /blur|shadow/.test(style.getPropertyValue(name)),
-  )
-  for (const name of costly) style.removeProperty(name)
-  return costly.length > 0
+/** Takes out what the browser would be busy with for long. Returns whether there was any. */
+export function withoutCostly(style: CSSStyleDeclaration): boolean {
+  const before = style.cssText
+  if (!MAY_BE_COSTLY.test(before)) return false
+  // Beside a variable, the text stands as the sender wrote it.
+  if (before.includes('var(') && before.includes('\\')) style.cssText = ''
+  for (const name of [...COSTLY, 'background', ...style])
+    if (COSTLY.includes(name) || isCostly(name, style.getPropertyValue(name))) style.removeProperty(name)
+  return style.cssText !== before
 }
+
+function isCostly(name: string, value: string): boolean {
+  if (isDrawing(value)) return true
+  if (name.startsWith('--'))
+    return value.length > MAX_VARIABLE_LENGTH || /[\\]|var\(|url|gradient/i.test(value)
+  if (name === 'transform') return IN_SPACE.test(value)
+  if (name === 'box-shadow') return value.length > MAX_SHADOWS_LENGTH || WIDE.test(value)
+  return value.includes('gradient(') && value.replace(/url\([^()]*\)/g, '').length > MAX_GRADIENTS_LENGTH
+}
+
+/** Whether an address, or a style with one in it, brings a drawing along. */
+export const isDrawing = (text: string | null | undefined) => DRAWING.test(text ?? '')
 
 /** What stands in brackets narrows a selector, but does not decide where it is tried. */
 function withoutArguments(selector: string): string {

@@ -1,6 +1,7 @@
 import DOMPurify from 'dompurify'
 import { boundedHtml } from './boundedHtml.ts'
-import { boundedStyles, withoutBlur } from './boundedStyles.ts'
+import { boundedStyles, isDrawing, withoutCostly } from './boundedStyles.ts'
+import { boundTables } from './boundedTables.ts'
 import { holdInlinePictures } from './inlinePictures.ts'
 
 /** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow forever. */
@@ -57,6 +58,7 @@ export interface CleanMail {
 export function cleanMail(html: string): CleanMail {
   const root = DOMPurify.sanitize(boundedHtml(html), PURIFY) as unknown as HTMLElement
   holdInlinePictures(root)
+  boundTables(root)
   const boundStyles = boundedStyles(root)
   const pictures = new Set<string>()
   let hasOwnColors = root.querySelector('[bgcolor], [background], font[color], body[text]') !== null
@@ -76,13 +78,18 @@ export function cleanMail(html: string): CleanMail {
   for (const sheet of root.querySelectorAll('style'))
     sheet.textContent = readCss(boundStyles(sheet.textContent))
   for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
-    withoutBlur(element.style)
+    withoutCostly(element.style)
     const css = element.getAttribute('style')!
     const bounded = readCss(css)
     if (bounded !== css) element.setAttribute('style', bounded)
   }
-  for (const picture of root.querySelectorAll('img')) notePicture(picture.getAttribute('src'))
-  for (const cell of root.querySelectorAll('[background]')) notePicture(cell.getAttribute('background'))
+  for (const name of ['src', 'background']) {
+    for (const element of root.querySelectorAll(`[${name}]`)) {
+      const address = element.getAttribute(name)
+      if (isDrawing(address)) element.removeAttribute(name)
+      else notePicture(address)
+    }
+  }
   return { root, remotePictures: [...pictures], hasOwnColors, isPlainText: !NOT_FROM_TEXT.test(html) }
 }
 

@@ -1,4 +1,5 @@
 import { cidKey } from '#main/attachments/shared/cidImages.ts'
+import { isDrawing } from './boundedStyles.ts'
 
 const HELD = 'data-content-id'
 /** Not an attribute, which a copied mail would take along. */
@@ -20,7 +21,7 @@ export function placeInlinePictures(root: ParentNode, pictures: Record<string, s
   for (const picture of root.querySelectorAll(`img[${HELD}]:not([src])`)) {
     const key = picture.getAttribute(HELD)!
     const address = byKey.get(key)
-    if (!address?.startsWith('data:image/')) continue
+    if (!address?.startsWith('data:image/') || isDrawing(address)) continue
     picture.setAttribute('src', address)
     contentIds.set(picture, key)
   }
