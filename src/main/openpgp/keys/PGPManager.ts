@@ -6,6 +6,10 @@ import type { KeyRow } from './PGPKeyDAO.ts'
 const MIN_RSA_BITS = 2048
 /** Each may cost a signature check, and a merge compares all with all. */
 const MAX_KEY_PACKETS = 5_000
+/** Room for as many of them. Reading the text holds the app. */
+const MAX_ARMORED_LENGTH = 3_000_000
+/** Passes over the memory times its size in KiB: four times the most that RFC 9106 recommends. */
+const MAX_ARGON2_WORK = 2 ** 23
 
 /** What is stored of a key's condition, under the names of its columns. */
 export type KeyValidation = Pick<
@@ -33,6 +37,7 @@ export const hexKeyId = (id: { toHex(): string }) => id.toHex().toUpperCase()
 
 /** Throws for a text that is no key. */
 export async function readArmoredKey(armoredKey: string): Promise<Key> {
+  if (armoredKey.length > MAX_ARMORED_LENGTH) throw new Error('The key is too large.')
   return (await loadOpenPgp()).readKey({ armoredKey: armoredKey.trim() })
 }
 
@@ -136,9 +141,17 @@ export async function ensurePrivateKeyDecrypted(
 ): Promise<PrivateKey> {
   if (privateKey.isDecrypted()) return privateKey
   if (!passphrase) throw new Error('A passphrase is required to unlock this private key.')
+  if (privateKey.getKeys().some(({ keyPacket }) => unlockingWork(keyPacket) > MAX_ARGON2_WORK))
+    throw new Error('Unlocking this private key would take too long.')
   // Blanks around it may be part of the passphrase, or may have come along when it was pasted.
   return (await loadOpenPgp()).decryptKey({
     privateKey,
     passphrase: [...new Set([passphrase, passphrase.trim()])],
   })
+}
+
+/** The file says how often and over how much memory its passphrase is stretched; the library asks for no limit. */
+function unlockingWork(packet: object): number {
+  const { t = 0, encodedM = 0 } = (packet as { s2k?: { t?: number; encodedM?: number } }).s2k ?? {}
+  return t * 2 ** encodedM
 }
