@@ -44,10 +44,14 @@ import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 
 export type SendResult =
   | { ok: true; messageId: string; rejectedRecipients?: RejectedRecipient[] }
-  | { ok: false; error: string; refusal?: SmtpRefusal }
+  /** `isUnasked`: the server was not even asked to take the mail, so the failure says nothing about it. */
+  | { ok: false; error: string; refusal?: SmtpRefusal; isUnasked?: boolean }
 
 /** The reply by which a server asks for TLS first. */
 const TLS_REQUIRED = 530
+
+/** A refused certificate, a portal that wants a click first, a server that is full: all before any mail. */
+const COMMANDS_BEFORE_MAIL = ['CONN', 'EHLO', 'HELO', 'STARTTLS']
 
 /** The message is compiled once: the Sent copy is these bytes and the Bcc field. */
 interface WireMessage {
@@ -184,6 +188,7 @@ function failedSend(error: unknown, credentials: MailAccountCredentials): SendRe
   return {
     ok: false,
     error: isPinnedBridge && /certificate/i.test(text) ? `bridge:cert-changed: ${text}` : text,
+    isUnasked: COMMANDS_BEFORE_MAIL.includes(textOf(fieldsOf(error).command)),
   }
 }
 

@@ -101,6 +101,22 @@ test('three refusals fail a mail for good, until the user tries again', async t 
   await account.settled()
 })
 
+test('a server that is not itself for a while costs a mail nothing, and the user hears why it waits', async t => {
+  const account = await addSendingAccount(world, t)
+  account.line.onAnswer(/^220/, { edit: () => 'HTTP/1.1 302 Found' })
+  addToOutbox(account.mail())
+  for (const _ of [1, 2, 3, 4]) {
+    BackoffManager.clearBackoff(account.id)
+    await processOutbox()
+  }
+  assert.deepEqual(states(), ['pending 0'])
+  assert.match(getOutboxItems()[0]!.last_error!, /302 Found/)
+  account.line.clear()
+  BackoffManager.clearBackoff(account.id)
+  assert.equal(await processOutbox(), 1)
+  await account.settled()
+})
+
 test('mails that wait for a server that is slow or down hold back no other account', async t => {
   const slow = await addSendingAccount(world, t)
   const down = await addSendingAccount(world, t)

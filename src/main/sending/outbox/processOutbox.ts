@@ -116,10 +116,19 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
     return 'kept'
   }
   if (result.ok) return finishDelivery(row, result)
+  if (result.isUnasked) return waitForServer(row, result.error)
   if (!result.refusal) return fail(row, result.error, isPermanentCryptoError(result.error))
   const { cause, gateWasNew } = result.refusal
   db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: signInMarker(cause) })
   if (gateWasNew && cause === 'auth-rejected') announcePause(row.mail_account_id, result.error)
+  return 'kept'
+}
+
+/** The user hears why, and the mail leaves by itself once that has passed. */
+function waitForServer(row: OutboxRow, error: string): 'kept' {
+  db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: error })
+  BackoffManager.recordSendFailure(row.mail_account_id, error)
+  if (row.last_error !== error) announceRefusal(row, error)
   return 'kept'
 }
 
