@@ -106,7 +106,14 @@ export async function addAccount(app: App, server: Dovecot, user: string) {
   let client: ImapFlow | undefined
   let turn: Promise<unknown> = Promise.resolve()
   function asOther<T>(path: string, work: (client: ImapFlow) => Promise<T>): Promise<T> {
-    const result = turn.then(() => workIn(path, work))
+    const result = turn.then(() =>
+      workIn(path, work).catch(error => {
+        // The server ends a session whose folder was deleted or renumbered.
+        if (client?.usable) throw error
+        log('the other program connects again:', error)
+        return workIn(path, work)
+      }),
+    )
     turn = result.catch(() => {})
     return result
   }
@@ -143,8 +150,7 @@ export async function addAccount(app: App, server: Dovecot, user: string) {
       if (!error.mailboxMissing) throw error
       return []
     }
-    // The server ends a session whose selected folder was deleted.
-    return read().catch(read).catch(unlessDeleted)
+    return read().catch(unlessDeleted)
   }
   const close = async () => {
     client?.close()

@@ -126,7 +126,7 @@ async function runSeed(seed: number, app: App, account: Awaited<ReturnType<typeo
       await asOther('INBOX', async client => {
         await client.mailboxDelete(path)
         if (below(2) === 0) await client.mailboxCreate(path)
-      })
+      }).catch(() => {})
     },
   }
   const names = [
