@@ -1,6 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
 import { isSelectedGeneration, refreshFlagsForUids, type SelectedFolderParams } from './flagSync.ts'
 import { findChangedFlags } from './searchedFlags.ts'
@@ -9,6 +10,9 @@ import { findChangedFlags } from './searchedFlags.ts'
 // a search shows to have changed, and of one slice of the rest, so that a large folder is covered over several passes.
 
 const WINDOW_SIZE = { newest: 500, slice: 2_000 }
+
+/** So often the rarer flags are searched too, which reads every row of the folder. */
+const RARER_FLAGS_MS = 60 * 60_000
 
 const UIDS_BELOW =
   'SELECT uid FROM mails WHERE mailbox_id = ? AND uid > 0 AND uid < ? ORDER BY uid DESC LIMIT ?'
@@ -24,6 +28,16 @@ interface FlagWindowPlan {
 
 /** By folder, the uid below which the next slice starts. */
 const positions = new Map<string, { uidValidity: number; below: number }>()
+
+/** By folder, since when the rarer flags were not searched; a start begins to count anew. */
+const rarerFlagsSince = new Map<string, number>()
+
+function isDueForRarerFlags(mailboxId: string, isWanted: boolean): boolean {
+  const since = rarerFlagsSince.get(mailboxId)
+  const isDue = isWanted || (since !== undefined && wallAgeMs(since) >= RARER_FLAGS_MS)
+  if (isDue || since === undefined) rarerFlagsSince.set(mailboxId, Date.now())
+  return isDue
+}
 
 /** `read` gives the folder's uids, newest first; all of them when `below` is null. */
 export function planFlagWindow(
@@ -48,7 +62,7 @@ export function planFlagWindow(
 /** Null when the client has not selected this generation of the folder. */
 export async function refreshFlagWindow(
   params: SelectedFolderParams & {
-    /** Searches for every flag, not only for the usual ones. */
+    /** Searches for every flag now, and not only for the usual ones. */
     everyFlag?: boolean
     profiler?: ProfilerScope | null
     accountTag?: string
@@ -63,7 +77,11 @@ export async function refreshFlagWindow(
     }[]
     return rows.map(row => row.uid)
   })
-  const searched = slice > 0 ? await findChangedFlags(client, mailboxId, params) : []
+  const search = () =>
+    findChangedFlags(client, mailboxId, {
+      everyFlag: isDueForRarerFlags(mailboxId, params.everyFlag === true),
+    })
+  const searched = slice > 0 ? await search() : []
   const result = await refreshFlagsForUids({ ...params, isGmail: false, uids: [...uids, ...searched] })
   const details = { mailbox: maskName(mailboxPath), newest, slice, wrapped: Number(wrapped), ...result }
   if (accountTag) profiler?.record(`${accountTag}:flag-window`, performance.now() - startedAt, details)
