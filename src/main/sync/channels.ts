@@ -61,10 +61,10 @@ export interface SyncProgress {
   certificateProblem?: CertificateProblem
 }
 
-/** Frames a sync cycle, or with `isBackgroundHydration` the fetching of one account's missing bodies. */
+/** Frames the sync cycle of an account, or with `isBackgroundHydration` the fetching of its missing bodies. */
 export interface SyncFrame {
+  accountId: number
   quiet?: boolean
-  accountId?: number
   isBackgroundHydration?: boolean
 }
 
@@ -105,9 +105,9 @@ export interface SyncRequests {
 
 export interface SyncEvents {
   'network:status-changed': (status: { isOnline: boolean }) => void
-  'imap-sync-start': (frame?: SyncFrame) => void
+  'imap-sync-start': (frame: SyncFrame) => void
   'imap-sync-progress': (progress: SyncProgress) => void
-  'imap-sync-done': (frame?: SyncFrame) => void
+  'imap-sync-done': (frame: SyncFrame) => void
   'mail:folders-synced': (changed: { mailboxIds: string[] }) => void
   'thread-rebuild-progress': (status: ThreadRebuildStatus) => void
   'sync-profiler-report': (report: ProfilerReport) => void

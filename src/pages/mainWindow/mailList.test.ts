@@ -323,7 +323,7 @@ test('a sync shows, and a lasting failure is told once, until the account has re
   const notices = () => page.evaluate<number>('document.querySelectorAll(".toast").length')
   await page.push('imap-sync-progress', { ...failure, nextRetryMs: 5000 })
   await page.until('document.querySelector("header").innerText.includes("Checking Studio")')
-  await page.push('imap-sync-done')
+  await page.push('imap-sync-done', { accountId: 1 })
   await page.until('!document.querySelector(".syncing")')
   assert.equal(await notices(), 0)
 

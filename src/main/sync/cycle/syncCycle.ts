@@ -27,7 +27,7 @@ import {
   setEmailSyncRunning,
 } from '../SyncState.ts'
 import { runWorkHeldBackBySync, syncSingleAccountGuarded } from './accountRun.ts'
-import type { CycleOutcome, SyncAsk } from './syncOptions.ts'
+import { type CycleOutcome, quietSyncPayload, type SyncAsk } from './syncOptions.ts'
 
 /** Gmail is slow, so its accounts let the others go first, but wait for no server that hangs. */
 const GMAIL_LATER_MS = 10_000
@@ -60,7 +60,7 @@ function skip(accountId: number, why: string, outcome: CycleOutcome): CycleOutco
 
 async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> {
   const profiler = cycleProfiler.acquire()
-  const frame = ask.folders?.length ? { quiet: true } : undefined
+  const frame = { accountId, ...quietSyncPayload(ask) }
   try {
     broadcast('imap-sync-start', frame)
     await nextTurn()
@@ -87,7 +87,7 @@ async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> 
   }
 }
 
-async function buildThreads(accountId: number, frame: SyncFrame | undefined): Promise<void> {
+async function buildThreads(accountId: number, frame: SyncFrame): Promise<void> {
   // The marks outlive a quit.
   if (!accountNeedsThreadRebuild(accountId) || isAccountDeleted(accountId) || isShuttingDown()) return
   broadcast('imap-sync-progress', { stage: 'building-threads', accountCount: 1, ...frame })
@@ -105,7 +105,7 @@ async function buildThreads(accountId: number, frame: SyncFrame | undefined): Pr
   })
 }
 
-async function finishCycle(accountId: number, frame: SyncFrame | undefined): Promise<void> {
+async function finishCycle(accountId: number, frame: SyncFrame): Promise<void> {
   setEmailSyncRunning(accountId, false)
   setSyncActive(false)
   await runWorkHeldBackBySync(accountId)

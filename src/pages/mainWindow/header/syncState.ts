@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, shallowRef } from 'vue'
 import { accountNoticeLabel, signInExpiredToastKey } from '#main/foundation/addresses/accountLabels.ts'
 import type { SyncFrame, SyncProgress } from '#main/sync/channels.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
@@ -9,8 +9,8 @@ import { t } from '#pages/i18n.ts'
 /** A sync that never reports its end leaves the mark turning for this long. */
 const SYNC_WATCHDOG_MS = 300_000
 
-const activeSyncSessions = ref(0)
-export const isSyncing = computed(() => activeSyncSessions.value > 0)
+export const syncingAccounts = shallowRef<ReadonlySet<number>>(new Set())
+export const isSyncing = computed(() => syncingAccounts.value.size > 0)
 export const syncProgress = shallowRef<SyncProgress | null>(null)
 /** Why an account cannot be synced, by its id. The user has been told of each one in here. */
 export const accountSyncFailure = shallowRef<ReadonlyMap<number, string>>(new Map())
@@ -21,36 +21,38 @@ let watchdog: ReturnType<typeof setTimeout> | undefined
 
 /** Follows the syncs that the user should see, for as long as the main window lives. */
 export function followSync(): void {
-  const isVisible = (frame?: SyncFrame) => !frame?.isBackgroundHydration && !frame?.quiet
-  useEvent('imap-sync-start', frame => isVisible(frame) && countSessions(activeSyncSessions.value + 1))
-  useEvent('imap-sync-done', frame => isVisible(frame) && countSessions(activeSyncSessions.value - 1))
+  const isVisible = (frame: SyncFrame) => !frame.isBackgroundHydration && !frame.quiet
+  const begin = (accountId: number) => showSyncing(syncingAccounts.value.union(new Set([accountId])))
+  const end = (accountId: number) => showSyncing(syncingAccounts.value.difference(new Set([accountId])))
+  useEvent('imap-sync-start', frame => isVisible(frame) && begin(frame.accountId))
+  useEvent('imap-sync-done', frame => isVisible(frame) && end(frame.accountId))
   useEvent('imap-sync-progress', progress => {
     if (progress.isBackgroundHydration || progress.isOnDemand) return
     if (!progress.quiet) {
       // A window that opens in the middle of a sync learns of it here.
-      if (!isSyncing.value) countSessions(1)
+      if (progress.accountId && !syncingAccounts.value.has(progress.accountId)) begin(progress.accountId)
       syncProgress.value = progress
     }
     if (progress.stage === 'account-complete') clearAccountSyncFailure(progress.accountId)
     if (progress.stage === 'account-failed') handleAccountFailed(progress)
   })
   useEvent('imap-sync-reset', () => {
-    countSessions(0)
+    showSyncing(new Set())
     accountSyncFailure.value = new Map()
   })
   onScopeDispose(() => clearTimeout(watchdog))
 }
 
-function countSessions(count: number): void {
-  activeSyncSessions.value = Math.max(count, 0)
+function showSyncing(accountIds: ReadonlySet<number>): void {
+  syncingAccounts.value = accountIds
   clearTimeout(watchdog)
-  if (count <= 0) {
+  if (accountIds.size === 0) {
     syncProgress.value = null
     return
   }
   watchdog = setTimeout(() => {
     console.warn('[useMail] Sync timeout reached, forcing reset of sync state')
-    countSessions(0)
+    showSyncing(new Set())
   }, SYNC_WATCHDOG_MS)
 }
 
