@@ -2,7 +2,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
 /** A mail as a caller names it. Only the pid is sure; the rest is where the caller last saw it. */

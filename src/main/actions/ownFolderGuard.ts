@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { MoveItem } from './mailPlaces.ts'
 import { isIn, moveItemsOf, placesOf } from './mailPlaces.ts'

@@ -59,7 +59,7 @@ async function readForPid(
       return fetchFromServer(mail, what, options)
     // The row of a queued move carries the uid of its old folder, which names another mail in the new one.
     const start = guarded('[MailRawSourceDAO] queued moves not readable:', () =>
-      startsOfQueuedMoves(db).get(pid),
+      startsOfQueuedMoves(db, [pid]).get(pid),
     )
     return start
       ? fetchFromServer({ ...start, path: start.mailboxPath }, what, options)

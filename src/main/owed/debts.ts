@@ -28,7 +28,7 @@ const LEDGERS = {
   /** A queued change of mails that stay where they are, or of a label. */
   change: () => queuedDebts('change'),
   /** Its mails lie ahead of it in the target. */
-  queuedMove: () => queuedDebts('move'),
+  queuedMove: (scope: Scope) => queuedDebts('move', 'pids' in scope ? scope.pids : undefined),
   /** Its mails lie in the source until the server has moved them. */
   runningMove: runningMoves,
   /** A draft whose newest text is only here. */
@@ -36,7 +36,7 @@ const LEDGERS = {
   outbox: outboxDebts,
   sentCopy: sentCopyDebts,
   migration: migrationDebts,
-} satisfies Record<string, () => Debt[]>
+} satisfies Record<string, (scope: Scope) => Debt[]>
 
 const ALL_KINDS = Object.keys(LEDGERS) as DebtKind[]
 
@@ -44,7 +44,7 @@ const ALL_KINDS = Object.keys(LEDGERS) as DebtKind[]
 export function debtsOf(scope: Scope, kinds: readonly DebtKind[] = ALL_KINDS): (Debt & { kind: DebtKind })[] {
   const needs = testOf(scope)
   return kinds.flatMap(kind =>
-    LEDGERS[kind]()
+    LEDGERS[kind](scope)
       .filter(needs)
       .map(debt => ({ kind, ...debt })),
   )

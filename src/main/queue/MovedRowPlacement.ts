@@ -7,7 +7,7 @@ import { deleteMailsWithTracesSql } from '#main/owed/deletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { settleThreads, threadIdsOfPids } from '#main/threads/ThreadSettle.ts'
 import { HAND_SNOOZE_OVER_SQL } from '#main/triage/snooze/snoozeRows.ts'
-import { allPidsWithUnfinishedMoves, hasUnfinishedMoveForPid } from './PendingMoveActions.ts'
+import { hasUnfinishedMoveForPid } from './movingMails.ts'
 import { idOf, listIn } from './payloads.ts'
 
 // Where the row of a moved mail lands. It keeps its pid, and with it its snooze, history and body. Two server
@@ -46,7 +46,7 @@ const ROW_WITH_ID_AND_UID = `
 export function placeMovedRow(
   db: Connection,
   target: PlacementTarget,
-  movingPids?: ReadonlySet<number>,
+  aheadPids?: ReadonlySet<number>,
 ): Placement {
   const { pid, mailboxId, uid } = target
   const row = prepared<MovedRow>(
@@ -59,7 +59,7 @@ export function placeMovedRow(
   ).get(pid)
   if (!row) return { ok: false, reason: 'gone' }
   const accountId = target.mailAccountId ?? row.accountId
-  if (uid && rowHoldingUid(db, accountId, mailboxId, uid, pid, movingPids))
+  if (uid && rowHoldingUid(db, accountId, mailboxId, uid, pid, aheadPids))
     return { ok: false, reason: 'uid-taken' }
 
   const twin = rowNamed(db, accountId, mailboxId, row.identity, pid)
@@ -128,7 +128,7 @@ export function rowNamed(
 
 /**
  * The pid of another row that stands for this uid of the folder. A row that ran ahead of its queued move does
- * not: its number is of another folder. Pass `movingPids` when asking for many.
+ * not: its number is of another folder. `aheadPids` names more such rows.
  */
 export function rowHoldingUid(
   db: Connection,
@@ -136,7 +136,7 @@ export function rowHoldingUid(
   mailboxId: string,
   uid: number,
   pid: number,
-  movingPids?: ReadonlySet<number>,
+  aheadPids: ReadonlySet<number> = new Set(),
 ): number | undefined {
   const holders = prepared<{ pid: number }>(
     db,
@@ -144,9 +144,7 @@ export function rowHoldingUid(
     SELECT pid FROM mails WHERE mail_account_id = ? AND mailbox_id = ? AND uid = ? AND pid <> ?
   `,
   ).all(accountId, mailboxId, uid, pid)
-  if (holders.length === 0) return undefined
-  const moving = movingPids ?? allPidsWithUnfinishedMoves(db)
-  return holders.find(holder => !moving.has(holder.pid))?.pid
+  return holders.find(holder => !aheadPids.has(holder.pid) && !hasUnfinishedMoveForPid(db, holder.pid))?.pid
 }
 
 /** The highest free uid among those that a search by Message-ID found in the target. */
@@ -211,6 +209,7 @@ export function dropMovedGhostRows(
     'merged',
   ),
 ): { pid: number; mailboxId: string }[] {
+  if (ghosts.length === 0) return []
   const doomed = new Set(ghosts.map(ghost => ghost.pid))
   const threadIds = threadIdsOfPids(db, doomed)
   const dropped = ghosts.filter(

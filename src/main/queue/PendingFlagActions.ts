@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { FLAG_WRITING_ACTION_TYPES, sqlListOf } from './actionTypes.ts'
 import { listIn, usablePids } from './payloads.ts'
@@ -7,10 +8,9 @@ import { listIn, usablePids } from './payloads.ts'
 // sync may write the server's view over them.
 
 /** Failed actions count too: the user may still send them again. */
-const UNFINISHED_FLAG_ACTIONS = `
-  SELECT payload FROM pending_actions
-  WHERE status IN ('pending', 'processing', 'failed')
-    AND action_type IN (${sqlListOf(FLAG_WRITING_ACTION_TYPES)})
+const PIDS_OF_FLAG_ACTIONS = `
+  SELECT mail_pid FROM pending_actions CROSS JOIN pending_action_mails ON action_id = id
+  WHERE mail_pid > 0 AND action_type IN (${sqlListOf(FLAG_WRITING_ACTION_TYPES)})
     AND (@accountId IS NULL OR mail_account_id = @accountId)`
 
 /** The mails a queued action names, each once; a payload that cannot be read names none. */
@@ -33,8 +33,8 @@ export function pidsWithPendingFlagActionsAllAccounts(db: Connection): Set<numbe
 /** A queue that cannot be read protects nothing: the sync goes on. */
 function readPids(db: Connection, accountId: number | null): Set<number> {
   try {
-    const rows = db.prepare(UNFINISHED_FLAG_ACTIONS).all({ accountId }) as { payload: unknown }[]
-    return new Set(rows.flatMap(row => actionMailPids(row.payload)))
+    const rows = prepared<{ mail_pid: number }>(db, PIDS_OF_FLAG_ACTIONS).all({ accountId })
+    return new Set(rows.map(row => row.mail_pid))
   } catch (error) {
     console.warn('[sync] Could not read queued flag actions:', error)
     return new Set()

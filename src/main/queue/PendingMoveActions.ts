@@ -5,48 +5,19 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { QUEUED_MOVE_TYPES, sqlListOf } from './actionTypes.ts'
+import { QUEUED_MOVE_TYPES, type QueuedAction, sqlListOf } from './actionTypes.ts'
 import { flaggedDeletionUids } from './FlaggedDeletions.ts'
-import { crossAccountTargetOf, listIn, usablePids } from './payloads.ts'
-import { readActions } from './queueRows.ts'
+import { allPidsWithUnfinishedMoves } from './movingMails.ts'
+import { crossAccountTargetOf, listIn } from './payloads.ts'
+import { readActions, readActionsFor } from './queueRows.ts'
 import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
 import { allHandovers, extractUidReplayTargets, placeOf, type UidTransition } from './uidHandover.ts'
 
 // The row of a queued move lies in the target folder already, but still under its uid in the source folder.
 
-/** What can never run any more moves nothing; a snooze is reconciled whatever it stumbled over. */
-const UNFINISHED_MOVES = `
-  SELECT payload FROM pending_actions
-  WHERE status IN ('pending', 'processing', 'failed') AND (
-    action_type = 'snooze_reconciliation'
-    OR action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})
-      AND ifnull(last_error, '') NOT LIKE 'dependency:%' AND ifnull(last_error, '') NOT LIKE 'uidvalidity:%'
-  )`
-
-const PIDS_OF_UNFINISHED_MOVES = `
-  WITH moves AS (SELECT iif(json_valid(payload), payload, '{}') AS payload FROM (${UNFINISHED_MOVES}))
-  SELECT value AS pid FROM moves, json_each(payload, '$.mailPids')
-  UNION ALL SELECT payload ->> '$.mail_pid' FROM moves WHERE payload ->> '$.mail_pid' IS NOT NULL`
-
 const SYNC_SNAPSHOT_MS = 2_000
 
 let syncSnapshot: { takenAt: number; pids: Set<number> } | null = null
-
-/** Every mail that a queued move still names. Throws, so that a failure never reads as "none". */
-export function allPidsWithUnfinishedMoves(db: Connection): Set<number> {
-  const rows = prepared<{ pid: unknown }>(db, PIDS_OF_UNFINISHED_MOVES).all()
-  return new Set(usablePids(rows.map(({ pid }) => pid)))
-}
-
-/** Those of the pids that a queued move still names. Throws likewise. */
-export function pidsWithUnfinishedMoves(db: Connection, pids: Iterable<unknown>): Set<number> {
-  const wanted = new Set(usablePids(pids))
-  return wanted.size === 0 ? wanted : wanted.intersection(allPidsWithUnfinishedMoves(db))
-}
-
-export function hasUnfinishedMoveForPid(db: Connection, pid: unknown): boolean {
-  return pidsWithUnfinishedMoves(db, [pid]).size > 0
-}
 
 /** `allPidsWithUnfinishedMoves` for a sync that asks with every batch: reused for a moment. Never throws. */
 export function queuedMovePidsForSync(db: Connection): Set<number> {
@@ -77,14 +48,16 @@ export function isAwaitedByQueuedMove(db: Connection, mailboxId: string, message
 }
 
 function awaitedMails(db: Connection): Set<string> {
-  const identityOf = prepared<{ identity: string }>(
+  const targets = targetsOfQueuedMoves(db)
+  const identities = prepared<{ pid: number; identity: string }>(
     db,
-    'SELECT mail_identity AS identity FROM mails WHERE pid = ?',
-  )
+    'SELECT pid, mail_identity AS identity FROM mails WHERE pid IN (SELECT value FROM json_each(?))',
+  ).all(JSON.stringify(targets.map(({ pid }) => pid)))
+  const identityOf = new Map(identities.map(({ pid, identity }) => [pid, identity]))
   return new Set(
-    targetsOfQueuedMoves(db).map(({ pid, messageId, accountId, path }) => {
+    targets.map(({ pid, messageId, accountId, path }) => {
       // The row is gone when the user has deleted the mail, and then the copy is still to be deleted.
-      const identity = identityOf.get(pid)?.identity ?? messageId
+      const identity = identityOf.get(pid) ?? messageId
       return `${formatMailboxId(path, accountId)}\n${withoutStoredSuffixes(identity)}`
     }),
   )
@@ -93,9 +66,10 @@ function awaitedMails(db: Connection): Set<string> {
 /** Each mail of each move that is still to run, with where that leads, in the order of the queue. */
 export function targetsOfQueuedMoves(
   db: Connection,
+  pids?: Iterable<number>,
 ): { pid: number; messageId: string; accountId: number; path: string }[] {
-  const moves = readActions(db, `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)}) AND status <> 'failed'`)
-  return moves.flatMap(move => {
+  return readMoves(db, pids).flatMap(move => {
+    if (move.status === 'failed') return []
     const { payload, mail_account_id: ownerId } = move
     const accountId = crossAccountTargetOf(payload, ownerId) ?? ownerId
     const messageIds = listIn(payload.message_ids)
@@ -108,18 +82,23 @@ export function targetsOfQueuedMoves(
   })
 }
 
+/** The moves that name one of the pids; without any, all. */
+function readMoves(db: Connection, pids?: Iterable<number>): QueuedAction[] {
+  const isMove = `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`
+  return pids ? readActionsFor(db, pids, isMove) : readActions(db, isMove)
+}
+
 /** By pid, where the server has each mail of a queued move: in the source of its earliest one. */
-export function startsOfQueuedMoves(db: Connection): Map<number, UidTransition> {
+export function startsOfQueuedMoves(db: Connection, pids?: Iterable<number>): Map<number, UidTransition> {
   const starts = new Map<number, UidTransition>()
-  const keyOf = (actionId: number, mail: UidTransition) => `${actionId}:${placeOf(mail)}`
-  const handedOver = new Map(
-    allHandovers(db).map(({ actionId, ...handover }) => [keyOf(actionId, handover), handover]),
-  )
-  for (const move of readActions(db, `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`)) {
+  const handovers = Map.groupBy(allHandovers(db), handover => handover.actionId)
+  for (const move of readMoves(db, pids)) {
     if (isNonRetryableError(move.last_error)) continue
-    for (const mail of extractUidReplayTargets(move))
-      if (mail.mailPid > 0 && !starts.has(mail.mailPid))
-        starts.set(mail.mailPid, handedOver.get(keyOf(move.id, mail)) ?? mail)
+    for (const mail of extractUidReplayTargets(move)) {
+      if (mail.mailPid <= 0 || starts.has(mail.mailPid)) continue
+      const handover = handovers.get(move.id)?.find(other => placeOf(other) === placeOf(mail))
+      starts.set(mail.mailPid, handover ?? mail)
+    }
   }
   return starts
 }

@@ -2,6 +2,7 @@ import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import type { QueuedAction } from './actionTypes.ts'
+import { actionMailPids } from './PendingFlagActions.ts'
 
 /**
  * The actions that meet an SQL condition, in the queue's order. A finished action is deleted, so every row is
@@ -20,22 +21,15 @@ export function readAction(db: Connection, id: number): QueuedAction | undefined
   return readActions(db, 'id = ?', id)[0]
 }
 
-export function readActionsBehind(
-  db: Connection,
-  action: Pick<QueuedAction, 'created_at' | 'id'>,
-): QueuedAction[] {
-  return readActions(db, '(created_at, id) > (?, ?)', action.created_at, action.id)
+const NAMES_A_MAIL = `
+  id IN (SELECT action_id FROM pending_action_mails WHERE mail_pid IN (SELECT value FROM json_each(@pids)))`
+
+/** Those that name one of the mails. Thousands of changes may wait, so the others are not looked at. */
+export function readActionsFor(db: Connection, pids: Iterable<number>, condition = 'TRUE'): QueuedAction[] {
+  return readActions(db, `${NAMES_A_MAIL} AND ${condition}`, { pids: JSON.stringify([...pids]) })
 }
 
-const READABLE_PAYLOAD = `iif(json_valid(payload), payload, '{}')`
-const NAMES_A_MAIL = `(
-  EXISTS (
-    SELECT 1 FROM json_each(${READABLE_PAYLOAD}, '$.mailPids')
-    WHERE CAST(value AS INTEGER) IN (SELECT value FROM json_each(@pids))
-  )
-  OR CAST(${READABLE_PAYLOAD} ->> '$.mail_pid' AS INTEGER) IN (SELECT value FROM json_each(@pids)))`
-
-/** Those behind it that name one of the mails. The database picks them: thousands of changes may wait. */
+/** Those of them that stand behind the action. */
 export function readActionsBehindFor(
   db: Connection,
   { created_at, id }: Pick<QueuedAction, 'created_at' | 'id'>,
@@ -43,6 +37,23 @@ export function readActionsBehindFor(
 ): QueuedAction[] {
   const condition = `(created_at, id) > (@created_at, @id) AND ${NAMES_A_MAIL}`
   return readActions(db, condition, { created_at, id, pids: JSON.stringify(pids) })
+}
+
+/** Those too that name a mail of one of those, and so on. */
+export function readChainBehind(
+  db: Connection,
+  action: Pick<QueuedAction, 'created_at' | 'id'>,
+  pids: readonly number[],
+): QueuedAction[] {
+  const chain = new Map<number, QueuedAction>()
+  const seen = new Set<number>()
+  for (let next = new Set(pids); next.size > 0; next = next.difference(seen)) {
+    for (const pid of next) seen.add(pid)
+    const found = readActionsBehindFor(db, action, [...next])
+    for (const later of found) chain.set(later.id, later)
+    next = new Set(found.flatMap(({ payload }) => actionMailPids(payload)))
+  }
+  return [...chain.values()].sort((a, b) => a.created_at - b.created_at || a.id - b.id)
 }
 
 /** Deletes the action together with the uids that were handed to it. */

@@ -2,20 +2,20 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import type { Debt } from '#main/owed/debts.ts'
-import { isOneOf, type QueuedAction, UID_REWRITING_ACTION_TYPES } from './actionTypes.ts'
-import { actionMailPids } from './PendingFlagActions.ts'
-import { crossAccountTargetOf, idOf, listIn, textsIn, usablePids } from './payloads.ts'
-import { readActions } from './queueRows.ts'
+import { UNREADABLE_PID } from '#main/schema/tables/serverWork.ts'
+import { type QueuedAction, sqlListOf, UID_REWRITING_ACTION_TYPES } from './actionTypes.ts'
+import { crossAccountTargetOf, listIn, textsIn, usablePids } from './payloads.ts'
+import { readActions, readActionsFor } from './queueRows.ts'
 
 /**
  * What the queued actions need: their mails, and the folders that they name, even while those are empty. A failed
- * action counts, since the user may send it again; one that can only be discarded holds nothing up.
+ * action counts, since the user may send it again; one that can only be discarded holds nothing up. With `pids`,
+ * those of the actions that name one of these mails.
  */
-export function queuedDebts(kind: 'change' | 'move'): Debt[] {
-  return readActions(db)
-    .filter(action => isOneOf(UID_REWRITING_ACTION_TYPES, action.action_type) === (kind === 'move'))
-    .filter(action => !isNonRetryableError(action.last_error))
-    .map(debtOf)
+export function queuedDebts(kind: 'change' | 'move', pids?: readonly number[]): Debt[] {
+  const isOfKind = `action_type ${kind === 'move' ? 'IN' : 'NOT IN'} (${sqlListOf(UID_REWRITING_ACTION_TYPES)})`
+  const actions = pids ? readActionsFor(db, [...pids, UNREADABLE_PID], isOfKind) : readActions(db, isOfKind)
+  return actions.filter(action => !isNonRetryableError(action.last_error)).map(debtOf)
 }
 
 function debtOf({ id, mail_account_id: ownerId, payload }: QueuedAction): Debt {
@@ -28,7 +28,7 @@ function debtOf({ id, mail_account_id: ownerId, payload }: QueuedAction): Debt {
   ])
   const targets = textsIn([payload.target_mailbox_path])
   return {
-    pids: usablePids([...actionMailPids(payload), idOf(payload.mailPid)]),
+    pids: usablePids([...listIn(payload.mailPids), payload.mail_pid, payload.mailPid]),
     mailboxIds: [
       ...sources.map(path => formatMailboxId(path, ownerId)),
       ...targets.map(path => formatMailboxId(path, targetAccountId)),

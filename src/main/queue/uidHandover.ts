@@ -13,6 +13,7 @@ import {
   isOneOf,
   type QueuedAction,
 } from './actionTypes.ts'
+import { pidsWithUnfinishedMoves } from './movingMails.ts'
 import { idOf, sourcePathAt } from './payloads.ts'
 import { readActionsBehindFor } from './queueRows.ts'
 
@@ -71,14 +72,15 @@ export function bulkPayloadFault({ action_type, payload }: QueuedAction): string
 
 /**
  * The mails of an action with the uids to send: the one handed over, else that of the mail's row, else the
- * payload's. The row counts only in the action's folder or while it runs ahead of a queued move (`movingPids`):
- * anywhere else its uid names another mail. Mails without a uid are left out.
+ * payload's. The row counts only in the action's folder or while it runs ahead of a queued move: anywhere else its
+ * uid names another mail. Mails without a uid are left out.
  */
-export function resolveReplayUids(
-  db: Connection,
-  action: Action,
-  movingPids: ReadonlySet<number>,
-): ReplayTarget[] {
+export function resolveReplayUids(db: Connection, action: Action): ReplayTarget[] {
+  const targets = extractUidReplayTargets(action)
+  const movingPids = pidsWithUnfinishedMoves(
+    db,
+    targets.map(target => target.mailPid),
+  )
   const handedOver = new Map(handoversOf(db, action.id).map(handover => [placeOf(handover), handover]))
   const rowOf = prepared<Pick<UidTransition, 'uid' | 'uidValidity'>>(
     db,
@@ -88,7 +90,7 @@ export function resolveReplayUids(
       AND (@isMoving OR +mailbox_id = mail_account_id || '-' || @mailboxPath)
   `,
   )
-  return extractUidReplayTargets(action)
+  return targets
     .map(target => {
       const isMoving = Number(movingPids.has(target.mailPid))
       return { ...target, ...(handedOver.get(placeOf(target)) ?? rowOf.get({ ...target, isMoving })) }

@@ -32,7 +32,6 @@ import {
   rowHoldingUid,
 } from '#main/queue/MovedRowPlacement.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
-import { allPidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { refreshMailboxCounters } from '../mailboxCounters.ts'
@@ -322,20 +321,15 @@ function placePortion(
   whenPlaced?: () => void,
 ): [MovedMail[], MovedMail[]] {
   const { target } = batch.order
-  const queuedPids = allPidsWithUnfinishedMoves(db)
   const placeRow = (mail: MovedMail) => {
-    const placed = placeMovedRow(
-      db,
-      {
-        pid: mail.pid,
-        mailboxId: mailboxIdOf(target),
-        mailboxPath: target.path,
-        uid: mail.newUid,
-        uidValidity: mail.newUidValidity,
-        seq: seqOfUid.get(mail.newUid),
-      },
-      queuedPids,
-    )
+    const placed = placeMovedRow(db, {
+      pid: mail.pid,
+      mailboxId: mailboxIdOf(target),
+      mailboxPath: target.path,
+      uid: mail.newUid,
+      uidValidity: mail.newUidValidity,
+      seq: seqOfUid.get(mail.newUid),
+    })
     if (placed.ok) {
       whenPlaced?.()
       return true

@@ -28,7 +28,7 @@ export interface MoveOrder {
  */
 export function atLastQueuedTargets(mails: readonly MailPlace[]): MailPlace[] {
   const lastTargets = new Map(
-    targetsOfQueuedMoves(db).map(({ pid, accountId, path }) => [pid, { accountId, path }]),
+    targetsOfQueuedMoves(db, pidsOf(mails)).map(({ pid, accountId, path }) => [pid, { accountId, path }]),
   )
   return mails.map(mail => ({ ...mail, ...lastTargets.get(mail.pid) }))
 }

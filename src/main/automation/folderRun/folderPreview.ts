@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
 import { collectCriteriaMailRefsAsync } from '#main/search/smartFolders/smartFolderMails.ts'
 import { enrichScopeMailRefs, type ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
 import type { RuleFolderPreview } from '../channels.ts'

@@ -4,7 +4,7 @@ import { createOrUpdateMailbox_New, findBySpecialUse } from '#main/folders/Mailb
 import { guarded } from '#main/foundation/failures.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 import { releaseDraftsOnlyHere } from '../upload/draftsOnlyHere.ts'

@@ -5,7 +5,7 @@ import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '../actionTypes.
 import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from '../PendingMoveActions.ts'
-import { deleteAction, failAction, findSnoozeLinkedToAction, readActionsBehind } from '../queueRows.ts'
+import { deleteAction, failAction, findSnoozeLinkedToAction, readChainBehind } from '../queueRows.ts'
 import { clearReplayUidOverridesForAction, handoversOf } from '../uidHandover.ts'
 import { type EndedMove, type RollbackMode, rollBackEndedMoves, usualRollbackMode } from './moveRollback.ts'
 import { announceRowChanges, noRowChanges, type RowChanges } from './rowChanges.ts'
@@ -65,7 +65,7 @@ export function cascadeDependencyFailure(
 ) {
   const affected = new Set(pids)
   const moves: EndedMove[] = []
-  for (const later of readActionsBehind(db, action)) {
+  for (const later of readChainBehind(db, action, pids)) {
     const isOpenCheck = later.action_type === SNOOZE_RECONCILIATION_ACTION && later.status === 'failed'
     if (later.status === 'processing' || isOpenCheck || isNonRetryableError(later.last_error)) continue
     const named = actionMailPids(later.payload)

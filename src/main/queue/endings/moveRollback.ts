@@ -16,9 +16,9 @@ import {
   replaceIdentityMetadata,
 } from '../IdentityMetadataCarry.ts'
 import { dropMovedGhostRows, rowNamed } from '../MovedRowPlacement.ts'
+import { pidsWithUnfinishedMoves } from '../movingMails.ts'
 import { keepApartInAccount } from '../namesApart.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
-import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { extractUidReplayTargets, placeOf, type ReplayTarget, type UidTransition } from '../uidHandover.ts'
 import { mailboxIdOf, type RowChanges } from './rowChanges.ts'
@@ -105,7 +105,10 @@ export function rollBackEndedMoves(
     })),
   )
   const handedOver = new Map(handovers.map(handover => [placeOf(handover), handover]))
-  const stillMoving = allPidsWithUnfinishedMoves(db)
+  const stillMoving = pidsWithUnfinishedMoves(
+    db,
+    moves.flatMap(({ pids }) => [...pids]),
+  )
   const rowOf = prepared<StrandedRow>(
     db,
     'SELECT pid, uid, uid_validity, mailbox_id, mail_identity AS identity FROM mails WHERE pid = ?',

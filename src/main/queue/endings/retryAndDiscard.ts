@@ -17,7 +17,6 @@ import {
 import type { QueueAnswer } from '../channels.ts'
 import { broadcastQueueStatus, enqueueAction } from '../OfflineQueueDAO.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
-import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { findSnoozeLinkedToAction, readAction, readActions, rewriteAction } from '../queueRows.ts'
 import { processQueue } from '../run/processQueue.ts'
@@ -61,9 +60,7 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
     return runAgain({ ...check, payload: { ...check.payload, intent: 'discard' } })
   }
 
-  const mails = isOneOf(['delete', ...QUEUED_MOVE_TYPES], type)
-    ? resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db))
-    : []
+  const mails = isOneOf(['delete', ...QUEUED_MOVE_TYPES], type) ? resolveReplayUids(db, action) : []
   let hasQueued = false
   const discard = async () => {
     await endAction(action, {

@@ -21,8 +21,9 @@ import {
 import { APPEND_UNVERIFIED_FAILURE } from '../AppendLanding.ts'
 import type { QueuedAction } from '../actionTypes.ts'
 import { identityOfMessageId } from '../IdentityMetadataCarry.ts'
+import { allPidsWithUnfinishedMoves } from '../movingMails.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
-import { allPidsWithUnfinishedMoves, queuedAwayUids } from '../PendingMoveActions.ts'
+import { queuedAwayUids } from '../PendingMoveActions.ts'
 import { listIn } from '../payloads.ts'
 import { readActions } from '../queueRows.ts'
 import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
@@ -150,7 +151,7 @@ export function uidsOfOtherMails(
   // A delete behind a move has no uid of its folder yet.
   const toBeDeleted = readActions(db, `action_type = 'delete' AND mail_account_id = ?`, accountId)
     .filter(other => !isNonRetryableError(other.last_error))
-    .flatMap(other => resolveReplayUids(db, other, moving))
+    .flatMap(other => resolveReplayUids(db, other))
     .filter(mail => mail.mailboxPath === path && !moving.has(mail.mailPid))
   return new Set([...knownBefore, ...toBeDeleted].map(mail => mail.uid))
     .union(queuedAwayUids(db, accountId, path))

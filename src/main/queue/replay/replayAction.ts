@@ -22,8 +22,9 @@ import {
 } from '../actionTypes.ts'
 import { deleteSource } from '../FlaggedDeletionLedger.ts'
 import { flaggedDeletionUids } from '../FlaggedDeletions.ts'
+import { pidsWithUnfinishedMoves } from '../movingMails.ts'
 import { overtakenPidsOf } from '../overtaking.ts'
-import { allPidsWithUnfinishedMoves, startsOfQueuedMoves } from '../PendingMoveActions.ts'
+import { startsOfQueuedMoves } from '../PendingMoveActions.ts'
 import { idOf } from '../payloads.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
 import { placeOf, type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
@@ -48,7 +49,7 @@ export async function replayAction(action: QueuedAction): Promise<ReplayResult> 
 }
 
 async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult> {
-  const mails = resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db))
+  const mails = resolveReplayUids(db, action)
   if (mails.length === 0) return emptyReplayResult()
   const { accountId, mailboxPath: path } = mails[0]!
   const outcome = await withReplayClient(accountId, client =>
@@ -72,7 +73,7 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
 }
 
 async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {
-  const marked = resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db))
+  const marked = resolveReplayUids(db, action)
   if (marked.length === 0) return emptyReplayResult()
   const { accountId, mailboxPath, uidValidity } = marked[0]!
   // The user may have deleted the mail again meanwhile, on a server that only marks it.
@@ -112,9 +113,12 @@ async function replayFlagWrites(action: QueuedAction): Promise<void> {
  * follow its row; not into another account, whose server this action does not reach.
  */
 function followMovedRows(action: QueuedAction): ReplayTarget[] {
-  const moving = allPidsWithUnfinishedMoves(db)
-  const mails = resolveReplayUids(db, action, moving)
-  const starts = mails.some(mail => moving.has(mail.mailPid)) ? startsOfQueuedMoves(db) : undefined
+  const mails = resolveReplayUids(db, action)
+  const moving = pidsWithUnfinishedMoves(
+    db,
+    mails.map(mail => mail.mailPid),
+  )
+  const starts = startsOfQueuedMoves(db, moving)
   const placeOfRow = prepared<{ accountId: number; path: string; uid: number; uidValidity: number }>(
     db,
     `
@@ -124,7 +128,7 @@ function followMovedRows(action: QueuedAction): ReplayTarget[] {
   )
   return mails.flatMap(mail => {
     // The row of a queued move runs ahead of its mail, which still lies where that move starts.
-    const start = starts?.get(mail.mailPid)
+    const start = starts.get(mail.mailPid)
     if (start && placeOf(start) === placeOf(mail)) return mail
     const row = moving.has(mail.mailPid) ? undefined : placeOfRow.get(mail.mailPid)
     const place = start ?? (row && { ...row, mailboxPath: row.path })

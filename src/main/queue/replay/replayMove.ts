@@ -6,7 +6,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { historyFromPayload, isUndoMove } from '#main/threads/MoveHistory.ts'
 import type { QueuedAction } from '../actionTypes.ts'
-import { allPidsWithUnfinishedMoves } from '../PendingMoveActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
 import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
 import type { MoveTarget } from './findCopies.ts'
@@ -22,7 +21,7 @@ const STOP_AFTER_MS = 30_000
 /** Carries out a queued move, folder by folder. Throws only when it got no mail done. */
 export async function replayMoveMessages(action: QueuedAction): Promise<ReplayResult> {
   const { mail_account_id: accountId, payload } = action
-  const mails = resolveReplayUids(db, action, allPidsWithUnfinishedMoves(db))
+  const mails = resolveReplayUids(db, action)
   if (mails.length === 0) return emptyReplayResult()
   const target: MoveTarget = {
     action,

@@ -9,7 +9,8 @@ import { writeMailHistoryEvents } from '#main/threads/ThreadEventDAO.ts'
 import type { QueuedAction } from '../actionTypes.ts'
 import { mailboxIdOf, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '../MovedRowPlacement.ts'
-import { allPidsWithUnfinishedMoves, targetsOfQueuedMoves } from '../PendingMoveActions.ts'
+import { hasUnfinishedMoveForPid, pidsWithUnfinishedMoves } from '../movingMails.ts'
+import { targetsOfQueuedMoves } from '../PendingMoveActions.ts'
 import type { MovedMail } from '../replay/replayResult.ts'
 
 // What a replayed move means for the local rows. A uid is written only into a row that lies in its folder.
@@ -37,16 +38,15 @@ interface Row {
 /** Run it in the transaction that ends the action, after the action has stopped naming these mails. */
 export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing): void {
   if (moved.length === 0) return
-  const movingOn = allPidsWithUnfinishedMoves(db)
-  const queuedTargets = new Set(
-    targetsOfQueuedMoves(db).map(({ pid, ...target }) => `${pid} ${mailboxIdOf(target)}`),
-  )
   // Until their turn comes, the rows of this very move hold numbers of the source folder.
-  const ahead = movingOn.union(new Set(moved.map(mail => mail.mailPid)))
+  const ahead = new Set(moved.map(mail => mail.mailPid))
+  const queuedTargets = new Set(
+    targetsOfQueuedMoves(db, ahead).map(({ pid, ...target }) => `${pid} ${mailboxIdOf(target)}`),
+  )
   const place = db.transaction((mail: MovedMail) => {
     // The mail goes on from here and comes back later, and the row lies here ahead of that.
     const isPassing = queuedTargets.has(`${mail.mailPid} ${mailboxIdOf({ ...mail, path: mail.mailboxPath })}`)
-    placeRow(mail, isPassing, movingOn, ahead, placing)
+    placeRow(mail, isPassing, ahead, placing)
   })
   for (const mail of moved) {
     try {
@@ -57,7 +57,7 @@ export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing)
         `[OfflineQueue] row ${mail.mailPid} not given its uid ${mail.uid} in ${maskName(mail.mailboxPath)}, left for the sync:`,
         errorMessage(error),
       )
-      if (!movingOn.has(mail.mailPid)) releaseUid(mail)
+      if (!hasUnfinishedMoveForPid(db, mail.mailPid)) releaseUid(mail)
       placing.staleAccounts.add(mail.accountId)
     }
   }
@@ -71,13 +71,7 @@ function releaseUid({ accountId, mailPid, mailboxPath: path }: MovedMail): void 
   )
 }
 
-function placeRow(
-  mail: MovedMail,
-  isPassing: boolean,
-  movingOn: ReadonlySet<number>,
-  ahead: ReadonlySet<number>,
-  placing: Placing,
-): void {
+function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number>, placing: Placing): void {
   const { accountId, mailboxPath, uid, uidValidity, source } = mail
   const to = { accountId, path: mailboxPath }
   const from = { accountId: source.accountId, path: source.mailboxPath }
@@ -85,6 +79,7 @@ function placeRow(
   const pid = mail.mailPid || pidUnderSourceUid(mail, mailboxId)
   const row = prepared<Row>(db, 'SELECT mailbox_id, uid, thread_id FROM mails WHERE pid = ?').get(pid)
   const holderPid = rowHoldingUid(db, accountId, mailboxId, uid, pid, ahead)
+  const movingOn = pidsWithUnfinishedMoves(db, [pid])
 
   const isInTarget = row?.mailbox_id === mailboxId
   const hasStayed = !isInTarget && row?.mailbox_id === mailboxIdOf(from) && row.uid === source.uid

@@ -12,6 +12,17 @@ export const PAYLOAD_START_SQL = 'substr(payload, 1, 120)'
 /** The one mail that a queued action names; NULL for those of many mails and for an unreadable payload. */
 export const PAYLOAD_MAIL_SQL = `CASE WHEN json_valid(payload) THEN payload ->> 'mail_pid' END`
 
+/** Stands in `pending_action_mails` for what nobody can read: the action may name any mail. */
+export const UNREADABLE_PID = 0
+
+/** The columns of `pending_action_mails` for an action, whose payload may have any content. */
+const namedMailsSql = (id: string, payload: string) => `
+  SELECT pid, ${id} FROM (
+    SELECT CAST(value AS INTEGER) AS pid FROM json_each(iif(json_valid(${payload}), ${payload}, '{}'), '$.mailPids')
+    UNION SELECT CAST(iif(json_valid(${payload}), ${payload}, '{}') ->> '$.mail_pid' AS INTEGER)
+    UNION SELECT ${UNREADABLE_PID} WHERE NOT json_valid(${payload}) OR ${payload} = '{}'
+  ) WHERE pid >= 0`
+
 /** The offline queue with the uids its actions hand to each other, and the deletions the sync decided on. */
 export function setupQueueTables(db: Connection, log?: MigrationLog): void {
   db.exec(`
@@ -55,10 +66,42 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
     );
     CREATE INDEX IF NOT EXISTS idx_pending_mail_deletions_account ON pending_mail_deletions (mail_account_id);
   `)
+  setupNamedMails(db)
   addColumnsIfMissing(db, 'pending_actions', [{ name: 'revision', def: 'INTEGER NOT NULL DEFAULT 0' }], log)
   addColumnsIfMissing(db, 'pending_actions', [{ name: 'newest_mail_pid', def: 'INTEGER' }], log)
   addColumnsIfMissing(db, 'replay_uid_overrides', [{ name: 'uid_validity', def: 'INTEGER' }], log)
   addColumnsIfMissing(db, 'pending_mail_deletions', [{ name: 'mail_uid', def: 'INTEGER' }], log)
+}
+
+/**
+ * Which mails each action names. Whoever shows, syncs or changes a mail asks the queue about it, which may hold
+ * thousands of changes. The triggers follow whoever writes the queue.
+ */
+function setupNamedMails(db: Connection): void {
+  db.transaction(() => {
+    const isNew = createdNow(db, 'pending_action_mails', () =>
+      db.exec(`
+      CREATE TABLE IF NOT EXISTS pending_action_mails (
+        mail_pid INTEGER NOT NULL,
+        action_id INTEGER NOT NULL,
+        PRIMARY KEY (mail_pid, action_id)
+      );
+      CREATE INDEX IF NOT EXISTS idx_pending_action_mails_action ON pending_action_mails (action_id);
+      CREATE TRIGGER IF NOT EXISTS pending_action_mails_insert AFTER INSERT ON pending_actions BEGIN
+        INSERT INTO pending_action_mails (mail_pid, action_id) ${namedMailsSql('NEW.id', 'NEW.payload')};
+      END;
+      CREATE TRIGGER IF NOT EXISTS pending_action_mails_update AFTER UPDATE OF payload ON pending_actions BEGIN
+        DELETE FROM pending_action_mails WHERE action_id = OLD.id;
+        INSERT INTO pending_action_mails (mail_pid, action_id) ${namedMailsSql('NEW.id', 'NEW.payload')};
+      END;
+      CREATE TRIGGER IF NOT EXISTS pending_action_mails_delete AFTER DELETE ON pending_actions BEGIN
+        DELETE FROM pending_action_mails WHERE action_id = OLD.id;
+      END;
+    `),
+    )
+    // The triggers fill it.
+    if (isNew) db.exec('UPDATE pending_actions SET payload = payload')
+  })()
 }
 
 /** APPENDs without an answer yet: a retry with the same bytes finds the earlier copy instead of making another. */

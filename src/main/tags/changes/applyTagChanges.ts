@@ -2,9 +2,9 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
 import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
 import { withdrawSupersededTagActions } from '#main/queue/overtaking.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
 import {
   openUserFlagWrite,
   pidsInOnlineMoves,

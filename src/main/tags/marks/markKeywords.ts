@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
 import { UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/PendingMoveActions.ts'
+import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
 import { openUserFlagWrite, pidsInOnlineMoves } from '#main/queue/UserFlagWrites.ts'
 import { withTagClient } from '../changes/serverTagWrite.ts'
 import { storeTagOverRange, withCheckedUids } from '../changes/tagStore.ts'
