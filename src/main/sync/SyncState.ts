@@ -136,6 +136,10 @@ export function isAccountBatchSyncing(accountId: number): boolean {
   return batchRuns.has(accountId)
 }
 
+export function batchSyncingAccounts(): number[] {
+  return [...batchRuns.keys()]
+}
+
 export function isBatchSyncingFolder(accountId: number, folder: string): boolean {
   const current = batchRuns.get(accountId)?.folder
   if (!current) return false

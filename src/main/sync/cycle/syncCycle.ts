@@ -77,8 +77,8 @@ async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> 
       () => syncSingleAccountGuarded({ mailAccount: account, ask, profiler, changedFolders }),
       false,
     )
-    await profiler.time('build-threads', () => buildThreads(accountId, frame))
-    broadcast('imap-sync-progress', { stage: 'sync-finalizing', ...frame })
+    await profiler.time('build-threads', () => buildThreads(accountId, ask))
+    broadcast('imap-sync-progress', { stage: 'sync-finalizing', ...quietSyncPayload(ask) })
     if (changedFolders.size > 0) broadcast('mail:folders-synced', { mailboxIds: [...changedFolders] })
     broadcast('refresh-all-mail-data-from-db')
     return synced ? 'synced' : 'failed'
@@ -87,10 +87,10 @@ async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> 
   }
 }
 
-async function buildThreads(accountId: number, frame: SyncFrame): Promise<void> {
+async function buildThreads(accountId: number, ask: SyncAsk): Promise<void> {
   // The marks outlive a quit.
   if (!accountNeedsThreadRebuild(accountId) || isAccountDeleted(accountId) || isShuttingDown()) return
-  broadcast('imap-sync-progress', { stage: 'building-threads', accountCount: 1, ...frame })
+  broadcast('imap-sync-progress', { stage: 'building-threads', accountCount: 1, ...quietSyncPayload(ask) })
   await guarded(`Thread building failed for account ${accountId}:`, () => buildThreadsForAccount(accountId))
   await guarded('[history] writing the entries that waited for their thread failed:', () =>
     flushDeferredMailEvents(),
