@@ -2,10 +2,9 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
-import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
+import { batchSyncingAccounts, isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
 import { lookupBimi } from './bimi/BimiService.ts'
 import { verifyDkim } from './dkim/DkimVerifierService.ts'
 import { domainOfAuthValue } from './shared/alignment.ts'
@@ -22,6 +21,7 @@ const UNCHECKED_MAILS = `
     auth_spf_result, auth_spf_domain, auth_dkim_result, auth_dkim_domain, auth_dmarc_result, auth_dmarc_domain
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id
   WHERE pid > (SELECT max(pid) FROM mails) - 2000
+    AND m.mail_account_id NOT IN (SELECT value FROM json_each(@busyAccounts))
     AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) NOT IN ('sent', 'drafts')
     AND (
       (ifnull(dkim_client_checked, 0) = 0 AND date > @now - ${7 * DAY_MS})
@@ -36,6 +36,9 @@ const IDLE_MS = 5 * 60_000
 /** The newest mail when nothing was left to check, and the time of that. */
 let settled = { pid: 0, at: 0 }
 
+/** Their mails are being checked. No account waits for another one's server. */
+const checkedAccounts = new Set<number>()
+
 interface UncheckedMail extends StoredAuthResults {
   pid: number
   accountId: number
@@ -47,18 +50,31 @@ interface UncheckedMail extends StoredAuthResults {
  * Verifies the signatures and fetches the brand logos of new mail soon after it came. Nothing is asked when a mail
  * is opened: a name in the DNS can be made for one recipient, and its owner would see when that one reads the mail.
  */
-export const checkNewSenders = onePassAtATime(async () => {
+export async function checkNewSenders(): Promise<void> {
   if (!networkMonitor.isOnline) return
   const newest = prepared<{ pid: number | null }>(db, 'SELECT max(pid) AS pid FROM mails').get()?.pid ?? 0
   if (newest === settled.pid && Math.abs(Date.now() - settled.at) < IDLE_MS) return
-  const mails = (await dbAsync.all(UNCHECKED_MAILS, [{ now: Date.now() }])) as UncheckedMail[]
-  if (mails.length === 0) settled = { pid: newest, at: Date.now() }
-  for (const mail of mails) {
-    if (isShuttingDown()) return
-    if (isAccountBatchSyncing(mail.accountId)) continue
-    await verifyDkim(mail.pid)
-    const domain = domainOfAuthValue(displayedSenderAddress(mail.sender))
-    if (isBimiAuthEligible(mail, domain)) await lookupBimi(domain, mail.auth_dmarc_result, mail.policy)
-    broadcast('sender-checked', mail.pid)
+  const busy = [...checkedAccounts, ...batchSyncingAccounts()]
+  const mails = (await dbAsync.all(UNCHECKED_MAILS, [
+    { now: Date.now(), busyAccounts: JSON.stringify(busy) },
+  ])) as UncheckedMail[]
+  if (mails.length + busy.length === 0) settled = { pid: newest, at: Date.now() }
+  const ofAccounts = [...Map.groupBy(mails, mail => mail.accountId)]
+  await Promise.all(ofAccounts.map(([accountId, mails]) => checkInTurn(accountId, mails)))
+}
+
+async function checkInTurn(accountId: number, mails: readonly UncheckedMail[]): Promise<void> {
+  if (checkedAccounts.has(accountId)) return
+  checkedAccounts.add(accountId)
+  try {
+    for (const mail of mails) {
+      if (isShuttingDown() || isAccountBatchSyncing(accountId)) return
+      await verifyDkim(mail.pid)
+      const domain = domainOfAuthValue(displayedSenderAddress(mail.sender))
+      if (isBimiAuthEligible(mail, domain)) await lookupBimi(domain, mail.auth_dmarc_result, mail.policy)
+      broadcast('sender-checked', mail.pid)
+    }
+  } finally {
+    checkedAccounts.delete(accountId)
   }
-})
+}

@@ -47,10 +47,10 @@ function updateQuotaStatus(accountId: number, status: QuotaStatus): void {
   broadcast('quota:status', { accountId, ...status })
 }
 
-/** One account after the other; does nothing while the database is closed. */
+/** Does nothing while the database is closed. */
 export async function fetchQuotaForAllAccounts(): Promise<void> {
   if (!db) return
-  for (const accountId of imapAccountIds()) await fetchQuotaForAccount(accountId)
+  await Promise.all(imapAccountIds().map(fetchQuotaForAccount))
 }
 
 function imapAccountIds(): number[] {

@@ -63,7 +63,7 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
   refreshDraftLists(revision)
   noteDraftDebtChanged()
   const outcome = removal ? await deleteOnServer(revision, removal) : true
-  if (hasLeftovers) await removeLeftoversOfDiscardedDrafts()
+  if (hasLeftovers) await removeLeftoversOfDiscardedDrafts(revision.accountId)
   return outcome
 }
 

@@ -1,6 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { pendingAppendsOfDiscardedDrafts } from '#main/queue/PendingAppends.ts'
 import { withDraftClient } from './draftConnection.ts'
 import { removeOwnCopies } from './draftRevisions.ts'
@@ -9,11 +10,16 @@ import { removeOwnCopies } from './draftRevisions.ts'
  * An upload whose answer was lost may have left a copy of a draft that the user has discarded or
  * sent since. It would come back with the next sync. Never rejects; what fails is tried again.
  */
-export async function removeLeftoversOfDiscardedDrafts(): Promise<void> {
-  const notes = pendingAppendsOfDiscardedDrafts(db)
+export const removeLeftoversOfDiscardedDrafts = onePassPerAccount(
+  () => pendingAppendsOfDiscardedDrafts(db).map(note => note.accountId),
+  removeLeftoversOf,
+)
+
+async function removeLeftoversOf(accountId: number): Promise<void> {
+  const notes = pendingAppendsOfDiscardedDrafts(db).filter(note => note.accountId === accountId)
   for (const ofFolder of Map.groupBy(notes, note => formatMailboxId(note.mailboxPath, note.accountId))) {
     const [mailboxId, [first, ...others]] = ofFolder
-    const { accountId, mailboxPath } = first!
+    const { mailboxPath } = first!
     await guarded('[MailDraft] what uploads of discarded drafts have left stays for now:', () =>
       withDraftClient(accountId, client =>
         removeOwnCopies(client, { accountId, mailboxPath, mailboxId }, [first!, ...others]),

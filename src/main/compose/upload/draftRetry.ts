@@ -1,3 +1,4 @@
+import { pidsOf, readPlaces } from '#main/actions/mailPlaces.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
 import { clearDraftAttachmentMissing, isDraftHeldForMissingFiles } from './draftMessage.ts'
@@ -5,29 +6,27 @@ import { noteDraftDebtChanged, pruneOwedDraftsWithoutRow, selectDraftsOwedToServ
 import { scheduleDraftAppend } from './uploadGate.ts'
 import { areDraftUploadsSuspended, pruneDraftAppendState } from './uploadState.ts'
 
+/** Of one account. */
 const MAX_DRAFTS_PER_PASS = 20
 
-let isPassRunning = false
+/** A server that does not answer keeps back the drafts of its own account alone. */
+const busyAccounts = new Set<number>()
 
-/** Uploads the drafts that the server still lacks. */
+/** Uploads the drafts that the servers still lack. Leaves out accounts whose last pass is still going. */
 export async function runDraftRetryPass(): Promise<void> {
-  if (isPassRunning || areDraftUploadsSuspended()) return
-  isPassRunning = true
-  try {
-    pruneDraftAppendState()
-    pruneOwedDraftsWithoutRow()
-    await removeLeftoversOfDiscardedDrafts()
-    await uploadInTurn(selectDraftsOwedToServer().filter(pid => !isDraftHeldForMissingFiles(pid)))
-  } finally {
-    isPassRunning = false
-  }
+  if (areDraftUploadsSuspended()) return
+  pruneDraftAppendState()
+  pruneOwedDraftsWithoutRow()
+  noteDraftDebtChanged()
+  const owed = selectDraftsOwedToServer().filter(pid => !isDraftHeldForMissingFiles(pid))
+  await Promise.all([removeLeftoversOfDiscardedDrafts(), uploadByAccount(owed)])
 }
 
 /** The user asked, so a file that is still missing is reported again. */
 export async function retryAllDrafts(): Promise<{ synced: number; total: number }> {
   const pids = networkMonitor.isOnline ? selectDraftsOwedToServer() : []
   pids.forEach(clearDraftAttachmentMissing)
-  return uploadInTurn(pids)
+  return uploadByAccount(pids)
 }
 
 /** The offline queue's `append_draft`. It uploads what the row holds now, to the account of its last save. */
@@ -35,10 +34,23 @@ export function replayQueuedDraftAppend(pid: number): Promise<boolean> {
   return scheduleDraftAppend(pid, { force: true, skipEnqueue: true })
 }
 
-async function uploadInTurn(owed: number[]): Promise<{ synced: number; total: number }> {
-  const pids = networkMonitor.isOnline ? owed.slice(0, MAX_DRAFTS_PER_PASS) : []
-  let synced = 0
-  for (const pid of pids) if (await scheduleDraftAppend(pid, { force: true })) synced++
-  noteDraftDebtChanged()
-  return { synced, total: pids.length }
+async function uploadByAccount(owed: number[]): Promise<{ synced: number; total: number }> {
+  const places = networkMonitor.isOnline ? readPlaces(owed) : []
+  const passes = [...Map.groupBy(places, place => place.accountId)]
+    .filter(([accountId]) => !busyAccounts.has(accountId))
+    .map(([accountId, drafts]) => uploadInTurn(accountId, pidsOf(drafts).slice(0, MAX_DRAFTS_PER_PASS)))
+  const results = (await Promise.all(passes)).flat()
+  return { synced: results.filter(Boolean).length, total: results.length }
+}
+
+async function uploadInTurn(accountId: number, pids: number[]): Promise<boolean[]> {
+  busyAccounts.add(accountId)
+  const results: boolean[] = []
+  try {
+    for (const pid of pids) results.push(await scheduleDraftAppend(pid, { force: true }))
+  } finally {
+    busyAccounts.delete(accountId)
+    noteDraftDebtChanged()
+  }
+  return results
 }

@@ -36,7 +36,7 @@ type WakeReason = 'expired' | 'canceled'
 // A mail is never moved out before its move in has happened. A snooze whose mail was deleted elsewhere stays, as a
 // sync may bring the mail back; such rows pile up, and must not use up the places of a run.
 const DUE_SNOOZES = `
-  SELECT s.id, s.unsnooze_attempts FROM snoozed_mails s
+  SELECT s.id, s.mail_account_id, s.unsnooze_attempts FROM snoozed_mails s
   WHERE s.status = 'pending' AND s.wake_at <= ? AND s.move_state <> 'initializing'
     AND NOT EXISTS (
       SELECT 1 FROM pending_actions q
@@ -51,7 +51,9 @@ const waking = new Set<number>()
 /** Returns how many snoozes were resolved. */
 export async function processDueSnoozes(): Promise<number> {
   await checkDueInterruptedSnoozes()
-  const due = db.prepare<[number], Pick<Snooze, 'id' | 'unsnooze_attempts'>>(DUE_SNOOZES).all(Date.now())
+  const due = db
+    .prepare<[number], Pick<Snooze, 'id' | 'mail_account_id' | 'unsnooze_attempts'>>(DUE_SNOOZES)
+    .all(Date.now())
   if (due.length === WAKE_UPS_PER_RUN) {
     const retrying = due.filter(snooze => snooze.unsnooze_attempts > 0).length
     console.warn(
@@ -59,9 +61,16 @@ export async function processDueSnoozes(): Promise<number> {
       `(${retrying} of them retrying after a failed wake-up)`,
     )
   }
-  let woken = 0
-  for (const { id } of due) if (await unsnoozeNow(id, true, true, 'expired')) woken++
-  return woken
+  // A server that does not answer keeps back the mails of its own account alone.
+  const wakeInTurn = async (ofAccount: typeof due) => {
+    let woken = 0
+    for (const { id } of ofAccount) if (await unsnoozeNow(id, true, true, 'expired')) woken++
+    return woken
+  }
+  const counts = await Promise.all(
+    [...Map.groupBy(due, snooze => snooze.mail_account_id).values()].map(wakeInTurn),
+  )
+  return counts.reduce((sum, woken) => sum + woken, 0)
 }
 
 export async function unsnoozeMany(snoozeIds: unknown): Promise<{ attempted: number; success: number }> {
