@@ -44,8 +44,15 @@ import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 
 export type SendResult =
   | { ok: true; messageId: string; rejectedRecipients?: RejectedRecipient[] }
-  /** `isUnasked`: the server was not even asked to take the mail, so the failure says nothing about it. */
-  | { ok: false; error: string; refusal?: SmtpRefusal; isUnasked?: boolean }
+  | {
+      ok: false
+      error: string
+      refusal?: SmtpRefusal
+      /** The server was not even asked to take the mail, so the failure says nothing about it. */
+      isUnasked?: boolean
+      /** The server wants the mail later, as when too many left within the hour. */
+      isPutOff?: boolean
+    }
 
 /** The reply by which a server asks for TLS first. */
 const TLS_REQUIRED = 530
@@ -179,8 +186,10 @@ function failedSend(error: unknown, credentials: MailAccountCredentials): SendRe
   if (error instanceof SmtpRefusalError)
     return { ok: false, error: error.message, refusal: error.smtpRefusal }
   logConnectionFailure('[SMTP] send failed:', error)
+  const { command, responseCode } = fieldsOf(error)
+  const isPutOff = Math.floor(Number(responseCode) / 100) === 4
   const allRejected = allRecipientsRejectedMessage(error, t)
-  if (allRejected) return { ok: false, error: allRejected }
+  if (allRejected) return { ok: false, error: allRejected, isPutOff }
   if (isNetworkError(error)) throw error
   const text = errorMessage(error, 'Unknown SMTP error')
   const isPinnedBridge =
@@ -188,7 +197,8 @@ function failedSend(error: unknown, credentials: MailAccountCredentials): SendRe
   return {
     ok: false,
     error: isPinnedBridge && /certificate/i.test(text) ? `bridge:cert-changed: ${text}` : text,
-    isUnasked: COMMANDS_BEFORE_MAIL.includes(textOf(fieldsOf(error).command)),
+    isUnasked: COMMANDS_BEFORE_MAIL.includes(textOf(command)),
+    isPutOff,
   }
 }
 

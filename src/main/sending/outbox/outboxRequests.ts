@@ -1,8 +1,6 @@
-import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { Done } from '../channels.ts'
 import { cancelDelayedSendTimer, listDelayedSends } from './delayedSends.ts'
@@ -14,7 +12,7 @@ import {
   resetOutboxItem,
 } from './OutboxDAO.ts'
 import { reopenOutboxItemInCompose } from './outboxEdit.ts'
-import { processOutboxWhenFree } from './processOutbox.ts'
+import { allowRetryOf, processOutboxWhenFree } from './processOutbox.ts'
 
 export const outboxRequests = {
   'outbox:list': () => getOutboxItems().map(({ compose_body: _, ...item }) => item),
@@ -22,10 +20,7 @@ export const outboxRequests = {
 
   'outbox:retry': (_event, id) => {
     const row = getOutboxItemForEdit(id)
-    if (row) {
-      smtpSignInGate.allowRetry([row.mail_account_id])
-      BackoffManager.clearSendBackoff(row.mail_account_id)
-    }
+    if (row) allowRetryOf(row)
     resetOutboxItem(id)
     if (row?.rsvp_event_id) updateEventData(row.rsvp_event_id, { queued: true, failed: false })
     void guarded('[Outbox] Retry processing failed:', processOutboxWhenFree)

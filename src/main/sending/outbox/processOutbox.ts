@@ -5,6 +5,7 @@ import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { BackoffManager } from '#main/sync/BackoffManager.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -41,6 +42,12 @@ const PUT_BACK_UNCHARGED = `
   UPDATE outbox SET status = 'pending', attempts = MAX(0, attempts - 1), last_error = COALESCE(@marker, last_error)
   WHERE id = @id AND status = 'sending'`
 
+const FIRST_WAIT_MS = 60_000
+const LONGEST_WAIT_MS = 30 * 60_000
+
+/** By their ids, the mails that the server wants later, each for itself: it may take the others. */
+const putOff = new Map<number, { since: number; waitMs: number }>()
+
 /** By account: a server that is slow or does not answer holds up its own mails alone. */
 const running = new Map<number, Promise<number>>()
 
@@ -50,8 +57,9 @@ export async function processOutbox(): Promise<number> {
   if (!networkMonitor.isOnline) return 0
   resetInterruptedSends()
   if (syncSignInMarkers()) broadcastOutboxStatus()
+  const rows = db.prepare<[number], Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE).all(Date.now())
   const due = Map.groupBy(
-    db.prepare<[number], Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE).all(Date.now()),
+    rows.filter(({ id }) => !isPutOff(id)),
     row => row.mail_account_id,
   )
   return total([...due].map(([accountId, rows]) => startRun(accountId, rows)))
@@ -66,6 +74,21 @@ function startRun(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promise<num
 
 async function total(counts: (Promise<number> | number)[]): Promise<number> {
   return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0)
+}
+
+function isPutOff(id: number): boolean {
+  const wait = putOff.get(id)
+  return wait !== undefined && wallAgeMs(wait.since) < wait.waitMs
+}
+
+/** The user wants another try of the mail now. */
+export function allowRetryOf({
+  id,
+  mail_account_id: accountId,
+}: Pick<OutboxRow, 'id' | 'mail_account_id'>): void {
+  putOff.delete(id)
+  smtpSignInGate.allowRetry([accountId])
+  BackoffManager.clearSendBackoff(accountId)
 }
 
 /** Waits until no mail is between this device and its server. */
@@ -116,7 +139,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
     return 'kept'
   }
   if (result.ok) return finishDelivery(row, result)
-  if (result.isUnasked) return waitForServer(row, result.error)
+  if (result.isUnasked || result.isPutOff) return waitForServer(row, result)
   if (!result.refusal) return fail(row, result.error, isPermanentCryptoError(result.error))
   const { cause, gateWasNew } = result.refusal
   db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: signInMarker(cause) })
@@ -125,9 +148,14 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
 }
 
 /** The user hears why, and the mail leaves by itself once that has passed. */
-function waitForServer(row: OutboxRow, error: string): 'kept' {
+function waitForServer(row: OutboxRow, { error, isUnasked }: SendResult & { ok: false }): 'kept' {
   db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: error })
-  BackoffManager.recordSendFailure(row.mail_account_id, error)
+  if (isUnasked) {
+    BackoffManager.recordSendFailure(row.mail_account_id, error)
+  } else {
+    const waitMs = Math.min(2 * (putOff.get(row.id)?.waitMs ?? FIRST_WAIT_MS / 2), LONGEST_WAIT_MS)
+    putOff.set(row.id, { since: Date.now(), waitMs })
+  }
   if (row.last_error !== error) announceRefusal(row, error)
   return 'kept'
 }
@@ -166,6 +194,7 @@ function fixMessageId({ id, from_address }: OutboxRow): string {
 
 function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'delivered' {
   removeDeliveredRow(row.id)
+  putOff.delete(row.id)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
     if (row.draft_pid) void deleteDraftEverywhere(row.draft_pid)
     BackoffManager.clearSendBackoff(row.mail_account_id)
