@@ -15,6 +15,7 @@ import {
   UID_REWRITING_ACTION_TYPES,
 } from '../actionTypes.ts'
 import type { QueueAnswer } from '../channels.ts'
+import { pidsWithUnfinishedMoves } from '../movingMails.ts'
 import { broadcastQueueStatus, enqueueAction } from '../OfflineQueueDAO.ts'
 import { actionMailPids } from '../PendingFlagActions.ts'
 import { crossAccountTargetOf } from '../payloads.ts'
@@ -86,7 +87,10 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
  */
 function takeDeletedMarksOff(mails: readonly ReplayTarget[]): boolean {
   // Behind an earlier move it was never tried. Without a pid it is the copy that a move left behind, and the mail itself lies elsewhere.
-  const stillMoving = allPidsWithUnfinishedMoves(db)
+  const stillMoving = pidsWithUnfinishedMoves(
+    db,
+    mails.map(mail => mail.mailPid),
+  )
   const saved = mails.filter(mail => mail.mailPid > 0 && !stillMoving.has(mail.mailPid))
   for (const [mailboxPath, group] of Map.groupBy(saved, mail => mail.mailboxPath)) {
     const payload = {
