@@ -56,6 +56,6 @@ async function removePartialFile(path: string): Promise<void> {
     await unlink(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return
-    console.warn('[UniqueFilename] could not remove partial file:', path, error)
+    console.warn('[UniqueFilename] could not remove partial file:', Object(error).code)
   }
 }

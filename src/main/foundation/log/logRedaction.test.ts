@@ -83,6 +83,25 @@ test('mail addresses are masked wherever they stand', () => {
   assert.deepEqual(redactLogArgs(['imapflow@2.0.1 at file:///a/b.ts']), ['imapflow@2.0.1 at file:///a/b.ts'])
 })
 
+test('errors name neither the folders nor the servers that they are about', () => {
+  const refused = Object.assign(new Error('Command failed'), {
+    response: "C NO Mailbox doesn't exist: Our family (0.001 secs).",
+    executedCommand: 'C RENAME "Our family" Therapy',
+    responseText: 'Therapy is taken',
+  })
+  const errors = [
+    refused,
+    Object.assign(new Error("Mailbox doesn't exist: Therapy"), { response: refused }),
+    new Error("Mailbox doesn't exist: Therapy"),
+    Object.assign(new Error('getaddrinfo ENOTFOUND imap.family.example'), {
+      hostname: 'imap.family.example',
+    }),
+    new Error("Host: imap.family.example. is not in the cert's altnames: DNS:*.family.example"),
+  ]
+  for (const error of errors) assert.doesNotMatch(write(error), /family|Therapy/)
+  assert.match(write(refused), /C RENAME "Ou\*+ly"/)
+})
+
 test('what is no secret stays readable', () => {
   for (const text of [
     '[sync] 3 folders: INBOX, Sent; 12 new',

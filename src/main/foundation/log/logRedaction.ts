@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { inspect, types } from 'node:util'
 import { CREDENTIAL_SECRET_KEYS } from '../records/MailAccountCredentials.ts'
 
@@ -6,8 +7,9 @@ import { CREDENTIAL_SECRET_KEYS } from '../records/MailAccountCredentials.ts'
  * unedited. Secrets in texts are replaced, and objects become one bounded line
  * with their sensitive fields blanked. It catches what call sites overlook:
  * handing a secret to the log stays a defect of the call site. Mail addresses are
- * masked wherever they stand, as servers put them into their answers; folder names
- * have no form to be known by, so call sites pass them through `maskName`.
+ * masked wherever they stand, as servers put them into their answers, and so are
+ * the names of servers and folders in the errors that name them. Elsewhere, folder
+ * names have no form to be known by, so call sites pass them through `maskName`.
  */
 
 const REDACTED = '[REDACTED]'
@@ -64,6 +66,12 @@ const LOGIN_COMMAND = /\b(LOGIN\s+(?:"(?:\\.|[^"\\])*"|\S+)\s+)(?:"(?:\\.|[^"\\]
 const URL_PASSWORD = /(:\/\/[^\s/:]*:)[^\s/]+@/g
 const MAIL_ADDRESS =
   /(?<![^\s<>()"'`,;:=[\]{}/\\|])[^\s<>()"'`,;:=[\]{}/\\|@]{1,128}@(?:[\p{L}\p{N}-]{1,63}\.){1,8}\p{L}[\p{L}\p{N}-]{1,62}/gu
+/** In the errors of name look-ups and certificates. */
+const SERVER_NAME = /\b((?:getaddrinfo|query[A-Z]\w*) E[A-Z]+ |Host: |DNS:)([\w*-]+(?:\.[\w-]+)+)/g
+const MISSING_FOLDER =
+  /\b((?:unknown mailbox|(?:mailbox|folder) (?:does(?:n't| not) exist|not found|already exists)): )([^\n'"`]+?)(?= \(|['"`\n]|$)/gi
+/** Its path holds the user's name; a system user may have none. */
+const HOME = homedir().length > 1 ? homedir() : '~'
 const RAW_KEY = /\b[\dA-F]{64}\b/gi
 
 /** A text without the secrets that can be told by their form or by the name in front of them. */
@@ -76,7 +84,10 @@ function redactLogString(text: string): string {
     .replace(LOGIN_COMMAND, `$1${REDACTED}`)
     .replace(URL_PASSWORD, `$1${REDACTED}@`)
     .replace(MAIL_ADDRESS, maskName)
+    .replace(SERVER_NAME, (_, before, name) => before + maskName(name))
+    .replace(MISSING_FOLDER, (_, before, name) => before + maskName(name))
     .replace(RAW_KEY, REDACTED)
+    .replaceAll(HOME, '~')
 }
 
 /** A name and what separates it from its value in JSON, query strings, headers and dumped objects. */
@@ -159,6 +170,8 @@ const SENSITIVE_KEY_EXACT: ReadonlySet<string> = new Set([
 ])
 const SENSITIVE_KEY_PART =
   /password|passwd|passphrase|secret|token|authorization|cookie|apikey|privatekey|codeverifier|recoverykey|dbkey|encryptionkey|credential/
+
+const SERVER_KEYS: ReadonlySet<string> = new Set(['host', 'hostname', 'servername'])
 
 function normalizeKey(name: string): string {
   return name.toLowerCase().replace(/[-_]/g, '')
@@ -254,6 +267,7 @@ function redactProperty(
   } catch {
     return '[Threw]'
   }
+  if (SERVER_KEYS.has(name) && typeof value === 'string' && /[a-z]\w*$/i.test(value)) return maskName(value)
   return isSensitiveKey(name)
     ? redactUnderSensitiveKey(name, value)
     : redactValue(value, options, depth, path)
@@ -272,8 +286,25 @@ function formatError(error: Error, options: RedactionOptions, depth: number, pat
   if (error.cause !== undefined && !names.includes('cause')) {
     fields.push(['cause', redactValue(error.cause, options, depth + 1, path)])
   }
-  return fields.length > 0 ? `${head} ${inspectPlain(Object.fromEntries(fields))}` : head
+  const text = fields.length > 0 ? `${head} ${inspectPlain(Object.fromEntries(fields))}` : head
+  return withoutCommandArguments(text, error)
 }
+
+/** A refused IMAP command names folders or what was searched for, and the server's answer repeats it. */
+function withoutCommandArguments(text: string, error: Error): string {
+  const { response, cause, executedCommand } = error as Error & Record<string, unknown>
+  const commands = [executedCommand, Object(response).executedCommand, Object(cause).executedCommand]
+  const names = commands
+    .filter(command => typeof command === 'string')
+    .flatMap(command => [...command.slice(0, MAX_NESTED_STRING).matchAll(COMMAND_ARGUMENT)])
+    .map(([, quoted, atom]) => quoted ?? atom ?? '')
+    .filter(name => name.length > 4 && !IMAP_WORD.test(name))
+  return [...new Set(names)].reduce((masked, name) => masked.replaceAll(name, maskName(name)), text)
+}
+
+const COMMAND_ARGUMENT = /"((?:\\.|[^"\\])+)"|([^\s()"]+)/g
+const IMAP_WORD =
+  /^(?:[\d:*,]+|INBOX|SELECT|EXAMINE|CREATE|DELETE|RENAME|SUBSCRIBE|UNSUBSCRIBE|STATUS|APPEND|SEARCH|FETCH|STORE|EXPUNGE|HEADER|MESSAGES|UIDNEXT|UIDVALIDITY)$/
 
 function headOf(error: Error): string {
   try {

@@ -37,7 +37,7 @@ export function parseRules(
         account,
       }))
     } catch (error) {
-      console.error(`Error parsing filter rules from ${file}`, error)
+      console.error('Error parsing the filter rules of an account', error)
       warnings.push(`Failed to parse filter rules: ${errorMessage(error)}`)
       return []
     }
