@@ -2,6 +2,7 @@
  * Runs before the first frame, so that a window opens looking as the user left it, and then
  * loads the rest of the page. Each step may fail without the others.
  */
+import { collectKeys } from '#pages/compose/typedAhead.ts'
 import { applyAccent, applyFontSize, applyTheme } from '#pages/theme/appearance.ts'
 import { type BootCache, readBootCache } from './bootCache.ts'
 import { showSkeleton } from './skeleton.ts'
@@ -28,6 +29,7 @@ if (['', '#', '#/'].includes(location.hash)) {
   })
   setTimeout(loadPage, FIRST_FRAME_WITHIN_MS)
 } else {
+  if (location.hash.startsWith('#/compose-mail')) attempt(collectKeys)
   loadPage()
 }
 

@@ -39,7 +39,7 @@ import { defineAsyncComponent } from 'vue'
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
-import type { SourceMailPayload } from '#main/compose/channels.ts'
+import type { ComposePayload, SourceMailPayload } from '#main/compose/channels.ts'
 import { FLAG_COLOR_META, type FlagColor, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { listSettings } from '#main/search/settings.ts'
@@ -52,6 +52,7 @@ import { showDialog } from '#pages/composables/useDialog.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
+import { holdKeysForNextWindow } from '#pages/compose/typedAhead.ts'
 import FolderPicker from '#pages/folders/FolderPicker.vue'
 import { folderRole } from '#pages/folders/folderTree.ts'
 import { showShortcuts } from '#pages/help/helpDialogs.ts'
@@ -110,8 +111,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: SquarePen,
     key: 'Mod+N',
     isEnabled: always,
-    run: ({ leads }) =>
-      window.windowAPI.openComposeMailWindow({ type: 'new', mailAccountId: leads[0]?.mail_account_id }),
+    run: ({ leads }) => openComposeWindow({ type: 'new', mailAccountId: leads[0]?.mail_account_id }),
   },
   {
     id: 'search',
@@ -491,9 +491,14 @@ async function askAndCopy(target: CommandTarget): Promise<void> {
 const flag = async (target: CommandTarget, color: FlagColor | null) =>
   setFlag(await allMailsOf(target), color)
 
+function openComposeWindow(payload: ComposePayload): Promise<void> {
+  holdKeysForNextWindow()
+  return window.windowAPI.openComposeMailWindow(payload)
+}
+
 function compose(type: SourceMailPayload['type'] | 'editdraft', { leads }: CommandTarget): Promise<void> {
   const { pid, subject, mail_account_id } = leads[0]!
-  return window.windowAPI.openComposeMailWindow({
+  return openComposeWindow({
     type,
     mailPid: pid,
     mailAccountId: mail_account_id,
