@@ -12,6 +12,7 @@ import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { invitationMail, invitationText, makeCalendar } from '#test/invitations.ts'
+import { PROGRAM_INVITATIONS } from '#test/programInvitations.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer } from '#test/sending.ts'
 import { startRadicale } from '#test/servers/radicale.ts'
 import { startWebService } from '#test/servers/webService.ts'
@@ -53,10 +54,11 @@ print(json.dumps([calendar['method'], event['uid'], event['summary'], event['att
 async function inbox(t: TestContext) {
   const account = await addSendingAccount(world, t)
   async function receive(
-    invitation: Omit<Parameters<typeof invitationText>[0], 'attendee'>,
+    invitation: string | Omit<Parameters<typeof invitationText>[0], 'attendee'>,
     from = 'bob@example.org',
   ) {
-    const text = invitationText({ ...invitation, attendee: account.user })
+    const text =
+      typeof invitation === 'string' ? invitation : invitationText({ ...invitation, attendee: account.user })
     await account.append('INBOX', invitationMail('Invitation', text, { From: from, To: account.user }))
     await account.sync()
     const pid = Math.max(...account.rows('INBOX').map(row => row.pid))
@@ -173,13 +175,83 @@ test('a moved or cancelled date changes the stored series, also while that still
       offline.mock.restore()
       await processCalDAVWriteQueue({ networkRestored: true })
     }
-    await until(async () => (await entry(uid)).includes('EXDATE:20260828T140000Z'))
+    await until(async () => (await entry(uid)).includes('EXDATE;TZID=Europe/Berlin:20260828T160000'))
     const stored = await entry(uid)
     assert.equal(stored.match(/BEGIN:VEVENT/g)?.length, 2)
     assert.match(stored, /RRULE:FREQ=WEEKLY/)
     assert.match(stored, /20260821T180000/)
+
+    // The series is answered again, the declined date accepted after all; an older mail changes no date.
+    await (await receive({ uid })).answer('TENTATIVE')
+    await (await receive({ uid, sequence: 1, times: declined })).answer('ACCEPTED')
+    const older = date('21', 'DTSTART;TZID=Europe/Berlin:20260821T190000', 'DURATION:PT1H')
+    await (await receive({ uid, times: older })).answer('ACCEPTED')
+    await until(() => getCalDAVQueueStatus().length === 0)
+    const answered = await entry(uid)
+    assert.match(answered, /PARTSTAT=TENTATIVE/)
+    assert.match(answered, /20260821T180000/)
+    assert.doesNotMatch(answered, /EXDATE|20260821T190000/)
+    assert.equal(answered.match(/BEGIN:VEVENT/g)?.length, 3)
   }
   await processOutbox()
+  await account.settled()
+})
+
+/** When the dates of a stored series begin, in UTC; a changed date takes the place of the one that it names. */
+const DATES_READER = `
+import vobject, json, sys, datetime
+calendar = vobject.readOne(sys.stdin.buffer.read().decode())
+def text(moment):
+  if not isinstance(moment, datetime.datetime): return moment.strftime('%m-%d')
+  return moment.astimezone(datetime.timezone.utc).strftime('%m-%d %H:%M') if moment.tzinfo else 'no zone'
+series, *changes = sorted(calendar.vevent_list, key=lambda event: 'recurrence-id' in event.contents)
+isTimed = isinstance(series.dtstart.value, datetime.datetime)
+dates = {text(date if isTimed else date.date()) for date in series.rruleset}
+for change in changes:
+  dates.remove(text(change.recurrence_id.value))
+  dates.add(text(change.dtstart.value))
+print(json.dumps(sorted(dates)))`
+
+test('a series keeps its right hours through a moved and a cancelled date, whatever program wrote them', async t => {
+  const { account, receive } = await inbox(t)
+  for (const {
+    program,
+    calendar,
+    series,
+    moved,
+    cancelled,
+    starts,
+    startsAfterwards,
+  } of PROGRAM_INVITATIONS) {
+    const uid = `040000008200E00074C5B7101A82E008-${program.replace(/\W/g, '')}`
+    const mail = (method: string, event: string, sequence: number) =>
+      receive(
+        `BEGIN:VCALENDAR
+${calendar}
+METHOD:${method}
+BEGIN:VEVENT
+UID:${uid}
+DTSTAMP:20260901T000000Z
+SEQUENCE:${sequence}
+SUMMARY;LANGUAGE=en-US:Planning
+${event.replace('{guest}', account.user)}
+END:VEVENT
+END:VCALENDAR
+`.replaceAll('\n', '\r\n'),
+      )
+    const storedStarts = async () => {
+      await until(() => getCalDAVQueueStatus().length === 0)
+      const input = await entry(uid)
+      return JSON.parse(execFileSync('/usr/bin/python3', ['-c', DATES_READER], { input }).toString())
+    }
+    await (await mail('REQUEST', series, 0)).answer('ACCEPTED')
+    assert.deepEqual(await storedStarts(), starts, program)
+    await (await mail('REQUEST', moved, 1)).answer('ACCEPTED')
+    await (await mail('CANCEL', cancelled, 1)).byRule()
+    assert.deepEqual(await storedStarts(), startsAfterwards, program)
+    await (await mail('CANCEL', series, 2)).byRule()
+    assert.equal(await entry(uid), '', program)
+  }
   await account.settled()
 })
 

@@ -1,7 +1,7 @@
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { calendarEventFacts, judgeCalendarChange } from '../ics/CalDAVEventAuthority.ts'
-import { holdsOnlySingleDates, withDatesChanged } from '../ics/singleDates.ts'
+import { holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
 import { attemptWrite, foreignEntry, judged, signInReported, type WriteOutcome } from './attemptWrite.ts'
 import {
   announceQueueChange,
@@ -51,13 +51,15 @@ function displacementRefusal(change: CalendarChange): WriteOutcome | null {
   return verdict === 'refuse' ? foreignEntry(own?.organizer) : { status: 'queued' }
 }
 
-/** One row waits for each event, so the change of a single date joins what waits for its series. */
+/** One row waits for each event, so what is changed of a series joins what waits for its other dates. */
 function besideWaiting(change: CalendarChange): CalendarChange {
-  const waiting = holdsOnlySingleDates(change.ics) ? loadRow(change) : undefined
+  const waiting = loadRow(change)
   if (!waiting) return change
-  return waiting.action === 'delete'
-    ? waiting
-    : { ...waiting, ics: withDatesChanged(waiting.ics, change.ics) }
+  const ics = withOtherDates(change.ics, waiting.ics)
+  if (holdsOnlySingleDates(change.ics)) return waiting.action === 'delete' ? waiting : { ...waiting, ics }
+  const isSameSeries =
+    waiting.action === 'put' && waiting.sender === change.sender && !change.replaceConfirmed
+  return isSameSeries ? { ...change, ics } : change
 }
 
 function runKey(key: EventKey, isAwaited: boolean): Promise<WriteOutcome> {

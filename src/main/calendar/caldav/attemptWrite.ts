@@ -9,7 +9,7 @@ import {
   withOriginSender,
 } from '../ics/CalDAVEventAuthority.ts'
 import { calDAVResourceName } from '../ics/CalDAVInvitation.ts'
-import { holdsOnlySingleDates, withDatesChanged } from '../ics/singleDates.ts'
+import { cancelsOnlyDates, holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
 import { getEvent, writeEvent } from './CalDAVClient.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
 import { CALDAV_RESULT, CalDAVFailure, checkedAddress, isSignInRefusal } from './calDAVRequest.ts'
@@ -106,7 +106,8 @@ async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<Write
   const verdict = judgeCalendarChange(entry && { facts }, change)
   if (verdict === 'refuse') return foreignEntry(facts?.organizer)
   if (verdict === 'write') {
-    const ics = isSingleDate && entry?.ics ? withDatesChanged(entry.ics, row.ics) : row.ics
+    const isReplaced = change.confirmed && !isSingleDate
+    const ics = entry?.ics && !isReplaced ? withOtherDates(row.ics, entry.ics) : row.ics
     const text = row.action === 'put' ? withOriginSender(ics, facts, change) : null
     await writeEvent(account, url, text, entry)
   }
@@ -126,7 +127,7 @@ export function judged({
     incoming: calendarEventFacts(ics),
     sender,
     confirmed: source === 'manual' && Boolean(replaceConfirmed),
-    ownDecision: source === 'invitation-reply' && action === 'delete',
+    ownDecision: source === 'invitation-reply' && (action === 'delete' || cancelsOnlyDates(ics)),
     addOnly: source === 'rule' && action === 'put' && Boolean(addOnly),
   }
 }

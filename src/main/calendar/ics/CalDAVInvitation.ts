@@ -9,7 +9,7 @@ import {
   parseCalendar,
   propertyOf,
   removeProperty,
-  withPartstat,
+  withParameter,
   writeCalendar,
 } from '../shared/icsLines.ts'
 import { CALENDAR_EVENT_METHODS } from '../shared/invitationKinds.ts'
@@ -45,6 +45,7 @@ export function prepareInvitationForCalDAV(
   const method = propertyOf(calendar, 'METHOD')?.value.trim().toUpperCase() ?? ''
   removeProperty(calendar, 'METHOD')
   removeProperty(calendar, ORIGIN_SENDER_PROPERTY)
+  simplifyZoneNames(calendar)
 
   const events = childrenNamed(calendar, 'VEVENT')
   if (!events[0]) return { reason: 'no-vevent' }
@@ -60,7 +61,9 @@ export function prepareInvitationForCalDAV(
       .map(property => {
         const isAnswering =
           attendee && property.name === 'ATTENDEE' && mailtoAddress(property.value) === attendee
-        return isAnswering && answer.partstat ? withPartstat(property, answer.partstat) : property
+        return isAnswering && answer.partstat
+          ? withParameter(property, 'PARTSTAT', answer.partstat)
+          : property
       })
     event.properties = [icsProperty('UID', uid), ...rest]
     addReminders(event)
@@ -82,6 +85,19 @@ export function changeOfEntry(
   return action === 'delete' && holdsOnlySingleDates(ics)
     ? { ics: withDatesCancelled(ics), action: 'put' }
     : { ics, action }
+}
+
+/** Servers and calendars lose the zone whose name must be escaped in one place and quoted in the other. */
+function simplifyZoneNames(component: IcsComponent): void {
+  const simple = (name: string) => name.replace(/[\\",;:]/g, '').trim()
+  component.properties = component.properties.map(property => {
+    const { TZID } = property.params
+    if (TZID && simple(TZID) !== TZID) return withParameter(property, 'TZID', simple(TZID))
+    return component.name === 'VTIMEZONE' && property.name === 'TZID'
+      ? icsProperty('TZID', simple(property.value))
+      : property
+  })
+  for (const child of component.children) simplifyZoneNames(child)
 }
 
 function synthesiseUid({ properties }: IcsComponent): string {

@@ -1,11 +1,14 @@
-import { momentKey } from '../shared/eventTimes.ts'
+import { dateInSeries, momentKey } from '../shared/eventTimes.ts'
 import {
   childrenNamed,
   type IcsComponent,
+  type IcsProperty,
   icsProperty,
   parseCalendar,
   propertyOf,
   removeProperty,
+  rewritten,
+  utcStamp,
   writeCalendar,
 } from '../shared/icsLines.ts'
 
@@ -23,6 +26,11 @@ export function holdsOnlySingleDates(ics: string): boolean {
   return events.length > 0 && events.every(isSingleDate)
 }
 
+export function cancelsOnlyDates(ics: string): boolean {
+  const events = childrenNamed(parseCalendar(ics) ?? { name: '', properties: [], children: [] }, 'VEVENT')
+  return holdsOnlySingleDates(ics) && events.every(isCancelled)
+}
+
 /** The dates are left out of their series. */
 export function withDatesCancelled(ics: string): string {
   const calendar = parseCalendar(ics)
@@ -33,26 +41,107 @@ export function withDatesCancelled(ics: string): string {
   return writeCalendar(calendar)
 }
 
+/** A change of a series, or of single dates of it, together with what is known of the other dates. */
+export const withOtherDates = (change: string, known: string): string =>
+  holdsOnlySingleDates(change) ? withDatesChanged(known, change) : withDatesKept(change, known)
+
 /** `base` is the stored series, or an earlier change of other dates that still waits. */
-export function withDatesChanged(base: string, change: string): string {
+function withDatesChanged(base: string, change: string): string {
   const [calendar, changed] = [parseCalendar(base), parseCalendar(change)]
   if (!calendar || !changed) return base
-  const series = childrenNamed(calendar, 'VEVENT').find(event => !isSingleDate(event))
-  for (const date of childrenNamed(changed, 'VEVENT')) {
-    const was = propertyOf(date, 'RECURRENCE-ID')!
-    const key = momentKey(was, changed)
-    calendar.children = calendar.children.filter(event => {
-      const id = event.name === 'VEVENT' ? propertyOf(event, 'RECURRENCE-ID') : undefined
-      return !id || momentKey(id, calendar) !== key
-    })
-    if (series && isCancelled(date)) {
-      const exception = was.raw.replace(/^RECURRENCE-ID/i, 'EXDATE')
-      series.properties.push({ ...was, name: 'EXDATE', raw: exception })
-    } else calendar.children.push(date)
-  }
   const zoneOf = (zone: IcsComponent) => propertyOf(zone, 'TZID')?.value
   const known = childrenNamed(calendar, 'VTIMEZONE').map(zoneOf)
   const missing = childrenNamed(changed, 'VTIMEZONE').filter(zone => !known.includes(zoneOf(zone)))
   calendar.children.unshift(...missing)
+
+  const earlier = datesByKey(calendar, calendar)
+  const newer = [...datesByKey(changed, calendar)].filter(
+    ([key, date]) => isCancelled(date) || sequenceOf(date) >= sequenceOf(earlier.get(key)),
+  )
+  const replaced = new Set(newer.map(([key]) => earlier.get(key)))
+  calendar.children = calendar.children.filter(child => !replaced.has(child))
+  const series = seriesOf(calendar)
+  if (series) leaveIn(series, new Set(newer.map(([key]) => key)), calendar)
+  for (const [, date] of newer) {
+    const named = dateNamedBy(propertyOf(date, 'RECURRENCE-ID')!, changed, calendar)
+    if (series && isCancelled(date)) series.properties.push(rewritten(named, 'EXDATE', named.value))
+    else {
+      const properties = date.properties.map(property =>
+        property.name === 'RECURRENCE-ID' ? named : inSameZone(property, changed, calendar),
+      )
+      calendar.children.push({ ...date, properties })
+    }
+  }
   return writeCalendar(calendar)
+}
+
+/** A series that comes again, with another answer or title, keeps its changed dates unless it takes place at other times. */
+function withDatesKept(series: string, earlier: string): string {
+  const [calendar, stored] = [parseCalendar(series), parseCalendar(earlier)]
+  const [now, before] = [calendar && seriesOf(calendar), stored && seriesOf(stored)]
+  if (!calendar || !stored || !now || !propertyOf(now, 'RRULE')) return series
+  if (before && scheduleOf(now, calendar) !== scheduleOf(before, stored)) return series
+
+  const leftOut = new Set(datesLeftOut(now).map(date => keyOf(date, calendar, calendar)))
+  const isNew = (date: IcsProperty) => !leftOut.has(keyOf(date, stored, calendar))
+  const changes = childrenNamed(stored, 'VEVENT').filter(
+    event => isSingleDate(event) && isNew(propertyOf(event, 'RECURRENCE-ID')!),
+  )
+  for (const date of (before ? datesLeftOut(before) : []).filter(isNew)) {
+    const named = dateNamedBy(date, stored, calendar)
+    now.properties.push(rewritten(named, 'EXDATE', named.value))
+  }
+  const own = childrenNamed(calendar, 'VEVENT').filter(isSingleDate)
+  const only = (text: IcsComponent, dates: IcsComponent[]) =>
+    writeCalendar({ ...text, children: [...childrenNamed(text, 'VTIMEZONE'), ...dates] })
+  return withDatesChanged(withDatesChanged(only(calendar, [now]), only(stored, changes)), only(calendar, own))
+}
+
+const seriesOf = (calendar: IcsComponent) =>
+  childrenNamed(calendar, 'VEVENT').find(event => !isSingleDate(event))
+const sequenceOf = (event: IcsComponent | undefined) =>
+  Number.parseInt((event && propertyOf(event, 'SEQUENCE')?.value) ?? '', 10) || 0
+
+function scheduleOf(series: IcsComponent, calendar: IcsComponent): string {
+  const start = propertyOf(series, 'DTSTART')
+  return [start && momentKey(start, calendar), propertyOf(series, 'RRULE')?.value].join()
+}
+
+/** A date that `namedIn` names, in the form of the calendar's series where there is one. */
+function dateNamedBy(named: IcsProperty, namedIn: IcsComponent, calendar: IcsComponent): IcsProperty {
+  const series = seriesOf(calendar)
+  const start = series && propertyOf(series, 'DTSTART')
+  const value = start && dateInSeries(named, namedIn, start, calendar)
+  return value ? rewritten(start, 'RECURRENCE-ID', value) : named
+}
+
+/** The same for every way to name one date. */
+function keyOf(named: IcsProperty, namedIn: IcsComponent, calendar: IcsComponent): string {
+  const date = dateNamedBy(named, namedIn, calendar)
+  return date === named ? momentKey(named, namedIn) : date.value
+}
+
+function datesByKey(text: IcsComponent, calendar: IcsComponent): Map<string, IcsComponent> {
+  const dates = childrenNamed(text, 'VEVENT').filter(isSingleDate)
+  return new Map(dates.map(date => [keyOf(propertyOf(date, 'RECURRENCE-ID')!, text, calendar), date]))
+}
+
+const datesLeftOut = (series: IcsComponent) =>
+  series.properties
+    .filter(({ name }) => name === 'EXDATE')
+    .flatMap(property => property.value.split(',').map(value => rewritten(property, 'EXDATE', value)))
+
+/** Dates that were left out of the series take place after all. */
+function leaveIn(series: IcsComponent, keys: Set<string>, calendar: IcsComponent): void {
+  const dates = datesLeftOut(series).filter(date => !keys.has(keyOf(date, calendar, calendar)))
+  series.properties = [...series.properties.filter(({ name }) => name !== 'EXDATE'), ...dates]
+}
+
+/** Two mails may mean different zones by one name, such as "Customized Time Zone"; a time in UTC needs none. */
+function inSameZone(property: IcsProperty, from: IcsComponent, to: IcsComponent): IcsProperty {
+  if (!property.params.TZID) return property
+  const moment = momentKey(property, from)
+  return moment === momentKey(property, to) || !moment.endsWith('Z')
+    ? property
+    : icsProperty(property.name, utcStamp(Date.parse(moment)))
 }

@@ -60,6 +60,30 @@ export function momentKey({ value, params }: IcsProperty, calendar: IcsComponent
   return instant ? instant.toISOString() : String(wall)
 }
 
+/**
+ * The date of a series that another text names, as the series itself would write it: programs name it in another zone,
+ * by its day alone, or at its midnight. Null when the series has no date at that time.
+ */
+export function dateInSeries(
+  named: IcsProperty,
+  namedIn: IcsComponent,
+  start: IcsProperty,
+  calendar: IcsComponent,
+): string | null {
+  const wall = wallTimeOf(named.value)
+  if (wall === null) return null
+  const dayOf = (moment: number) => new Date(moment).toISOString().slice(0, 10).replaceAll('-', '')
+  const timeOfDay = /T.*/i.exec(start.value)?.[0]
+  if (!timeOfDay) return dayOf(Math.round(wall / DAY) * DAY)
+  if (named.params.TZID === start.params.TZID && named.value === dayOf(wall) + timeOfDay) return named.value
+
+  const key = momentKey(named, namedIn)
+  const [sameDay, ...nextDays] = [0, -DAY, DAY].map(days => dayOf(wall + days) + timeOfDay)
+  const isDay = wall % DAY === 0 && !/Z\s*$/i.test(named.value)
+  const date = [sameDay!, ...nextDays].find(value => momentKey({ ...start, value }, calendar) === key)
+  return date ?? (isDay ? sameDay! : null)
+}
+
 /** The parts of a recurrence rule by their names. */
 export function ruleParts(rule: string): Record<string, string | undefined> {
   return Object.fromEntries(
@@ -111,9 +135,20 @@ function offsetOf(text: string | undefined): number {
   return sign ? Number(`${sign}1`) * (Number(hours) * 60 + Number(minutes)) * MINUTE : 0
 }
 
+/** By zone, because making one takes longer than all that is asked of it. */
+const offsetFormats = new Map<string, Intl.DateTimeFormat>()
+
+function offsetFormat(timeZone: string): Intl.DateTimeFormat {
+  const name = timeZone.toLowerCase()
+  const format =
+    offsetFormats.get(name) ?? new Intl.DateTimeFormat('en', { timeZone, timeZoneName: 'longOffset' })
+  offsetFormats.set(name, format)
+  return format
+}
+
 function knownOffset(timeZone: string, wall: number): number | null {
   try {
-    const format = new Intl.DateTimeFormat('en', { timeZone, timeZoneName: 'longOffset' })
+    const format = offsetFormat(timeZone)
     const offsetAt = (instant: number) => offsetOf(format.format(instant))
     // A time that the change of clocks skips or repeats takes the offset from before the change.
     const [before, after] = [offsetAt(wall - DAY), offsetAt(wall + DAY)]

@@ -99,9 +99,16 @@ export const icsProperty = (name: string, value: string): IcsProperty => ({
   raw: `${name}:${value}`,
 })
 
-export function withPartstat(attendee: IcsProperty, partstat: string): IcsProperty {
-  const head = splitLine(attendee.raw)!.head.filter(part => !/^PARTSTAT=/i.test(part))
-  return parseContentLine(`${head.join(';')};PARTSTAT=${partstat}:${attendee.value}`)!
+/** In place of the parameter's earlier value. */
+export function withParameter(property: IcsProperty, name: string, value: string): IcsProperty {
+  const head = splitLine(property.raw)!.head.filter(part => !part.toUpperCase().startsWith(`${name}=`))
+  return parseContentLine(`${head.join(';')};${name}=${value}:${property.value}`)!
+}
+
+/** The same line, with its parameters, for another property and value. */
+export function rewritten({ raw, value: earlier }: IcsProperty, name: string, value: string): IcsProperty {
+  const parameters = raw.slice(raw.search(/[;:]/), raw.length - earlier.length)
+  return parseContentLine(`${name}${parameters}${value}`)!
 }
 
 /** Takes a property out of a component and of everything in it. */

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { withOtherDates } from './singleDates.ts'
+
+const calendar = (offset: string, ...events: string[]) =>
+  [
+    'BEGIN:VCALENDAR\nBEGIN:VTIMEZONE\nTZID:Customized Time Zone\nBEGIN:STANDARD\nDTSTART:16010101T000000',
+    `TZOFFSETFROM:${offset}\nTZOFFSETTO:${offset}\nEND:STANDARD\nEND:VTIMEZONE`,
+    ...events.map(lines => `BEGIN:VEVENT\nUID:a\n${lines}\nEND:VEVENT`),
+    'END:VCALENDAR',
+  ].join('\n')
+const series = (time: string) =>
+  `DTSTART;TZID=Customized Time Zone:20261023T${time}\nRRULE:FREQ=WEEKLY\nEXDATE:20261030T080000Z`
+const moved = 'RECURRENCE-ID;VALUE=DATE:20261106\nDTSTART;TZID=Customized Time Zone:20261106T130000'
+const datesIn = (text: string) => text.match(/(?<=^(?:EXDATE|RECURRENCE-ID|DTSTART).*:)2026\w+/gm)
+
+test('a moved date joins its series, whose zone of the same name may be another', () => {
+  const stored = withOtherDates(calendar('+0300', moved), calendar('+0100', series('090000')))
+  assert.deepEqual(datesIn(stored), [
+    '20261023T090000',
+    '20261030T080000Z',
+    '20261106T090000',
+    '20261106T100000Z',
+  ])
+})
+
+test('a series that comes again keeps its dates, unless it was moved or leaves them out itself', () => {
+  const stored = calendar('+0100', series('090000'), moved)
+  const plain = series('090000').replace(/\nEXDATE.*/, '')
+  assert.deepEqual(datesIn(withOtherDates(calendar('+0100', plain), stored)), [
+    '20261023T090000',
+    '20261030T090000',
+    '20261106T090000',
+    '20261106T130000',
+  ])
+  const without = `${plain}\nEXDATE;TZID=Customized Time Zone:20261106T090000`
+  assert.deepEqual(datesIn(withOtherDates(calendar('+0100', without), stored)), [
+    '20261023T090000',
+    '20261106T090000',
+    '20261030T090000',
+  ])
+  const later = calendar('+0100', series('100000'))
+  assert.equal(withOtherDates(later, stored), later)
+})
