@@ -1,6 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { openSourceReader } from '#main/folders/MailRawSourceDAO.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
@@ -66,15 +67,17 @@ export async function checkNewSenders(): Promise<void> {
 async function checkInTurn(accountId: number, mails: readonly UncheckedMail[]): Promise<void> {
   if (checkedAccounts.has(accountId)) return
   checkedAccounts.add(accountId)
+  const sources = openSourceReader()
   try {
     for (const mail of mails) {
       if (isShuttingDown() || isAccountBatchSyncing(accountId)) return
-      await verifyDkim(mail.pid)
+      await verifyDkim(mail.pid, sources.read)
       const domain = domainOfAuthValue(displayedSenderAddress(mail.sender))
       if (isBimiAuthEligible(mail, domain)) await lookupBimi(domain, mail.auth_dmarc_result, mail.policy)
       broadcast('sender-checked', mail.pid)
     }
   } finally {
+    await sources.close()
     checkedAccounts.delete(accountId)
   }
 }

@@ -1,8 +1,10 @@
+import type { ImapFlow } from 'imapflow'
 import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
 import type { Folder } from '#main/actions/mailPlaces.ts'
 import { pidsBehindQueuedMoves, readPlaces } from '#main/actions/mailPlaces.ts'
 import type { UidRef } from '#main/actions/serverFolders.ts'
 import { inFolder } from '#main/actions/serverFolders.ts'
+import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
@@ -24,9 +26,25 @@ interface HeaderOptions {
   deadlineMs?: number
 }
 
+interface FetchOptions extends HeaderOptions {
+  /** Keeps the connection for the caller's next mail of the account. The caller closes it. */
+  kept?: { client: ImapFlow | null }
+}
+
 /** The whole message of any mail: the stored one in Local Folders, else fetched over a connection of its own. */
 export function fetchRawSourceForPid(pid: number): Promise<RawSourceResult> {
   return readForPid(pid, 'source')
+}
+
+/** Reads one mail after the other of one account, over one connection that the first of them opens. */
+export function openSourceReader() {
+  const kept: { client: ImapFlow | null } = { client: null }
+  return {
+    read: (pid: number) => readForPid(pid, 'source', { kept }),
+    close: async () => {
+      if (kept.client) await closeWithGrace(kept.client)
+    },
+  }
 }
 
 /** The header block alone, for checks that must not download a large body. */
@@ -50,7 +68,7 @@ export function fetchRawHeadersBuffer(
 async function readForPid(
   pid: number,
   what: 'source' | 'headers',
-  options?: HeaderOptions,
+  options?: FetchOptions,
 ): Promise<RawSourceResult> {
   const [mail] = readPlaces([pid])
   if (!mail) return { success: false, error: 'Mail not found' }
@@ -83,18 +101,20 @@ function headerBlockOf(message: Buffer): Buffer {
 async function fetchFromServer(
   mail: Folder & UidRef,
   what: 'source' | 'headers',
-  { deadlineMs }: HeaderOptions = {},
+  { deadlineMs, kept }: FetchOptions = {},
 ): Promise<RawSourceResult> {
   const { uid, accountId, path } = mail
   if (!uid || !accountId || !path) return { success: false, error: 'Missing required parameters' }
   const deadline = deadlineMs === undefined ? undefined : AbortSignal.timeout(deadlineMs)
-  const client = await useImapflow().getClientForMailaccountAsync(accountId)
+  const open = kept?.client && !isImapConnectionClosed(kept.client) ? kept.client : null
+  const client = open ?? (await useImapflow().getClientForMailaccountAsync(accountId))
   if (!client) return { success: false, error: 'Could not connect to mail account' }
-  logClientErrors(client, 'MailRawSourceDAO')
+  if (!open) logClientErrors(client, 'MailRawSourceDAO')
+  if (kept) kept.client = client
   deadline?.addEventListener('abort', () => closeQuietly(client))
   try {
     deadline?.throwIfAborted()
-    await client.connect()
+    if (!open) await client.connect()
     const message = await inFolder(client, path, [mail], () =>
       client.fetchOne(String(uid), { [what]: true }, { uid: true }),
     )
@@ -106,6 +126,6 @@ async function fetchFromServer(
     logConnectionFailure(`[MailRawSourceDAO] fetching the ${what} failed:`, error)
     return { success: false, error: errorMessage(error) }
   } finally {
-    await closeWithGrace(client)
+    if (!kept) await closeWithGrace(client)
   }
 }

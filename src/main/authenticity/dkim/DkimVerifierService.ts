@@ -45,7 +45,10 @@ export function knownDkimResult(pid: number): DkimVerificationResult {
  * Verifies a mail's signatures independently of the server, once: the result stays in its row. Never rejects.
  * Its questions to the DNS can tell the sender that somebody has this mail, so nothing that the reader does calls it.
  */
-export async function verifyDkim(pid: number): Promise<DkimVerificationResult> {
+export async function verifyDkim(
+  pid: number,
+  readSource = fetchRawSourceForPid,
+): Promise<DkimVerificationResult> {
   try {
     const row = readMail(pid)
     if (!row) return unavailable('Mail not found')
@@ -55,7 +58,7 @@ export async function verifyDkim(pid: number): Promise<DkimVerificationResult> {
       if (running.size >= MAX_CONCURRENT) return unavailable('rate_limited')
       running.set(
         pid,
-        verify(pid, row)
+        verify(pid, row, readSource)
           .then(result => store(pid, result))
           .finally(() => running.delete(pid)),
       )
@@ -104,9 +107,13 @@ function unavailable(reason: string, row?: MailRow): DkimVerificationResult {
   return besideServerVerdict({ status: 'unavailable', ...outcome }, row)
 }
 
-async function verify(pid: number, row: MailRow): Promise<DkimVerificationResult> {
+async function verify(
+  pid: number,
+  row: MailRow,
+  readSource: typeof fetchRawSourceForPid,
+): Promise<DkimVerificationResult> {
   const checkedAt = Date.now()
-  const fetched = await fetchRawSourceForPid(pid)
+  const fetched = await readSource(pid)
   if (!fetched.success) return unavailable(fetched.error || 'imap_error', row)
   const message = readDkimMessage(fetched.source)
   const all = parseDkimSignatures(message)

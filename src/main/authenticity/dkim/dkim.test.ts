@@ -128,13 +128,18 @@ test('a pass of the server that the own check refutes reaches the phishing analy
 })
 
 test('a sender is asked about when the mail has come, and not when it is read', async () => {
-  const [pid = 0] = await arrive(signed('ed'))
+  const pids = await arrive(signed('ed'), signed('ed'))
   const before = names.queries.length
-  assert.equal(knownDkimResult(pid).reason, 'not_checked')
-  await analyzePhishing(pid)
+  assert.equal(knownDkimResult(pids[0]!).reason, 'not_checked')
+  await analyzePhishing(pids[0]!)
   assert.equal(names.queries.length, before)
+  const logins = (await world.server()).logins(account.user)
   await checkNewSenders()
-  assert.equal(knownDkimResult(pid).status, 'pass')
+  assert.deepEqual(
+    pids.map(pid => knownDkimResult(pid).status),
+    ['pass', 'pass'],
+  )
+  assert.equal((await world.server()).logins(account.user), logins + 1)
 })
 
 test('a DNS time-out is no failure of the signature', async () => {
