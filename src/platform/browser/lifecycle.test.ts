@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, symlinkSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { eventually } from '#test/pages/hands.ts'
@@ -91,4 +93,17 @@ test('a profile that another computer was using when its power went starts here'
   const app = start(profile)
   t.after(() => app.stop())
   await app.says('ready')
+})
+
+test('a browser of the last run that hangs does not keep the next start waiting', async t => {
+  const profile = join(bus.folder, 'hung')
+  mkdirSync(join(profile, 'browser'), { recursive: true })
+  const hung = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', join(profile, 'browser')])
+  t.after(() => hung.kill())
+  symlinkSync(`${hostname()}-${hung.pid}`, join(profile, 'browser/SingletonLock'))
+  const ended = once(hung, 'exit')
+  const app = start(profile)
+  t.after(() => app.stop())
+  await app.says('ready')
+  assert.deepEqual(await ended, [null, 'SIGKILL'])
 })

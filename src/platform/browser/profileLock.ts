@@ -19,7 +19,12 @@ export function releaseProfile(profile: string): void | Promise<void> {
   const [, host, pid] = /^(.*)-(\d+)$/.exec(holder) ?? []
   const release = () => rmSync(link, { force: true })
   const isEnding = () => host === hostname() && isBrowserOf(profile, Number(pid))
-  return isEnding() ? waitForEnd(isEnding).then(release) : release()
+  if (!isEnding()) return release()
+  return waitForEnd(isEnding).then(() => {
+    // One that hangs would keep the next from its profile for half a minute. Elsewhere the number may be anybody's.
+    if (process.platform === 'linux' && isEnding()) process.kill(Number(pid), 'SIGKILL')
+    release()
+  })
 }
 
 function readHolder(link: string): string | null {
