@@ -26,10 +26,20 @@ const OLDER_MS = 24 * 60 * 60_000
 /** So rarely, as each time is written. */
 const COMPLETE_NOTED_MS = 60 * 60_000
 
+/** On a device whose clock is ahead all mail looks old, but what arrives is the newest of its account. */
+const HAS_NEWER_MAIL = `EXISTS (
+  SELECT 1 FROM mailboxes folder WHERE folder.mail_account_id = m.mail_account_id
+    AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) NOT IN ('sent', 'drafts')
+    AND EXISTS (
+      SELECT 1 FROM mails newer WHERE newer.mailbox_id = folder.id AND newer.date > m.date
+        AND (folder.id != m.mailbox_id OR newer.uid < m.uid)
+    )
+)`
+
 const READ_MAIL = `
   SELECT ${TRAIT_COLUMNS}, m.pid, m.mail_account_id AS accountId, m.mail_identity AS identity,
     r.mailbox_id IS NULL OR (r.uid_validity IS m.uid_validity AND m.uid <= r.first_uid)
-      OR m.date < min(r.complete_at, @now) - ${OLDER_MS} AS wasThere,
+      OR (m.date < min(r.complete_at, @now) - ${OLDER_MS} AND ${HAS_NEWER_MAIL}) AS wasThere,
     ${KNOWN_AS_SQL} AS knownAs
   FROM mails m LEFT JOIN folder_readings r ON r.mailbox_id = m.mailbox_id WHERE m.pid = @pid`
 

@@ -99,6 +99,9 @@ const ARRIVING: Record<string, Road> = {
       await appendAll(account, 'INBOX', mails, daysAgo(2))
     },
   },
+  'arrives on a device whose clock is days ahead': {
+    play: (account, mails) => appendAll(account, 'INBOX', mails, daysAgo(3)),
+  },
   'is the first in a folder that the server has just made for it': {
     async play(account, mails) {
       await (await account.other()).mailboxCreate('New')
@@ -168,6 +171,7 @@ const APPEARING: Record<string, Road> = {
   'is copied by another program, days after it came elsewhere': {
     async play(account, mails) {
       lookAwayFor(10)
+      await appendAll(account, 'Archive', [testMail({ subject: 'Newer' })])
       await account.sync()
       await appendAll(account, 'INBOX', mails, daysAgo(3))
     },
