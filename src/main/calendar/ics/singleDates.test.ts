@@ -42,3 +42,12 @@ test('a series that comes again keeps its dates, unless it was moved or leaves t
   const later = calendar('+0100', series('100000'))
   assert.equal(withOtherDates(later, stored), later)
 })
+
+test('a series that is cancelled from one date on ends before it', () => {
+  const cancelled = `${moved.replace(';', ';RANGE=THISANDFUTURE;')}\nSTATUS:CANCELLED`
+  const later = 'RECURRENCE-ID;TZID=Customized Time Zone:20261113T090000\nSUMMARY:Later'
+  const stored = calendar('+0100', series('090000').replace('WEEKLY', 'WEEKLY;COUNT=9'), later)
+  const text = withOtherDates(calendar('+0100', cancelled), stored)
+  assert.match(text, /RRULE:FREQ=WEEKLY;UNTIL=20261106T075959Z\r\n/)
+  assert.doesNotMatch(text, /Later/)
+})

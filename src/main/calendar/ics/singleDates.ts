@@ -9,6 +9,7 @@ import {
   removeProperty,
   rewritten,
   utcStamp,
+  withParameter,
   writeCalendar,
 } from '../shared/icsLines.ts'
 
@@ -64,8 +65,10 @@ function withDatesChanged(base: string, change: string): string {
   if (series) leaveIn(series, new Set(newer.map(([key]) => key)), calendar)
   for (const [, date] of newer) {
     const named = dateNamedBy(propertyOf(date, 'RECURRENCE-ID')!, changed, calendar)
-    if (series && isCancelled(date)) series.properties.push(rewritten(named, 'EXDATE', named.value))
-    else {
+    if (series && isCancelled(date)) {
+      if (isWithFuture(named)) endBefore(series, named, calendar)
+      else series.properties.push(rewritten(named, 'EXDATE', named.value))
+    } else {
       const properties = date.properties.map(property =>
         property.name === 'RECURRENCE-ID' ? named : inSameZone(property, changed, calendar),
       )
@@ -112,7 +115,29 @@ function dateNamedBy(named: IcsProperty, namedIn: IcsComponent, calendar: IcsCom
   const series = seriesOf(calendar)
   const start = series && propertyOf(series, 'DTSTART')
   const value = start && dateInSeries(named, namedIn, start, calendar)
-  return value ? rewritten(start, 'RECURRENCE-ID', value) : named
+  if (!value) return named
+  const date = rewritten(start, 'RECURRENCE-ID', value)
+  return isWithFuture(named) ? withParameter(date, 'RANGE', 'THISANDFUTURE') : date
+}
+
+const isWithFuture = ({ params }: IcsProperty) => params.RANGE?.toUpperCase() === 'THISANDFUTURE'
+
+/** Cancels a date and all that follow it. */
+function endBefore(series: IcsComponent, named: IcsProperty, calendar: IcsComponent): void {
+  const first = momentKey(named, calendar)
+  const isKept = (event: IcsComponent) => {
+    const date = propertyOf(event, 'RECURRENCE-ID')
+    return !date || momentKey(date, calendar) < first
+  }
+  calendar.children = calendar.children.filter(isKept)
+  const isInstant = first.endsWith('Z')
+  const last = utcStamp((isInstant ? Date.parse(first) : Number(first)) - 1000)
+  const until = named.value.includes('T') ? last.slice(0, isInstant ? 16 : 15) : last.slice(0, 8)
+  series.properties = series.properties.map(property => {
+    if (property.name !== 'RRULE') return property
+    const parts = property.value.split(';').filter(part => !/^(UNTIL|COUNT)=/i.test(part))
+    return rewritten(property, 'RRULE', [...parts, `UNTIL=${until}`].join(';'))
+  })
 }
 
 /** The same for every way to name one date. */
