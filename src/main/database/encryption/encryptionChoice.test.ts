@@ -14,7 +14,7 @@ import {
   provideSchemaSetUp,
 } from '../sqliteDatabase.ts'
 import { endStartupDbWindow } from '../startupWindow.ts'
-import { setSyncActive } from '../upkeep/walCheckpoints.ts'
+import { isSyncActive, setSyncActive } from '../upkeep/walCheckpoints.ts'
 import { forgetDatabaseKey, getSetupEncryptionKeyForDisplay } from './databaseKey.ts'
 import { applyDatabaseEncryptionChoice } from './encryptionChoice.ts'
 
@@ -67,7 +67,7 @@ for (const [name, arrange, active] of KEPT) {
     arrange()
     const before = db
     await applyDatabaseEncryptionChoice(true)
-    setSyncActive(false)
+    if (isSyncActive()) setSyncActive(false)
     assert.equal(db, before)
     assert.ok(isPlaintextSqliteFile(path))
     assert.equal(profile.settings.get('dbEncryptionActive'), active)
