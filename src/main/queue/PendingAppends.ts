@@ -15,7 +15,8 @@ export interface PendingAppend {
   accountId: number
   mailboxPath: string
   contentHash: string
-  fingerprint: EnvelopeFingerprint
+  /** For a draft with what it said, so that the next upload can tell whether it still says the same. */
+  fingerprint: EnvelopeFingerprint & { draft?: string }
   floor: AppendFloor | null
   /** A discarded draft has no row that leads to what its uploads may have left. */
   origin: 'replay' | 'copy' | 'move' | 'draft' | 'discarded draft'
@@ -27,7 +28,7 @@ interface Row {
   mail_account_id: number
   mailbox_path: string
   content_hash: string
-  fingerprint: EnvelopeFingerprint | string
+  fingerprint: PendingAppend['fingerprint'] | string
   uid_validity: number | null
   uid_next: number | null
   origin: PendingAppend['origin']

@@ -1,7 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
-import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
-import { endDraftUploads } from '#main/compose/upload/filedDrafts.ts'
+import { endDraftUploads, removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { uploadsEnded } from '#main/compose/upload/uploadState.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'

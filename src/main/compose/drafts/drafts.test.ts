@@ -71,6 +71,24 @@ test('a text that was fetched before the user wrote on is not stored over the ne
   await idle(pid)
 })
 
+test('a first upload whose answer was lost gives way to what another device has made of its copy', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+  const payload = { mail_account_id: account.id, subject: 'First', forceAppend: true }
+  await idle(writeNewDraft(payload, null).pid!)
+  const [raw] = await sourcesOnServer(account, 'Drafts')
+  await account.append('Drafts', raw!.toString().replace('First', 'Continued'), ['\\Draft'])
+  await (await account.other('Drafts')).messageDelete('1', { uid: true })
+  await retryAllDrafts()
+  await account.sync()
+  assert.deepEqual(await subjectsOnServer(account), ['Continued'])
+  assert.deepEqual(
+    account.rows('Drafts').map(row => row.subject),
+    ['Continued'],
+  )
+})
+
 test('two drafts under one Message-ID, as two devices leave them, go up side by side', async () => {
   const { account, pid, save } = await startDraft()
   const [raw] = await sourcesOnServer(account, 'Drafts')

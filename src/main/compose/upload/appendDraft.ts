@@ -9,6 +9,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { makeFingerprint } from '#main/identity/envelopeFingerprint.ts'
+import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
 import { appendFloorOf, appendMayHaveLanded } from '#main/queue/AppendLanding.ts'
 import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import { enqueueAction, withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
@@ -21,6 +22,7 @@ import {
   pendingDraftAppends,
 } from '#main/queue/PendingAppends.ts'
 import { encryptDraftToSelf } from '#main/sending/protection/protect.ts'
+import { cleanupDraftAttachments } from '../drafts/DraftAttachmentStore.ts'
 import { writeDraftProtection } from '../drafts/draftProtection.ts'
 import {
   type DraftFolder,
@@ -32,10 +34,16 @@ import {
   revisionOfDraft,
   settleDraftAccountChange,
 } from '../drafts/draftRows.ts'
-import { draftOwesServer, draftUploadTarget, settleDraftRevision } from './DraftUploadDebt.ts'
-import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
+import { draftWindowFor } from '../windows/DraftWindowRegistry.ts'
+import { draftOwesServer, draftUploadTarget, isDraftAheadOf, settleDraftRevision } from './DraftUploadDebt.ts'
+import { endDraftUploads, removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
 import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
-import { buildRawDraftEmail, type DraftUpload, holdDraftWithMissingFiles } from './draftMessage.ts'
+import {
+  buildRawDraftEmail,
+  computeDraftAppendFingerprint,
+  type DraftUpload,
+  holdDraftWithMissingFiles,
+} from './draftMessage.ts'
 import { fetchAppendedCopy, takeOverCopy } from './draftReadBack.ts'
 import {
   beginRemoval,
@@ -120,6 +128,10 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   if (isDraftDeleted(draft.pid) || (await isUpAlready(client, upload))) return false
   // What earlier uploads may have left without an answer goes once the new copy is up.
   const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)
+  if (await wasContinuedElsewhere(client, upload, earlier)) {
+    giveWay(upload)
+    return false
+  }
 
   const { noteId, uid, uidValidity } = await append(client, upload, raw)
   const appended = { ...target, uid, uidValidity, size: raw.length }
@@ -156,6 +168,33 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
 async function isUpAlready(client: ImapFlow, { draft, previous }: Upload): Promise<boolean> {
   if (previous.uid > 0 || draftOwesServer(draft.pid)) return false
   return (await findDraftUids(client, draft.messageId)).length > 0
+}
+
+/**
+ * The first upload got no answer, and the draft still says what that carried. Another device can only know its Message-ID
+ * if the copy had landed; as it is gone, the user has gone on from it there. Of later uploads nobody can tell.
+ */
+async function wasContinuedElsewhere(
+  client: ImapFlow,
+  { draft, previous }: Upload,
+  earlier: readonly PendingAppend[],
+): Promise<boolean> {
+  const carried = earlier.at(-1)?.fingerprint.draft
+  const isFirst = previous.uid === 0 && previous.identity === draft.messageId
+  if (!isFirst || carried !== computeDraftAppendFingerprint(draft) || draftWindowFor(draft.pid)) return false
+  const copies = await findDraftUids(client, draft.messageId)
+  return copies.length > 0 && (await findOwnCopies(client, earlier)).length === 0
+}
+
+/** The next sync brings the newer text. */
+function giveWay({ draft, target }: Upload): void {
+  if (isDraftAheadOf(draft.pid, draft.revision)) return
+  db.transaction(() => {
+    endDraftUploads(draft.pid)
+    deleteMailsByPids([draft.pid])
+  })()
+  cleanupDraftAttachments(draft.pid)
+  refreshDraftLists(target)
 }
 
 /** Null for a protected draft that cannot be encrypted: it stays on this device from now on. */
@@ -196,11 +235,14 @@ async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) 
     accountId,
     mailboxPath,
     contentHash: contentHashOf(raw),
-    fingerprint: makeFingerprint({
-      messageId: draft.messageId,
-      subject: draft.subject,
-      from: draft.from.address,
-    }),
+    fingerprint: {
+      ...makeFingerprint({
+        messageId: draft.messageId,
+        subject: draft.subject,
+        from: draft.from.address,
+      }),
+      draft: computeDraftAppendFingerprint(draft),
+    },
     floor: appendFloorOf(client, mailboxPath),
     origin: 'draft' as const,
   }

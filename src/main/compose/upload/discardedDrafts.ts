@@ -2,7 +2,11 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
-import { pendingAppendsOfDiscardedDrafts } from '#main/queue/PendingAppends.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
+import { withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
+import { noteDraftDiscarded, pendingAppendsOfDiscardedDrafts } from '#main/queue/PendingAppends.ts'
+import { revisionOfDraft } from '../drafts/draftRows.ts'
+import { forgetDraftDebt } from './DraftUploadDebt.ts'
 import { withDraftClient } from './draftConnection.ts'
 import { removeOwnCopies } from './draftRevisions.ts'
 
@@ -26,4 +30,15 @@ async function removeLeftoversOf(accountId: number): Promise<void> {
       ),
     )
   }
+}
+
+/**
+ * For the deletion of the draft's row, right before it. True when uploads without an answer may have left copies, which
+ * `removeLeftoversOfDiscardedDrafts` looks for.
+ */
+export function endDraftUploads(pid: number): boolean {
+  forgetDraftDebt(pid)
+  guarded('[MailDraft] could not withdraw the queued uploads', () => withdrawPendingAppendDraft(pid))
+  const { accountId = 0, identity } = revisionOfDraft(pid) ?? {}
+  return noteDraftDiscarded(db, accountId, plainMessageId(identity ?? '')) > 0
 }
