@@ -14,7 +14,7 @@ import {
 } from '../shared/icsLines.ts'
 import { CALENDAR_EVENT_METHODS } from '../shared/invitationKinds.ts'
 import { ORIGIN_SENDER_PROPERTY } from './CalDAVEventAuthority.ts'
-import { holdsOnlySingleDates, withDatesCancelled } from './singleDates.ts'
+import { holdsOnlySingleDates, nameDatesLikeSeries, withDatesCancelled } from './singleDates.ts'
 
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
@@ -68,6 +68,7 @@ export function prepareInvitationForCalDAV(
     event.properties = [icsProperty('UID', uid), ...rest]
     addReminders(event)
   }
+  nameDatesLikeSeries(calendar)
   return {
     uid,
     uidSynthesised: !given,

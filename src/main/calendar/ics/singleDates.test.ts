@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { withOtherDates } from './singleDates.ts'
+import { parseCalendar, writeCalendar } from '../shared/icsLines.ts'
+import { nameDatesLikeSeries, withOtherDates } from './singleDates.ts'
 
 const calendar = (offset: string, ...events: string[]) =>
   [
@@ -50,4 +51,18 @@ test('a series that is cancelled from one date on ends before it', () => {
   const text = withOtherDates(calendar('+0100', cancelled), stored)
   assert.match(text, /RRULE:FREQ=WEEKLY;UNTIL=20261106T075959Z\r\n/)
   assert.doesNotMatch(text, /Later/)
+})
+
+test('a text that holds a series with its changes names their dates as the series does', () => {
+  const atMidnight = 'RECURRENCE-ID;TZID=Customized Time Zone:20261106T000000\nSUMMARY:Moved'
+  const whole = `${series('090000')}\nEXDATE;VALUE=DATE:20261113,20261120`
+  const text = parseCalendar(calendar('+0100', whole, atMidnight))!
+  nameDatesLikeSeries(text)
+  assert.deepEqual(datesIn(writeCalendar(text)), [
+    '20261023T090000',
+    '20261030T090000',
+    '20261113T090000',
+    '20261120T090000',
+    '20261106T090000',
+  ])
 })

@@ -42,6 +42,20 @@ export function withDatesCancelled(ics: string): string {
   return writeCalendar(calendar)
 }
 
+/** The dates that the text changes or leaves out get the form of the series' start, as calendars look for them. */
+export function nameDatesLikeSeries(calendar: IcsComponent): void {
+  const alike = (property: IcsProperty) => {
+    const named = dateNamedBy(property, calendar, calendar)
+    return named === property ? property : rewritten(named, property.name, named.value)
+  }
+  for (const event of childrenNamed(calendar, 'VEVENT')) {
+    event.properties = event.properties.flatMap(property => {
+      if (property.name === 'EXDATE') return eachDate(property).map(alike)
+      return property.name === 'RECURRENCE-ID' ? [alike(property)] : [property]
+    })
+  }
+}
+
 /** A change of a series, or of single dates of it, together with what is known of the other dates. */
 export const withOtherDates = (change: string, known: string): string =>
   holdsOnlySingleDates(change) ? withDatesChanged(known, change) : withDatesKept(change, known)
@@ -151,10 +165,10 @@ function datesByKey(text: IcsComponent, calendar: IcsComponent): Map<string, Ics
   return new Map(dates.map(date => [keyOf(propertyOf(date, 'RECURRENCE-ID')!, text, calendar), date]))
 }
 
+const eachDate = (property: IcsProperty) =>
+  property.value.split(',').map(value => rewritten(property, property.name, value))
 const datesLeftOut = (series: IcsComponent) =>
-  series.properties
-    .filter(({ name }) => name === 'EXDATE')
-    .flatMap(property => property.value.split(',').map(value => rewritten(property, 'EXDATE', value)))
+  series.properties.filter(({ name }) => name === 'EXDATE').flatMap(eachDate)
 
 /** Dates that were left out of the series take place after all. */
 function leaveIn(series: IcsComponent, keys: Set<string>, calendar: IcsComponent): void {
