@@ -129,7 +129,7 @@ function run(slot: Slot, task: Task): void {
     void retire(slot)
     dispatch()
   }, timeoutMs)
-  void handOver(slot.worker, task)
+  handOver(slot.worker, task).catch(error => handleFailure(slot, error))
 }
 
 /** A Buffer may be a view of a much larger one, which would be copied whole. */

@@ -52,7 +52,10 @@ export async function assembleBody(
 ): Promise<AssembledBody> {
   restoreRawNames(message)
   const { bodyStructure: structure, bodyParts, headers } = message
-  const bytes = [...(bodyParts?.values() ?? []), headers ?? Buffer.alloc(0)]
+  // Of a mail that is deleted in this moment, a server may answer with something else.
+  const bytes = [...(bodyParts?.values() ?? []), headers].map(part =>
+    part instanceof Uint8Array ? part : Buffer.alloc(0),
+  )
   if (bytes.reduce((sum, { length }) => sum + length, 0) <= MAX_BYTES_HERE)
     return assembleBodyFromBodyParts(message, options)
   const { uid = 0, isBackgroundHydration = false } = options
