@@ -14,6 +14,8 @@ const MIN = { sidebar: 160, list: 240, pane: 450, listHeight: 120, paneHeight: 1
 const SHARES = { sidebar: 15, list: 21, pane: 64 }
 const SHARES_WITHOUT_SIDEBAR = { list: 25.4, pane: 74.6 }
 const MAIN_SHARE = 85
+/** Until the user chooses a width, the app's own names fit in every language. */
+const SIDEBAR_FOR_NAMES = 216
 const LIST_HEIGHT = 300
 /** The reading pane's content: its greatest width, and the least room at its sides. */
 const READING = { width: 896, padding: 32 }
@@ -55,7 +57,8 @@ export function useColumns() {
   const dividers = computed(() => {
     const { sidebar, list, pane, sheet } = shares.value
     const { width, height } = size
-    const sidebarEnd = isShown('sidebar') ? Math.max((width * sidebar) / (sidebar + sheet), MIN.sidebar) : 0
+    const least = own.sidebar === null ? SIDEBAR_FOR_NAMES : MIN.sidebar
+    const sidebarEnd = isShown('sidebar') ? Math.max((width * sidebar) / (sidebar + sheet), least) : 0
     const highest = height - HEADER_HEIGHT - BAND - MIN.paneHeight
     return {
       sidebar: { at: sidebarEnd, min: MIN.sidebar, max: width / 3 },
