@@ -157,6 +157,28 @@ test("rules of the newest version come with their accounts, folders and this Mac
   ])
 })
 
+test('switches that are written as words count', async t => {
+  const bills = {
+    RuleName: 'NO',
+    Active: 'YES',
+    AllCriteriaMustBeSatisfied: 'NO',
+    Criteria: ['bill', 'invoice'].map(Expression => ({
+      Header: 'Subject',
+      Qualifier: 'Contains',
+      Expression,
+    })),
+    Deletes: 'NO',
+    MarkRead: 'YES',
+    ShouldTransferMessage: 'NO',
+    StopEvaluatingRules: 'YES',
+  }
+  const home = homeWith(t, { [`${MAIL_DATA}/MessageRules.plist`]: plist([bills], 'XML') })
+  const [rule] = (await scanUntouched(appleMailParser, home, MAIL_DATA)).rules
+  assert.deepEqual(conditionLines(rule!), ['any', 'subject|contains|bill', 'subject|contains|invoice'])
+  assert.deepEqual(actionLines(rule!), ['mark_read'])
+  assert.deepEqual([rule!.name, rule!.enabled, rule!.stopProcessing], ['NO', true, true])
+})
+
 test('a rule with a damaged criterion comes in switched off, not wider', async t => {
   const from = { Header: 'From', Expression: 'shop' }
   const criteria = [[from], [from, 'junk'], [from, { Header: 'Subject', Expression: ['a'] }]]

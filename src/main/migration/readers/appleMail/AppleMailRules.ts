@@ -36,6 +36,9 @@ const MAIL_OWN_RULE_KEYS = [
 ]
 const IDENTIFIER_PATTERN = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i
 const MAILBOX_URL_PATTERN = /^([a-z][a-z\d+.-]*):\/\/([^/]*)(.*)$/is
+/** Many versions of Mail write its switches as words. */
+const isYes = (value: unknown) => value === true || value === 'YES'
+const isNo = (value: unknown) => value === false || value === 'NO'
 const DATE_HEADERS = ['datesent', 'datereceived']
 
 const APPLE_MAIL_HEADERS = {
@@ -87,7 +90,7 @@ export function parseRules(mailData: string, scanned: ParsedAccount[], scan: App
   const activeState = plistAt(join(mailData, 'RulesActiveState.plist'), scan)
   const rules = entries.map(dictionary).flatMap((rule, index): ParsedRule | [] => {
     const actions = readAppleMailActions(rule, accountIn)
-    if (!actions.length || MAIL_OWN_RULE_KEYS.some(key => rule[key] === true)) return []
+    if (!actions.length || MAIL_OWN_RULE_KEYS.some(key => isYes(rule[key]))) return []
     return {
       sourceClient: 'apple-mail',
       id: text(rule.RuleId) || `apple-mail-rule-${index}`,
@@ -97,8 +100,8 @@ export function parseRules(mailData: string, scanned: ParsedAccount[], scan: App
         readAppleMailCriterion(dictionary(criterion), accountIn),
       ),
       actions,
-      matchMode: rule.AllCriteriaMustBeSatisfied === false ? 'any' : 'all',
-      stopProcessing: rule.StopEvaluatingRules === true,
+      matchMode: isNo(rule.AllCriteriaMustBeSatisfied) ? 'any' : 'all',
+      stopProcessing: isYes(rule.StopEvaluatingRules),
     }
   })
   return uniqueBy(rules, ({ id }) => id)
@@ -120,7 +123,7 @@ function accountIdsOf(rules: Dictionary[]): Set<string> {
 /** Rules are shared between a user's Macs; the state file says which of them run on this one. */
 function isActive(rule: Dictionary, activeState: unknown): boolean {
   const id = text(rule.RuleId)
-  return isDictionary(activeState) ? id !== '' && activeState[id] === true : rule.Active !== false
+  return isDictionary(activeState) ? id !== '' && isYes(activeState[id]) : !isNo(rule.Active)
 }
 
 function readAppleMailCriterion(criterion: Dictionary, accountIn: AccountIn): ParsedCondition {
@@ -168,26 +171,22 @@ function readAppleMailActions(rule: Dictionary, accountIn: AccountIn): ParsedAct
   const redirect = addresses(rule.RedirectRecipients)
   const respondsOtherwise = !forward && !redirect && Number(scalar(rule.AutoResponseType)) > 0
   return [
+    when(isYes(rule.ShouldTransferMessage), 'move', appleMailFolderTarget(text(rule.MailboxURL), accountIn)),
     when(
-      rule.ShouldTransferMessage === true,
-      'move',
-      appleMailFolderTarget(text(rule.MailboxURL), accountIn),
-    ),
-    when(
-      rule.ShouldCopyMessage === true,
+      isYes(rule.ShouldCopyMessage),
       'copy',
       appleMailFolderTarget(text(rule.CopyToMailboxURL), accountIn),
     ),
-    when(rule.HighlightTextUsingColor === true, 'highlight'),
+    when(isYes(rule.HighlightTextUsingColor), 'highlight'),
     withValue('play_sound', text(rule.SoundName)),
-    when(rule.NotifyUser === true, 'bounce'),
-    when(rule.SendNotification === true, 'notify'),
+    when(isYes(rule.NotifyUser), 'bounce'),
+    when(isYes(rule.SendNotification), 'notify'),
     withValue('forward', forward),
     withValue('redirect', redirect),
     when(text(rule.ResponseMessage) !== '' || respondsOtherwise, 'reply'),
-    when(rule.Deletes === true, 'delete'),
-    when(rule.MarkRead === true, 'mark_read'),
-    when(rule.MarkFlagged === true, 'flag', APPLE_MAIL_FLAG_INDEX[Number(scalar(rule.FlagColor))] ?? 'red'),
+    when(isYes(rule.Deletes), 'delete'),
+    when(isYes(rule.MarkRead), 'mark_read'),
+    when(isYes(rule.MarkFlagged), 'flag', APPLE_MAIL_FLAG_INDEX[Number(scalar(rule.FlagColor))] ?? 'red'),
     withValue('run_script', text(rule.AppleScript)),
   ].flat()
 }
