@@ -179,6 +179,8 @@ test('a mail that would leave without one of its recipients, or without its send
       outcome,
     )
   }
+  const gone = await pressSend({ ...account, id: 4711 }, null)
+  assert.match(JSON.stringify(gone), /no longer exists here/)
   assert.deepEqual([getOutboxItems(), account.smtp.received], [[], []])
 })
 

@@ -1,4 +1,6 @@
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -33,6 +35,11 @@ export const sendRequests = {
 async function takeFromUser(submitted: SubmittedMail) {
   smtpSignInGate.allowRetry([Number(submitted.mail_account_id)])
   const mail = readSubmittedMail(submitted)
+  // It may have been removed while the window was open.
+  const isGone =
+    'request' in mail &&
+    !prepared(db, 'SELECT 1 FROM mail_accounts WHERE id = ?').get(mail.request.mail_account_id)
+  if (isGone) return { error: t('compose.send_.accountGone') }
   const error = 'request' in mail && (await addressRefusal(assembledAddresses(mail.request)))
   return error ? { error } : mail
 }
