@@ -208,6 +208,7 @@ test('a small mail that would keep the browser busy for minutes is drawn at once
     `<table>${'<tr><td colspan=1000 rowspan=65534>x'.repeat(5000)}</table>`,
     `<table style="border-collapse:collapse"><tr>${'<td>'.repeat(9000)}${'<tr><td>x'.repeat(9000)}</table>`,
     `<img src="data:image/svg+xml;base64,${btoa(drawing)}">`,
+    `<style>${':not('.repeat(20_000)}i${')'.repeat(20_000)}{color:red}</style>`,
     `<p style="text-shadow:${'0 0 500px red,'.repeat(1000)}0 0 1px red">${'word '.repeat(500)}</p>`,
   ]
   for (const part of parts) {

@@ -11,6 +11,8 @@ const MAX_ATTRIBUTES = 80_000
 /** Each takes the browser as long as many other elements, the more so when it cannot be shown. */
 const MAX_PICTURES = 2_000
 const MAX_ATTRIBUTES_OF_ELEMENT = 40
+/** Of brackets in a style sheet: the browser tries some selectors again at each level. */
+const MAX_NESTING = 60
 /** Lines are found by trying each place in a word. */
 const MAX_WORD = 1_000
 
@@ -108,11 +110,21 @@ export function boundedHtml(html: string): string {
       const close = new RegExp(`</${name}(?=[\\s/>])`, 'gi')
       close.lastIndex = position
       const textEnd = close.exec(html)?.index ?? html.length
-      if (!dropped.get(name)) result += html.slice(position, textEnd)
+      const text = html.slice(position, textEnd)
+      if (!dropped.get(name) && !(name === 'style' && isNestedDeeply(text))) result += text
       position = textEnd
     }
   }
   return result
+}
+
+function isNestedDeeply(css: string): boolean {
+  let depth = 0
+  for (const [bracket] of css.matchAll(/[()[\]{}]/g)) {
+    depth = Math.max(0, depth + ('([{'.includes(bracket) ? 1 : -1))
+    if (depth > MAX_NESTING) return true
+  }
+  return false
 }
 
 function withBreaks(text: string): string {

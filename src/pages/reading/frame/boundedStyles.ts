@@ -29,15 +29,15 @@ const COSTLY = [
   '-webkit-box-reflect',
 ]
 const MAY_BE_COSTLY =
-  /filter|border-image|clip-path|column|container|hyphens|mask|blend|shadow|text-wrap|perspective|rotate|scale|trans|will-change|reflect|gradient|svg|var\(|--/i
+  /filter|border-image|clip-path|column|container|hyphens|mask|blend|shadow|text-wrap|perspective|rotate|scale|trans|will-change|reflect|gradient|data:|var\(|--/i
 const MAX_GRADIENTS_LENGTH = 1_000
 const MAX_SHADOWS_LENGTH = 200
 const WIDE = /\d{3}(?:\.\d+)?(?:px|r?em)/
 /** The browser gives each of them a layer of its own and sorts these by depth. */
 const IN_SPACE = /3d|z\(|rotate[xy]|perspective/i
 const MAX_VARIABLE_LENGTH = 100
-/** A drawing is a program of its own: a page of it can take longer to draw than anybody waits. */
-const DRAWING = new RegExp([...'data:image/svg'].join('\\s*'), 'i')
+/** A few kilobytes of it can take the browser seconds to unpack. */
+const EMBEDDED_PICTURE = /url\("?data:/i
 
 /**
  * A mail's style sheet without the rules that would keep the browser busy with this mail. Nearly every sheet
@@ -91,7 +91,8 @@ export function boundedStyles(root: HTMLElement): (css: string) => string {
         continue
       }
       trials += cost
-      if ('style' in rule) isPruned = withoutCostly(rule.style as CSSStyleDeclaration) || isPruned
+      if ('style' in rule && !(rule instanceof CSSFontFaceRule))
+        isPruned = withoutCostly(rule.style as CSSStyleDeclaration) || isPruned
       const parents = rule instanceof CSSStyleRule ? rule.selectorText.split('&').length - 1 : 1
       if ('cssRules' in rule)
         isPruned = prune(rule as CSSGroupingRule, repeats * Math.max(1, parents)) || isPruned
@@ -119,16 +120,13 @@ export function withoutCostly(style: CSSStyleDeclaration): boolean {
 }
 
 function isCostly(name: string, value: string): boolean {
-  if (isDrawing(value)) return true
+  if (EMBEDDED_PICTURE.test(value)) return true
   if (name.startsWith('--'))
     return value.length > MAX_VARIABLE_LENGTH || /[\\]|var\(|url|gradient/i.test(value)
   if (name === 'transform') return IN_SPACE.test(value)
   if (name === 'box-shadow') return value.length > MAX_SHADOWS_LENGTH || WIDE.test(value)
   return value.includes('gradient(') && value.replace(/url\([^()]*\)/g, '').length > MAX_GRADIENTS_LENGTH
 }
-
-/** Whether an address, or a style with one in it, brings a drawing along. */
-export const isDrawing = (text: string | null | undefined) => DRAWING.test(text ?? '')
 
 /** What stands in brackets narrows a selector, but does not decide where it is tried. */
 function withoutArguments(selector: string): string {

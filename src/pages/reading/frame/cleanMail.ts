@@ -1,6 +1,7 @@
 import DOMPurify from 'dompurify'
 import { boundedHtml } from './boundedHtml.ts'
-import { boundedStyles, isDrawing, withoutCostly } from './boundedStyles.ts'
+import { pictureRoom } from './boundedPictures.ts'
+import { boundedStyles, withoutCostly } from './boundedStyles.ts'
 import { boundTables } from './boundedTables.ts'
 import { holdInlinePictures } from './inlinePictures.ts'
 
@@ -83,10 +84,11 @@ export function cleanMail(html: string): CleanMail {
     const bounded = readCss(css)
     if (bounded !== css) element.setAttribute('style', bounded)
   }
+  const hasRoomFor = pictureRoom()
   for (const name of ['src', 'background']) {
     for (const element of root.querySelectorAll(`[${name}]`)) {
       const address = element.getAttribute(name)
-      if (isDrawing(address)) element.removeAttribute(name)
+      if (/^\s*d\s*a\s*t\s*a\s*:/i.test(address ?? '') && !hasRoomFor(address!)) element.removeAttribute(name)
       else notePicture(address)
     }
   }

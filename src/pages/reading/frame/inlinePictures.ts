@@ -1,5 +1,5 @@
 import { cidKey } from '#main/attachments/shared/cidImages.ts'
-import { isDrawing } from './boundedStyles.ts'
+import { pictureRoom } from './boundedPictures.ts'
 
 const HELD = 'data-content-id'
 /** Not an attribute, which a copied mail would take along. */
@@ -18,10 +18,11 @@ export function holdInlinePictures(root: ParentNode): void {
 export function placeInlinePictures(root: ParentNode, pictures: Record<string, string>): void {
   const byKey = new Map(Object.entries(pictures).map(([id, address]) => [cidKey(id), address]))
   if (byKey.size === 0) return
+  const hasRoomFor = pictureRoom()
   for (const picture of root.querySelectorAll(`img[${HELD}]:not([src])`)) {
     const key = picture.getAttribute(HELD)!
     const address = byKey.get(key)
-    if (!address?.startsWith('data:image/') || isDrawing(address)) continue
+    if (!address?.startsWith('data:image/') || !hasRoomFor(address)) continue
     picture.setAttribute('src', address)
     contentIds.set(picture, key)
   }

@@ -1,0 +1,62 @@
+/** The browser unpacks a picture to four bytes for each pixel, and the window waits for it. */
+const MAX_EMPTY_PIXELS = 20_000_000
+/** Even a screenshot of an empty page has fewer for each of its characters. */
+const PIXELS_WITH_CONTENT = 100
+/** A photo is unpacked at the size at which it is shown. */
+const PHOTO_SHARE = 1 / 4
+/** A photo's own size may stand behind color profiles and previews. */
+const HEAD_LENGTH = 2 ** 20
+
+/**
+ * Tells for one embedded picture of a mail after the other whether there is room for it. A few kilobytes can unpack
+ * to gigabytes. Drawings have none: they are programs of their own, and can take longer than anybody waits.
+ */
+export function pictureRoom(): (address: string) => boolean {
+  let empty = 0
+  return address => {
+    const more = Math.max(0, pixelsOf(address) - address.length * PIXELS_WITH_CONTENT)
+    if (empty + more > MAX_EMPTY_PIXELS) return false
+    empty += more
+    return true
+  }
+}
+
+function pixelsOf(address: string): number {
+  const [, data] = /^\s*data:[^,]*;\s*base64\s*,([^%]*)/i.exec(address.slice(0, HEAD_LENGTH)) ?? []
+  const text = data?.replace(/[^\w+/]/g, '') ?? ''
+  const bytes = new DataView(
+    Uint8Array.from(atob(text.slice(0, text.length & ~3)), c => c.charCodeAt(0)).buffer,
+  )
+  try {
+    return sizeOf(bytes)
+  } catch {
+    return Infinity
+  }
+}
+
+/** By its first bytes, as the browser goes by them too. Throws where the head is too short. */
+function sizeOf(bytes: DataView): number {
+  const start = bytes.getUint32(0)
+  if (start === 0x89504e47) return bytes.getUint32(16) * bytes.getUint32(20)
+  if (start === 0x47494638) return bytes.getUint16(6, true) * bytes.getUint16(8, true)
+  if (start >>> 16 === 0x424d) return Math.abs(bytes.getInt32(18, true) * bytes.getInt32(22, true))
+  if (start === 0x52494646) return webpSize(bytes)
+  return start >>> 8 === 0xffd8ff ? photoSize(bytes) * PHOTO_SHARE : Infinity
+}
+
+function webpSize(bytes: DataView): number {
+  const kind = bytes.getUint8(15)
+  if (kind === 0x58) return ((bytes.getUint32(23, true) >>> 8) + 1) * ((bytes.getUint32(26, true) >>> 8) + 1)
+  if (kind === 0x20) return (bytes.getUint16(26, true) & 0x3fff) * (bytes.getUint16(28, true) & 0x3fff)
+  const sides = bytes.getUint32(21, true)
+  return ((sides & 0x3fff) + 1) * (((sides >>> 14) & 0x3fff) + 1)
+}
+
+function photoSize(bytes: DataView): number {
+  for (let at = 2; ; at += 2 + bytes.getUint16(at + 2)) {
+    while (bytes.getUint8(at + 1) === 0xff) at++
+    const marker = bytes.getUint8(at + 1)
+    const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
+    if (isFrame) return bytes.getUint16(at + 5) * bytes.getUint16(at + 7)
+  }
+}
