@@ -32,7 +32,14 @@ interface Gmail {
 /** An IMAP server with Gmail's folders, ids and labels. Without `labelFolders` a label moves no mail by itself. */
 export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> {
   const [user, password] = ['alice@gmail.com', 'secret']
-  const roles = { 'All Mail': 'All', Drafts: 'Drafts', 'Sent Mail': 'Sent', Spam: 'Junk', Trash: 'Trash' }
+  const roles = {
+    'All Mail': 'All',
+    Drafts: 'Drafts',
+    Important: 'Important',
+    'Sent Mail': 'Sent',
+    Spam: 'Junk',
+    Trash: 'Trash',
+  }
   const system = Object.fromEntries(
     Object.entries(roles).map(([name, role]) => [name, { 'special-use': `\\${role}` }]),
   )

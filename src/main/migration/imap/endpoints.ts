@@ -108,9 +108,10 @@ export async function validateConnection(
     const listed = await listMailboxes(client, { statusQuery: { messages: true } })
     const folders = listed
       .filter(({ flags }) => !hasMailFlag([...flags], 'noselect'))
-      .map(({ path, specialUse, status, delimiter }) => ({
+      .map(({ path, specialUse, flags, status, delimiter }) => ({
         path,
-        specialUse: specialUse ?? '',
+        // The IMAP library does not count this one among the roles.
+        specialUse: specialUse ?? (hasMailFlag([...flags], 'important') ? '\\Important' : ''),
         messageCount: status?.messages ?? 0,
         delimiter: delimiter || '/',
       }))

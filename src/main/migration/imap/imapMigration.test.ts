@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
 import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { RequestEvent } from '#platform/types.ts'
+import { startGmail } from '#test/servers/gmail.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { deleteDeltaStatesForAccount } from './deltaState.ts'
 import { imapMigrationRequests as requests, stopImapMigration } from './imapMigrationRequests.ts'
@@ -134,6 +135,21 @@ test('what a full destination refused is retried, also after the source was renu
     pendingFailed: 0,
   })
   await isCopiedOnce()
+})
+
+test("the folders in which Gmail shows other folders' mails again are told by their role", async t => {
+  const gmail = await startGmail()
+  t.after(gmail.stop)
+  const { user: username, ...login } = gmail.login
+  const endpoint = { ...login, mode: 'manual', host: '127.0.0.1', secure: false, username } as const
+  const answer = await requests['imap-migrate:validate-connection'](event, endpoint)
+  assert.ok(answer.ok)
+  const roles = Object.fromEntries(answer.folders.map(({ path, specialUse }) => [path, specialUse]))
+  assert.partialDeepStrictEqual(roles, {
+    '[Gmail]/All Mail': '\\All',
+    '[Gmail]/Important': '\\Important',
+    Work: '',
+  })
 })
 
 test('a refused mail is retried although another one with its Message-ID has arrived', async () => {
