@@ -5,6 +5,7 @@ import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
@@ -17,7 +18,7 @@ import {
   raiseAppendFloor,
 } from '#main/queue/AppendLanding.ts'
 import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
-import { crlfSize, HeldMails } from './ImportDuplicates.ts'
+import { HeldMails } from './ImportDuplicates.ts'
 
 const ATTEMPTS = 2
 
@@ -81,16 +82,18 @@ class ImportAppender {
   }
 
   async importMessage(
-    raw: Buffer,
+    written: Buffer,
     flags: string[],
     date: Date | undefined,
     parsed: ParsedMessage,
   ): Promise<AppendOutcome> {
     const { client, held, keywordsAllowed } = this.#run
     if (!client) return 'failed'
-    const [fingerprint, size] = [fingerprintOfEnvelope(parsed), crlfSize(raw)]
+    // As the server gets it, so that the sizes can be compared.
+    const raw = canonicalizeCrlf(written)
+    const [fingerprint, size] = [fingerprintOfEnvelope(parsed), raw.length]
     // An export adds the state of each mail to its header.
-    if (held?.holds(fingerprint, [size, crlfSize(withoutStateHeaders(raw))])) return 'duplicate'
+    if (held?.holds(fingerprint, [size, withoutStateHeaders(raw).length])) return 'duplicate'
     noteAppendedMail(this.#run.accountId, { messageId: parsed.messageId, size, receivedAt: date })
     const storable = flags.filter(flag => keywordsAllowed || flag.startsWith('\\'))
     const outcome = await this.#append(raw, storable, date, fingerprint)

@@ -2,16 +2,6 @@ import { createHash } from 'node:crypto'
 import { type EnvelopeFingerprint, sameEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
 
-const LF = 0x0a
-const CR = 0x0d
-
-/** The size as a server counts it, which stores every line with CR LF. */
-export function crlfSize(raw: Buffer): number {
-  let size = raw.length
-  for (let at = raw.indexOf(LF); at >= 0; at = raw.indexOf(LF, at + 1)) if (raw[at - 1] !== CR) size++
-  return size
-}
-
 /** Stands in for a missing Message-ID. Line endings, blank lines at the end and noted states do not change it. */
 export function contentImportId(raw: Buffer): string {
   const text = withoutStateHeaders(raw).toString('latin1').replaceAll('\r\n', '\n')

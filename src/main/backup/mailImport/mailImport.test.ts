@@ -135,17 +135,18 @@ for (const cut of ['before', 'after'] as const) {
   })
 }
 
-test('a strict server gets no bare line feed', async () => {
+test('a strict server gets no bare line feed or carriage return, and the mail only once', async () => {
   const account = await world.addAccount()
-  const mail = testMail()
+  const mail = testMail({ body: 'One\r\nTwo', headers: { 'Message-ID': null } })
   const request = {
-    ...mboxOf(mail.replaceAll('\r\n', '\n')),
+    ...mboxOf(mail.replaceAll('\r\n', '\n').replace('One\n', 'One\r')),
     mail_account_id: account.id,
     mailbox_path: 'Archive',
   }
   assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 1 })
   const sent = account.proxy.commands.find(command => command.includes(' APPEND '))
   assert.match(sent!, new RegExp(`\\{${mail.length}\\+?\\}`))
+  assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, skippedCount: 1 })
 })
 
 test('a refused mail has failed; one whose answer was lost and that cannot be looked for is uncertain', async () => {
