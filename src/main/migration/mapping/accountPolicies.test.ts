@@ -48,6 +48,21 @@ test('a scanned account is offered only a sign-in that the app can do', () => {
   }
 })
 
+test("a server's encryption is one that its port knows", () => {
+  const cases = [
+    [993, 'starttls', 'ssl'],
+    [465, 'none', 'ssl'],
+    [143, 'ssl', 'starttls'],
+    [143, 'none', 'none'],
+    [1143, 'ssl', 'ssl'],
+  ] as const
+  for (const [port, security, expected] of cases) {
+    const { incomingServer, ...rest } = account('in', 'out')
+    const scanned = { ...rest, incomingServer: { ...incomingServer, port, security } }
+    assert.equal(withSignInPolicies(scanned).incomingServer.security, expected, `${port} ${security}`)
+  }
+})
+
 test('entered servers count only when both hold up', () => {
   const scanned = account('in', '', { requiresServerConfig: true })
   const server = { hostname: ' Büro.Example. ', port: '465', security: 'ssl', username: ' out ' }

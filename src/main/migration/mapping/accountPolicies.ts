@@ -6,9 +6,23 @@ const SECURITIES: unknown[] = ['ssl', 'starttls', 'none'] satisfies ServerSecuri
 
 /** Decides how a scanned account signs in here, and what the wizard must ask for. */
 export function withSignInPolicies(account: ParsedAccount): ParsedAccount {
+  const filled = fillMissingDetails(account)
   return requireMissingServers(
-    applyAppPasswordSignInPolicy(applyGmailSignInPolicy(fillMissingDetails(account))),
+    applyAppPasswordSignInPolicy(
+      applyGmailSignInPolicy({
+        ...filled,
+        incomingServer: withSecurityOfItsPort(filled.incomingServer),
+        outgoingServer: withSecurityOfItsPort(filled.outgoingServer),
+      }),
+    ),
   )
+}
+
+/** Some programs name the encryption in words of their own, or leave it out. These ports know only one way. */
+function withSecurityOfItsPort<Server extends ParsedServer>(server: Server): Server {
+  const { port, security } = server
+  if (port === 993 || port === 465) return { ...server, security: 'ssl' }
+  return (port === 143 || port === 587) && security === 'ssl' ? { ...server, security: 'starttls' } : server
 }
 
 function applyGmailSignInPolicy(account: ParsedAccount): ParsedAccount {

@@ -39,7 +39,7 @@ const accountsFile = (SignaturePresets?: object) =>
       configuration('loop', 'Store', { BindingConfigurationUID: 'loop' }),
       configuration('B', 'Mail', { EmailAddress: 'bob@example.com' }),
       configuration('B-imap', 'Imap', {
-        BindingConfigurationUID: 'B',
+        BindingConfigurationUID: 'b',
         Host: 'outlook.office365.com',
         Port: 143,
       }),

@@ -41,11 +41,11 @@ export function readConfigurations(db: ForeignDatabase): Configuration[] {
 
 /** Accounts without an IMAP server, such as Exchange and POP ones, are left out. */
 export function parseAccountsFromJson(configurations: Configuration[]): ParsedAccount[] {
-  const byBinding = Map.groupBy(configurations, ({ settings }) => settings.BindingConfigurationUID)
+  const byBinding = Map.groupBy(configurations, ({ settings }) => guid(settings.BindingConfigurationUID))
   return configurations.flatMap(({ key, kind, settings }) => {
     const email = emailFromAccountField(settings.EmailAddress)
     const bound = (wanted: Configuration['kind']) =>
-      byBinding.get(key)?.find(({ kind }) => kind === wanted)?.settings
+      byBinding.get(guid(key))?.find(({ kind }) => kind === wanted)?.settings
     const login = loginOf(settings) || email
     const incoming = serverOf(bound('Imap'), 993, login)
     if (kind !== 'Mail' || !email.includes('@') || !incoming.hostname) return []

@@ -50,6 +50,8 @@ test("on Windows the accounts come from the mail profiles and Office's identitie
       ...texts({ 'IMAP Password': 'SECRET' }),
       `${accounts}\\00000003`,
       ...texts({ Email: 'pop@a.test', 'POP3 Server': 'outlook.office365.com.a.test' }),
+      `${accounts}\\00000004`,
+      ...texts({ Email: 'jo@corp.test', 'Service Name': 'MSEMS' }),
     ],
     [identities]: [
       ...[`${identities}\\1`, ...texts({ EmailAddress: 'ann@a.test' })],

@@ -23,9 +23,15 @@ export function parseProfileWindows(result: ProfileScanResult): void {
   // The accounts lie below a key that is named by a fixed number: Outlook\9375CFF0…\00000002.
   const profileKeys = profiles.flatMap(profile => [...readKeyRecursive(profile).values()])
   const identityKeys = [...readKeyRecursive(IDENTITIES_KEY).values()]
-  result.accounts = uniqueByAddress([
+  const accounts = [
     ...profileKeys.flatMap(key => profileAccount(key) ?? []),
     ...identityKeys.flatMap(key => identityAccount(key) ?? []),
+  ]
+  // An Exchange account has no server in its profile, but its identity signs in at Microsoft.
+  const hasServer = (account: ParsedAccount) => account.incomingServer.hostname !== ''
+  result.accounts = uniqueByAddress([
+    ...accounts.filter(hasServer),
+    ...accounts.filter(account => !hasServer(account)),
   ])
   if (!result.accounts.length) {
     warn(result, 'outlook-no-registry-accounts', 'No email accounts found in Outlook registry')
