@@ -26,7 +26,9 @@ export const triageSubsystem: Subsystem<TriageRequests> = {
     'snooze:list': (_event, pid) => guarded('snooze:list error:', () => listSnoozes(pid), []),
     'snooze:list-by-thread': (_event, threadId) =>
       guarded('snooze:list-by-thread error:', () => listSnoozesByThread(threadId), []),
-    'snooze:unsnooze-now': (_event, id, markUnread = true) => unsnoozeNow(id, Boolean(markUnread)),
+    // Only an undo leaves the mail as it was.
+    'snooze:unsnooze-now': (_event, id, markUnread = true) =>
+      unsnoozeNow(id, Boolean(markUnread), false, markUnread ? 'canceled' : 'undone'),
     'snooze:unsnooze-many': (_event, ids) => unsnoozeMany(ids),
     'snooze:orphans-by-thread': (_event, threadId) =>
       guarded('snooze:orphans-by-thread error:', () => listSnoozeOrphansByThread(threadId), []),

@@ -139,6 +139,7 @@ async function readWakeTimes(): Promise<Map<number, number>> {
   const rows = await dbAsync.all<{ pid: number; woken_at: number }>(
     `SELECT mail_pid AS pid, max(occurred_at) AS woken_at FROM thread_events
     WHERE event_type = 'unsnoozed' AND mail_pid IS NOT NULL
+      AND CASE WHEN json_valid(data) THEN data ->> 'reason' END IS NOT 'undone'
     GROUP BY mail_pid ORDER BY woken_at DESC LIMIT ${MOST_WOKEN}`,
     [],
     UI,

@@ -84,6 +84,8 @@ test('a mail that came back from a snooze stands as if it had arrived then, on w
     [2, 900],
   ])
     insert('thread_events', { thread_id: 't', mail_pid, event_type: 'unsnoozed', occurred_at })
+  const undone = { event_type: 'unsnoozed', data: '{"reason":"undone"}' }
+  insert('thread_events', { thread_id: 't', mail_pid: 6, occurred_at: 2500, ...undone })
   mark('pin', 4, { pinned_at: 1 })
   const inOrder = [4, 9, 1, 2, 3, 8, 5, 7, 6]
   for (let size = 1; size <= 10; size++) {

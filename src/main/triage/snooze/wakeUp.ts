@@ -30,8 +30,8 @@ const UNSNOOZE_MAX_ATTEMPTS = 5
 const UNSNOOZE_MAX_ATTEMPTS_PERMANENT = 3
 const MARK_UNREAD_RETRY_MS = 1_500
 
-/** "expired": its time has come. "canceled": the user lifted it. */
-type WakeReason = 'expired' | 'canceled'
+/** "expired": its time has come. "canceled": the user lifted it. "undone": as if it had never been. */
+type WakeReason = 'expired' | 'canceled' | 'undone'
 
 // A mail is never moved out before its move in has happened. A snooze whose mail was deleted elsewhere stays, as a
 // sync may bring the mail back; such rows pile up, and must not use up the places of a run.

@@ -77,7 +77,7 @@ function folderLabel({ to, to_account, from_account }: Row): string {
 }
 
 function wakeText({ reason, note }: Row): string {
-  if (reason === 'canceled') return t('reading.history.snoozeCanceled')
+  if (reason === 'canceled' || reason === 'undone') return t('reading.history.snoozeCanceled')
   return note ? t('reading.history.wokeWithNote', { note: String(note) }) : t('reading.history.woke')
 }
 
