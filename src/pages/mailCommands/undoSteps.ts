@@ -6,8 +6,9 @@ const NOTICE_MS = 8000
 const MAX_STEPS = 100
 
 interface UndoStep {
-  noticeId: number
-  message: string
+  /** Neither for a step whose owner tells of it. */
+  noticeId?: number
+  message?: string
   takeBack(): Promise<unknown>
 }
 
@@ -23,7 +24,7 @@ export const undoLatest = (): Promise<void> | undefined => undo(steps.value.at(-
 /** After something that has no way back, an undo would take back what the user no longer thinks of. */
 export function forgetUndoSteps(): void {
   const latest = steps.value.at(-1)
-  if (latest) useToast().remove(latest.noticeId)
+  if (latest?.noticeId !== undefined) useToast().remove(latest.noticeId)
   steps.value = []
 }
 
@@ -31,7 +32,7 @@ export function forgetUndoSteps(): void {
 export function addUndoStep(message: string, takeBack: () => Promise<unknown>) {
   const toast = useToast()
   const latest = steps.value.at(-1)
-  if (latest) toast.remove(latest.noticeId)
+  if (latest?.noticeId !== undefined) toast.remove(latest.noticeId)
   const action = { label: t('mailCommands.undo'), callback: () => void undo(step) }
   const noticeId = toast.add({ type: 'success', message, timeoutMs: NOTICE_MS, action })
   const step: UndoStep = { noticeId, message, takeBack }
@@ -45,8 +46,15 @@ export function addUndoStep(message: string, takeBack: () => Promise<unknown>) {
   }
 }
 
+/** For what has a notice of its own. Returns what ends the step when it can no longer be taken back. */
+export function addQuietUndoStep(takeBack: () => Promise<unknown>): () => void {
+  const step: UndoStep = { takeBack }
+  steps.value = [...steps.value, step].slice(-MAX_STEPS)
+  return () => drop(step)
+}
+
 function drop(step: UndoStep): void {
-  useToast().remove(step.noticeId)
+  if (step.noticeId !== undefined) useToast().remove(step.noticeId)
   steps.value = steps.value.filter(one => one !== step)
 }
 
@@ -58,6 +66,7 @@ async function undo(step: UndoStep | undefined): Promise<void> {
   running = work.catch(() => {})
   try {
     await work
+    if (step.message === undefined) return
     const message = t('mailCommands.undone', { what: step.message })
     toast.update(toast.add({ type: 'info', key: 'undone', message }), { message })
   } catch (error) {

@@ -3,8 +3,15 @@ import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { attempt } from '#pages/mailCommands/commands.ts'
+import { addQuietUndoStep } from '#pages/mailCommands/undoSteps.ts'
 
-const notices = new Map<string, { toastId: number; timer: ReturnType<typeof setTimeout> }>()
+interface Notice {
+  toastId: number
+  timer: ReturnType<typeof setTimeout>
+  endStep?: () => void
+}
+
+const notices = new Map<string, Notice>()
 
 /** Counts down every mail that can still be taken back, also one from before a restart; for the main window. */
 export function showUndoSendNotices(): void {
@@ -25,9 +32,10 @@ function show({ id, delayUntil, undoable }: Omit<DelayedSend, 'totalSeconds'>): 
     ? { label: t('compose.undo.action'), callback: () => void attempt(() => undo(id)) }
     : undefined
   const toastId = add({ type: 'info', message: '', action, timeoutMs: 0 })
+  const endStep = undoable ? addQuietUndoStep(() => undo(id)) : undefined
   const tick = () => {
     const leftMs = delayUntil - Date.now()
-    notices.set(id, { toastId, timer: setTimeout(tick, leftMs % 1_000 || 1_000) })
+    notices.set(id, { toastId, timer: setTimeout(tick, leftMs % 1_000 || 1_000), endStep })
     const message = t('compose.undo.countdown', { seconds: Math.ceil(leftMs / 1_000) })
     if (leftMs <= 0 || !update(toastId, { message })) withdraw(id)
   }
@@ -39,6 +47,7 @@ function withdraw(id: string): void {
   if (!notice) return
   notices.delete(id)
   clearTimeout(notice.timer)
+  notice.endStep?.()
   useToast().remove(notice.toastId)
 }
 
