@@ -588,6 +588,7 @@ export interface Placeholders {
   'movingOver.notes.action-no-tag': 'value'
   'movingOver.notes.action-folder-unresolved': 'folder'
   'movingOver.notes.action-folder-missing': 'folder'
+  'serverMigration.onlyInCollection': 'folder'
   'serverMigration.destinationOf': 'folder'
   'serverMigration.retryMany': 'count'
   'serverMigration.copying': 'folder' | 'number' | 'total'
