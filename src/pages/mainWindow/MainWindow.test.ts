@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
+import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
@@ -166,6 +167,29 @@ test('a deleted folder that was still in use is told of, with what used it', asy
     searchExclusion: false,
   })
   await page.until('/Receipts.*paused.*File receipts/.test(document.body.innerText)')
+  await page.close()
+})
+
+test('the undo key takes back a sending while it counts down', async () => {
+  const canceled: unknown[] = []
+  const page = await pages.open({
+    answers: {
+      ...answers,
+      'cancel-delayed-send': id => {
+        canceled.push(id)
+        return { ok: true }
+      },
+    },
+  })
+  await page.push('delayed-send-started', { id: 'first', delaySeconds: 60 })
+  await page.push('delayed-send-started', { id: 'second', delaySeconds: 60 })
+  await page.until('document.body.innerText.match(/Sending in/g)?.length === 2')
+  await page.push('delayed-send-completed', { id: 'second', status: 'sent' })
+  await page.until('document.body.innerText.match(/Sending in/g).length === 1')
+  await page.press('Control+z')
+  await page.press('Control+z')
+  await eventually(() => canceled.length > 0, 'the sending is taken back')
+  assert.deepEqual(canceled, ['first'])
   await page.close()
 })
 
