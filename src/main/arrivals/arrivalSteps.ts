@@ -157,7 +157,11 @@ export function scheduleSettleArrivals(): void {
 
 /** Acts on every held mail that need not wait any longer. Never rejects. */
 export const settleArrivals = onePassPerAccount(
-  () => heldArrivals().map(arrival => arrival.accountId),
+  () => {
+    // The next start goes on with them.
+    if (isShuttingDown()) return []
+    return guarded('[arrivals] held mails could not be read:', heldArrivals, []).map(held => held.accountId)
+  },
   accountId => guarded('[arrivals] held mails failed:', () => settleOnce(accountId)),
 )
 

@@ -6,7 +6,8 @@
 const CHANNEL = 'typed-ahead'
 const OPENS_WITHIN_MS = 5_000
 
-const FOCUSED_WITHIN_MS = 2_000
+/** From when the fields are there: the page may be ready before its window is in front. */
+const HANDED_OVER_WITHIN_MS = 1_000
 const ASKED_TIMES = 4
 const ASKED_EVERY_MS = 40
 
@@ -45,7 +46,6 @@ export function holdKeysForNextWindow(): void {
   }
   const left = () => {
     end()
-    if (keys.length === 0) return
     // The new window asks for them once it listens.
     const channel = new BroadcastChannel(CHANNEL)
     channel.onmessage = () => {
@@ -60,21 +60,21 @@ export function holdKeysForNextWindow(): void {
 
 const collected: string[] = []
 let stopCollecting = () => {}
-let focused: Promise<void> | undefined
+let handedOver: Promise<void> | undefined
 
 /** For the new window, before anything else of it has loaded. */
 export function collectKeys(): void {
   stopCollecting = catchKeys(key => collected.push(key))
-  focused = document.hasFocus()
+  // Only once this window is in front does the other one let go of its keys.
+  const focused = document.hasFocus()
     ? Promise.resolve()
-    : new Promise(resolve => window.addEventListener('focus', () => resolve(), { once: true }))
+    : new Promise<void>(resolve => window.addEventListener('focus', () => resolve(), { once: true }))
+  handedOver = focused.then(askForKeys).then(keys => void collected.unshift(...keys))
 }
 
 /** Types what was collected where the focus is by now. `leaveField` does what the browser does with a Tab. */
 export async function typeCollectedKeys(leaveField: () => void): Promise<void> {
-  // The page may be ready before its window is in front. Only then does the other window let go of its keys.
-  await Promise.race([focused, delay(FOCUSED_WITHIN_MS)])
-  collected.unshift(...(await askForKeys()))
+  await Promise.race([handedOver, delay(HANDED_OVER_WITHIN_MS)])
   while (collected.length > 0) {
     typeKey(collected.shift()!, leaveField)
     // The fields take it over, and the focus moves on.
