@@ -4,10 +4,11 @@
  * new one collects what comes before its fields are there.
  */
 const CHANNEL = 'typed-ahead'
+/** Tells a new window whether another one holds keys for it. */
+const HELD_SINCE = 'typed-ahead-since'
 const OPENS_WITHIN_MS = 5_000
 
-/** From when the fields are there: the page may be ready before its window is in front. */
-const HANDED_OVER_WITHIN_MS = 1_000
+const FOCUSED_WITHIN_MS = 2_000
 const ASKED_TIMES = 4
 const ASKED_EVERY_MS = 40
 
@@ -36,6 +37,7 @@ let isHolding = false
 export function holdKeysForNextWindow(): void {
   if (isHolding) return
   isHolding = true
+  localStorage.setItem(HELD_SINCE, String(Date.now()))
   const keys: string[] = []
   const release = catchKeys(key => keys.push(key))
   const end = () => {
@@ -60,21 +62,23 @@ export function holdKeysForNextWindow(): void {
 
 const collected: string[] = []
 let stopCollecting = () => {}
-let handedOver: Promise<void> | undefined
+let focused: Promise<void> | undefined
 
 /** For the new window, before anything else of it has loaded. */
 export function collectKeys(): void {
   stopCollecting = catchKeys(key => collected.push(key))
-  // Only once this window is in front does the other one let go of its keys.
-  const focused = document.hasFocus()
+  focused = document.hasFocus()
     ? Promise.resolve()
-    : new Promise<void>(resolve => window.addEventListener('focus', () => resolve(), { once: true }))
-  handedOver = focused.then(askForKeys).then(keys => void collected.unshift(...keys))
+    : new Promise(resolve => window.addEventListener('focus', () => resolve(), { once: true }))
 }
 
 /** Types what was collected where the focus is by now. `leaveField` does what the browser does with a Tab. */
 export async function typeCollectedKeys(leaveField: () => void): Promise<void> {
-  await Promise.race([handedOver, delay(HANDED_OVER_WITHIN_MS)])
+  if (Date.now() - Number(localStorage.getItem(HELD_SINCE)) < OPENS_WITHIN_MS) {
+    // The page may be ready before its window is in front. Only then does the other window let go of its keys.
+    await Promise.race([focused, delay(FOCUSED_WITHIN_MS)])
+    collected.unshift(...(await askForKeys()))
+  }
   while (collected.length > 0) {
     typeKey(collected.shift()!, leaveField)
     // The fields take it over, and the focus moves on.
