@@ -25,7 +25,8 @@ function catchKeys(take: (key: string) => void): () => void {
     if (!event.isTrusted || !isText(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    take(event.key)
+    // The key that opened the window may still be held.
+    if (!event.repeat) take(event.key)
   }
   window.addEventListener('keydown', caught, true)
   return () => window.removeEventListener('keydown', caught, true)
@@ -33,9 +34,9 @@ function catchKeys(take: (key: string) => void): () => void {
 
 let isHolding = false
 
-/** For the window in which the user asked for another one to write in. */
-export function holdKeysForNextWindow(): void {
-  if (isHolding) return
+/** For the window in which the user asked for another one to write in. Returns how to end it when none comes. */
+export function holdKeysForNextWindow(): () => void {
+  if (isHolding) return () => {}
   isHolding = true
   localStorage.setItem(HELD_SINCE, String(Date.now()))
   const keys: string[] = []
@@ -58,10 +59,12 @@ export function holdKeysForNextWindow(): void {
   }
   window.addEventListener('blur', left)
   const timer = setTimeout(end, OPENS_WITHIN_MS)
+  return end
 }
 
 const collected: string[] = []
-let stopCollecting = () => {}
+/** Gives the keys back to the page. */
+export let stopCollecting = () => {}
 let focused: Promise<void> | undefined
 
 /** For the new window, before anything else of it has loaded. */
@@ -74,17 +77,20 @@ export function collectKeys(): void {
 
 /** Types what was collected where the focus is by now. `leaveField` does what the browser does with a Tab. */
 export async function typeCollectedKeys(leaveField: () => void): Promise<void> {
-  if (Date.now() - Number(localStorage.getItem(HELD_SINCE)) < OPENS_WITHIN_MS) {
-    // The page may be ready before its window is in front. Only then does the other window let go of its keys.
-    await Promise.race([focused, delay(FOCUSED_WITHIN_MS)])
-    collected.unshift(...(await askForKeys()))
+  try {
+    if (Date.now() - Number(localStorage.getItem(HELD_SINCE)) < OPENS_WITHIN_MS) {
+      // The page may be ready before its window is in front. Only then does the other window let go of its keys.
+      await Promise.race([focused, delay(FOCUSED_WITHIN_MS)])
+      collected.unshift(...(await askForKeys()))
+    }
+    while (collected.length > 0) {
+      typeKey(collected.shift()!, leaveField)
+      // The fields take it over, and the focus moves on.
+      await delay(0)
+    }
+  } finally {
+    stopCollecting()
   }
-  while (collected.length > 0) {
-    typeKey(collected.shift()!, leaveField)
-    // The fields take it over, and the focus moves on.
-    await delay(0)
-  }
-  stopCollecting()
 }
 
 async function askForKeys(): Promise<string[]> {

@@ -491,9 +491,14 @@ async function askAndCopy(target: CommandTarget): Promise<void> {
 const flag = async (target: CommandTarget, color: FlagColor | null) =>
   setFlag(await allMailsOf(target), color)
 
-function openComposeWindow(payload: ComposePayload): Promise<void> {
-  holdKeysForNextWindow()
-  return window.windowAPI.openComposeMailWindow(payload)
+async function openComposeWindow(payload: ComposePayload): Promise<void> {
+  const release = holdKeysForNextWindow()
+  try {
+    await window.windowAPI.openComposeMailWindow(payload)
+  } catch (error) {
+    release()
+    throw error
+  }
 }
 
 function compose(type: SourceMailPayload['type'] | 'editdraft', { leads }: CommandTarget): Promise<void> {
