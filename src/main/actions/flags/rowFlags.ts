@@ -39,7 +39,11 @@ export async function changeRowFlags(
     return await beginWithRows(owed, { sql: CHANGE_ROW_FLAGS, params })
   } catch (error) {
     console.warn('A write of flags failed on the worker, trying on the main thread:', error)
-    db.prepare(CHANGE_ROW_FLAGS).run(...params)
+    // What is owed is nobody's work then, so the queue takes it up.
+    db.transaction(() => {
+      db.prepare(CHANGE_ROW_FLAGS).run(...params)
+      for (const { sql, params } of owed) db.prepare(sql).run(params)
+    })()
     return async () => {}
   }
 }
