@@ -1,15 +1,9 @@
-import { randomBytes } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { closeDB, db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
-import { setUpSchema } from '#main/schema/setUpSchema.ts'
-import { EULA_VERSION } from '#main/security/EulaAcceptance.ts'
-import { startApp } from '#test/app.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { openMail } from '#test/appWithMail.ts'
 import { reportRatio } from '#test/bench.ts'
+import { startFilledApp } from '#test/filledApp.ts'
 import { INSERT_MAIL, mailValues, storeManyMails } from '#test/mail/manyMails.ts'
 import { storeAccount } from '#test/mail/storedMails.ts'
-import { createMemorySettings, createTestProfile } from '#test/profile.ts'
 
 /** Whatever a heavy user's mailbox has to do, the window goes on answering. Meant for a quiet machine. */
 const MOST_CLICK_MS = 200
@@ -20,14 +14,6 @@ const LONG_CONVERSATION = 1_500
 const NEWSLETTER_BYTES = 3_000_000
 const TAGGED = 5_000
 const ARCHIVED = 950
-
-const settings = {
-  eulaAcceptance: { version: EULA_VERSION, acceptedAt: new Date().toISOString() },
-  appSettings: { hasCompletedFirstRun: true },
-  // The form of a key that no secure storage has sealed.
-  encryptedDbKey: Buffer.from(`QXRPLAINv1:${randomBytes(32).toString('hex')}`).toString('base64'),
-  dbEncryptionActive: true,
-}
 
 function storeHeavyMailbox(): void {
   storeAccount(1)
@@ -54,21 +40,7 @@ function storeHeavyMailbox(): void {
   })()
 }
 
-provideSchemaSetUp(setUpSchema)
-const app = await startApp({
-  built: true,
-  secretService: false,
-  settings,
-  prepare(folder) {
-    const values = structuredClone(settings)
-    createTestProfile({ folder, settings: createMemorySettings(values) })
-    initDB()
-    storeHeavyMailbox()
-    closeDB()
-    // With the marks of what a start does only once.
-    writeFileSync(join(folder, 'config.json'), JSON.stringify(values))
-  },
-})
+const app = await startFilledApp(storeHeavyMailbox)
 const main = await app.window()
 await main.until(`document.querySelector('.mail-list [role=option]')`, 120_000)
 

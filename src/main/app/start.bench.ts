@@ -1,42 +1,15 @@
-import { randomBytes } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { closeDB, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
-import { setUpSchema } from '#main/schema/setUpSchema.ts'
-import { EULA_VERSION } from '#main/security/EulaAcceptance.ts'
-import { startApp, type TestApp } from '#test/app.ts'
+import type { TestApp } from '#test/app.ts'
 import { median, reportRatio } from '#test/bench.ts'
+import { startFilledApp } from '#test/filledApp.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
-import { createMemorySettings, createTestProfile } from '#test/profile.ts'
 
 const MAILS = 200_000
 const ROUNDS = 9
 
-const settings = {
-  eulaAcceptance: { version: EULA_VERSION, acceptedAt: new Date().toISOString() },
-  appSettings: { hasCompletedFirstRun: true },
-  // The form of a key that no secure storage has sealed.
-  encryptedDbKey: Buffer.from(`QXRPLAINv1:${randomBytes(32).toString('hex')}`).toString('base64'),
-  dbEncryptionActive: true,
-}
-
 /** An app as users have it, closed, with that many mails in its encrypted database. */
 async function prepareApp(mails: number): Promise<TestApp> {
-  const app = await startApp({
-    built: true,
-    secretService: false,
-    settings,
-    prepare(folder) {
-      const values = structuredClone(settings)
-      createTestProfile({ folder, settings: createMemorySettings(values) })
-      initDB()
-      storeManyMails(mails)
-      closeDB()
-      // With the marks of what a start does only once.
-      writeFileSync(join(folder, 'config.json'), JSON.stringify(values))
-    },
-  })
+  const app = await startFilledApp(() => storeManyMails(mails))
   await untilPainted(app, 1)
   await app.kill()
   return app
@@ -59,7 +32,6 @@ async function timeOfStart(app: TestApp): Promise<number> {
   return ms
 }
 
-provideSchemaSetUp(setUpSchema)
 const full = await prepareApp(MAILS)
 const empty = await prepareApp(0)
 const times: [full: number[], empty: number[]] = [[], []]
