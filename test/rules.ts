@@ -1,5 +1,5 @@
-import type { AutomationRule } from '#main/automation/shared/ruleTypes.ts'
 import { sanitizeAutomationRule } from '#main/automation/store/AutomationRuleDAO.ts'
+import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 
 type Condition = [field: string, operator: string, value: unknown, unit?: string]
 type Action = [type: string, value?: unknown]

@@ -1,8 +1,9 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { fetchMessagesInBatches } from '#main/intake/fetchInBatches.ts'
+import { buildMetadataFetchOptions, buildSelectiveFetchOptions } from '#main/intake/fetchItems.ts'
 import {
   enqueueBackgroundHydration,
   stopBackgroundHydrationForAccount,
@@ -12,8 +13,7 @@ import {
 import { createMailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { prepareMailWrite } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
-import { fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
-import { buildMetadataFetchOptions, buildSelectiveFetchOptions } from '#main/sync/folder/fetchItems.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
 
 /** Runs the work with the account's pooled connection, the folder selected. */

@@ -1,8 +1,11 @@
 import { t } from '#main/i18n/mainI18n.ts'
+import { canonicalMailProvider } from '#main/localCopy/accounts/GmailAccount.ts'
+import {
+  forgetStoredCredentials,
+  getCredentialRowForMailAccount,
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
 import type { AccountRemovalOptions } from './channels.ts'
-import { forgetStoredCredentials, getCredentialRowForMailAccount } from './MailAccountCredentialsDAO.ts'
 import { revokeGoogleToken } from './oauth/OAuthGoogleClient.ts'
 
 interface RemovedSignIn {

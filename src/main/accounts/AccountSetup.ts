@@ -1,8 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
+import { createOrUpdate as createOrUpdateAccount, findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findSetupMatch, secondAccountLabel } from './AccountSetupMatch.ts'
 import type { AccountSetup, AccountSetupAnswer } from './channels.ts'
-import { createOrUpdate as createOrUpdateAccount, findAll } from './MailAccountDAO.ts'
 import { createOrUpdate, createOrUpdateWith } from './saveCredentials.ts'
 
 /**

@@ -1,6 +1,6 @@
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import type { Connection } from '#main/database/connection.ts'
-import { canonicalIncomingHost } from '#main/folders/MailboxHost.ts'
-import { isAccountDeleted } from '#main/sync/SyncState.ts'
+import { canonicalIncomingHost } from '#main/localCopy/accounts/MailboxHost.ts'
 import type { MatchedAccount, SetupMatch } from './channels.ts'
 
 /** Whether an address that is about to be added has an account already, and on which server. */

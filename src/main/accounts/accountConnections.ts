@@ -1,12 +1,12 @@
 import { provideAccountServices } from '#main/connections/accountServices.ts'
-import { detectGmail, gmailSavesSentCopy } from '#main/tags/GmailAccount.ts'
+import { detectGmail, gmailSavesSentCopy } from '#main/localCopy/accounts/GmailAccount.ts'
 import {
   getBridgeCertForMailAccount,
   getStoredCredentialsForMailAccount,
   setBridgeCertForMailAccount,
   storeRefreshedOAuthTokens,
-} from './MailAccountCredentialsDAO.ts'
-import { findAll } from './MailAccountDAO.ts'
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { refreshMicrosoftTokenResult } from './oauth/MicrosoftOAuthShared.ts'
 import { refreshGoogleAccessTokenResult } from './oauth/OAuthGoogleClient.ts'
 import { microsoftTenantForProvider } from './shared/microsoftMailProviders.ts'

@@ -1,29 +1,29 @@
+import { scheduleGmailLabelBackfill } from '#main/actions/bulk/GmailLabelBackfill.ts'
+import { removeMailAccount, removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isDebugLoggingEnabled } from '#main/foundation/log/Logger.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
-import { accountKeySummary } from '#main/openpgp/AccountKeyTransfer.ts'
-import { unfinishedWorkOf } from '#main/owed/removals.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { Handlers } from '#main/runtime/requests.ts'
 import {
   accountLabelsAreTags,
   gmailTagLabelsEnabled,
   setGmailTagLabelsEnabled,
-} from '#main/tags/GmailAccount.ts'
-import { scheduleGmailLabelBackfill } from '#main/tags/gmail/GmailLabelBackfill.ts'
-import { removeMailAccount, removeMailAccountInSteps } from './AccountRemoval.ts'
-import { saveAccountFromSetup } from './AccountSetup.ts'
-import { findSetupMatch } from './AccountSetupMatch.ts'
-import { testImapConnectionVerbose } from './ImapConnectionTest.ts'
-import { createLocalMailbox } from './LocalFolders.ts'
-import { withStoredSecrets } from './MailAccountCredentialsDAO.ts'
+} from '#main/localCopy/accounts/GmailAccount.ts'
+import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
+import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import {
   createOrUpdate,
   findAllWithMailboxes,
   reorderMailAccounts,
   setAccountNotificationsEnabled,
-} from './MailAccountDAO.ts'
+} from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { unfinishedWorkOf } from '#main/owed/removals.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
+import { accountKeySummary } from './AccountKeyTransfer.ts'
+import { saveAccountFromSetup } from './AccountSetup.ts'
+import { findSetupMatch } from './AccountSetupMatch.ts'
+import { testImapConnectionVerbose } from './ImapConnectionTest.ts'
 import { testWithFreshTrust } from './testWithFreshTrust.ts'
 
 /** What the account set-up, the account settings and the sidebar ask of the accounts. */

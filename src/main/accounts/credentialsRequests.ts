@@ -2,10 +2,10 @@ import { signInPauseCause, signInPauseCauses } from '#main/connections/AccountSi
 import { getBridgeCertStatus, trustCurrentBridgeCertificate } from '#main/connections/trust/BridgeCertPin.ts'
 import { CREDENTIAL_SECRET_KEYS } from '#main/foundation/records/MailAccountCredentials.ts'
 import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
+import { listMailAccountIdsWithoutCredentials } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { CredentialsWithoutSecrets } from './channels.ts'
 import { getCredentialsSummaryForMailAccount } from './credentialsSummary.ts'
-import { listMailAccountIdsWithoutCredentials } from './MailAccountCredentialsDAO.ts'
 import { reauthMicrosoftAccount } from './oauth/MicrosoftReauth.ts'
 import { createOrUpdate } from './saveCredentials.ts'
 

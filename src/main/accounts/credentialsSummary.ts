@@ -3,11 +3,11 @@ import {
   type MailAccountCredentials,
   starttlsFromRow,
 } from '#main/foundation/records/MailAccountCredentials.ts'
-import type { CredentialsSummary } from './channels.ts'
 import {
   getCredentialRowForMailAccount,
   getStoredCredentialsForMailAccount,
-} from './MailAccountCredentialsDAO.ts'
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import type { CredentialsSummary } from './channels.ts'
 
 /**
  * What a page may know of an account's credentials; nothing for Local Folders. Without the secrets it

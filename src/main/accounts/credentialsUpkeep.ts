@@ -1,5 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { entriesByAccount, readStoredEntries, writeStoredEntries } from './sealedCredentials.ts'
+import {
+  entriesByAccount,
+  readStoredEntries,
+  writeStoredEntries,
+} from '#main/localCopy/accounts/sealedCredentials.ts'
 
 // Run once at start, after the database is open: what an earlier run left half done is put right.
 

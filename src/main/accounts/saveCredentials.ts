@@ -1,6 +1,9 @@
 import { noteConnectionCredentials } from '#main/connections/AccountConnectionRevision.ts'
 import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import {
   hasForeignBridgeHost,
   PROTON_BRIDGE_HOST_NOT_LOOPBACK,
@@ -10,11 +13,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { noteMailboxIdentity } from '#main/folders/MailboxSwitch.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
-import { appEnv } from '#main/security/AppEnvironment.ts'
-import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
-import { BackoffManager } from '#main/sync/BackoffManager.ts'
-import { isAccountDeleted } from '#main/sync/SyncState.ts'
-import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
+import { canonicalMailProvider } from '#main/localCopy/accounts/GmailAccount.ts'
 import {
   accountType,
   type Credentials,
@@ -24,8 +23,9 @@ import {
   noteCredentialsPresent,
   type Side,
   withStoredSecrets,
-} from './MailAccountCredentialsDAO.ts'
-import { entryOf, saveRowWithEntry } from './sealedCredentials.ts'
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { entryOf, saveRowWithEntry } from '#main/localCopy/accounts/sealedCredentials.ts'
+import { appEnv } from '#main/security/AppEnvironment.ts'
 
 // The pin of a local bridge has no place here: a save can neither set nor clear it.
 const SAVE_ROW = `

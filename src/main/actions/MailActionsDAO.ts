@@ -1,4 +1,5 @@
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { moveItemsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { historyFromRenderer } from '#main/threads/MoveHistory.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -15,7 +16,6 @@ import {
   markAsUnreadAgain,
 } from './flags/markAllRead.ts'
 import { setMailsAsSeenOrUnseen } from './flags/readState.ts'
-import { moveItemsOf } from './mailPlaces.ts'
 import { moveMessagesToInboxMailbox } from './move/inboxMove.ts'
 import { announceExceptSender } from './move/MoveAnnouncement.ts'
 import type { BatchMoveReport, RoleMove } from './move/roleMoves.ts'

@@ -1,9 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
+import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { isIn, moveItemsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { MoveItem } from './mailPlaces.ts'
-import { isIn, moveItemsOf, placesOf } from './mailPlaces.ts'
 
 interface OwnFolderSelection {
   /** The indexes of the request's mails that may go on, ascending. */

@@ -1,12 +1,19 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
+import {
+  isIn,
+  mailboxIdOf,
+  moveItemsOf,
+  partition,
+  pidsOf,
+  uidsOf,
+} from '#main/localCopy/mails/mailPlaces.ts'
 import type { ProcessRow } from '#test/processes/mailWorldProcess.ts'
 import { App, addAccount, log, randomOf, seedsToRun } from '#test/randomRun.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { testMail } from '#test/syncedAccount.ts'
-import type { Folder } from './mailPlaces.ts'
-import { isIn, mailboxIdOf, moveItemsOf, partition, pidsOf, uidsOf } from './mailPlaces.ts'
 
 // Chains of actions on the same mails, over two accounts and Local Folders, while the line is cut, the app is killed,
 // another client works and folders are renumbered. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens.

@@ -3,7 +3,7 @@ import { runImapCommandOrThrow } from '#main/connections/imapStoreOps.ts'
 import type { SentCopyProvider } from '#main/connections/providerProfile.ts'
 import { serverSentCopyProvider } from '#main/connections/providerProfile.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
-import { findBySpecialUse } from '#main/folders/MailboxDAO.ts'
+import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 
 type SentAppendResult =
   | { outcome: 'appended' | 'no-sent-folder' }

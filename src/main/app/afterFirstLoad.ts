@@ -1,17 +1,17 @@
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { reopenUnsentMails } from '#main/compose/windows/unsentAtQuit.ts'
+import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
+import { recheckStaleSmimeVerdicts } from '#main/decryption/verdictRecheck.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { forgetOldKnownMails } from '#main/identity/knownMails.ts'
 import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { runSmimeBackfill } from '#main/intake/repairs/SmimeBackfill.ts'
-import { runCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import { backfillKeyValidation } from '#main/openpgp/keys/keyRequests.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { backfillCertValidation } from '#main/smime/roots/trustedRoots.ts'
-import { recheckStaleSmimeVerdicts } from '#main/smime/verdictRecheck.ts'
 import {
   healOrphanedDupRowsInBackground,
   runFirstSync,

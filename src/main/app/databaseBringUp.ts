@@ -17,6 +17,7 @@ import {
 } from '#main/database/encryption/conversionToPlain.ts'
 import { isOrphanedEncryptedDatabase } from '#main/database/encryption/lostKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
+import { tableExists } from '#main/database/schemaProbes.ts'
 import { closeDB, db, initDB, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { probeDatabaseLockWithRetry } from '#main/database/upkeep/lockProbe.ts'
@@ -33,7 +34,6 @@ import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { store } from '#main/runtime/Store.ts'
 import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
-import { tableExists } from '#main/schema/schemaProbes.ts'
 import { estimateMailsRowCount, STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import {
   forgetUncheckableMasterPassword,

@@ -1,5 +1,5 @@
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { BackoffManager } from '#main/sync/BackoffManager.ts'
 
 /**
  * Errors that nobody caught never end the process. Failures of the network come

@@ -4,10 +4,6 @@ import {
   sweepOrphanedStoredCredentials,
 } from '#main/accounts/credentialsUpkeep.ts'
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
-import {
-  createMissingCredentialsStore,
-  takeBackUnreadableCredentials,
-} from '#main/accounts/sealedCredentials.ts'
 import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
 import { ensureBimiCacheTable } from '#main/authenticity/bimi/bimiCache.ts'
@@ -25,13 +21,16 @@ import { createAppMenu } from '#main/desktop/appMenu.ts'
 import { followUnreadCount } from '#main/desktop/badge/UnreadBadge.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
-import { cleanupOrphanedLocalMailFiles } from '#main/folders/local/LocalMailStore.ts'
 import { loadMailboxSwitchState } from '#main/folders/MailboxSwitch.ts'
 import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { provideCatalogues, setLocale, t } from '#main/i18n/mainI18n.ts'
 import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
-import { replayPendingMailDeletions } from '#main/live/reconcile/guardedDeletion.ts'
+import {
+  createMissingCredentialsStore,
+  takeBackUnreadableCredentials,
+} from '#main/localCopy/accounts/sealedCredentials.ts'
+import { cleanupOrphanedLocalMailFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { checkFdaResumeAfterRestart } from '#main/migration/fullDiskAccess.ts'
 import {
   pruneOrphanedReplayUidOverrides,
@@ -68,6 +67,7 @@ import {
   resolveStrandedRawSentCopies,
 } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { seedSystemRootCAs } from '#main/smime/roots/trustedRoots.ts'
+import { replayPendingMailDeletions } from '#main/sync/reconcile/guardedDeletion.ts'
 import { shouldRunStartupThreadRebuild } from '#main/sync/threadRebuild.ts'
 import { startWallClockWatch } from '#main/sync/WallClockStepBack.ts'
 import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'

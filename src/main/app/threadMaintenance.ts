@@ -1,5 +1,5 @@
+import { isEmailSyncActive } from '#main/connections/SyncState.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { isEmailSyncActive } from '#main/sync/SyncState.ts'
 import { runStartupThreadMaintenance, shouldRunStartupThreadRebuild } from '#main/sync/threadRebuild.ts'
 import { showStartupSplash, splashPhaseText, splashProgress } from './StartupSplash.ts'
 

@@ -5,7 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { KNOWN_AS_SQL } from '#main/identity/knownMails.ts'
-import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 
 /**
  * Why a mail has got a new row. Only one that arrived is news: rules, blocks and notifications leave all others

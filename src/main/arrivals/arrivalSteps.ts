@@ -1,5 +1,4 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
-import { areBouncesCleanedUp, cleanUpBounce } from '#main/actions/BounceCleanupDAO.ts'
 import { moveBlockedContactMessagesToConfiguredFolder } from '#main/actions/move/roleMoves.ts'
 import {
   checkAutomationWouldMoveMail,
@@ -8,21 +7,22 @@ import {
   rulesRunInFolder,
 } from '#main/automation/engine/arrivalRules.ts'
 import { actOn, judgeMail } from '#main/automation/engine/ruleRun.ts'
-import { extractHeaderString } from '#main/automation/evaluation/headerText.ts'
-import { headerRecordOf, parseHeadersBuffer } from '#main/bodies/content/headerValues.ts'
-import { isStructuralBounce } from '#main/bodies/kinds/BounceParser.ts'
+import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
 import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
-import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { isStructuralBounce } from '#main/intake/kinds/BounceParser.ts'
 import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
-import { isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
+import { extractHeaderString } from '#main/search/conditions/headerText.ts'
 import { appearanceOf } from './appearance.ts'
+import { areBouncesCleanedUp, cleanUpBounce } from './BounceCleanupDAO.ts'
 import {
   heldArrivals,
   holdArrival,

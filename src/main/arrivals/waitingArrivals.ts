@@ -1,10 +1,10 @@
-import { extractHeaderString } from '#main/automation/evaluation/headerText.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
+import { extractHeaderString } from '#main/search/conditions/headerText.ts'
 import { appearanceOf, wasThereAtFirstReading } from './appearance.ts'
 
 // The arrived mails that somebody still has to act on. Each is noted in the transaction that writes its row, so that

@@ -1,6 +1,6 @@
 import type { Attachment } from '#main/foundation/records/Attachment.ts'
 import type { MailAddress } from '#main/foundation/records/Mail.ts'
-import type { RiskKind } from './shared/AttachmentRisk.ts'
+import type { RiskKind } from '#main/mime/shared/AttachmentRisk.ts'
 
 /** A file of a mail, or with `is_inline` 1 a picture of its text. */
 export interface MailAttachment extends Attachment {

@@ -1,5 +1,5 @@
 import { provideFileStores } from '#main/database/encryption/conversionToPlain.ts'
-import { removeStoreFiles, rewriteStoreToPlain } from '#main/folders/local/LocalMailFiles.ts'
+import { removeStoreFiles, rewriteStoreToPlain } from '#main/localCopy/mails/LocalMailFiles.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { onDecryptedContentCleared } from '#main/security/DecryptedContentCache.ts'
 import { attachmentRequests } from './attachmentRequests.ts'

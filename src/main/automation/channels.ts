@@ -1,6 +1,6 @@
 import type { LocalTransferSkip } from '#main/actions/channels.ts'
+import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import type { BulkJobResult, BulkSkip } from '#main/triage/channels.ts'
-import type { AutomationRule } from './shared/ruleTypes.ts'
 
 export interface RuleAttentionMark {
   reason: 'gmail-label-folders' | 'missing-folders'

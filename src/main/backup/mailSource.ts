@@ -1,14 +1,14 @@
 import { writeFile } from 'node:fs/promises'
 import { applyQuarantineFlag } from '#main/attachments/FileQuarantine.ts'
-import {
-  fetchRawSourceBuffer,
-  fetchRawSourceForPid,
-  type RawSourceResult,
-} from '#main/folders/MailRawSourceDAO.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import {
+  fetchRawSourceBuffer,
+  fetchRawSourceForPid,
+  type RawSourceResult,
+} from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'

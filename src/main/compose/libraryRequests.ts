@@ -1,5 +1,5 @@
+import * as aliases from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import * as aliases from './MailAccountAliasDAO.ts'
 import * as signatures from './SignatureDAO.ts'
 import * as snippets from './SnippetDAO.ts'
 import * as templates from './TemplateDAO.ts'

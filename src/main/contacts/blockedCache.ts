@@ -1,6 +1,6 @@
-import { getAllOwnAddresses, OWN_ADDRESSES_CTE } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { getAllOwnAddresses, OWN_ADDRESSES_CTE } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { BlockRule, NewBlockedPattern } from './channels.ts'
 import { normalizeEmail } from './shared/contactInput.ts'
 import { IS_LIVE_SQL } from './store/contactSql.ts'

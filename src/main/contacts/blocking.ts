@@ -1,12 +1,11 @@
-import { getAllOwnAddresses } from '#main/compose/OwnAddresses.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { Contact } from '#main/foundation/records/Contact.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/triage/bulk/blockedSenderMoves.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import {
   BLOCKED_ADDRESSES_SQL,
@@ -17,6 +16,7 @@ import {
   ownAddressMatchedBy,
 } from './blockedCache.ts'
 import { blockedPatternWhere } from './blockedPatternWhere.ts'
+import { countBlockedSenderMails, scheduleBlockedSenderMove } from './blockedSenderMoves.ts'
 import type { BlockedPattern, BlockRule, NewBlockedPattern } from './channels.ts'
 import { trimOrNull } from './shared/contactInput.ts'
 import { createContact, getContactByEmail, updateContact } from './store/ContactDAO.ts'

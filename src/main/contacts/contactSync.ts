@@ -13,7 +13,7 @@ import {
   markMailsAsContactSyncedAsync,
   markUnsyncedContactMailsInPidRangeAsync,
   type UnsyncedContactMail,
-} from '#main/search/lists/contactSyncCursor.ts'
+} from './contactSyncCursor.ts'
 import { contactSettings } from './settings.ts'
 import { normalizeEmail, trimOrNull } from './shared/contactInput.ts'
 import { avatarColorsOf } from './store/avatarColors.ts'

@@ -1,7 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { RECIPIENT_COLUMNS } from '#main/database/textMatching.ts'
-import { getMaxMailPidAsync } from '#main/search/lists/contactSyncCursor.ts'
 import { deleteContactsForGood } from './contactChanges.ts'
+import { getMaxMailPidAsync } from './contactSyncCursor.ts'
 import { addressesInMailsSql } from './list/listQuery.ts'
 import { IS_LIVE_SQL } from './store/contactSql.ts'
 

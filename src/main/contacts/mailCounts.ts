@@ -1,8 +1,8 @@
-import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/compose/OwnAddresses.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
+import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { IS_LIVE_SQL } from './store/contactSql.ts'
 
 // The numbers that suggestions are ranked by. They are counted on the read lane; only changed rows are written.

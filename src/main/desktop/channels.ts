@@ -1,6 +1,6 @@
-import type { AddressPreset, AddressRole } from '#main/automation/shared/rulePresets.ts'
 import type { FolderOpResult } from '#main/folders/channels.ts'
 import type { Toast } from '#main/runtime/channels.ts'
+import type { AddressPreset, AddressRole } from '#main/search/shared/rulePresets.ts'
 import type { SnoozePreset } from '#main/triage/shared/snoozePresets.ts'
 
 export interface NewFolder {

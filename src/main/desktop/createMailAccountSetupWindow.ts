@@ -1,7 +1,7 @@
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { openModalChild } from '#main/runtime/modalChildWindow.ts'
 import { displays } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
-import { openModalChild } from './modalChildWindow.ts'
 
 const MAX_WIDTH = 1_100
 const MAX_HEIGHT = 800

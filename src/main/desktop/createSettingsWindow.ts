@@ -1,9 +1,9 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { openModalChild } from '#main/runtime/modalChildWindow.ts'
+import { retitleOnLocaleChange } from '#main/runtime/windowTitle.ts'
 import { displays } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
-import { openModalChild } from './modalChildWindow.ts'
-import { retitleOnLocaleChange } from './windowTitle.ts'
 
 const WIDTH = 1_450
 const HEIGHT = 850

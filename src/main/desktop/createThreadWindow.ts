@@ -1,14 +1,14 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
+import { loadOrClose } from '#main/runtime/modalChildWindow.ts'
 import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
 import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
+import { nextWindowPlacement } from '#main/runtime/windowCascade.ts'
+import { buildWindowTitle } from '#main/runtime/windowTitle.ts'
 import { displays } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { ThreadWindowPayload } from './channels.ts'
-import { loadOrClose } from './modalChildWindow.ts'
-import { nextWindowPlacement } from './windowCascade.ts'
-import { buildWindowTitle } from './windowTitle.ts'
 
 const THREAD_WINDOW_SIZE = { width: 1_100, height: 768, minWidth: 720, minHeight: 540 }
 

@@ -1,10 +1,10 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { folderRoleOf, MAPPABLE_FOLDER_ROLES } from '#main/localCopy/folders/MailboxDAO.ts'
+import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { listMailboxesForAccount } from '#main/localCopy/folders/MailboxListRoles.ts'
 import type { MailboxRow, MappableFolderRole } from './channels.ts'
-import { folderRoleOf, MAPPABLE_FOLDER_ROLES } from './MailboxDAO.ts'
-import { invalidateMailboxListCache } from './MailboxListCache.ts'
-import { listMailboxesForAccount } from './MailboxListRoles.ts'
 
 type RoleRow = Pick<MailboxRow, 'id' | 'path' | 'special_use' | 'special_use_override'>
 type Listing = readonly { path: string; specialUse?: string }[]

@@ -1,20 +1,20 @@
 import { createHash } from 'node:crypto'
-import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
-import { findAll as findAllAccounts } from '#main/accounts/MailAccountDAO.ts'
 import { forgetReadings } from '#main/arrivals/appearance.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
-import { gmailLoginKey } from '#main/tags/GmailAccount.ts'
-import { findAllForMailAccount } from './MailboxDAO.ts'
-import { canonicalIncomingHost, GMAIL_IMAP_HOST } from './MailboxHost.ts'
+import { gmailLoginKey } from '#main/localCopy/accounts/GmailAccount.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findAll as findAllAccounts } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { canonicalIncomingHost, GMAIL_IMAP_HOST } from '#main/localCopy/accounts/MailboxHost.ts'
+import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   type MailboxSwitchState,
   readMailboxSwitchState,
   replaceMailboxSwitchState,
   writeMailboxSwitchState,
-} from './MailboxSwitchPending.ts'
+} from '#main/localCopy/folders/MailboxSwitchPending.ts'
+import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
 
 // An account that is pointed at another server or user still holds the uids of the mailbox before. Where the new
 // folders happen to have the same UIDVALIDITY nothing else would notice, and those uids would name other mails.

@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { parseHeadersBuffer } from '#main/bodies/content/headerValues.ts'
+import { parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 
 /**
  * A redirected mail keeps the Message-ID of the mail it was made from; only its Resent-Message-ID tells the two apart.

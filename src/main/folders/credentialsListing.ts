@@ -1,4 +1,3 @@
-import { storeRefreshedOAuthTokens } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
@@ -9,9 +8,10 @@ import {
   starttlsFromRow,
 } from '#main/foundation/records/MailAccountCredentials.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
-import { detectGmail } from '#main/tags/GmailAccount.ts'
-import { folderRoleOf } from './MailboxDAO.ts'
-import { listMailboxes } from './MailboxListRoles.ts'
+import { detectGmail } from '#main/localCopy/accounts/GmailAccount.ts'
+import { storeRefreshedOAuthTokens } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 
 /**
  * The folders of a server for settings that may not be stored yet, over a connection of its own. Stores no folder;

@@ -2,20 +2,24 @@ import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { openTestDatabase } from '#test/database.ts'
-import { planFolderRoleReset } from './FolderRoleReset.ts'
-import type { FolderRecord } from './MailboxDAO.ts'
+import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   createOrUpdateMailbox,
   createOrUpdateMailbox_New,
   findAllForMailAccount,
   findById,
   updateSpecialUseMapping,
-} from './MailboxDAO.ts'
-import { applyListedMailboxOrder, reorderMailboxes, resetMailboxOrder } from './MailboxListOrder.ts'
-import { preferShallowestNamedRoles } from './MailboxListRoles.ts'
-import type { PruneInput } from './MailboxPrunePlan.ts'
-import { computeMailboxPrunePlan } from './MailboxPrunePlan.ts'
+} from '#main/localCopy/folders/MailboxDAO.ts'
+import {
+  applyListedMailboxOrder,
+  reorderMailboxes,
+  resetMailboxOrder,
+} from '#main/localCopy/folders/MailboxListOrder.ts'
+import { preferShallowestNamedRoles } from '#main/localCopy/folders/MailboxListRoles.ts'
+import type { PruneInput } from '#main/sync/cycle/MailboxPrunePlan.ts'
+import { computeMailboxPrunePlan } from '#main/sync/cycle/MailboxPrunePlan.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { planFolderRoleReset } from './FolderRoleReset.ts'
 import { resetMailboxForResync } from './MailboxResyncReset.ts'
 import { mailboxIdentityOf } from './MailboxSwitch.ts'
 

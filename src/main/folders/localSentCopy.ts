@@ -1,12 +1,12 @@
-import { previewFromHtml } from '#main/bodies/content/MailPreviewText.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAddress } from '#main/foundation/records/Mail.ts'
-import { addMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
-import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
+import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
 import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
-import { findBySpecialUse } from './MailboxDAO.ts'
 
 interface SentMail {
   mail_account_id: number

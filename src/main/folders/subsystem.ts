@@ -1,11 +1,5 @@
-import { withStoredSecrets } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { onConnectionSettingsChanged } from '#main/connections/AccountConnectionRevision.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { Subsystem } from '#main/runtime/requests.ts'
-import type { FolderRequests } from './channels.ts'
-import { getAllMailboxesForCredentials } from './credentialsListing.ts'
-import { resetFolderRoleToDetection } from './FolderRoleReset.ts'
-import { dropCaptureConnection } from './local/captureConnection.ts'
+import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import {
   createOrUpdateMailbox,
   findAllForMailAccount,
@@ -14,8 +8,14 @@ import {
   findBySpecialUse,
   setMailboxNotificationsEnabled,
   updateSpecialUseMapping,
-} from './MailboxDAO.ts'
-import { reorderMailboxes, resetMailboxOrder } from './MailboxListOrder.ts'
+} from '#main/localCopy/folders/MailboxDAO.ts'
+import { reorderMailboxes, resetMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import type { FolderRequests } from './channels.ts'
+import { getAllMailboxesForCredentials } from './credentialsListing.ts'
+import { resetFolderRoleToDetection } from './FolderRoleReset.ts'
+import { dropCaptureConnection } from './local/captureConnection.ts'
 import { renameMailboxFolder } from './operations/renameFolder.ts'
 
 function reloadIf(rolesChanged: boolean): boolean {

@@ -1,9 +1,9 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
-import { chooseTextParts } from '#main/bodies/content/textParts.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { chooseTextParts } from '#main/mime/content/textParts.ts'
 import { type MessagePart, shownBytesOf } from '#main/mime/parts/partRoles.ts'
 import { headersForRawNames } from '#main/mime/parts/rawNames.ts'
-import { cleanUids } from '#main/sync/folder/fetchInBatches.ts'
+import { cleanUids } from './fetchInBatches.ts'
 
 // Fetches mails with their readable text and without their attachments. Which sections those are depends on each
 // mail's structure, and Gmail fails a whole FETCH that names a section one mail lacks. So the structures come

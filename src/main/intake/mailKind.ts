@@ -1,16 +1,16 @@
 import type { MessageAddressObject, MessageEnvelopeObject } from 'imapflow'
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { hadRowBefore } from '#main/arrivals/appearance.ts'
-import { recordNewsletterMail } from '#main/bodies/newsletters/NewsletterArrival.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { applyReadReceiptMark } from '#main/mime/mailColumns.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { recordNewsletterMail } from './kinds/NewsletterArrival.ts'
+import { applyReadReceiptMark } from './mailColumns.ts'
 import { type DetectedKinds, readKinds } from './pipeline/prepareMailWrite.ts'
-import { updateMailByPidInDB } from './rows/MailWriteDAO.ts'
-import type { MailRow } from './rows/MailWriteSql.ts'
 
 // Whether a stored mail is a report, a receipt or a newsletter, and what follows from it.
 

@@ -1,5 +1,5 @@
 import type { StatusObject } from 'imapflow'
-import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 
 /** Folders that only collect mail which lies elsewhere. */
 const COLLECTION_FOLDERS = ['all', 'flagged', 'important']

@@ -1,7 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { basename, extname, sep } from 'node:path'
-import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 
 const PASSWORD_STORE = /^(logins(-backup)?\.json|key\d*\.db|signons.*|passwordstorerc|.*\.(kwl|keyring))$/i
 

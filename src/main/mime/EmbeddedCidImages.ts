@@ -1,4 +1,4 @@
-import { cidKey } from '#main/attachments/shared/cidImages.ts'
+import { cidKey } from './shared/cidImages.ts'
 import { replaceUpToLastGt } from './text/LinearScan.ts'
 
 // A stored HTML body carries the pictures of its text as data URLs. A marker at its end names the Content-IDs

@@ -1,7 +1,7 @@
-import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
-import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
-import { mailBodySearchText } from '#main/search/mailSearchText.ts'
+import { mailPreview } from './content/MailPreviewText.ts'
 import type { ParsedMessage } from './parser/parsedMessage.ts'
+import { plainTextToHtml } from './shared/PlainTextToHtml.ts'
+import { mailBodySearchText } from './text/mailSearchText.ts'
 import { applyTNEFToParsed } from './tnef/tnefExpansion.ts'
 
 /** What the list and the search read of a body. */

@@ -1,5 +1,5 @@
+import { normalizeEmailAddress } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { normalizeEmailAddress } from '#main/sending/outgoingAddresses.ts'
 import type { OwnKeyStatus } from './channels.ts'
 import { isExpired, trustOf } from './shared/keyState.ts'
 

@@ -1,6 +1,6 @@
-import { embeddedMessageFilename } from '#main/bodies/content/EmbeddedMessageFilter.ts'
-import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
+import { embeddedMessageFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import type { ParsedAttachment, ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { leavesOf, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
 import { partContent } from '#main/mime/parts/splitSource.ts'
 import {

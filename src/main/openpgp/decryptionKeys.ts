@@ -1,4 +1,4 @@
-import { requeueEncryptedMails } from '#main/mime/crypto/cryptoFollowUp.ts'
+import { requeueEncryptedMails } from '#main/decryption/cryptoFollowUp.ts'
 import { clearDecryptedContent, forgetRefusals } from '#main/security/DecryptedContentCache.ts'
 import { recheckUncheckedDecrypted } from './signatures/staleVerdicts.ts'
 

@@ -1,8 +1,8 @@
 import { isAscii, isUtf8 } from 'node:buffer'
 import type { Message } from 'openpgp'
-import { decodeWithCharset, normalizeCharsetLabel } from '#main/bodies/content/CharsetLabels.ts'
-import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/crypto/armoredMessage.ts'
-import { wrappedEnvelope } from '#main/mime/crypto/cryptoStructure.ts'
+import { decodeWithCharset, normalizeCharsetLabel } from '#main/mime/content/CharsetLabels.ts'
+import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
+import { wrappedEnvelope } from '#main/mime/parts/cryptoStructure.ts'
 import {
   extractMimePart,
   type MimePart,

@@ -1,7 +1,7 @@
 import type { UnfinishedWork } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { deleteFoldersSql } from '#main/localCopy/mails/deletions.ts'
 import { type DebtKind, debtsOf, foldersOf } from './debts.ts'
-import { deleteFoldersSql } from './deletions.ts'
 
 /**
  * Which debts stop which removal. Every deletion of mails, folders and accounts asks here; what it is refused stays

@@ -10,8 +10,8 @@ import {
   fingerprintOfEnvelope,
   sameEnvelope,
 } from '#main/identity/envelopeFingerprint.ts'
-import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
-import { idOf } from './payloads.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { idOf } from '#main/localCopy/queue/payloads.ts'
 
 // Finds out whether an APPEND without an answer has stored its mail.
 

@@ -3,9 +3,9 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { broadcastQueueStatus } from './OfflineQueueDAO.ts'
-import { invalidateQueuedMovePidsForSync } from './PendingMoveActions.ts'
-import { deleteAction } from './queueRows.ts'
+import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { deleteAction } from '#main/localCopy/queue/queueRows.ts'
 
 const SET_STATUS = 'UPDATE pending_actions SET status = ? WHERE id = ?'
 

@@ -1,4 +1,4 @@
-import type { ActionType, QueuedAction } from './actionTypes.ts'
+import type { ActionType, QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 
 /** Actions that are being sent right now are in neither count. */
 export interface QueueCounts {

@@ -4,7 +4,7 @@ import { TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMa
 import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { namesakeIdOf, storedIdsFor } from '#main/identity/namesakes.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
-import { RENAME_SNOOZED_MAILS_SQL } from '#main/triage/snooze/snoozeRows.ts'
+import { RENAME_SNOOZED_MAILS_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { copyMetadataToIdentity, releaseIdentityMetadata } from './IdentityMetadataCarry.ts'
 
 interface NamedRow extends TraitRow {

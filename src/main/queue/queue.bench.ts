@@ -1,16 +1,16 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { foldersInUse, mailsInUse } from '#main/owed/removals.ts'
-import { median, reportRatio } from '#test/bench.ts'
-import { openTestDatabase } from '#test/database.ts'
-import { storeAccount, storeMail } from '#test/mail/storedMails.ts'
-import { enqueueAction } from './OfflineQueueDAO.ts'
-import { pidsWithPendingFlagActions } from './PendingFlagActions.ts'
+import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { pidsWithPendingFlagActions } from '#main/localCopy/queue/PendingFlagActions.ts'
 import {
   invalidateQueuedMovePidsForSync,
   isAwaitedByQueuedMove,
   uidsKnownForFetch,
-} from './PendingMoveActions.ts'
+} from '#main/localCopy/queue/PendingMoveActions.ts'
+import { foldersInUse, mailsInUse } from '#main/owed/removals.ts'
+import { median, reportRatio } from '#test/bench.ts'
+import { openTestDatabase } from '#test/database.ts'
+import { storeAccount, storeMail } from '#test/mail/storedMails.ts'
 
 /** What windows and syncs ask the queue while 10,000 changes wait in it. None may hold a window up. */
 

@@ -1,11 +1,11 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { getQueueCounts } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
+import { setUserFlagWriteQueueRunner } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import type { QueueItem, QueueRequests } from './channels.ts'
 import { discardAction, retryAction, retryAllActions } from './endings/retryAndDiscard.ts'
-import { getQueueCounts } from './OfflineQueueDAO.ts'
-import { readActions } from './queueRows.ts'
 import { processQueue } from './run/processQueue.ts'
-import { setUserFlagWriteQueueRunner } from './UserFlagWrites.ts'
 
 /** The list changes with every action that is done, so a long one is never sent whole. */
 const ITEMS_SHOWN = 500

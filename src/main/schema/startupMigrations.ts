@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { hasColumn } from '#main/database/schemaProbes.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { migrationLog } from '#main/schema/migrationLog.ts'
 import {
@@ -16,7 +17,6 @@ import {
   type OnProgress,
   type StartupPhase,
 } from '#main/schema/migrations/progress.ts'
-import { hasColumn } from '#main/schema/schemaProbes.ts'
 import {
   buildableIndexes,
   createMailIndex,

@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import { ensureTriggers, storedSql } from '#main/schema/schemaProbes.ts'
+import { ensureTriggers, storedSql } from '#main/database/schemaProbes.ts'
 import {
   attachmentsFTSConfig,
   contactsFTSConfig,

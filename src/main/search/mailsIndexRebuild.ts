@@ -1,8 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
+import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 import { createFtsMeta } from '#main/schema/tables/ftsMeta.ts'
 import { createTriggers, dropTriggers, rebuildIndexInBatches } from './FTSService.ts'
 import { mailsFTSConfig } from './ftsIndexes.ts'
-import { mailBodySearchText } from './mailSearchText.ts'
 
 // Work on all mails for the search. It runs before any window opens, since searches find nothing in an index that is
 // being filled, and while nothing else writes mails. What is owed stands in `fts_meta` and so outlives the process.

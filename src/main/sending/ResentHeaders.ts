@@ -1,5 +1,5 @@
+import { singleLine } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
-import { singleLine } from './outgoingAddresses.ts'
 
 /** Addresses are header texts, ready for the wire. */
 interface ResentFields {

@@ -1,4 +1,4 @@
-import { getAllOwnAddresses } from '#main/compose/OwnAddresses.ts'
+import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { RejectedRecipient } from './channels.ts'
 import type { SendRequest } from './sendRequest.ts'

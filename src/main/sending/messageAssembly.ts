@@ -1,14 +1,18 @@
 import type { MailComposerAttachment, MailComposerOptions } from 'nodemailer/lib/mail-composer'
 import type MimeNode from 'nodemailer/lib/mime-node'
 import { toMailAttachment } from '#main/attachments/stores/OutgoingStores.ts'
-import { buildThreadingHeaders } from '#main/bodies/content/headerValues.ts'
-import { htmlToSendPlainText } from '#main/bodies/content/htmlToSendText.ts'
-import { loadReferenceContext } from '#main/compose/MailIdentityDAO.ts'
+import {
+  extractEmailAddress,
+  namedRecipient,
+  singleLine,
+} from '#main/foundation/addresses/outgoingAddresses.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { loadReferenceContext } from '#main/identity/MailIdentityDAO.ts'
+import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
+import { htmlToSendPlainText } from '#main/mime/content/htmlToSendText.ts'
 import { extractInlineImages, stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
 import type { SendAttachment } from './channels.ts'
 import { withHeaderFields } from './crypto/wrappers.ts'
-import { extractEmailAddress, namedRecipient, singleLine } from './outgoingAddresses.ts'
 import type { SendRequest } from './sendRequest.ts'
 
 /** A request with what only the app's own senders set. */

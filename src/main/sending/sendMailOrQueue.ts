@@ -1,10 +1,11 @@
+import { rememberLastUsedSender } from '#main/compose/composeWindows/NewMailSender.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
-import { originalAccountForSend } from '#main/compose/MailIdentityDAO.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { rememberLastUsedSender } from '#main/desktop/composeWindows/NewMailSender.ts'
+import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { originalAccountForSend } from '#main/identity/MailIdentityDAO.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { SendOutcome } from './channels.ts'
 import { suggestFollowUp } from './followUpSuggestion.ts'
 import type { OutgoingMail } from './messageAssembly.ts'
@@ -15,7 +16,6 @@ import {
   removeDeliveredRow,
   removeFromOutbox,
 } from './outbox/OutboxDAO.ts'
-import { generateStableMessageId } from './outgoingAddresses.ts'
 import { attachmentLimitRefusal, missingAttachmentRefusal } from './sendChecks.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { type SendResult, sendSMTPMail } from './sendSMTPMail.ts'

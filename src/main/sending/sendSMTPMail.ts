@@ -2,6 +2,7 @@ import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
+import { generateStableMessageId, namedRecipient } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
@@ -21,7 +22,6 @@ import {
   type OutgoingMail,
   withBccHeaderForSentCopy,
 } from './messageAssembly.ts'
-import { generateStableMessageId, namedRecipient } from './outgoingAddresses.ts'
 import { type Delivery, protectMessage } from './protection/protect.ts'
 import { localPathOf } from './sendChecks.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'

@@ -1,11 +1,11 @@
 import { smtpTestFailure } from '#main/accounts/ConnectionTestResult.ts'
 import type { ConnectionTestResult } from '#main/accounts/channels.ts'
-import { withStoredSecrets } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
 import { testWithFreshTrust } from '#main/accounts/testWithFreshTrust.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
 import { mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
+import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 

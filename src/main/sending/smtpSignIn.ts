@@ -1,5 +1,3 @@
-import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import {
   type SignInPause,
   type SignInPauseCause,
@@ -14,6 +12,8 @@ import { mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { RejectedRecipient } from './channels.ts'
 import type { Envelope } from './messageAssembly.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'

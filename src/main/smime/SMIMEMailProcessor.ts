@@ -1,8 +1,8 @@
 import type { X509Certificate } from 'node:crypto'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
-import { isEncryptedContainerSource, ownCryptoType } from '#main/mime/crypto/cryptoStructure.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { isEncryptedContainerSource, ownCryptoType } from '#main/mime/parts/cryptoStructure.ts'
 import {
   decodeTransferEncoding,
   findHeaderBodySeparator,

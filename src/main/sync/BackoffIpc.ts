@@ -1,5 +1,5 @@
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { BackoffManager } from './BackoffManager.ts'
 
 export const backoffRequests = {
   'backoff:get-state': (_event, accountId) => BackoffManager.getState(accountId),

@@ -1,13 +1,13 @@
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { hasSyncedSinceStart, requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { isAccountDeleted, isShuttingDown } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
-import { hasSyncedSinceStart, requestAccountSync } from './AccountSyncSoon.ts'
 import { folderSyncedRecently } from './FolderSyncStamps.ts'
-import { networkMonitor } from './NetworkMonitor.ts'
-import { isAccountDeleted, isShuttingDown } from './SyncState.ts'
 
 /** Only the INBOX has a live connection; every other folder is synced when the user opens it. */
 

@@ -1,10 +1,10 @@
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { syncContacts } from '#main/contacts/contactSync.ts'
-import { showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { showNotification } from '#main/runtime/SystemNotifications.ts'
 import { isAppLocked } from '#main/security/AppLockMain.ts'
-import { syncWhenFree } from './AccountSyncSoon.ts'
 
 /** The first sync of an account that the user has just added; a notification tells of its success. */
 export async function syncNewAccount(accountId: number, accountName: unknown): Promise<boolean> {

@@ -1,7 +1,7 @@
+import type { BackoffState } from '#main/connections/BackoffManager.ts'
 import type { BridgeTrustProblem } from '#main/connections/leaseErrors.ts'
 import type { CertificateProblem } from '#main/connections/trust/TlsVerificationError.ts'
-import type { BackoffState } from './BackoffManager.ts'
-import type { ProfilerReport } from './SyncProfiler.ts'
+import type { ProfilerReport } from '#main/intake/SyncProfiler.ts'
 
 export type SyncStage =
   | 'account-start'

@@ -1,13 +1,16 @@
+import { isShuttingDown } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { readFolderRowsAsync } from '#main/live/reconcile/FolderRowSnapshot.ts'
-import { deleteMissingMessagesAsync } from '#main/live/reconcile/guardedDeletion.ts'
+import { readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+import { END_SNOOZES_WITHOUT_MAIL_SQL } from '#main/localCopy/mails/snoozeRows.ts'
+import { clearFlaggedDeletionsForMailbox } from '#main/localCopy/queue/FlaggedDeletions.ts'
+import {
+  clearPendingMailDeletions,
+  persistPendingMailDeletions,
+} from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { deleteEmptyFolder } from '#main/owed/removals.ts'
-import { clearFlaggedDeletionsForMailbox } from '#main/queue/FlaggedDeletions.ts'
-import { clearPendingMailDeletions, persistPendingMailDeletions } from '#main/queue/PendingMailDeletions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { END_SNOOZES_WITHOUT_MAIL_SQL } from '#main/triage/snooze/snoozeRows.ts'
-import { isShuttingDown } from './SyncState.ts'
+import { deleteMissingMessagesAsync } from './reconcile/guardedDeletion.ts'
 
 /**
  * Takes folders out of the database with their mails. A folder with a mail that is still needed stays, and a later

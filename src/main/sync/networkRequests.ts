@@ -1,5 +1,5 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { networkMonitor } from './NetworkMonitor.ts'
 
 export const networkRequests = {
   'network:status': () => ({

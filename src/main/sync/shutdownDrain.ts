@@ -1,8 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import {
+  hydratingAccounts,
+  isEmailSyncActive,
+  setApplicationShuttingDown,
+} from '#main/connections/SyncState.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { waitForHydrationToYield } from '#main/intake/hydration/backgroundHydration.ts'
-import { hydratingAccounts, isEmailSyncActive, setApplicationShuttingDown } from './SyncState.ts'
 
 const DRAIN_MS = 4_000
 const LOOK_EVERY_MS = 100

@@ -1,13 +1,13 @@
-import { findById } from '#main/folders/MailboxDAO.ts'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { isShuttingDown } from '#main/connections/SyncState.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import {
   enqueueBackgroundHydration,
   triggerBackgroundHydrationIfIdle,
 } from '#main/intake/hydration/backgroundHydration.ts'
-import { healOrphanedDupRows } from '#main/live/reconcile/OrphanedDupRows.ts'
-import { scanForOlderUidGenerations } from '#main/live/reconcile/UidRemapPending.ts'
-import { syncWhenFree } from './AccountSyncSoon.ts'
-import { isShuttingDown } from './SyncState.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { scanForOlderUidGenerations } from '#main/localCopy/folders/UidRemapPending.ts'
+import { healOrphanedDupRows } from './reconcile/OrphanedDupRows.ts'
 import { markAccountsForThreadBuildRefresh, shouldRunStartupThreadRebuild } from './threadRebuild.ts'
 
 /** What runs once after each start, a few seconds after the main window has loaded. */

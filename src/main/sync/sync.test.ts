@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
+import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
-import { BackoffManager } from './BackoffManager.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)

@@ -1,7 +1,7 @@
 import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { syncWhenFree } from './AccountSyncSoon.ts'
 import { requestFolderOpenSync } from './FolderOpenSync.ts'
 import { syncNewAccount } from './NewAccountSync.ts'
 import { getThreadRebuildStatus, startFullThreadRebuild } from './threadRebuild.ts'

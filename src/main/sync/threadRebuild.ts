@@ -1,14 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { findAll } from '#main/accounts/MailAccountDAO.ts'
+import { isEmailSyncActive, isShuttingDown, markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { repairMissingReferences } from '#main/intake/repairs/referencesRepair.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import type { ThreadRebuildStart, ThreadRebuildStatus } from './channels.ts'
-import { isEmailSyncActive, isShuttingDown, markAccountHasNewMails } from './SyncState.ts'
 
 /** When the threads of every account are built again, and not only of those that got mail. */
 

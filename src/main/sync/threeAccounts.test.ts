@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
+import { isEmailSyncActive } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
@@ -10,7 +11,6 @@ import { ask, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { addSendingAccount, sourcesOnServer } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { runSafetySync } from './recovery/AccountCatchUp.ts'
-import { isEmailSyncActive } from './SyncState.ts'
 
 const HALF_A_MINUTE = 30_000
 

@@ -5,11 +5,11 @@ import { Mail } from '#main/foundation/records/Mail.ts'
 import { MailTag } from '#main/foundation/records/MailTag.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
-import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'
+import { HAS_TAG_NAMED_SQL, TAGS_SELECT_SQL } from '#main/localCopy/columns/MailTagSql.ts'
+import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import type { TagRow } from './channels.ts'
 import { keywordOriginOf, labelsOf } from './keywords/TagKeywordStore.ts'
 import type { TagOrigin } from './keywords/tagSnapshot.ts'
-import { HAS_TAG_NAMED_SQL, TAGS_SELECT_SQL } from './MailTagSql.ts'
 
 const TAGS = 'SELECT id, name, color_hex FROM tags'
 

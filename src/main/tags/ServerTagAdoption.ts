@@ -1,4 +1,3 @@
-import { refreshMailboxCountersSoon } from '#main/actions/mailboxCounters.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -8,8 +7,9 @@ import {
   normalizeFlagColor,
 } from '#main/foundation/flags/flagColors.ts'
 import { flagsJsonEquivalent, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
-import { buildMailUpdateByPidNamedSql } from '#main/intake/rows/MailWriteSql.ts'
-import { withOwnDeletedMark } from '#main/queue/ForeignDeletedMarks.ts'
+import { refreshMailboxCountersSoon } from '#main/localCopy/folders/mailboxCounters.ts'
+import { buildMailUpdateByPidNamedSql } from '#main/localCopy/mails/MailWriteSql.ts'
+import { withOwnDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { pendingFlagPids, queueOwesMessage } from './keywords/queuedFlagWrites.ts'
 import { isTagWriteRecent } from './keywords/RecentTagWrites.ts'

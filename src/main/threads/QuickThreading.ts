@@ -2,6 +2,7 @@ import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db as mainConnection } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { noteThreadsCounted } from '#main/localCopy/mails/ThreadSettle.ts'
 import {
   aloneInThread,
   copiesOf,
@@ -14,7 +15,6 @@ import {
   threadOfCopy,
 } from './replyLookups.ts'
 import { builderThreadId } from './subjectRules.ts'
-import { noteThreadsCounted } from './ThreadSettle.ts'
 
 // A mail that is stored outside a full build joins its conversation at once, under the id that the next build
 // gives it too. The trees written here are flat; that build writes the real ones.

@@ -1,10 +1,15 @@
+import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
+import {
+  announceThreadCounts,
+  readThreadCounts,
+  settleThreads,
+  threadIdsOfPids,
+} from '#main/localCopy/mails/ThreadSettle.ts'
 import type { ThreadCounts } from './channels.ts'
 import { threadArrivingRow } from './QuickThreading.ts'
-import { announceThreadCounts, readThreadCounts, settleThreads, threadIdsOfPids } from './ThreadSettle.ts'
 import { EVENTS_FOLLOW_THEIR_MAILS, mostFrequent } from './threadHandOver.ts'
 
 // A thread belongs to one account. Rows that go into another without a new download must leave it.

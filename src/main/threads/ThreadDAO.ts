@@ -4,11 +4,11 @@ import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import type { Thread } from '#main/foundation/records/Thread.ts'
+import { FOLLOW_UP_STATUS_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
+import { TAGS_SELECT_SQL } from '#main/localCopy/columns/MailTagSql.ts'
+import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { STORED_MAIL_COLUMNS } from '#main/schema/tables/mails.ts'
-import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
-import { FOLLOW_UP_STATUS_SQL } from '#main/triage/FollowUpSql.ts'
-import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'
-import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
 import { indexHint } from './indexHint.ts'
 
 /** Takes account id and Message-ID. The unary plus keeps the planner off the index of thread ids. */

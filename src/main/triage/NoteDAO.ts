@@ -1,5 +1,5 @@
-import { pidsSharingIdentity } from '#main/compose/MailIdentityDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { pidsSharingIdentity } from '#main/identity/MailIdentityDAO.ts'
 import { copiesOfPids } from '#main/tags/tagAssignments.ts'
 import { normalizeNoteInput } from './noteText.ts'
 

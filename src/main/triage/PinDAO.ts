@@ -1,9 +1,9 @@
-import { pidsSharingIdentity } from '#main/compose/MailIdentityDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { pidsSharingIdentity } from '#main/identity/MailIdentityDAO.ts'
+import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { copiesOfPids } from '#main/tags/tagAssignments.ts'
 import type { BulkPinResult, PinResult } from './channels.ts'
-import { IS_PINNED_SQL } from './PinSql.ts'
 
 /** A pin belongs to the message: it covers every folder copy in the account, and outlives a move made elsewhere. */
 

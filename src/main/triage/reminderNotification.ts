@@ -1,7 +1,7 @@
-import { type ClickTarget, showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { type ClickTarget, showNotification } from '#main/runtime/SystemNotifications.ts'
 import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 import { notifications } from '#platform/notifications.ts'
 

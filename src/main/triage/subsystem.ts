@@ -1,6 +1,7 @@
+import { bulkRequests } from '#main/actions/bulk/bulkRequests.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { endSnooze } from '#main/localCopy/mails/snoozeRows.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
-import { bulkRequests } from './bulk/bulkRequests.ts'
 import type { TriageRequests } from './channels.ts'
 import {
   cancelFollowUp,
@@ -16,7 +17,6 @@ import { bulkSetPin, setPinForMail, togglePin } from './PinDAO.ts'
 import { getReactionsForMessageIds } from './reactions.ts'
 import { listSnoozeOrphansByThread, listSnoozes, listSnoozesByThread } from './snooze/SnoozeDAO.ts'
 import { scheduleSnooze } from './snooze/scheduleSnooze.ts'
-import { endSnooze } from './snooze/snoozeRows.ts'
 import { unsnoozeMany, unsnoozeNow, wakeOrphanedSnoozedMail } from './snooze/wakeUp.ts'
 
 export const triageSubsystem: Subsystem<TriageRequests> = {

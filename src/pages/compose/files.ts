@@ -1,7 +1,7 @@
 import { computed, ref } from 'vue'
-import { cidKey } from '#main/attachments/shared/cidImages.ts'
 import type { DraftAdoption, ResizePreset } from '#main/compose/channels.ts'
 import { formatByteSize } from '#main/foundation/format/ByteSize.ts'
+import { cidKey } from '#main/mime/shared/cidImages.ts'
 import { sendingSettings } from '#main/sending/settings.ts'
 import { attachmentLimitBytes } from '#main/sending/shared/attachmentLimit.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'

@@ -1,6 +1,4 @@
-import { findCidImageRefs, replaceCidImages } from '#main/attachments/shared/cidImages.ts'
 import { normalizeAddressEntries, toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
-import { prefixedSubject } from '#main/bodies/shared/subjectPrefix.ts'
 import type {
   ComposePayload,
   DraftCryptoChoice,
@@ -20,6 +18,8 @@ import {
 } from '#main/foundation/addresses/senderIdentity.ts'
 import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
+import { findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
+import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'

@@ -1,7 +1,7 @@
-import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { findTemplateVariables } from '#main/compose/shared/templateVariableSyntax.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 
 /** The variables that the app fills in; the user is asked for any other. */
 export const KNOWN_VARIABLES = [

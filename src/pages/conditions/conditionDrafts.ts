@@ -1,12 +1,12 @@
+import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import {
   CONDITION_DEFINITIONS,
   conditionDefinitionOf,
   type OperatorDefinition,
   type ValueDefinition,
-} from '#main/automation/shared/catalogue.ts'
-import { regexPatternProblem } from '#main/automation/shared/conditionValidation.ts'
-import { type RuleCondition, valueAsText } from '#main/automation/shared/ruleTypes.ts'
-import type { MessageKey } from '#main/i18n/mainI18n.ts'
+} from '#main/search/shared/catalogue.ts'
+import { regexPatternProblem } from '#main/search/shared/conditionValidation.ts'
+import { type RuleCondition, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { t } from '#pages/i18n.ts'
 
 /** For the catalogue's labels, none of which has parameters. */

@@ -1,7 +1,7 @@
 import { computed } from 'vue'
-import type { ValueDefinition } from '#main/automation/shared/catalogue.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { FLAG_COLORS } from '#main/foundation/flags/flagColors.ts'
+import type { ValueDefinition } from '#main/search/shared/catalogue.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { folderPathLabel, folderTree, holdsMail } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'

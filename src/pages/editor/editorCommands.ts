@@ -1,6 +1,6 @@
 import type Squire from 'squire-rte'
-import { isSafePictureUrl } from '#main/attachments/shared/cidImages.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { isSafePictureUrl } from '#main/mime/shared/cidImages.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'

@@ -1,6 +1,6 @@
 import type { FolderRecord } from '#main/accounts/channels.ts'
+import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import type { BulkAction } from '#main/triage/channels.ts'
-import { bulkSkipSentences } from '#main/triage/shared/skipReasons.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted, formatCount } from '#pages/formats.ts'

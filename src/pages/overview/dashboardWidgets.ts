@@ -1,6 +1,6 @@
-import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import type { ActivityRow } from '#main/search/overview/channels.ts'
 import { counted, formatCount, formatLocale, formatSize } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'

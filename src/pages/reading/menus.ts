@@ -1,6 +1,6 @@
 import type { SaveMode } from '#main/attachments/channels.ts'
-import { cidKey, isSaveableDataImageUrl } from '#main/attachments/shared/cidImages.ts'
-import type { AddressPreset, AddressRole } from '#main/automation/shared/rulePresets.ts'
+import { cidKey, isSaveableDataImageUrl } from '#main/mime/shared/cidImages.ts'
+import type { AddressPreset, AddressRole } from '#main/search/shared/rulePresets.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { showContactCard } from '#pages/contacts/contactActions.ts'
 import { t } from '#pages/i18n.ts'

@@ -1,7 +1,7 @@
-import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
+import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { type CleanMail, cleanMail } from './frame/cleanMail.ts'

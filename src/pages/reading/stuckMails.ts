@@ -1,4 +1,4 @@
-import { plainTextToHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { boundedHtml } from './frame/boundedHtml.ts'
 
 /**

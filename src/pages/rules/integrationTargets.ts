@@ -1,6 +1,6 @@
-import type { RuleAction } from '#main/automation/shared/ruleTypes.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import type { Named, TaskServiceId, VisibleSettings } from '#main/integrations/channels.ts'
+import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import type { Choice } from '#pages/conditions/valueChoices.ts'
 
 /** `value` tells the choices apart; `stored` is what the action keeps. */

@@ -1,6 +1,6 @@
 import { defineAsyncComponent } from 'vue'
-import { type AutomationRule, RUN_RULE_ON_MAILS_MAX } from '#main/automation/shared/ruleTypes.ts'
-import { bulkSkipSentences } from '#main/triage/shared/skipReasons.ts'
+import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
+import { type AutomationRule, RUN_RULE_ON_MAILS_MAX } from '#main/search/shared/ruleTypes.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'

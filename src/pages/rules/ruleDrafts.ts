@@ -1,6 +1,6 @@
-import { ACTION_DEFINITIONS, actionDefinitionOf } from '#main/automation/shared/catalogue.ts'
-import { type AddressPreset, senderDomainOf } from '#main/automation/shared/rulePresets.ts'
-import { type AutomationRule, type RuleAction, valueAsText } from '#main/automation/shared/ruleTypes.ts'
+import { ACTION_DEFINITIONS, actionDefinitionOf } from '#main/search/shared/catalogue.ts'
+import { type AddressPreset, senderDomainOf } from '#main/search/shared/rulePresets.ts'
+import { type AutomationRule, type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { labelText, newCondition } from '#pages/conditions/conditionDrafts.ts'
 import { t } from '#pages/i18n.ts'
 

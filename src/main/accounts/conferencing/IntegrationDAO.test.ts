@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createOrUpdate as createOrUpdateAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { createOrUpdate as createOrUpdateAccount } from '../MailAccountDAO.ts'
 import {
   create,
   deleteById,

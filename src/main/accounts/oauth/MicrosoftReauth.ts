@@ -4,9 +4,9 @@ import {
   starttlsFromRow,
 } from '#main/foundation/records/MailAccountCredentials.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { getCredentialRowForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { OAuthTokens, ReauthFailure, ReauthResult } from '../channels.ts'
 import { testImapConnectionVerbose } from '../ImapConnectionTest.ts'
-import { getCredentialRowForMailAccount } from '../MailAccountCredentialsDAO.ts'
 import { createOrUpdate } from '../saveCredentials.ts'
 import { isMicrosoftMailProvider, microsoftTenantForProvider } from '../shared/microsoftMailProviders.ts'
 import { MICROSOFT_MAIL_SCOPES } from './MicrosoftOAuthShared.ts'

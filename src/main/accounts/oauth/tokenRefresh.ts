@@ -2,12 +2,12 @@ import { isSignInPaused, noteSignInRejected, signInFingerprint } from '#main/con
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { accountToastLabel, signInExpiredToast } from '#main/foundation/addresses/accountNotices.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   getStoredCredentialsForMailAccount,
   storeRefreshedOAuthTokens,
-} from '../MailAccountCredentialsDAO.ts'
-import { findAll } from '../MailAccountDAO.ts'
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isMicrosoftMailProvider, microsoftTenantForProvider } from '../shared/microsoftMailProviders.ts'
 import { refreshMicrosoftTokenResult } from './MicrosoftOAuthShared.ts'
 import { refreshGoogleAccessTokenResult } from './OAuthGoogleClient.ts'

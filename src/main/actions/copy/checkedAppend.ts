@@ -11,17 +11,17 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
-import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
+import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { appendFloorOf, appendMayHaveLanded, probeAppendLanding } from '#main/queue/AppendLanding.ts'
-import { withoutDeletedFlag } from '#main/queue/ForeignDeletedMarks.ts'
 import {
   clearPendingAppend,
   contentHashOf,
   notePendingAppend,
   pendingAppendsOf,
 } from '#main/queue/PendingAppends.ts'
-import type { Folder } from '../mailPlaces.ts'
-import { inFolder } from '../serverFolders.ts'
 
 // An APPEND whose answer is lost may or may not have stored the mail, and sending it again could leave two copies. So
 // each is noted before it goes out, and whoever finds such a note looks for the copy before appending.

@@ -1,8 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { MAIL_WRITABLE_COLUMNS } from '#main/intake/rows/MailWriteSql.ts'
-import { isLocalMailAccount } from '../BatchSignInCheck.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { mailboxIdOf } from '../mailPlaces.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { MAIL_WRITABLE_COLUMNS } from '#main/localCopy/mails/MailWriteSql.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 
 /** What a copy does not take over from the row that it copies. */
 interface CopyColumns {

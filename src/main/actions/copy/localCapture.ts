@@ -1,19 +1,25 @@
 import { hydrateLocalBody } from '#main/bodies/fetch/storedBody.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
 import { withSourceSession } from '#main/folders/local/LocalMailCapture.ts'
-import type { StoredMessage } from '#main/folders/local/LocalMailFiles.ts'
-import { findById } from '#main/folders/MailboxDAO.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { accountNameOf } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import {
+  byFolder,
+  mailboxIdOf,
+  partition,
+  pidsBehindQueuedMoves,
+  pidsOf,
+} from '#main/localCopy/mails/mailPlaces.ts'
+import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { accountNameOf } from '../BatchSignInCheck.ts'
 import type { LocalTransferResult, LocalTransferSkip } from '../channels.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { byFolder, mailboxIdOf, partition, pidsBehindQueuedMoves, pidsOf } from '../mailPlaces.ts'
-import { explainRefusal, readOnlyFolderError } from '../move/refusalNotice.ts'
 import { addLocalTransferSkip, isAccountSkipReason } from '../shared/localFolderTransfer.ts'
 
 // What a move and a copy into Local Folders share: a mail can live there only together with its whole message.

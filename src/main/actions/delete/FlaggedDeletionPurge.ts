@@ -4,14 +4,14 @@ import { expungeFlaggedOrThrow, usableUids } from '#main/connections/imapStoreOp
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { FOLDER_LOCK_LIMIT, inFolder } from '#main/localCopy/folders/serverFolders.ts'
+import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   countFlaggedDeletionsInMailbox,
   flaggedDeletionUids,
   forgetFlaggedDeletions,
   pruneFlaggedDeletions,
-} from '#main/queue/FlaggedDeletions.ts'
-import type { Folder } from '../mailPlaces.ts'
-import { FOLDER_LOCK_LIMIT, inFolder } from '../serverFolders.ts'
+} from '#main/localCopy/queue/FlaggedDeletions.ts'
 
 // A server without UIDPLUS keeps what this app deleted, marked \Deleted, while another program's marks share the folder.
 // The user may look at what is marked there and then have all of it removed.

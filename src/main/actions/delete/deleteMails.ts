@@ -5,18 +5,21 @@ import { uploadsEnded } from '#main/compose/upload/uploadState.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
-import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
-import { broadcastQueueStatus, enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
-import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { emitDeletedFrom } from '../MailBroadcastDAO.ts'
-import { refreshMailboxCounters } from '../mailboxCounters.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
+import {
+  FOLDER_LOCK_LIMIT,
+  inFolder,
+  isSelectedReadOnly,
+  remapIfRenumbered,
+  rowsStaleAfterServerChange,
+} from '#main/localCopy/folders/serverFolders.ts'
+import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   byFolder,
   locateMails,
@@ -25,18 +28,15 @@ import {
   pidsOf,
   uidsOf,
   uidValiditiesField,
-} from '../mailPlaces.ts'
+} from '#main/localCopy/mails/mailPlaces.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { broadcastQueueStatus, enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
+import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
 import { inTurn } from '../move/activeMoves.ts'
 import { timed } from '../move/moveTiming.ts'
 import { atLastQueuedTargets } from '../move/queuedHalves.ts'
-import { explainRefusal, readOnlyFolderError } from '../move/refusalNotice.ts'
-import {
-  FOLDER_LOCK_LIMIT,
-  inFolder,
-  isSelectedReadOnly,
-  remapIfRenumbered,
-  rowsStaleAfterServerChange,
-} from '../serverFolders.ts'
 
 /** With every outcome but "deleted" the rows are kept. "deleted" also when the server's half is queued. */
 type MailDeleteOutcome = 'deleted' | 'failed' | 'not-permitted' | 'renumbered' | 'busy'

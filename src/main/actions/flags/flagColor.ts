@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -14,13 +15,19 @@ import type { FlagColorOperation } from '#main/foundation/flags/imapFlagColors.t
 import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { executeFlagOperationViaLiveSync } from '#main/live/monitors/flagOperation.ts'
-import { inFlightFlagPids, withdrawSupersededFlagActions } from '#main/queue/overtaking.ts'
+import { inFolder, remapIfRenumbered, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import {
+  byFolder,
+  moveItemsOf,
+  partition,
+  pidsOf,
+  placesOf,
+  uidsOf,
+} from '#main/localCopy/mails/mailPlaces.ts'
+import { inFlightFlagPids, withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { createEventsBatch } from '#main/threads/ThreadEventDAO.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { byFolder, moveItemsOf, partition, pidsOf, placesOf, uidsOf } from '../mailPlaces.ts'
-import { inFolder, remapIfRenumbered, withInteractiveClient } from '../serverFolders.ts'
 import type { UserFlagWrite } from './flagWrites.ts'
 import {
   asUserFlagWrite,

@@ -1,12 +1,18 @@
 import type { Statement } from '#main/database/workers/tasks.ts'
-import { enqueueAction, insertClaimedAction } from '#main/queue/OfflineQueueDAO.ts'
+import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import {
+  byFolder,
+  pidsBehindQueuedMoves,
+  pidsOf,
+  uidsOf,
+  uidValiditiesField,
+} from '#main/localCopy/mails/mailPlaces.ts'
+import { enqueueAction, insertClaimedAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import {
   openUserFlagWrite,
   pidsInOnlineMoves,
   requestQueueRunAfterUserWrite,
-} from '#main/queue/UserFlagWrites.ts'
-import type { MailPlace } from '../mailPlaces.ts'
-import { byFolder, pidsBehindQueuedMoves, pidsOf, uidsOf, uidValiditiesField } from '../mailPlaces.ts'
+} from '#main/localCopy/queue/UserFlagWrites.ts'
 
 // What the writes of the read state and of flag colours share.
 

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { findById } from '#main/folders/MailboxDAO.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { recalculateMailboxCountersFromDB } from '#main/localCopy/folders/mailboxCounters.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { accountWithMails, ask, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
-import { recalculateMailboxCountersFromDB } from '../mailboxCounters.ts'
 import { markMessageAnsweredByMessageId } from './answeredMarks.ts'
 
 const world = await startMailWorld()

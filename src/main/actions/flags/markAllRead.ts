@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
-import { readPlaces } from '../mailPlaces.ts'
 import { asUserFlagWrite } from './flagWrites.ts'
 import type { RefusedFolder } from './readState.ts'
 import { deliverReadState, rollbackRefusedSeen, setMailsAsSeenOrUnseen, writeSeenRows } from './readState.ts'

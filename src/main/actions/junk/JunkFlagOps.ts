@@ -3,10 +3,12 @@ import { permittedKeywordSpelling } from '#main/connections/imapMailbox.ts'
 import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { findById, folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { parseRowFlagsArray } from '#main/foundation/rowShaping.ts'
+import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { inFolder, remapIfRenumbered } from '#main/localCopy/folders/serverFolders.ts'
+import { pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   JUNK_KEYWORDS,
   JUNK_MARK_KEYWORDS,
@@ -15,10 +17,8 @@ import {
   NOT_JUNK_MARK_KEYWORD,
 } from '#main/tags/marks/JunkKeywords.ts'
 import { changeRowFlags } from '../flags/rowFlags.ts'
-import { pidsOf, uidsOf } from '../mailPlaces.ts'
 import type { MovedMail } from '../move/moveSteps.ts'
 import type { MoveOrder } from '../move/queuedHalves.ts'
-import { inFolder, remapIfRenumbered } from '../serverFolders.ts'
 import type { JunkFlagMode } from './JunkVerdictMemory.ts'
 import { junkKeywordChange, noteJunkChange, takeJunkChangeToUndo } from './JunkVerdictMemory.ts'
 

@@ -1,8 +1,8 @@
+import { recalculateMailboxCountersFromDB } from '#main/localCopy/folders/mailboxCounters.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcastExcept } from '#main/runtime/MainProcessHelper.ts'
 import type { RequestEvent } from '#platform/types.ts'
-import { recalculateMailboxCountersFromDB } from '../mailboxCounters.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { mailboxIdOf } from '../mailPlaces.ts'
 
 /** An empty option announces to every window. */
 export interface AnnounceOption {

@@ -1,7 +1,7 @@
 import { bringDraftsUp } from '#main/compose/upload/filedDrafts.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
-import { beginOnlineMove } from '#main/queue/UserFlagWrites.ts'
 
 /** The live sync leaves these rows alone: the EXPUNGE that a move causes must not delete the row that is to follow. */
 export const activeMovePids = new Set<number>()

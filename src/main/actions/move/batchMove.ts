@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
+import { uidsStillInFolder } from '#main/connections/FreshMailboxView.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath, serverSupportsMove } from '#main/connections/imapMailbox.ts'
 import { CopyLandedError } from '#main/connections/imapStoreErrors.ts'
@@ -11,6 +12,7 @@ import {
   moveOrThrowCreatingTarget,
   moveViaCopy,
 } from '#main/connections/imapStoreOps.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
@@ -19,11 +21,22 @@ import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { uidsStillInFolder } from '#main/live/FreshMailboxView.ts'
-import { movesOutOfAllMailByCopy } from '#main/live/gmail/AllMailPath.ts'
-import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
-import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
-import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/queue/ForeignDeletedMarks.ts'
+import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
+import type { UidRef } from '#main/localCopy/folders/serverFolders.ts'
+import {
+  inFolder,
+  isSelectedReadOnly,
+  onTargetMailboxCreated,
+  remapIfRenumbered,
+  rowsStaleAfterServerChange,
+} from '#main/localCopy/folders/serverFolders.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
 import {
   dropMovedGhostRows,
@@ -31,24 +44,11 @@ import {
   placeMovedRow,
   rowHoldingUid,
 } from '#main/queue/MovedRowPlacement.ts'
-import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { refreshMailboxCounters } from '../mailboxCounters.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '../mailPlaces.ts'
-import type { UidRef } from '../serverFolders.ts'
-import {
-  inFolder,
-  isSelectedReadOnly,
-  onTargetMailboxCreated,
-  remapIfRenumbered,
-  rowsStaleAfterServerChange,
-} from '../serverFolders.ts'
 import { type MovedMail, ROWS_PLACED_AT_ONCE } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
-import { explainRefusal, readOnlyFolderError } from './refusalNotice.ts'
 import { fetchSequenceNumbers } from './sequenceNumbers.ts'
 
 // The server half of every move within one account, and the rows that follow it. Nothing that the server has done is

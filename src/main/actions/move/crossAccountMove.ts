@@ -7,9 +7,20 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
-import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
-import { dropDeletedMarkFromRows } from '#main/queue/ForeignDeletedMarks.ts'
+import { unavailableAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
+import {
+  inFolder,
+  isSelectedReadOnly,
+  remapIfRenumbered,
+  rowsStaleAfterServerChange,
+} from '#main/localCopy/folders/serverFolders.ts'
+import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import {
   appendFlagsForCarriedTags,
   carryIdentityMetadata,
@@ -17,23 +28,13 @@ import {
   tagsOfIdentity,
 } from '#main/queue/IdentityMetadataCarry.ts'
 import { clientMailId, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
-import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
+import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
-import { unavailableAccount } from '../BatchSignInCheck.ts'
 import type { AppendTarget, Landed, Landing, MailToAppend } from '../copy/checkedAppend.ts'
 import { appendCheckingLanding, fetchForAppend } from '../copy/checkedAppend.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
-import { refreshMailboxCounters } from '../mailboxCounters.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '../mailPlaces.ts'
-import {
-  inFolder,
-  isSelectedReadOnly,
-  remapIfRenumbered,
-  rowsStaleAfterServerChange,
-} from '../serverFolders.ts'
 import type { Tally } from './folderMoves.ts'
 import { countFailed, identitiesOf, moveAheadOfServer, withJunkVerdict } from './folderMoves.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
@@ -41,7 +42,6 @@ import type { MovedMail } from './moveSteps.ts'
 import { namedFor, publishMerges, publishMoves } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
-import { explainRefusal, readOnlyFolderError } from './refusalNotice.ts'
 import type { SelectionMoveOptions } from './selectionMove.ts'
 
 // IMAP cannot move a mail to another server. It is fetched, appended to the target, and deleted at the source only once

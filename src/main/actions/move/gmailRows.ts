@@ -1,11 +1,11 @@
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { folderRoleOf } from '#main/folders/MailboxDAO.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { mailboxIdOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { specialUseOf } from '#main/search/lists/MailBroadcastDAO.ts'
 import { gmailMessageKeys, groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
-import { specialUseOf } from '../MailBroadcastDAO.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { mailboxIdOf, pidsOf } from '../mailPlaces.ts'
 
 // On Gmail a message has a row in each folder whose label it carries, and a move out of a folder takes that label off.
 

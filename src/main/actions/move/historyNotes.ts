@@ -1,8 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { historyEventFields, historyPayloadFields, resolveMoveHistory } from '#main/threads/MoveHistory.ts'
 import { writeMailHistoryEvents } from '#main/threads/ThreadEventDAO.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
 
 // Every move and copy leaves an entry for each mail in its conversation, under one action id, by which Undo finds it.
 

@@ -1,5 +1,5 @@
-import type { MoveItem } from '../mailPlaces.ts'
-import { byFolder, moveItemsOf, placesOf } from '../mailPlaces.ts'
+import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, moveItemsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { moveAheadOfServer, moveWithinAccount, newTally } from './folderMoves.ts'
 import { gmailRowsKeptInPlace } from './gmailRows.ts'
 import { runMove } from './moveSteps.ts'

@@ -1,19 +1,25 @@
-import { commitDurably } from '#main/accounts/sealedCredentials.ts'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
-import type { StoredMessage } from '#main/folders/local/LocalMailFiles.ts'
-import { discardUnreferencedRaw, linkRawToPid, rawSourceForPid } from '#main/folders/local/LocalMailStore.ts'
-import { findById } from '#main/folders/MailboxDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
-import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { commitDurably } from '#main/localCopy/accounts/sealedCredentials.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
+import {
+  discardUnreferencedRaw,
+  linkRawToPid,
+  rawSourceForPid,
+} from '#main/localCopy/mails/LocalMailStore.ts'
+import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { isIn, mailboxIdOf, partition, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
-import { isLocalMailAccount } from '../BatchSignInCheck.ts'
 import type { LocalTransferResult } from '../channels.ts'
 import type { CapturedMail } from '../copy/localCapture.ts'
 import {
@@ -23,8 +29,6 @@ import {
   KeptMails,
   refusedTransfer,
 } from '../copy/localCapture.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { isIn, mailboxIdOf, partition, pidsOf, readPlaces, uidsOf } from '../mailPlaces.ts'
 import { whileMoving } from './activeMoves.ts'
 import { identitiesOf } from './folderMoves.ts'
 import type { HistoryOption } from './historyNotes.ts'

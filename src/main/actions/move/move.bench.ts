@@ -1,8 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { median, reportRatio } from '#test/bench.ts'
 import { ask, selection } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
-import { pidsOf } from '../mailPlaces.ts'
 
 const MAILS = 5_000
 const ROUNDS = 5

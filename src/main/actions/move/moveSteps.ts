@@ -1,13 +1,17 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
+import type { Folder, LocatedMails, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, locateMails, mailboxIdOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
 import { keepApartInAccount } from '#main/queue/namesApart.ts'
+import type { MailMoveParams } from '#main/search/lists/MailBroadcastDAO.ts'
+import {
+  buildBatchedMailMoveEvents,
+  emitDeletedFrom,
+  emitMailMoves,
+} from '#main/search/lists/MailBroadcastDAO.ts'
 import type { StayedMails } from '../channels.ts'
-import type { MailMoveParams } from '../MailBroadcastDAO.ts'
-import { buildBatchedMailMoveEvents, emitDeletedFrom, emitMailMoves } from '../MailBroadcastDAO.ts'
-import { refreshMailboxCounters } from '../mailboxCounters.ts'
-import type { Folder, LocatedMails, MailPlace, MoveItem } from '../mailPlaces.ts'
-import { byFolder, locateMails, mailboxIdOf, pidsOf } from '../mailPlaces.ts'
 import { whileMoving } from './activeMoves.ts'
 import type { HistoryOption, MoveHistoryNotes } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { cleanUpBounce } from '#main/arrivals/BounceCleanupDAO.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { fetchRawSourceForPid } from '#main/folders/MailRawSourceDAO.ts'
+import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
+import { moveItemsOf, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
-import { readActions } from '#main/queue/queueRows.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import {
   accountWithMails,
@@ -17,8 +19,6 @@ import {
   subjectsOf,
 } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
-import { cleanUpBounce } from '../BounceCleanupDAO.ts'
-import { moveItemsOf, pidsOf, uidsOf } from '../mailPlaces.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
 import { fetchSequenceNumbers } from './sequenceNumbers.ts'
 import { moveMessageToMailbox } from './singleMove.ts'

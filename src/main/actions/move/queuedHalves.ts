@@ -1,11 +1,11 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
-import { targetsOfQueuedMoves } from '#main/queue/PendingMoveActions.ts'
-import { sourceCopiesDeletePayload } from '#main/queue/SourceCopyDeletes.ts'
+import type { UidRef } from '#main/localCopy/folders/serverFolders.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { isIn, pidsOf, uidsOf, uidValiditiesField } from '#main/localCopy/mails/mailPlaces.ts'
+import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { targetsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
-import type { Folder, MailPlace } from '../mailPlaces.ts'
-import { isIn, pidsOf, uidsOf, uidValiditiesField } from '../mailPlaces.ts'
-import type { UidRef } from '../serverFolders.ts'
 import type { MoveHistoryNotes } from './historyNotes.ts'
 
 // What a move leaves to the offline queue. The queue finds duplicates by the text of their payloads, so all writers of

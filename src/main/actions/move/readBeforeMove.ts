@@ -1,13 +1,13 @@
 import type { ImapFlow } from 'imapflow'
 import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
+import { inFolder, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
+import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, partition, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { writeReadState } from '../flags/readState.ts'
 import { changeRowFlags } from '../flags/rowFlags.ts'
-import { refreshMailboxCounters } from '../mailboxCounters.ts'
-import type { MailPlace } from '../mailPlaces.ts'
-import { byFolder, partition, pidsOf, readPlaces, uidsOf } from '../mailPlaces.ts'
-import { inFolder, withInteractiveClient } from '../serverFolders.ts'
 
 /**
  * Marks mails read that are about to move, and returns those that were unread. The server is told of the `synced` ones

@@ -1,14 +1,14 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailboxRow } from '#main/folders/channels.ts'
-import { createOrUpdateMailbox_New, findById, findBySpecialUse } from '#main/folders/MailboxDAO.ts'
-import { listMailboxesForAccount } from '#main/folders/MailboxListRoles.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
-import { resolveAllMailPath } from '#main/live/gmail/AllMailPath.ts'
 import { gmailArchivableIndexes } from '#main/live/gmail/gmailArchive.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { resolveAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
+import { createOrUpdateMailbox_New, findById, findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { listMailboxesForAccount } from '#main/localCopy/folders/MailboxListRoles.ts'
 
 export interface RoleTarget {
   path: string

@@ -1,5 +1,5 @@
+import type { Translator } from '#main/queue/shared/moveRefusal.ts'
 import type { EmptiedFolder, EmptyFolderRole } from '../channels.ts'
-import type { Translator } from './moveRefusal.ts'
 
 const EMPTIED_KEYS = {
   trash: { one: 'mailList.emptyFolder.trashEmptied', all: 'mailList.emptyFolder.allTrashEmptied' },

@@ -1,6 +1,6 @@
-import { bulkSkipSentences } from '#main/triage/shared/skipReasons.ts'
+import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
+import type { Translator } from '#main/queue/shared/moveRefusal.ts'
 import type { AccountSkipReason, LocalTransferResult, LocalTransferSkip } from '../channels.ts'
-import type { Translator } from './moveRefusal.ts'
 
 type SkipReason = LocalTransferSkip['reason']
 

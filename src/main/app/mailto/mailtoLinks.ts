@@ -1,4 +1,4 @@
-import { createComposeMailWindow } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
+import { createComposeMailWindow } from '#main/compose/composeWindows/createComposeMailWindow.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { mainWindowReveal } from '#main/runtime/mainWindowState.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { destroyComposeWindowsForExit } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
+import { destroyComposeWindowsForExit } from '#main/compose/composeWindows/createComposeMailWindow.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'

@@ -1,16 +1,16 @@
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import {
+  classifyAttachmentRisk,
+  classifyContentRisk,
+  sanitizeDisplayFilename,
+} from '#main/mime/shared/AttachmentRisk.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { OpenQuestion } from '../channels.ts'
 import type { AttachmentReadRow } from '../reading/readRows.ts'
 import { attachmentSettings } from '../settings.ts'
-import {
-  classifyAttachmentRisk,
-  classifyContentRisk,
-  sanitizeDisplayFilename,
-} from '../shared/AttachmentRisk.ts'
 
 // The question before a risky file is opened. The main process asks it, so that every way of opening passes
 // it; a window shows it. Whatever goes wrong on the way means "do not open".

@@ -1,8 +1,8 @@
+import { isSaveableDataImageUrl } from '#main/mime/shared/cidImages.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import type { SaveResult } from '../channels.ts'
 import { resolveSaveDestination } from '../handOver/SaveDestination.ts'
 import { savedOne, writeMarkedFile } from '../handOver/saveAttachments.ts'
-import { isSaveableDataImageUrl } from '../shared/cidImages.ts'
 import { copyImageToClipboard } from './BoundedImageDecode.ts'
 import { type ImageFormat, imageFormatFromBytes } from './ImageFormat.ts'
 

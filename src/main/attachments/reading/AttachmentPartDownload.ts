@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
-import type { Structure, StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
-import { findStructurePart } from '#main/bodies/content/textParts.ts'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import type { Structure, StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { findStructurePart } from '#main/mime/content/textParts.ts'
 import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
 
 const ATTACHMENT_DOWNLOAD_CHUNK_BYTES = 4 * 1024 * 1024

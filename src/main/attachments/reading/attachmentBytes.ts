@@ -1,18 +1,18 @@
 import fs from 'node:fs'
-import { type Structure, structurePartFilename } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { readLocalAttachment } from '#main/folders/local/LocalMailContent.ts'
+import { readEncryptedAttachment } from '#main/decryption/EncryptedAttachmentContent.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
-import { readEncryptedAttachment } from '#main/mime/crypto/EncryptedAttachmentContent.ts'
+import { type Structure, structurePartFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
-import { cachedOrDerivedBuffer } from '#main/mime/tnef/TnefChildContent.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { cacheAttachment, getCachedCharset } from '../stores/AttachmentCache.ts'
 import { readStoredFile } from '../stores/OutgoingStores.ts'
 import { downloadAttachmentPart } from './AttachmentPartDownload.ts'
+import { readLocalAttachment } from './LocalMailContent.ts'
 import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
 import { type OpenMail, visitOnServer } from './serverVisit.ts'
+import { cachedOrDerivedBuffer } from './TnefChildContent.ts'
 
 // Every reader of an attachment comes here: the places on this machine are asked first, the server last.
 

@@ -1,7 +1,7 @@
+import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import type { AttachmentPreview, AttachmentText } from '../channels.ts'
 import { mimeTypeOnly } from '../rows/partClassification.ts'
 import { type AttachmentBytes, readAttachmentBytes } from './attachmentBytes.ts'
-import { decodeAttachmentText } from './CharsetDecode.ts'
 import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
 
 export const MAX_TEXT_BYTES = 512 * 1024

@@ -1,7 +1,7 @@
-import { isLocalAttachment } from '#main/folders/local/LocalMailContent.ts'
-import { isSyntheticPartId } from '#main/mime/crypto/cryptoStructure.ts'
+import { isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
 import { cacheAttachment, hasCachedCopy } from '../stores/AttachmentCache.ts'
 import { downloadAttachmentFromServer, readDraftLocalFile } from './attachmentBytes.ts'
+import { isLocalAttachment } from './LocalMailContent.ts'
 import { type AttachmentReadRow, attachmentReadRows } from './readRows.ts'
 import { visitOnServer } from './serverVisit.ts'
 

@@ -1,6 +1,6 @@
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 
 /** Where the server keeps a mail. */
 export interface ServerPlace {

@@ -1,11 +1,11 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import type { StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
+import type { StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { isOnServer, resolveAccountId, type ServerPlace } from './readRows.ts'
 
 /** A mail on its server, while its folder is selected and locked. */

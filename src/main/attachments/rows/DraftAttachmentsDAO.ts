@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { replaceReservedNameChars } from '../shared/AttachmentRisk.ts'
+import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
 import { fallbackAttachmentName } from '../stores/OutgoingStores.ts'
 
 // A file that the user attached to a draft has a row of its own (`draft_local`). After the upload the same file is

@@ -1,4 +1,4 @@
-import type { StructureNode } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import type { StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
 
 /** Types whose subtype is their extension. */
 const SUBTYPE_IS_EXTENSION =

@@ -6,14 +6,14 @@ import {
   type Structure,
   type StructureNode,
   structurePartFilename,
-} from '#main/bodies/content/EmbeddedMessageFilter.ts'
+} from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { normalizeDisposition } from '#main/mime/InlineAttachmentRule.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { filesOf, type MessagePart, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
 import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
+import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
+import { withoutCidBrackets } from '#main/mime/shared/cidImages.ts'
 import { buildTNEFChildPartId, isTNEFAttachment } from '#main/mime/tnef/tnefParts.ts'
-import { replaceReservedNameChars } from '../shared/AttachmentRisk.ts'
-import { withoutCidBrackets } from '../shared/cidImages.ts'
 import { decodedPartSize, unnamedPartFallbackName } from './partClassification.ts'
 
 // Which parts of a mail become attachment rows, under which names and part numbers. Nothing is stored here.

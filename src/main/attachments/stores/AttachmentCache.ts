@@ -2,7 +2,7 @@ import path from 'node:path'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ATTACHMENT_CACHE_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { ENCRYPTED_PART_PREFIX } from '#main/mime/crypto/cryptoStructure.ts'
+import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { app } from '#platform/app.ts'
 import type { CacheStats } from '../channels.ts'
 import {

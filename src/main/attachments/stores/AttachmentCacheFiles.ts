@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
-import { hasColumn } from '#main/schema/schemaProbes.ts'
+import { hasColumn } from '#main/database/schemaProbes.ts'
 import { CACHE_HKDF_INFO, openBufferSync } from '#main/security/LocalMailCrypto.ts'
 import {
   commitRewrite,

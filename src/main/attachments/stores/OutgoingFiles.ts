@@ -7,13 +7,13 @@ import {
 } from '#main/database/storeFolders.ts'
 import { defuseDeviceName } from '#main/foundation/fileNames.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
+import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
 import {
   decodeRawHeader,
   OUTGOING_ATTACHMENT_HKDF_INFO,
   plainSizeOfSealed,
   SENT_PENDING_HKDF_INFO,
 } from '#main/security/LocalMailCrypto.ts'
-import { replaceReservedNameChars } from '../shared/AttachmentRisk.ts'
 import {
   isInsideDir,
   openSealed,

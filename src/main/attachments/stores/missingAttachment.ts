@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import { t } from '#main/i18n/mainI18n.ts'
-import { sanitizeDisplayFilename } from '../shared/AttachmentRisk.ts'
+import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import type { OutgoingAttachment } from './OutgoingFiles.ts'
 import { fallbackAttachmentName } from './OutgoingStores.ts'
 

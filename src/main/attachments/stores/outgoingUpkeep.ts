@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
+import { hasColumn } from '#main/database/schemaProbes.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { hasColumn } from '#main/schema/schemaProbes.ts'
 import {
   hasSealedName,
   type OutgoingRoots,

@@ -1,7 +1,7 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { discardBody, readBodyWithLimit, requestGuardedHttps } from '#main/connections/web/GuardedHttps.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { BimiLookupResult } from '../channels.ts'
 import { publishedTexts } from '../DnsRecordLookup.ts'
 import { parseDkimTagList } from '../dkim/dkimMessage.ts'

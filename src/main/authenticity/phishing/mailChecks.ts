@@ -1,6 +1,6 @@
 import { domainToUnicode } from 'node:url'
 import type { HTMLElement } from 'node-html-parser'
-import { classifyAttachmentRisk, sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
+import { classifyAttachmentRisk, sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import type { DkimDiscrepancy, PhishingSignal } from '../channels.ts'
 import { organizationOf } from '../organization.ts'
 import type { CheckId } from '../settings.ts'

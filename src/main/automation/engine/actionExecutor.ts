@@ -1,4 +1,9 @@
-import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import {
+  moveItemOf,
+  readScopeRefInMailbox,
+  readScopeRefsByPids,
+  type ScopeMailRef,
+} from '#main/actions/bulk/scopeRefs.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
@@ -7,14 +12,13 @@ import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { playAlertSound } from '#main/desktop/sounds.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
+import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
+import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '#main/search/shared/catalogue.ts'
+import { valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { ruleHistory } from '#main/threads/MoveHistory.ts'
-import { readScopeRefInMailbox, readScopeRefsByPids, type ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
 import { setNoteForMail } from '#main/triage/NoteDAO.ts'
-import { moveItemOf } from '../../triage/bulk/scopeRefs.ts'
-import { buildRuleContext } from '../evaluation/buildRuleContext.ts'
-import type { ExecutableAction } from '../evaluation/RuleEvaluator.ts'
-import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '../shared/catalogue.ts'
-import { valueAsText } from '../shared/ruleTypes.ts'
 import { targetMailboxIsGone } from '../store/folderReferences.ts'
 import {
   reportActionFailed,

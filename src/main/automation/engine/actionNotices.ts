@@ -1,15 +1,11 @@
 import type { LocalTransferResult, MoveOutcome, UnavailableAccount } from '#main/actions/channels.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
-import {
-  createThrottle,
-  MOVE_REFUSAL_MESSAGE_KEYS,
-  type Translator,
-} from '#main/actions/shared/moveRefusal.ts'
+import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { createThrottle, MOVE_REFUSAL_MESSAGE_KEYS, type Translator } from '#main/queue/shared/moveRefusal.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { bulkSkipSentences } from '#main/triage/shared/skipReasons.ts'
-import { actionDefinitionOf } from '../shared/catalogue.ts'
+import { actionDefinitionOf } from '#main/search/shared/catalogue.ts'
 
 /** A rule fails in the same way on every mail that arrives; the user hears of it once in this time. */
 const REPEAT_AFTER_MS = 30 * 60_000

@@ -1,17 +1,17 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { isAccountBatchSyncing, isShuttingDown } from '#main/sync/SyncState.ts'
-import type { ExecutableAction } from '../evaluation/RuleEvaluator.ts'
+import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
 import {
   AUTOMATION_MOVE_ACTIONS,
   integrationOf,
   SERVER_MARK_ACTIONS,
   targetsFolder,
-} from '../shared/catalogue.ts'
-import type { RuleAction } from '../shared/ruleTypes.ts'
+} from '#main/search/shared/catalogue.ts'
+import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { executeAutomationActions, type RuleRun } from './actionExecutor.ts'
 import { reportActionGivenUp } from './actionNotices.ts'
 

@@ -1,3 +1,4 @@
+import type { ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
 import { setMailsAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
 import type { MoveOptions } from '#main/actions/move/moveSteps.ts'
@@ -6,10 +7,9 @@ import {
   moveMessagesToJunkMailbox,
   moveMessagesToTrashMailbox,
 } from '#main/actions/move/roleMoves.ts'
+import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
-import type { ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
-import type { RuleAction } from '../shared/ruleTypes.ts'
 
 // What an action does to some mails, for the run on one mail and the run over a folder alike.
 

@@ -1,7 +1,11 @@
-import { buildRuleContext } from '../evaluation/buildRuleContext.ts'
-import type { RuleEvaluationContext } from '../evaluation/contextTypes.ts'
-import { collectExecutableActions, evaluateRules, type RuleResult } from '../evaluation/RuleEvaluator.ts'
-import type { AutomationRule } from '../shared/ruleTypes.ts'
+import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
+import type { RuleEvaluationContext } from '#main/search/conditions/contextTypes.ts'
+import {
+  collectExecutableActions,
+  evaluateRules,
+  type RuleResult,
+} from '#main/search/conditions/RuleEvaluator.ts'
+import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { getAutomationRulesSnapshot, getExecutableRules } from '../store/ruleCache.ts'
 import { runOrDeferActions } from './deferredQueue.ts'
 

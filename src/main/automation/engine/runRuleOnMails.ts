@@ -1,10 +1,10 @@
-import { checkBatchSignIn } from '#main/actions/BatchSignInCheck.ts'
+import { readScopeRefsByPids } from '#main/actions/bulk/scopeRefs.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { readScopeRefsByPids } from '#main/triage/bulk/scopeRefs.ts'
+import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import type { BulkSkip } from '#main/triage/channels.ts'
 import type { RuleOnMailsResult } from '../channels.ts'
 import { planFolderRun } from '../folderRun/folderRunPlan.ts'
-import type { AutomationRule } from '../shared/ruleTypes.ts'
 import { actOn, judgeMail } from './ruleRun.ts'
 
 /** Only this rule runs, and nothing waits for a body. One mail after the other: each move takes a mailbox lock. */

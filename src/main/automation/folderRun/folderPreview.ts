@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { enrichScopeMailRefs, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
+import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { collectCriteriaMailRefsAsync } from '#main/search/smartFolders/smartFolderMails.ts'
-import { enrichScopeMailRefs, type ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
 import type { RuleFolderPreview } from '../channels.ts'
-import type { AutomationRule } from '../shared/ruleTypes.ts'
 import { planFolderRun } from './folderRunPlan.ts'
 
 const RULE_PREVIEW_KEPT = 4

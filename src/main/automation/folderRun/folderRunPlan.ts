@@ -1,6 +1,6 @@
-import { type ExecutableAction, executableRuleActions } from '../evaluation/RuleEvaluator.ts'
-import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '../shared/catalogue.ts'
-import { type AutomationRule, type RuleAction, valueAsText } from '../shared/ruleTypes.ts'
+import { type ExecutableAction, executableRuleActions } from '#main/search/conditions/RuleEvaluator.ts'
+import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '#main/search/shared/catalogue.ts'
+import { type AutomationRule, type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 
 /** Nobody wants these a thousand times. */
 const FOLDER_RUN_SKIPPED_TYPES = ['notify', 'run_sound']

@@ -1,4 +1,9 @@
-import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
+import {
+  moveItemOf,
+  readScopeRefInMailbox,
+  readScopeRefsByPids,
+  type ScopeMailRef,
+} from '#main/actions/bulk/scopeRefs.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { archiveKeepsInPlaceIndexes } from '#main/actions/move/roleTargets.ts'
@@ -7,15 +12,14 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId, type MailboxAddress, parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
-import { readScopeRefInMailbox, readScopeRefsByPids, type ScopeMailRef } from '#main/triage/bulk/scopeRefs.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
+import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
+import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '#main/search/shared/catalogue.ts'
+import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { setNoteForMail } from '#main/triage/NoteDAO.ts'
-import { moveItemOf } from '../../triage/bulk/scopeRefs.ts'
 import { executeIntegrationAction } from '../engine/integrationActions.ts'
 import { changeMark, changeTag, moveToRole } from '../engine/mailOperations.ts'
-import { buildRuleContext } from '../evaluation/buildRuleContext.ts'
-import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '../shared/catalogue.ts'
-import type { RuleAction } from '../shared/ruleTypes.ts'
 import type { FolderRunPlan } from './folderRunPlan.ts'
 import {
   isIntegrationStopped,

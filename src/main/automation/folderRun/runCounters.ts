@@ -1,7 +1,7 @@
 import type { LocalTransferSkip, UnavailableAccount } from '#main/actions/channels.ts'
 import { addLocalTransferSkip } from '#main/actions/shared/localFolderTransfer.ts'
+import type { AutomationRule, RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { newHistoryActionId, ruleHistory } from '#main/threads/MoveHistory.ts'
-import type { AutomationRule, RuleAction } from '../shared/ruleTypes.ts'
 
 /** So many failures in a row stop an integration for the rest of the run: of the target itself, or of single mails. */
 const BREAKERS = { target: 5, item: 25 }

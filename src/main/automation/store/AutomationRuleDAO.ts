@@ -3,7 +3,12 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { type AutomationRule, MATCH_MODES, type RuleAction, type RuleCondition } from '../shared/ruleTypes.ts'
+import {
+  type AutomationRule,
+  MATCH_MODES,
+  type RuleAction,
+  type RuleCondition,
+} from '#main/search/shared/ruleTypes.ts'
 
 // Whoever changes the list calls `announceRulesChanged` afterwards.
 

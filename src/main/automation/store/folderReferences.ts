@@ -1,6 +1,6 @@
 import { existingMailboxIds } from '#main/folders/MailboxExistence.ts'
-import { targetsFolder } from '../shared/catalogue.ts'
-import { type AutomationRule, valueAsList, valueAsText } from '../shared/ruleTypes.ts'
+import { targetsFolder } from '#main/search/shared/catalogue.ts'
+import { type AutomationRule, valueAsList, valueAsText } from '#main/search/shared/ruleTypes.ts'
 
 /** Not the empty text, a bare account id (the older form of a local target) or one of the app's own views. */
 function isCheckableMailboxRef(ref: string): boolean {

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { AUTOMATION_MOVE_ACTIONS, targetsFolder } from '../shared/catalogue.ts'
+import { AUTOMATION_MOVE_ACTIONS, targetsFolder } from '#main/search/shared/catalogue.ts'
 import {
   type AutomationRule,
   type RuleAction,
   type RuleCondition,
   valueAsList,
   valueAsText,
-} from '../shared/ruleTypes.ts'
+} from '#main/search/shared/ruleTypes.ts'
 
 // What becomes of a rule or smart folder that names a Gmail label folder, once that label is a tag. Nothing is
 // ever rewritten in part.

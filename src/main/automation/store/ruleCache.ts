@@ -2,7 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { AutomationRule } from '../shared/ruleTypes.ts'
+import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { listAutomationRules, readAutomationRules } from './AutomationRuleDAO.ts'
 import { missingMailboxRefsByRule } from './folderReferences.ts'
 

@@ -1,6 +1,6 @@
 import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { RAW_REL_RE } from '#main/folders/local/LocalMailFiles.ts'
+import { RAW_REL_RE } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {
   type ByteRange,
   isValidStoreFileName,

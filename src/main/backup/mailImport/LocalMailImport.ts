@@ -1,24 +1,24 @@
 import { hash, randomBytes } from 'node:crypto'
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
-import {
-  discardUnreferencedRaw,
-  linkRawToPid,
-  readRawForPid,
-  storeRawMessage,
-} from '#main/folders/local/LocalMailStore.ts'
+import { settleCryptoOfSource } from '#main/decryption/onDemandCrypto.ts'
+import { owedCryptoColumns } from '#main/decryption/owedCryptoWork.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { sameSubject } from '#main/identity/envelopeFingerprint.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { messageIdOf, storedMessageIdOf, withDupUidSuffix } from '#main/identity/storedId.ts'
-import { addMailInDB } from '#main/intake/rows/MailWriteDAO.ts'
-import type { MailRow } from '#main/intake/rows/MailWriteSql.ts'
-import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
-import { owedCryptoColumns } from '#main/mime/crypto/owedCryptoWork.ts'
-import { detectMailKinds, type EnvelopedMessage, metadataRow } from '#main/mime/mailColumns.ts'
+import { detectMailKinds, type EnvelopedMessage, metadataRow } from '#main/intake/mailColumns.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import {
+  discardUnreferencedRaw,
+  linkRawToPid,
+  readRawForPid,
+  storeRawMessage,
+} from '#main/localCopy/mails/LocalMailStore.ts'
+import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { descriptionOf, parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'

@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { findAll } from '#main/accounts/MailAccountDAO.ts'
 import { readRowsOfMail } from '#main/attachments/reading/readRows.ts'
 import { hasCachedCopy } from '#main/attachments/stores/AttachmentCache.ts'
+import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
 import { filePart, mimeMail, type TestPart } from '#test/mail/mimeMail.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from './MailBodyFetchDAO.ts'
-import { closeOnDemandImapClient } from './onDemandConnection.ts'
 import { readBodyRows } from './storedBody.ts'
 
 const world = await startMailWorld()

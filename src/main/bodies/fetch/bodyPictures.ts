@@ -2,11 +2,11 @@ import {
   addMissingInlineImageRows,
   prefetchInlineCidImages,
 } from '#main/attachments/pictures/inlineImageRows.ts'
-import { findCidImageRefs } from '#main/attachments/shared/cidImages.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
+import { type BodyFetchLease, withBodyFetchLock } from '#main/connections/onDemandConnection.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { StructureNode } from '../content/EmbeddedMessageFilter.ts'
-import { type BodyFetchLease, withBodyFetchLock } from './onDemandConnection.ts'
+import type { StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { findCidImageRefs } from '#main/mime/shared/cidImages.ts'
 
 export interface ShownMail {
   pid: number

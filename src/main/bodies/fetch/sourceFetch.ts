@@ -1,18 +1,18 @@
 import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
-import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { storeContent } from '#main/intake/storeContent.ts'
-import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { keepInlinePictures } from './bodyPictures.ts'
 import {
   type BodyFetchLease,
   isFolderBusy,
   withBodyFetchClient,
   withBodyFetchLock,
-} from './onDemandConnection.ts'
+} from '#main/connections/onDemandConnection.ts'
+import { settleCryptoOfSource } from '#main/decryption/onDemandCrypto.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { storeContent } from '#main/intake/storeContent.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { keepInlinePictures } from './bodyPictures.ts'
 import type { BodyRow } from './storedBody.ts'
 
 const TAG = '[fetchMailBodyOnDemand]'

@@ -1,7 +1,7 @@
 import type { ServerPlace } from '#main/attachments/reading/readRows.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { readRawForPid } from '#main/folders/local/LocalMailStore.ts'
+import { settleCryptoOfSource } from '#main/decryption/onDemandCrypto.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import {
@@ -12,7 +12,7 @@ import {
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { storedEnvelopeOf } from '#main/intake/mailKind.ts'
 import { storeContent } from '#main/intake/storeContent.ts'
-import { settleCryptoOfSource } from '#main/mime/crypto/onDemandCrypto.ts'
+import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 
 const TAG = '[fetchMailBodyOnDemand]'
 

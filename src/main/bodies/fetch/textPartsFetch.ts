@@ -2,19 +2,19 @@ import type { FetchMessageObject } from 'imapflow'
 import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
-import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { storeContent } from '#main/intake/storeContent.ts'
-import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
-import { noteCryptoOfTextParts } from '#main/mime/crypto/onDemandCrypto.ts'
-import { assembleBody } from '#main/mime/parser/parseMessage.ts'
-import { keepInlinePictures, type ShownMail } from './bodyPictures.ts'
 import {
   type BodyFetchLease,
   isFolderBusy,
   withBodyFetchClient,
   withBodyFetchLock,
-} from './onDemandConnection.ts'
+} from '#main/connections/onDemandConnection.ts'
+import { noteCryptoOfTextParts } from '#main/decryption/onDemandCrypto.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { storeContent } from '#main/intake/storeContent.ts'
+import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
+import { assembleBody } from '#main/mime/parser/parseMessage.ts'
+import { keepInlinePictures, type ShownMail } from './bodyPictures.ts'
 import type { BodyRow } from './storedBody.ts'
 
 const TAG = '[fetchMailBodiesBatch]'

@@ -1,9 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
+import type { Confidence } from '#main/intake/kinds/NewsletterParser.ts'
 import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
-import type { Confidence } from './NewsletterParser.ts'
 
 // One row for each sender and account. Nothing here throws: a failure is logged and returns a neutral value.
 

@@ -1,7 +1,7 @@
 import { dkimFieldValues, readDkimMessage } from '#main/authenticity/dkim/dkimMessage.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
-import { addressesFromRawHeader } from './NewsletterIdentity.ts'
-import { firstUnsubscribeUri } from './NewsletterParser.ts'
+import { addressesFromRawHeader } from '#main/intake/kinds/NewsletterIdentity.ts'
+import { firstUnsubscribeUri } from '#main/intake/kinds/NewsletterParser.ts'
 
 // Anybody can send a mail under a newsletter's address. So the app sends an unsubscribe only to a target that the
 // sender's domain has signed; these are the rules for that.

@@ -1,7 +1,7 @@
-import { findById } from '#main/accounts/MailAccountDAO.ts'
-import { fetchRawHeadersBuffer } from '#main/folders/MailRawSourceDAO.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { fetchRawHeadersBuffer } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import type { Newsletter } from '../channels.ts'
 import {
   getUnsubscribeCandidateByPid,

@@ -1,26 +1,27 @@
 import type { ImapFlow } from 'imapflow'
-import { findAll } from '#main/accounts/MailAccountDAO.ts'
-import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { isEmailSyncActive } from '#main/connections/SyncState.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { showNotification } from '#main/desktop/notifications/SystemNotifications.ts'
 import type { SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
+import { newsletterEntryOf, recordNewsletterMail } from '#main/intake/kinds/NewsletterArrival.ts'
+import { type NewsletterVerdict, parseNewsletterHeaders } from '#main/intake/kinds/NewsletterParser.ts'
+import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { type HeaderRecord, headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { isEmailSyncActive } from '#main/sync/SyncState.ts'
+import { showNotification } from '#main/runtime/SystemNotifications.ts'
 import type { RegenerationStart, RegenerationStatus } from '../channels.ts'
-import { type HeaderRecord, headerRecordOf, parseHeadersBuffer } from '../content/headerValues.ts'
-import { newsletterEntryOf, recordNewsletterMail } from './NewsletterArrival.ts'
 import {
   getStats,
   listNewsletters,
@@ -29,7 +30,6 @@ import {
   pruneUnseenNewsletters,
   resetDetectionCounters,
 } from './NewsletterDAO.ts'
-import { type NewsletterVerdict, parseNewsletterHeaders } from './NewsletterParser.ts'
 
 // Goes through all mail once more for newsletters, by the headers on the servers. Rows are counted again and never
 // deleted to start over; those that were not met go only after a run that read everything.

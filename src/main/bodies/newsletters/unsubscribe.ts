@@ -1,7 +1,4 @@
-import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
-import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
 import {
   assertPublicHttpTarget,
   discardBody,
@@ -9,11 +6,14 @@ import {
   requestGuardedHttps,
 } from '#main/connections/web/GuardedHttps.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { resolveNewsletterUnsubscribeFrom } from '#main/intake/kinds/NewsletterIdentity.ts'
+import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { trySendMailOnce } from '#main/sending/sendMailOrQueue.ts'
 import type { Newsletter, UnsubscribeMethod, UnsubscribeOutcome } from '../channels.ts'
-import { escapeHtml } from '../shared/PlainTextToHtml.ts'
 import { markUnsubscribed } from './NewsletterDAO.ts'
-import { resolveNewsletterUnsubscribeFrom } from './NewsletterIdentity.ts'
 import { sanitizeUnsubscribeMailto } from './NewsletterUnsubscribeAuth.ts'
 import { resolveUnsubscribeSource } from './NewsletterUnsubscribeSource.ts'
 

@@ -1,5 +1,5 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { calendarEventFacts, judgeCalendarChange } from '../ics/CalDAVEventAuthority.ts'
 import { holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
 import { attemptWrite, foreignEntry, judged, signInReported, type WriteOutcome } from './attemptWrite.ts'

@@ -1,8 +1,8 @@
-import { buildThreadingHeaders } from '#main/bodies/content/headerValues.ts'
 import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   type CalendarReplyPayload,

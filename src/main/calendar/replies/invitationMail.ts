@@ -1,9 +1,9 @@
-import { referenceIsAmbiguous } from '#main/compose/MailIdentityDAO.ts'
 import { textOf } from '#main/connections/errorFields.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
 
 /** The mail that carried an invitation. An answer can go without it, but then vouches for nothing. */
 export interface InvitationMail {

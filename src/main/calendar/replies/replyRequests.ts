@@ -1,8 +1,10 @@
-import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import {
   type CalendarReplyPayload,
@@ -11,9 +13,7 @@ import {
   withdrawWaitingReplies,
 } from '#main/sending/calendarReplies.ts'
 import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
-import { generateStableMessageId } from '#main/sending/outgoingAddresses.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { applyInvitationReplyToCalDAV } from '../caldav/CalDAVInvitationSync.ts'
 import type { InvitationInMail, ReplyAnswer, ReplyIdentityAnswer } from '../channels.ts'
 import { buildIcsReply } from '../ics/buildIcsReply.ts'

@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { cidKey, findCidImageRefs } from '#main/attachments/shared/cidImages.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { embeddedCidKeys, OWN_INLINE_CID_SUFFIX } from '#main/mime/EmbeddedCidImages.ts'
+import { cidKey, findCidImageRefs } from '#main/mime/shared/cidImages.ts'
 import { isTNEFAttachment, isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import {
   draftFileSize,

@@ -1,9 +1,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { ensureInlineImageRows } from '#main/attachments/pictures/inlineImageRows.ts'
-import { cidKey, findCidImageRefs, replaceCidImages } from '#main/attachments/shared/cidImages.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
+import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
 import { type DraftPartRow, draftPartRows, withPartFiles } from './externalDraftParts.ts'
 
 /** How the files of each kind begin, read as Latin-1. */

@@ -1,14 +1,16 @@
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { fallbackAttachmentName } from '#main/attachments/stores/OutgoingStores.ts'
-import { previewFromHtml } from '#main/bodies/content/MailPreviewText.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
-import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/intake/rows/MailWriteDAO.ts'
-import { withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
+import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { withdrawPendingAppendDraft } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type {
   ComposeSnapshot,
@@ -18,8 +20,6 @@ import type {
   DraftSavePayload,
   DraftSaveResult,
 } from '../channels.ts'
-import { listByAccount } from '../MailAccountAliasDAO.ts'
-import { normalizeAddress } from '../OwnAddresses.ts'
 import { clearDraftAttachmentMissing } from '../upload/draftMessage.ts'
 import { newDraftMessageId } from '../upload/draftsOnlyHere.ts'
 import { noteDraftDebtChanged, oweDraft } from '../upload/owedDrafts.ts'

@@ -4,15 +4,15 @@ import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { makeFingerprint } from '#main/identity/envelopeFingerprint.ts'
-import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
+import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { enqueueAction, withdrawPendingAppendDraft } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { appendFloorOf, appendMayHaveLanded } from '#main/queue/AppendLanding.ts'
 import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
-import { enqueueAction, withdrawPendingAppendDraft } from '#main/queue/OfflineQueueDAO.ts'
 import {
   clearPendingAppend,
   contentHashOf,

@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { hasImapCapability, isMailboxSelected } from '#main/connections/imapMailbox.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 
 /**
  * Drafts use a connection of their own, so that a large upload holds up no sync.

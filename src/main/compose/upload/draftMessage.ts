@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { getDraftAttachmentDescriptors } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
-import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   compileMessage,

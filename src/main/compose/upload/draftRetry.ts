@@ -1,5 +1,5 @@
-import { pidsOf, readPlaces } from '#main/actions/mailPlaces.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
 import { clearDraftAttachmentMissing, isDraftHeldForMissingFiles } from './draftMessage.ts'
 import { noteDraftDebtChanged, pruneOwedDraftsWithoutRow, selectDraftsOwedToServer } from './owedDrafts.ts'

@@ -7,16 +7,16 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
-import { assertUidGeneration } from '#main/live/UidGenerationGuard.ts'
-import { deleteSource } from '#main/queue/FlaggedDeletionLedger.ts'
-import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { assertUidGeneration } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import {
   clearPendingAppend,
   contentHashOf,
   type PendingAppend,
   stillPending,
 } from '#main/queue/PendingAppends.ts'
-import { sourceCopiesDeletePayload } from '#main/queue/SourceCopyDeletes.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { type DraftFolder, type DraftRevision, dropRowsOfCopy } from '../drafts/draftRows.ts'
 import { selectFolder, withDraftClient } from './draftConnection.ts'

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
-import type { DeletionTarget } from '#main/live/reconcile/ReconcileDeleteGuard.ts'
+import type { DeletionTarget } from '#main/localCopy/mails/ReconcileDeleteGuard.ts'
 import { copyMetadataToIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import { SAVED_DEBT_KEY } from './DraftUploadDebt.ts'
 import { isUploadRunning } from './uploadState.ts'

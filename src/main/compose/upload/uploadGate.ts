@@ -1,7 +1,7 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { draftRowExists, isBehindQueuedMove, revisionOfDraft } from '../drafts/draftRows.ts'
 import { appendDraftToImap } from './appendDraft.ts'
 import {

@@ -1,15 +1,15 @@
-import { findById } from '#main/accounts/MailAccountDAO.ts'
 import { accountToastLabel } from '#main/foundation/addresses/accountNotices.ts'
 import { cleanDisplayText, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { MAX_BODY_CHARS, showNotification } from '#main/runtime/SystemNotifications.ts'
 import { isAppLocked, notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 import { bounceAppIcon } from '../badge/UnreadBadge.ts'
 import { notificationSettings } from '../settings.ts'
 import { playNewMailSound } from '../sounds.ts'
 import { moveFromNotification } from './notificationMoves.ts'
-import { MAX_BODY_CHARS, showNotification } from './SystemNotifications.ts'
 
 const BURST_SETTLE_MS = 800
 const BURST_MAX_WAIT_MS = 4_000

@@ -1,8 +1,8 @@
 import { guarded } from '#main/foundation/failures.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { MAX_BODY_CHARS, showNotification } from '#main/runtime/SystemNotifications.ts'
 import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
-import { MAX_BODY_CHARS, showNotification } from './SystemNotifications.ts'
 
 /** Whoever pressed a notification's button may not be looking at a window, so it is told both ways. */
 export function reportToUser(type: Toast['type'], title: string, message: string): void {

@@ -1,5 +1,5 @@
-import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { getLocale, t } from '#main/i18n/mainI18n.ts'
+import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import type { PrintJob } from './printJob.ts'
 
 // With margin boxes of our own, the browser prints neither its header nor the document's address.

@@ -1,18 +1,18 @@
 import type { MoveOutcome } from '#main/actions/channels.ts'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import {
   MOVE_REFUSAL_MESSAGE_KEYS,
   moveLeftOutSentences,
   retryLaterKey,
-} from '#main/actions/shared/moveRefusal.ts'
-import { guarded } from '#main/foundation/failures.ts'
-import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { t } from '#main/i18n/mainI18n.ts'
+} from '#main/queue/shared/moveRefusal.ts'
 import { broadcast, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { getMailForMailPid } from '#main/search/lists/mailsByPid.ts'
-import { bulkSkipSentences } from '#main/triage/shared/skipReasons.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem, SelectionTransfer } from '../channels.ts'
 import { inOwnFolders, isMovable, moveItemOf, pidsOf, readSelection, sendToast } from './selectionItems.ts'

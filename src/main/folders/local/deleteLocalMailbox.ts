@@ -1,7 +1,11 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { deleteAccountSql, deleteFoldersSql, deleteMailsWithTracesSql } from '#main/owed/deletions.ts'
-import { settleThreads } from '#main/threads/ThreadSettle.ts'
+import {
+  deleteAccountSql,
+  deleteFoldersSql,
+  deleteMailsWithTracesSql,
+} from '#main/localCopy/mails/deletions.ts'
+import { settleThreads } from '#main/localCopy/mails/ThreadSettle.ts'
 import { folderContext, isInUse } from '../operations/folderContext.ts'
 
 const IN_FOLDERS = 'IN (SELECT value FROM json_each(?))'

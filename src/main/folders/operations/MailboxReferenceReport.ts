@@ -1,4 +1,4 @@
-import { findById as findAccount } from '#main/accounts/MailAccountDAO.ts'
+import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { OrphanedReferences } from '../channels.ts'

@@ -1,8 +1,8 @@
-import { partition } from '#main/actions/mailPlaces.ts'
 import { dockSettings } from '#main/desktop/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { partition } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { searchSettings } from '#main/search/settings.ts'
 

@@ -1,13 +1,13 @@
-import { findById as findAccount } from '#main/accounts/MailAccountDAO.ts'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
+import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { foldersInUse } from '#main/owed/removals.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { isAccountDeleted } from '#main/sync/SyncState.ts'
-import { accountLabelsAreTags } from '#main/tags/GmailAccount.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
-import { findById, folderRoleOf } from '../MailboxDAO.ts'
 
 export interface FolderContext {
   row: MailboxRow

@@ -1,5 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
+import { noteSyncCycleEnded } from '#main/connections/AccountSyncSoon.ts'
+import { beginFolderOperation, endFolderOperation } from '#main/connections/FolderOperationHold.ts'
 import {
   describeImapError,
   isMailboxAlreadyExistsError,
@@ -12,10 +14,8 @@ import {
   holdBackgroundHydrationForFolders,
   triggerBackgroundHydrationIfIdle,
 } from '#main/intake/hydration/backgroundHydration.ts'
-import { noteSyncCycleEnded } from '#main/sync/AccountSyncSoon.ts'
-import { beginFolderOperation, endFolderOperation } from '#main/sync/FolderOperationHold.ts'
+import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import type { FolderOpResult } from '../channels.ts'
-import { listMailboxes } from '../MailboxListRoles.ts'
 import type { FolderContext } from './folderContext.ts'
 import { folderContext, momentRefusal, refused, standingRefusal } from './folderContext.ts'
 

@@ -2,7 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
+import type { ProfilerScope } from '../SyncProfiler.ts'
 import { isSelectedGeneration, refreshFlagsForUids, type SelectedFolderParams } from './flagSync.ts'
 import { findChangedFlags } from './searchedFlags.ts'
 

@@ -13,17 +13,17 @@ import { flagsJsonEquivalent, normalizeFlagList } from '#main/foundation/flags/f
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
-import { queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
-import { pidsWrittenSince } from '#main/queue/UserFlagWrites.ts'
-import { fetchMessagesInBatches, isCondstoreActive } from '#main/sync/folder/fetchInBatches.ts'
+import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import { pidsWithPendingFlagActions } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { dueRecheckCopies, type RemovalContext } from '#main/tags/keywords/ServerKeywordSync.ts'
 import { mdnSentFlagPatch, redirectedFlagPatch } from '#main/tags/marks/flagPatches.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
+import { fetchMessagesInBatches, isCondstoreActive } from '../fetchInBatches.ts'
 import { applyLabelsAsTags } from '../pipeline/gmailLabels.ts'
 import { folderCarriesFlagColors } from '../pipeline/writePreparedMail.ts'
-import { updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
-import type { MailRow } from '../rows/MailWriteSql.ts'
 
 // Brings the flags that other programs changed into the rows of the selected folder, without overwriting what
 // the user changed here and the queue has yet to send. The caller holds the mailbox lock and no transaction.

@@ -2,7 +2,7 @@ import type { ImapFlow, SearchObject } from 'imapflow'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { HAS_COLOR } from '#main/schema/tables/mailIndexes.ts'
-import { searchUids } from '#main/sync/folder/uidCollection.ts'
+import { searchUids } from '../uidCollection.ts'
 
 // Without CONDSTORE, a search for each flag tells whose flags changed. That takes a few commands, where reading the
 // flags of a large folder takes hundreds.

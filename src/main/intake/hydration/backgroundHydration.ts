@@ -1,5 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isFolderOperationRunning } from '#main/connections/FolderOperationHold.ts'
 import { closeQuietly } from '#main/connections/imapOwnedClient.ts'
+import {
+  hydratingAccounts,
+  isAccountDeleted,
+  isEmailSyncActive,
+  isShuttingDown,
+} from '#main/connections/SyncState.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -7,16 +14,9 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { isFolderOperationRunning } from '#main/sync/FolderOperationHold.ts'
-import { hydrationProfiler } from '#main/sync/SyncProfiler.ts'
-import {
-  hydratingAccounts,
-  isAccountDeleted,
-  isEmailSyncActive,
-  isShuttingDown,
-} from '#main/sync/SyncState.ts'
 import { noteBodyArrivals } from '../bodyArrivals.ts'
 import type { HydrationStatus } from '../channels.ts'
+import { hydrationProfiler } from '../SyncProfiler.ts'
 import { runHydrationPass } from './hydrationPass.ts'
 import {
   degradedToSingleConnection,

@@ -1,13 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
-import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
+import { buildMailUpdateByPidQueries } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { noteBodyArrivals } from '../bodyArrivals.ts'
-import { buildMailUpdateByPidQueries } from '../rows/MailWriteDAO.ts'
-import type { MailRow } from '../rows/MailWriteSql.ts'
+import type { ProfilerScope } from '../SyncProfiler.ts'
 import { STILL_WANTS_BODY } from './placeholderQueries.ts'
 
 // Fetched bodies wait here and go to the write worker in short transactions while the fetching goes on. What

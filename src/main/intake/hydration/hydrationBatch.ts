@@ -1,12 +1,11 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
-import { classifyLiveMessage, shouldFallBackToSource } from '#main/bodies/content/bodyAssembly.ts'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { classifyLiveMessage, shouldFallBackToSource } from '#main/mime/content/bodyAssembly.ts'
 import { assembleBody } from '#main/mime/parser/parseMessage.ts'
-import { type FetchHandler, fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
-import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
+import { type FetchHandler, fetchMessagesInBatches } from '../fetchInBatches.ts'
 import { applyFetchedMessage } from '../pipeline/postWriteWork.ts'
 import {
   isSourceWorthALook,
@@ -14,6 +13,7 @@ import {
   type PrepareOptions,
 } from '../pipeline/prepareMailWrite.ts'
 import { createTimeBasedYielder } from '../pipeline/timeBasedYielder.ts'
+import type { ProfilerScope } from '../SyncProfiler.ts'
 import { groupUidsByBodyParts, STRUCTURE_FETCH_OPTIONS } from '../TextPartsFetch.ts'
 import { type HydrationFolder, hydrationSkips, markBodiesTooLarge } from './hydrationTargets.ts'
 

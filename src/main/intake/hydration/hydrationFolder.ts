@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ImapFlow, MailboxLockObject } from 'imapflow'
+import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import {
   describeImapError,
   isImapConnectionClosed,
@@ -11,7 +12,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
-import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { SyncProgress, SyncStage } from '#main/sync/channels.ts'
 import { fullTurn } from '../pipeline/timeBasedYielder.ts'

@@ -1,10 +1,10 @@
 import type { ImapFlow } from 'imapflow'
-import { getCredentialRowForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
-import { findByIdWithMailboxes } from '#main/accounts/MailAccountDAO.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { getCredentialRowForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findByIdWithMailboxes } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { FolderRun, type HydrationConnection, type PassAccount, reportHydration } from './hydrationFolder.ts'
 import {

@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
-import { isFolderOperationRunning } from '#main/sync/FolderOperationHold.ts'
-import type { SyncProfiler } from '#main/sync/SyncProfiler.ts'
-import { isAccountDeleted, isEmailSyncActive, isShuttingDown } from '#main/sync/SyncState.ts'
+import { isFolderOperationRunning } from '#main/connections/FolderOperationHold.ts'
+import { isAccountDeleted, isEmailSyncActive, isShuttingDown } from '#main/connections/SyncState.ts'
+import type { SyncProfiler } from '../SyncProfiler.ts'
 
 // What the scheduling and the passes of the background hydration share. All of it is lost at the exit: rows that
 // still wait are found again by the next sync.

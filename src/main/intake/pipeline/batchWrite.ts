@@ -3,6 +3,7 @@ import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { newMailAttachmentStatements } from '#main/attachments/rows/attachmentRows.ts'
 import { protectedDraftPids } from '#main/compose/drafts/draftProtection.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
+import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -12,11 +13,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
-import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
-import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
-import { pidsWrittenSince } from '#main/queue/UserFlagWrites.ts'
-import type { ProfilerScope } from '#main/sync/SyncProfiler.ts'
-import { markAccountHasNewMails } from '#main/sync/SyncState.ts'
 import {
   addMailsBatchInDB,
   applyDerivedMailColumns,
@@ -26,14 +22,18 @@ import {
   type MailUpdate,
   mapMailInsertResults,
   updateMailsBatchByPidInDB,
-} from '../rows/MailWriteDAO.ts'
-import type { MailRow } from '../rows/MailWriteSql.ts'
+} from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import {
   type ExistingRow,
   fetchedMailKey,
   findRowsOfFetchedMails,
   inheritBodiesOfCopies,
-} from '../rows/rowLookups.ts'
+} from '#main/localCopy/mails/rowLookups.ts'
+import { pidsWithPendingFlagActions } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
+import type { ProfilerScope } from '../SyncProfiler.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 import { createTimeBasedYielder, type Yielder } from './timeBasedYielder.ts'
 import {

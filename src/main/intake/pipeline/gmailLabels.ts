@@ -1,12 +1,12 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { activeSyncProfiler } from '#main/sync/SyncProfiler.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
 import { holdBackLabelsWhileQueued } from '#main/tags/keywords/ServerKeywordSync.ts'
 import { resolveOrAdoptLabel } from '#main/tags/keywords/tagAdoption.ts'
 import { LABEL_TAG_COLOR } from '#main/tags/tagNameRules.ts'
+import { activeSyncProfiler } from '../SyncProfiler.ts'
 
 const SYSTEM_LABELS = new Set([
   ...['important', 'starred', 'trash', 'junk', 'spam', 'notspam', 'notjunk', 'all mail', 'allmail', 'bin'],

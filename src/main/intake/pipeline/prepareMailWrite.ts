@@ -1,9 +1,5 @@
 import type { FetchMessageObject, MessageEnvelopeObject } from 'imapflow'
-import type { AssembledBody } from '#main/bodies/content/bodyAssembly.ts'
-import { mailPreview } from '#main/bodies/content/MailPreviewText.ts'
-import { previewFromSource } from '#main/bodies/content/sourcePreview.ts'
-import { newsletterEntryOf } from '#main/bodies/newsletters/NewsletterArrival.ts'
-import { listByAccount } from '#main/compose/MailAccountAliasDAO.ts'
+import { owedCryptoColumns } from '#main/decryption/owedCryptoWork.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import {
   isPlaceholderBody,
@@ -15,23 +11,27 @@ import {
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { isEncryptedContainerMessage } from '#main/mime/crypto/cryptoStructure.ts'
-import { owedCryptoColumns } from '#main/mime/crypto/owedCryptoWork.ts'
+import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import type { AssembledBody } from '#main/mime/content/bodyAssembly.ts'
+import { mailPreview } from '#main/mime/content/MailPreviewText.ts'
+import { previewFromSource } from '#main/mime/content/sourcePreview.ts'
+import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { assembleBody, descriptionOf } from '#main/mime/parser/parseMessage.ts'
+import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser.ts'
+import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
+import { type BodyDescription, shownBodyOf } from '#main/mime/shownBody.ts'
+import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
+import { newsletterEntryOf } from '../kinds/NewsletterArrival.ts'
 import {
   detectMailKinds,
   type EnvelopedMessage,
   hasEnvelope,
   type MailKinds,
   metadataRow,
-} from '#main/mime/mailColumns.ts'
-import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
-import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
-import { assembleBody, descriptionOf } from '#main/mime/parser/parseMessage.ts'
-import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser.ts'
-import { type BodyDescription, shownBodyOf } from '#main/mime/shownBody.ts'
-import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
-import { DISABLED_SCOPE, writePathProfiler } from '#main/sync/SyncProfiler.ts'
-import type { MailRow } from '../rows/MailWriteSql.ts'
+} from '../mailColumns.ts'
+import { DISABLED_SCOPE, writePathProfiler } from '../SyncProfiler.ts'
 import { noteReactionCandidate } from './reactions.ts'
 
 // The first of three steps from a fetched message to its rows. It parses, detects and decides all that does not

@@ -1,17 +1,20 @@
 import type { ImapFlow } from 'imapflow'
-import { emitMailboxCounterUpdates, recalculateMailboxCountersFromDB } from '#main/actions/mailboxCounters.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
-import { reactionColumns } from '#main/mime/mailColumns.ts'
+import {
+  emitMailboxCounterUpdates,
+  recalculateMailboxCountersFromDB,
+} from '#main/localCopy/folders/mailboxCounters.ts'
+import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import { rowsOnUids } from '#main/localCopy/mails/rowLookups.ts'
 import { detectReaction } from '#main/mime/parser/ReactionParser.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
-import { updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
-import type { MailRow } from '../rows/MailWriteSql.ts'
-import { rowsOnUids } from '../rows/rowLookups.ts'
+import { reactionColumns } from '../mailColumns.ts'
 
 // A reaction can be told only from its source. The sync notes the few mails whose structure looks like one and
 // fetches their sources when the account's folders are done.

@@ -15,19 +15,22 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
-import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
-import { dropQueueOwnedFlagColumns, pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
-import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/queue/PendingMoveActions.ts'
-import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
-import { REPORT_COLUMNS } from '../mailKind.ts'
-import { addMailInDB, updateMailByPidInDB } from '../rows/MailWriteDAO.ts'
-import type { MailRow } from '../rows/MailWriteSql.ts'
+import { addMailInDB, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import {
   type ExistingRow,
   findExistingMailsBatch,
   inheritBodiesOfCopies,
   rowsOnUids,
-} from '../rows/rowLookups.ts'
+} from '#main/localCopy/mails/rowLookups.ts'
+import {
+  dropQueueOwnedFlagColumns,
+  pidsWithPendingFlagActions,
+} from '#main/localCopy/queue/PendingFlagActions.ts'
+import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
+import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
+import { REPORT_COLUMNS } from '../mailKind.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 
 // The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.

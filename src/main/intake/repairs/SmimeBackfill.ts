@@ -2,20 +2,20 @@ import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { isObject } from '#main/connections/errorFields.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { isBatchSyncingFolder } from '#main/connections/SyncState.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { scheduleCryptoFollowUp } from '#main/mime/crypto/cryptoFollowUp.ts'
 import {
   isEncryptedContainerStructure,
   smimeSignedKindOfStructure,
-} from '#main/mime/crypto/cryptoStructure.ts'
+} from '#main/mime/parts/cryptoStructure.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { store } from '#main/runtime/Store.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { isBatchSyncingFolder } from '#main/sync/SyncState.ts'
 
 // A row that was written from metadata alone may be an S/MIME mail without any mark. The server finds those by
 // a search, once for each folder and UIDVALIDITY.

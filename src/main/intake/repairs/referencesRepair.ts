@@ -1,13 +1,13 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { buildMailReferencesValue, parseHeadersBuffer } from '#main/bodies/content/headerValues.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { buildMailReferencesValue, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
-import { fetchMessagesInBatches } from '#main/sync/folder/fetchInBatches.ts'
+import { fetchMessagesInBatches } from '../fetchInBatches.ts'
 import { findServerMails, type RepairFolder, writeRows } from './serverMails.ts'
 
 // The IMAP envelope carries no References, so rows stored from it alone have none. Two header fields of each are

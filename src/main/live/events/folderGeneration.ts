@@ -1,16 +1,20 @@
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { findById } from '#main/folders/MailboxDAO.ts'
-import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { clearFlaggedDeletionsForMailbox } from '#main/queue/FlaggedDeletions.ts'
-import { readMailboxState, resetMailboxState, seedMailboxState } from '#main/sync/folder/MailboxState.ts'
-import { isAccountDeleted } from '#main/sync/SyncState.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import {
+  readMailboxState,
+  resetMailboxState,
+  seedMailboxState,
+} from '#main/localCopy/folders/MailboxState.ts'
+import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
+import { selectedGenerationOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
+import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
+import { clearFlaggedDeletionsForMailbox } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import type { Watch } from '../monitors/Monitor.ts'
-import { isUidRemapPending } from '../reconcile/UidRemapPending.ts'
-import { requestUidRemapSync } from '../reconcile/UidRemapSync.ts'
-import { selectedGenerationOf } from '../UidGenerationGuard.ts'
 
 /**
  * Whether a UID that the connection reports names the same mail as in the folder's rows. Where it

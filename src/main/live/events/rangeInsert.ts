@@ -1,6 +1,4 @@
 import type { FetchMessageObject } from 'imapflow'
-import { findById } from '#main/accounts/MailAccountDAO.ts'
-import { emitMailboxCounterUpdatesForMailbox } from '#main/actions/mailboxCounters.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -11,6 +9,13 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import {
+  DEFAULT_FETCH_BATCH_SIZE,
+  type FetchHandler,
+  fetchMessagesInBatches,
+  GMAIL_FETCH_BATCH_SIZE,
+} from '#main/intake/fetchInBatches.ts'
+import { buildMetadataFetchOptions } from '#main/intake/fetchItems.ts'
 import {
   enqueueBackgroundHydration,
   triggerBackgroundHydrationIfIdle,
@@ -23,17 +28,13 @@ import {
   prepareMailWrite,
 } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { folderCarriesFlagColors, writePreparedMail } from '#main/intake/pipeline/writePreparedMail.ts'
-import { fetchedMailKey, findRowsOfFetchedMails } from '#main/intake/rows/rowLookups.ts'
-import { pidsWithPendingFlagActions } from '#main/queue/PendingFlagActions.ts'
-import { uidsKnownForFetch } from '#main/queue/PendingMoveActions.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { readFolderRowsAbove } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
+import { fetchedMailKey, findRowsOfFetchedMails } from '#main/localCopy/mails/rowLookups.ts'
+import { pidsWithPendingFlagActions } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { uidsKnownForFetch } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import {
-  DEFAULT_FETCH_BATCH_SIZE,
-  type FetchHandler,
-  fetchMessagesInBatches,
-  GMAIL_FETCH_BATCH_SIZE,
-} from '#main/sync/folder/fetchInBatches.ts'
-import { buildMetadataFetchOptions } from '#main/sync/folder/fetchItems.ts'
 import { fetchMessageContents } from '#main/sync/folder/messageContent.ts'
 import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
 import { flushDeferredMailEvents } from '#main/threads/ThreadEventDAO.ts'
@@ -41,7 +42,6 @@ import { checkForReplies } from '#main/triage/followUps/followUpJobs.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { reconcileTagsForPidFromLabels } from '../gmail/labelReconcile.ts'
 import type { Watch } from '../monitors/Monitor.ts'
-import { readFolderRowsAbove } from '../reconcile/FolderRowSnapshot.ts'
 import { mayTrustUids } from './folderGeneration.ts'
 
 interface Insert {

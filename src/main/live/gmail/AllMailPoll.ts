@@ -1,11 +1,11 @@
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { loadAllMailPollCursor, saveAllMailPollCursor } from '#main/localCopy/folders/AllMailPollCursor.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
 import { rowForMessageId, rowForServerUid } from '../events/changeEvents.ts'
 import { mayTrustUids } from '../events/folderGeneration.ts'
 import type { Watch } from '../monitors/Monitor.ts'
-import { uidValidityOf } from '../UidGenerationGuard.ts'
-import { loadAllMailPollCursor, saveAllMailPollCursor } from './AllMailPollCursor.ts'
 import { recheckHeldBackInAllMail } from './AllMailRecheck.ts'
 import { applyAllMailMessage } from './labelReconcile.ts'
 

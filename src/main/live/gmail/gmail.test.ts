@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
+import {
+  forgetAllMailPath,
+  knownAllMailPath,
+  movesOutOfAllMailByCopy,
+} from '#main/localCopy/folders/AllMailPath.ts'
+import { loadAllMailPollCursor, rewindAllMailPoll } from '#main/localCopy/folders/AllMailPollCursor.ts'
+import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
-import { forgetAllMailPath, knownAllMailPath, movesOutOfAllMailByCopy } from './AllMailPath.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
-import { loadAllMailPollCursor, rewindAllMailPoll } from './AllMailPollCursor.ts'
 
 const [world, gmail] = await Promise.all([startMailWorld(), startGmail()])
 after(async () => {

@@ -1,16 +1,16 @@
 import type { ImapFlow } from 'imapflow'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
+import { uidBeyondView } from '#main/connections/FreshMailboxView.ts'
 import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { isMailboxSwitchPending } from '#main/folders/MailboxSwitchPending.ts'
 import {
   applyFlagColorChunkedOrThrow,
   type FlagColorOperation,
 } from '#main/foundation/flags/imapFlagColors.ts'
-import { uidBeyondView } from '../FreshMailboxView.ts'
+import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
+import { selectedGenerationOf, uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { acquireMailboxLock, folderKey, heldByThisFlow } from '../LiveMailboxLock.ts'
-import { selectedGenerationOf, uidValidityOf } from '../UidGenerationGuard.ts'
 import { liveInboxClient } from './runningMonitors.ts'
 
 interface LiveFlagResult {

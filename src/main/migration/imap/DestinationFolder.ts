@@ -10,6 +10,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { traitsOf } from '#main/identity/compareMails.ts'
 import { fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
+import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import {
   type AppendFloor,
   appendFloorOf,
@@ -18,7 +19,6 @@ import {
   probeAppendLanding,
   raiseAppendFloor,
 } from '#main/queue/AppendLanding.ts'
-import { withoutDeletedFlag } from '#main/queue/ForeignDeletedMarks.ts'
 import { accountForServer } from '../importers/ImportedRuleFolderTargets.ts'
 import type { Unconfirmed } from './deltaState.ts'
 import { connectionDropped, describeMigrationError } from './endpoints.ts'

@@ -1,10 +1,10 @@
 import type { ImapFlow } from 'imapflow'
 import { isCredentialRejection, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { closeQuietly, closeWithGrace } from '#main/connections/imapOwnedClient.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { connectMigrationClient, describeMigrationEndpoint, describeMigrationError } from './endpoints.ts'
 import type {
   ImapMigrationConfig,

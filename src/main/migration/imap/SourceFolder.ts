@@ -1,7 +1,7 @@
 import type { ImapFlow, SearchObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { connectionDropped } from './endpoints.ts'
 import { isRetryableError, type MigrationSession } from './MigrationSession.ts'
 

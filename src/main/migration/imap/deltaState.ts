@@ -2,12 +2,12 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { getCredentialRowForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { mailboxIdentityOf } from '#main/folders/MailboxSwitch.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { getCredentialRowForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'
 import { app } from '#platform/app.ts'
 import { namesIn } from '../detection/fileProbes.ts'

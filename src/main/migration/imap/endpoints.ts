@@ -1,5 +1,4 @@
 import type { ImapFlow } from 'imapflow'
-import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import {
   describeImapError,
@@ -10,7 +9,6 @@ import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
 import { imapTlsOptions, mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
-import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import {
@@ -18,6 +16,8 @@ import {
   starttlsFromRow,
 } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import type { ListedFolder, MigrationEndpoint } from './imapModel.ts'
 
 const MIGRATION_SOCKET_TIMEOUT_MS = 300_000

@@ -1,8 +1,9 @@
 // One server migration runs at a time. The last one is remembered until the app ends, with the passwords that were
 // typed for it, so that a wizard that opens again can go on without ever being handed them.
-import { findAll } from '#main/accounts/MailAccountDAO.ts'
+
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { MigrationStart } from '../channels.ts'

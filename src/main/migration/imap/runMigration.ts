@@ -1,6 +1,6 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import {
   type DeltaState,
   folderStateOf,

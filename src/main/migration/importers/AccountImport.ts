@@ -4,14 +4,14 @@ import {
   normalizeAccountAddress,
   secondAccountLabel,
 } from '#main/accounts/AccountSetupMatch.ts'
-import { getStoredCredentialsForMailAccount } from '#main/accounts/MailAccountCredentialsDAO.ts'
-import { createOrUpdate as saveAccount } from '#main/accounts/MailAccountDAO.ts'
 import { createOrUpdateWith } from '#main/accounts/saveCredentials.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
-import { isGmailServerHost } from '#main/tags/GmailAccount.ts'
+import { isGmailServerHost } from '#main/localCopy/accounts/GmailAccount.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { ParsedAccount, ParsedAlias, ParsedServer } from '../importModel.ts'
 import type { AccountImportResult, MigrationOptions } from '../importResults.ts'
 import { fillMissingDetails, providerOf, validateAccount } from '../mapping/AccountMapper.ts'

@@ -1,15 +1,15 @@
 // An account that comes in together with its rules has no folders yet. Their targets are stored as a best guess,
 // and set right after the account's first folder list.
 
-import { ensureLocalMailboxPath } from '#main/accounts/LocalFolders.ts'
-import type { RuleAction } from '#main/automation/shared/ruleTypes.ts'
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { canonicalIncomingHost } from '#main/folders/MailboxHost.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { isAccountDeleted } from '#main/sync/SyncState.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { canonicalIncomingHost } from '#main/localCopy/accounts/MailboxHost.ts'
+import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import {
   accountDelimiter,
   type FolderRow,

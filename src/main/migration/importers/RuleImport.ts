@@ -1,6 +1,4 @@
 import { accountIdsForAddress } from '#main/accounts/AccountSetupMatch.ts'
-import { findAll } from '#main/accounts/MailAccountDAO.ts'
-import type { AutomationRule } from '#main/automation/shared/ruleTypes.ts'
 import {
   insertAutomationRule,
   readAutomationRules,
@@ -10,6 +8,8 @@ import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { tagIdForKeyword } from '#main/tags/keywords/TagKeywordStore.ts'
 import { resolveOrAdoptKeyword } from '#main/tags/keywords/tagAdoption.ts'
 import { mainTagNamer } from '#main/tags/MainTagNamer.ts'

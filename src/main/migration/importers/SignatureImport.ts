@@ -1,7 +1,7 @@
 import { accountIdsForAddress, normalizeAccountAddress } from '#main/accounts/AccountSetupMatch.ts'
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { isAccountDeleted } from '#main/sync/SyncState.ts'
 import type { ParsedSignature } from '../importModel.ts'
 import type { AccountImportResult, SignatureImportResult } from '../importResults.ts'
 

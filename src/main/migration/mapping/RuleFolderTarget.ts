@@ -1,6 +1,7 @@
 // How other programs name a folder, and which of ours that is.
-import { checkFolderName } from '#main/folders/folderNames.ts'
+
 import { t } from '#main/i18n/mainI18n.ts'
+import { checkFolderName } from '#main/localCopy/folders/folderNames.ts'
 import { orElse } from '../detection/fileProbes.ts'
 import type { FolderRole, ParsedMailFolder } from '../importModel.ts'
 import { lookUp } from './ruleVocabulary.ts'

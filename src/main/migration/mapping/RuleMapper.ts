@@ -1,8 +1,8 @@
 // Turns another program's rule into one of ours. Whatever is left out gets a note, and a rule that would match
 // more than it did comes in switched off.
 import { randomUUID } from 'node:crypto'
-import type { AutomationRule, RuleAction, RuleCondition } from '#main/automation/shared/ruleTypes.ts'
 import { APPLE_MAIL_FLAG_INDEX, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
+import type { AutomationRule, RuleAction, RuleCondition } from '#main/search/shared/ruleTypes.ts'
 import type { ParsedAction, ParsedCondition, ParsedRule, RuleAccountRef } from '../importModel.ts'
 import { CLIENT_DISPLAY_NAMES } from '../shared/clients.ts'
 import { ImportNotes } from './ImportNotes.ts'

@@ -1,4 +1,4 @@
-import { isGmailServerHost } from '#main/tags/GmailAccount.ts'
+import { isGmailServerHost } from '#main/localCopy/accounts/GmailAccount.ts'
 import type { ParsedAccount, ParsedServer, ProfileScanResult, ServerSecurity } from '../importModel.ts'
 import { fillMissingDetails } from './AccountMapper.ts'
 

@@ -1,5 +1,5 @@
 // How the readers recognise the big providers, and what follows for an account's sign-in.
-import { isGmailServerHost } from '#main/tags/GmailAccount.ts'
+import { isGmailServerHost } from '#main/localCopy/accounts/GmailAccount.ts'
 import type { OAuthProviderName, ParsedAccount, ServerSecurity } from '../importModel.ts'
 import { domainOf } from './values.ts'
 

@@ -1,9 +1,9 @@
 import { parentPort } from 'node:worker_threads'
-import { assembleBodyFromBodyParts } from '#main/bodies/content/bodyAssembly.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
 // Loaded now, so that it does not count against the time of the first parse.
 import 'mailparser'
-import { mayHoldKey } from '../crypto/cryptoStructure.ts'
+import { mayHoldKey } from '../parts/cryptoStructure.ts'
 import { describeBody, shownBodyOf } from '../shownBody.ts'
 import { type ParsedAttachment, type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
 import {

@@ -1,11 +1,11 @@
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import {
   type AssembledBody,
   type AssemblyOptions,
   assembleBodyFromBodyParts,
   type SelectivelyFetched,
-} from '#main/bodies/content/bodyAssembly.ts'
-import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
-import { guarded } from '#main/foundation/failures.ts'
+} from '../content/bodyAssembly.ts'
 import { restoreRawNames } from '../parts/rawNames.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { type BodyDescription, describeBody } from '../shownBody.ts'

@@ -1,5 +1,5 @@
-import type { AssembledBody, AssemblyOptions } from '#main/bodies/content/bodyAssembly.ts'
-import type { Structure } from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import type { AssembledBody, AssemblyOptions } from '../content/bodyAssembly.ts'
+import type { Structure } from '../content/EmbeddedMessageFilter.ts'
 import type { BodyDescription } from '../shownBody.ts'
 import type { ParsedMessage } from './parsedMessage.ts'
 

@@ -1,5 +1,5 @@
-import { decodeWithCharset } from '#main/bodies/content/CharsetLabels.ts'
-import { decodeUndeclared } from '#main/bodies/content/partDecoding.ts'
+import { decodeWithCharset } from '../content/CharsetLabels.ts'
+import { decodeUndeclared } from '../content/partDecoding.ts'
 import { decodeEncodedWords } from '../raw/EncodedWords.ts'
 import type { MimeParams } from '../raw/MimeRaw.ts'
 

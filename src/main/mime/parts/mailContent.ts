@@ -1,6 +1,6 @@
-import { decodeBodyPart } from '#main/bodies/content/partDecoding.ts'
-import { plainTextToHtml, unflowText } from '#main/bodies/shared/PlainTextToHtml.ts'
-import { unwrapInlineSignedText } from '../crypto/inlineSignedText.ts'
+import { decodeBodyPart } from '../content/partDecoding.ts'
+import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
+import { unwrapInlineSignedText } from './inlineSignedText.ts'
 import { type MessagePart, shownBytesOf } from './partRoles.ts'
 
 // The text of a message, put together from all its text parts in their order.

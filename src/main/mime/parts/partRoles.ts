@@ -4,11 +4,11 @@ import {
   partContentType,
   type StructureNode,
   structurePartFilename,
-} from '#main/bodies/content/EmbeddedMessageFilter.ts'
-import { isEncryptedContainerStructure, wrappedEnvelope } from '../crypto/cryptoStructure.ts'
+} from '../content/EmbeddedMessageFilter.ts'
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { isReactionPart } from '../parser/ReactionParser.ts'
 import { parseContentType } from '../raw/MimeRaw.ts'
+import { isEncryptedContainerStructure, wrappedEnvelope } from './cryptoStructure.ts'
 
 // What each part of a message is. Everybody who shows, lists, forwards or checks parts asks here, whether the structure
 // came from the server or from the message's own bytes. The place of a part decides before its type, and never its name.

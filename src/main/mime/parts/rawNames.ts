@@ -1,9 +1,5 @@
-import type { SelectivelyFetched } from '#main/bodies/content/bodyAssembly.ts'
-import {
-  allNodes,
-  type Structure,
-  structurePartFilename,
-} from '#main/bodies/content/EmbeddedMessageFilter.ts'
+import type { SelectivelyFetched } from '../content/bodyAssembly.ts'
+import { allNodes, type Structure, structurePartFilename } from '../content/EmbeddedMessageFilter.ts'
 import { headerBlocksOf, parseContentType, parseMimeParams } from '../raw/MimeRaw.ts'
 import { parameterText } from './headerText.ts'
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
-import { closeOnDemandImapClient } from '#main/bodies/fetch/onDemandConnection.ts'
+import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { entity, filePart, multipart, textPart, winmail } from '#test/mail/rawMail.ts'

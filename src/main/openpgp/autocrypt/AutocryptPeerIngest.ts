@@ -1,6 +1,6 @@
-import { getAllOwnAddresses, normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { HeaderLine, ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { mergeKeyMaterialIntoRow } from '../keys/arrivingKeys.ts'
 import * as keys from '../keys/PGPKeyDAO.ts'

@@ -1,5 +1,5 @@
-import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { answering } from '../answering.ts'
 import type { AutocryptPeer, ListedPeer } from '../channels.ts'

@@ -1,6 +1,6 @@
-import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
-import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { selectOwnPgpEncryptionKey } from '../CryptoIdentity.ts'
 import { OWN_TWIN_INSERT_SQL, OWN_TWIN_NORMALIZE_SQL } from '../PgpOwnKeyTwinSql.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'

@@ -1,4 +1,4 @@
-import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { PeerKeySource, RecipientKeySource, RecipientKeyStatus } from '../channels.ts'
 import { isExpired, trustOf } from '../shared/keyState.ts'
 import type { KeyRow } from './PGPKeyDAO.ts'

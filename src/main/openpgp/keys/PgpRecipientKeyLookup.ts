@@ -1,4 +1,4 @@
-import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { listPeersByEmails } from '../autocrypt/AutocryptPeerDAO.ts'
 import type { AutocryptPeer, KeyConflict, RecipientKeyReport } from '../channels.ts'
 import { senderOfMail } from './keyRecords.ts'

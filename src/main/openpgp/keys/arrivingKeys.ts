@@ -1,5 +1,5 @@
-import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { KeyHint } from '../channels.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'
 import { keyCondition } from './keyRecords.ts'

@@ -1,6 +1,6 @@
-import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { encryptForStorage } from '#main/database/encryption/SecureStorage.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { ImportedKey, KeyToGenerate, KeyToImport } from '../channels.ts'
 import { onDecryptionKeyAdded } from '../decryptionKeys.ts'
 import { mergeKeyMaterialIntoRow } from './arrivingKeys.ts'

@@ -1,7 +1,7 @@
-import { getAllOwnAddresses, normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { PgpKey } from '../channels.ts'
 import { isExpired } from '../shared/keyState.ts'
 import { getById, type KeyRow, listPrivateFingerprints } from './PGPKeyDAO.ts'

@@ -1,8 +1,8 @@
-import { structurePartFilename } from '#main/bodies/content/EmbeddedMessageFilter.ts'
-import { decodeBodyPart } from '#main/bodies/content/partDecoding.ts'
-import { isPgpMimeSignedMessage } from '#main/mime/crypto/cryptoStructure.ts'
-import { canonicalSignedText, extractCleartextSignedBytes } from '#main/mime/crypto/inlineSignedText.ts'
+import { structurePartFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { decodeBodyPart } from '#main/mime/content/partDecoding.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { isPgpMimeSignedMessage } from '#main/mime/parts/cryptoStructure.ts'
+import { canonicalSignedText, extractCleartextSignedBytes } from '#main/mime/parts/inlineSignedText.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { extractMimePartWithCharset, readMimeParts } from '#main/mime/raw/RawMimeWalk.ts'
 import {

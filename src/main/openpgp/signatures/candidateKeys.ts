@@ -1,6 +1,6 @@
 import type { Key } from 'openpgp'
-import { normalizeAddress } from '#main/compose/OwnAddresses.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseAutocryptHeaders, readAutocryptKey } from '../autocrypt/AutocryptParser.ts'
 import {

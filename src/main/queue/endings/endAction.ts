@@ -1,12 +1,17 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
-import { endSnooze } from '#main/triage/snooze/snoozeRows.ts'
-import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '../actionTypes.ts'
-import { broadcastQueueStatus } from '../OfflineQueueDAO.ts'
-import { actionMailPids } from '../PendingFlagActions.ts'
-import { invalidateQueuedMovePidsForSync } from '../PendingMoveActions.ts'
-import { deleteAction, failAction, findSnoozeLinkedToAction, readChainBehind } from '../queueRows.ts'
-import { clearReplayUidOverridesForAction, handoversOf } from '../uidHandover.ts'
+import { endSnooze } from '#main/localCopy/mails/snoozeRows.ts'
+import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '#main/localCopy/queue/actionTypes.ts'
+import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
+import {
+  deleteAction,
+  failAction,
+  findSnoozeLinkedToAction,
+  readChainBehind,
+} from '#main/localCopy/queue/queueRows.ts'
+import { clearReplayUidOverridesForAction, handoversOf } from '#main/localCopy/queue/uidHandover.ts'
 import { type EndedMove, type RollbackMode, rollBackEndedMoves, usualRollbackMode } from './moveRollback.ts'
 import { announceRowChanges, noRowChanges, type RowChanges } from './rowChanges.ts'
 

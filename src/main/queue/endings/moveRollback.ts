@@ -1,26 +1,31 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { mailboxSwitchedAt } from '#main/folders/MailboxSwitchPending.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { isFallbackMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
-import { payloadNamesUids } from '#main/live/UidGenerationGuard.ts'
+import { mailboxSwitchedAt } from '#main/localCopy/folders/MailboxSwitchPending.ts'
+import { payloadNamesUids } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { isOneOf, QUEUED_MOVE_TYPES, type QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
+import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
+import {
+  extractUidReplayTargets,
+  placeOf,
+  type ReplayTarget,
+  type UidTransition,
+} from '#main/localCopy/queue/uidHandover.ts'
 import {
   collectQueuedMoveHistory,
   dropQueuedMoveHistory,
   historyFromPayload,
 } from '#main/threads/MoveHistory.ts'
-import { isOneOf, QUEUED_MOVE_TYPES, type QueuedAction } from '../actionTypes.ts'
 import {
   carryIdentityMetadata,
   releaseIdentityMetadata,
   replaceIdentityMetadata,
 } from '../IdentityMetadataCarry.ts'
 import { dropMovedGhostRows, rowNamed } from '../MovedRowPlacement.ts'
-import { pidsWithUnfinishedMoves } from '../movingMails.ts'
 import { keepApartInAccount } from '../namesApart.ts'
-import { actionMailPids } from '../PendingFlagActions.ts'
-import { crossAccountTargetOf } from '../payloads.ts'
-import { extractUidReplayTargets, placeOf, type ReplayTarget, type UidTransition } from '../uidHandover.ts'
 import { mailboxIdOf, type RowChanges } from './rowChanges.ts'
 
 // A queued move has put its rows into the target, under their uids in the source. When it ends without reaching the

@@ -1,10 +1,8 @@
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
-import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import {
   FLAG_WRITING_ACTION_TYPES,
   isOneOf,
@@ -13,16 +11,23 @@ import {
   type QueuedAction,
   SNOOZE_RECONCILIATION_ACTION,
   UID_REWRITING_ACTION_TYPES,
-} from '../actionTypes.ts'
+} from '#main/localCopy/queue/actionTypes.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
+import { broadcastQueueStatus, enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
+import {
+  findSnoozeLinkedToAction,
+  readAction,
+  readActions,
+  rewriteAction,
+} from '#main/localCopy/queue/queueRows.ts'
+import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { QueueAnswer } from '../channels.ts'
-import { pidsWithUnfinishedMoves } from '../movingMails.ts'
-import { broadcastQueueStatus, enqueueAction } from '../OfflineQueueDAO.ts'
-import { actionMailPids } from '../PendingFlagActions.ts'
-import { crossAccountTargetOf } from '../payloads.ts'
-import { findSnoozeLinkedToAction, readAction, readActions, rewriteAction } from '../queueRows.ts'
 import { processQueue } from '../run/processQueue.ts'
 import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
-import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
 import { endAction, PREDECESSOR_DISCARDED } from './endAction.ts'
 
 const BUSY: QueueAnswer = { ok: false, busy: true }

@@ -1,9 +1,13 @@
-import { buildBatchedMailMoveEvents, emitMailDeleted, emitMailMoves } from '#main/actions/MailBroadcastDAO.ts'
-import { refreshMailboxCounters } from '#main/actions/mailboxCounters.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
-import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
+import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import {
+  buildBatchedMailMoveEvents,
+  emitMailDeleted,
+  emitMailMoves,
+} from '#main/search/lists/MailBroadcastDAO.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 
 /** What a transaction of the queue did to mail rows; the windows hear of it after the commit. */

@@ -18,15 +18,15 @@ import {
   sameEnvelope,
   sameSubject,
 } from '#main/identity/envelopeFingerprint.ts'
+import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
+import { allPidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
+import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { queuedAwayUids } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { listIn } from '#main/localCopy/queue/payloads.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
+import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
 import { APPEND_UNVERIFIED_FAILURE } from '../AppendLanding.ts'
-import type { QueuedAction } from '../actionTypes.ts'
 import { identityOfMessageId } from '../IdentityMetadataCarry.ts'
-import { allPidsWithUnfinishedMoves } from '../movingMails.ts'
-import { actionMailPids } from '../PendingFlagActions.ts'
-import { queuedAwayUids } from '../PendingMoveActions.ts'
-import { listIn } from '../payloads.ts'
-import { readActions } from '../queueRows.ts'
-import { type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
 import { withReplayLock } from './replayConnection.ts'
 import type { Landed } from './replayResult.ts'
 

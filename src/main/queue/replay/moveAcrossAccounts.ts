@@ -1,5 +1,4 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { readOnlyFolderError } from '#main/actions/move/refusalNotice.ts'
 import {
   imapConnectionGoneError,
   isImapConnectionGone,
@@ -13,7 +12,11 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
-import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { dropDeletedMarkFromRows, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { listIn } from '#main/localCopy/queue/payloads.ts'
+import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
 import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
 import {
   APPEND_UNVERIFIED_FAILURE,
@@ -21,8 +24,6 @@ import {
   appendMayHaveLanded,
   probeAppendLanding,
 } from '../AppendLanding.ts'
-import { deleteSource } from '../FlaggedDeletionLedger.ts'
-import { dropDeletedMarkFromRows, withoutDeletedFlag } from '../ForeignDeletedMarks.ts'
 import {
   appendFlagsForCarriedTags,
   type CarriedTag,
@@ -42,8 +43,7 @@ import {
   notePendingAppend,
   pendingAppendsOf,
 } from '../PendingAppends.ts'
-import { listIn } from '../payloads.ts'
-import type { ReplayTarget } from '../uidHandover.ts'
+import { readOnlyFolderError } from '../refusalNotice.ts'
 import { describeMails, locateMovedInTarget, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
 import { markAsRead, noteFolderCreated } from './moveWithinAccount.ts'
 import { assertSelectedIsWritable, withReplayLock, withReplayUids } from './replayConnection.ts'

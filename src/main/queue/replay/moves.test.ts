@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { flaggedDeletionUids } from '#main/localCopy/queue/FlaggedDeletions.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import {
   drainQueue,
   queueDelete,
@@ -10,9 +12,7 @@ import {
   useQueueAccounts,
 } from '#test/mail/queuedMail.ts'
 import { discardAction } from '../endings/retryAndDiscard.ts'
-import { flaggedDeletionUids } from '../FlaggedDeletions.ts'
 import { clientMailId } from '../MovedRowPlacement.ts'
-import { readActions } from '../queueRows.ts'
 import { processQueue } from '../run/processQueue.ts'
 
 const newAccount = useQueueAccounts()

@@ -1,5 +1,3 @@
-import { refreshMailboxCounters } from '#main/actions/mailboxCounters.ts'
-import { readOnlyFolderError } from '#main/actions/move/refusalNotice.ts'
 import { replayQueuedDraftAppend } from '#main/compose/upload/draftRetry.ts'
 import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
@@ -8,7 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import {
   FLAG_SET_ACTION_TYPES,
   FLAG_WRITING_ACTION_TYPES,
@@ -19,15 +17,17 @@ import {
   SEEN_ADD_ACTION_TYPES,
   SEEN_REMOVE_ACTION_TYPES,
   TAG_ACTION_TYPES,
-} from '../actionTypes.ts'
-import { deleteSource } from '../FlaggedDeletionLedger.ts'
-import { flaggedDeletionUids } from '../FlaggedDeletions.ts'
-import { pidsWithUnfinishedMoves } from '../movingMails.ts'
-import { overtakenPidsOf } from '../overtaking.ts'
-import { startsOfQueuedMoves } from '../PendingMoveActions.ts'
-import { idOf } from '../payloads.ts'
+} from '#main/localCopy/queue/actionTypes.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { flaggedDeletionUids } from '#main/localCopy/queue/FlaggedDeletions.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
+import { overtakenPidsOf } from '#main/localCopy/queue/overtaking.ts'
+import { startsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { idOf } from '#main/localCopy/queue/payloads.ts'
+import { placeOf, type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { readOnlyFolderError } from '../refusalNotice.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
-import { placeOf, type ReplayTarget, resolveReplayUids } from '../uidHandover.ts'
 import { assertSelectedIsWritable, withReplayClient, withReplayUids } from './replayConnection.ts'
 import { replayMoveMessages } from './replayMove.ts'
 import { emptyReplayResult, type ReplayResult } from './replayResult.ts'

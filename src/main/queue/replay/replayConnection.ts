@@ -1,14 +1,14 @@
 import type { ImapFlow } from 'imapflow'
-import { readOnlyFolderError } from '#main/actions/move/refusalNotice.ts'
-import { isSelectedReadOnly } from '#main/actions/serverFolders.ts'
 import { fieldsOf, isObject } from '#main/connections/errorFields.ts'
+import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
-import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
-import { assertUidGeneration, type UidRef } from '#main/live/UidGenerationGuard.ts'
+import { isSelectedReadOnly } from '#main/localCopy/folders/serverFolders.ts'
+import { assertUidGeneration, type UidRef } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { readOnlyFolderError } from '../refusalNotice.ts'
 
 const LOCK_ACQUIRE_TIMEOUT_MS = 20_000
 

@@ -1,4 +1,4 @@
-import type { ReplayTarget, UidTransition } from '../uidHandover.ts'
+import type { ReplayTarget, UidTransition } from '#main/localCopy/queue/uidHandover.ts'
 
 export interface MovedMail extends UidTransition {
   /** Where the move took it from. */

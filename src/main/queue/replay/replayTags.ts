@@ -1,11 +1,19 @@
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import {
+  isWritableGmailLabel,
+  labelTagAccountIds,
+  writesGmailLabels,
+} from '#main/localCopy/accounts/GmailAccount.ts'
+import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import type { Payload, QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
+import { idOf, textsIn } from '#main/localCopy/queue/payloads.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
+import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
 import { applyTagAddBatch, applyTagRemoveBatch } from '#main/tags/changes/MailTagImapOps.ts'
 import type { TagWireName } from '#main/tags/changes/wireTags.ts'
-import { isWritableGmailLabel, labelTagAccountIds, writesGmailLabels } from '#main/tags/GmailAccount.ts'
 import { deleteGmailLabel, renameOrMergeGmailLabel, withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
 import { markLabelSeen } from '#main/tags/gmail/GmailLabelSeen.ts'
 import {
@@ -22,11 +30,7 @@ import {
   tagNameOf,
 } from '#main/tags/keywords/TagKeywordStore.ts'
 import { normalizeLabel } from '#main/tags/tagNameRules.ts'
-import type { Payload, QueuedAction } from '../actionTypes.ts'
 import { identityOfPid } from '../IdentityMetadataCarry.ts'
-import { idOf, textsIn } from '../payloads.ts'
-import { readActions } from '../queueRows.ts'
-import type { ReplayTarget } from '../uidHandover.ts'
 import { withReplayClient } from './replayConnection.ts'
 
 // Both replays go by how things stand now, not by how they stood when the action was queued. Otherwise a late

@@ -1,4 +1,5 @@
-import { explainRefusal } from '#main/actions/move/refusalNotice.ts'
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { describeImapRefusal, isMissingMessageError } from '#main/connections/imapErrors.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
@@ -7,24 +8,26 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { requestUidRemapSync } from '#main/live/reconcile/UidRemapSync.ts'
 import {
   MAILBOX_SWITCH_DEPENDENCY,
   mailboxSwitchFailure,
   UID_GENERATION_DEPENDENCY,
   uidGenerationFailure,
-} from '#main/live/UidGenerationFailure.ts'
-import { MailboxSwitchedError, UidGenerationChangedError } from '#main/live/UidGenerationGuard.ts'
+} from '#main/localCopy/folders/UidGenerationFailure.ts'
+import {
+  MailboxSwitchedError,
+  UidGenerationChangedError,
+} from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
+import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
+import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
+import { failAction, findSnoozeLinkedToAction } from '#main/localCopy/queue/queueRows.ts'
+import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
-import { BackoffManager } from '#main/sync/BackoffManager.ts'
-import type { QueuedAction } from '../actionTypes.ts'
 import { endAction, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { settleIfTargetUnavailable } from '../endings/sweeps.ts'
-import { crossAccountTargetOf } from '../payloads.ts'
-import { failAction, findSnoozeLinkedToAction } from '../queueRows.ts'
+import { explainRefusal } from '../refusalNotice.ts'
 import { accountBehindFailure, ReplayLockBusyError } from '../replay/replayConnection.ts'
-import { extractUidReplayTargets } from '../uidHandover.ts'
 import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
 
 export const MOVE_RESOLVED_EXTERNALLY = 'queued move resolved externally'

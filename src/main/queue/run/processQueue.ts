@@ -1,16 +1,15 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
-import { deleteMailsByPids } from '#main/intake/rows/MailWriteDAO.ts'
-import { MailboxSwitchedError } from '#main/live/UidGenerationGuard.ts'
-import { isLeaving } from '#main/runtime/exitState.ts'
-import { requestAccountSync } from '#main/sync/AccountSyncSoon.ts'
-import { BackoffManager } from '#main/sync/BackoffManager.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
+import { MailboxSwitchedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import {
   FLAG_WRITING_ACTION_TYPES,
   isOneOf,
@@ -18,17 +17,22 @@ import {
   type QueuedAction,
   SEEN_AND_FLAG_ACTION_TYPES,
   SNOOZE_RECONCILIATION_ACTION,
-} from '../actionTypes.ts'
+} from '#main/localCopy/queue/actionTypes.ts'
+import { broadcastQueueStatus, hasUnfinishedLabelAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { crossAccountTargetOf, sourcePathAt } from '#main/localCopy/queue/payloads.ts'
+import { readAction, readActions } from '#main/localCopy/queue/queueRows.ts'
+import {
+  onlineMoveTouches,
+  requestQueueRunAfterUserWrite,
+  userFlagWriteTouches,
+} from '#main/localCopy/queue/UserFlagWrites.ts'
+import { bulkPayloadFault } from '#main/localCopy/queue/uidHandover.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { namesOldMailboxUids } from '../endings/moveRollback.ts'
 import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
 import { quarantineInvalidAction } from '../endings/sweeps.ts'
-import { broadcastQueueStatus, hasUnfinishedLabelAction } from '../OfflineQueueDAO.ts'
-import { actionMailPids } from '../PendingFlagActions.ts'
-import { crossAccountTargetOf, sourcePathAt } from '../payloads.ts'
-import { readAction, readActions } from '../queueRows.ts'
 import { replayAction } from '../replay/replayAction.ts'
-import { onlineMoveTouches, requestQueueRunAfterUserWrite, userFlagWriteTouches } from '../UserFlagWrites.ts'
-import { bulkPayloadFault } from '../uidHandover.ts'
 import { actionsInProgress } from '../WorkInProgress.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 import { giveAttemptBack, handleConflict, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'

@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf, hasColumn, rebuildTable, tableExists, takeTriggers } from '#main/database/schemaProbes.ts'
 import { type MigrationLog, migrationLog } from '#main/schema/migrationLog.ts'
 import { nextPaint, type OnProgress } from '#main/schema/migrations/progress.ts'
-import { changesOf, hasColumn, rebuildTable, tableExists, takeTriggers } from '#main/schema/schemaProbes.ts'
 import { sharedColumns } from '#main/schema/sharedColumns.ts'
 import { createContactIndexes, createContacts } from '#main/schema/tables/contacts.ts'
 

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { columnsOf } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { columnsOf } from '#main/schema/schemaProbes.ts'
 import { countRepaired } from '../countRepaired.ts'
 
 const KIND_OF_LEGACY_COLUMN = {

@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
 
 const IDENTITY_COLUMNS = [
   { name: 'identity', def: 'TEXT' },

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf, rebuildTable, tableExists } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf, rebuildTable, tableExists } from '#main/schema/schemaProbes.ts'
 import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
 
 /**

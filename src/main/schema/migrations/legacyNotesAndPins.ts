@@ -1,8 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
+import { columnsOf } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { copyLegacyNotesToMetadata } from '#main/schema/migrations/noteIdentity.ts'
 import { copyLegacyPinsToMetadata, hasLegacyPinnedAtColumn } from '#main/schema/migrations/pinIdentity.ts'
-import { columnsOf } from '#main/schema/schemaProbes.ts'
 
 const NOTE_COLUMNS = ['note', 'note_created_at', 'note_updated_at']
 

@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf, tableExists, takeTriggers } from '#main/database/schemaProbes.ts'
 import { type MigrationLog, migrationLog } from '#main/schema/migrationLog.ts'
 import { compact, nextTurn, type OnProgress } from '#main/schema/migrations/progress.ts'
-import { changesOf, tableExists, takeTriggers } from '#main/schema/schemaProbes.ts'
 import { setupAttachmentInlineRule } from '#main/schema/tables/attachments.ts'
 import { ALL_MAIL_INDEXES, createMailIndex } from '#main/schema/tables/mailIndexes.ts'
 import { createMails, FLAGS_AS_STORED_NOW, HAS_SERVER_FLAGS } from '#main/schema/tables/mails.ts'

@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import { changesOf, hasColumn } from '#main/schema/schemaProbes.ts'
+import { changesOf, hasColumn } from '#main/database/schemaProbes.ts'
 import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
 
 /** Whether `mails` still holds the pins of a database from before pins hung off the message. */

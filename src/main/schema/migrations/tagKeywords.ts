@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
 import { setupTagKeywordTables } from '#main/schema/tables/tags.ts'
 import { dropOrphanedHiddenAssignments } from '#main/tags/keywords/HiddenTagAssignments.ts'
 import type { TagNamer } from '#main/tags/MainTagNamer.ts'

@@ -1,8 +1,8 @@
 import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
+import { canonicalMailProvider } from '#main/localCopy/accounts/GmailAccount.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
-import { canonicalMailProvider } from '#main/tags/GmailAccount.ts'
 import { countRepaired } from '../countRepaired.ts'
 
 // Every start puts right the accounts and credentials that earlier versions and imports wrote in another form.

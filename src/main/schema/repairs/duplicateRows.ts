@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { dropMovedGhostRows } from '#main/queue/MovedRowPlacement.ts'
-import { actionMailPids } from '#main/queue/PendingFlagActions.ts'
-import { readActions } from '#main/queue/queueRows.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
 interface Pair {

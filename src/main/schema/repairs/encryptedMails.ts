@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
 
 const IS_ENCRYPTED = `(pgp_status IN ('decrypted', 'encrypted-locked', 'encrypted-key-missing', 'error')
   OR smime_status IN ('encrypted', 'signed+encrypted', 'encrypted-locked', 'encrypted-key-missing'))`

@@ -1,9 +1,9 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
 import { flagColorFromFlags, MAIL_FLAG_BIT_TAG_NAMES } from '#main/foundation/flags/flagColors.ts'
 import { parseRowFlagsArray } from '#main/foundation/rowShaping.ts'
-import { pidsWithPendingFlagActionsAllAccounts } from '#main/queue/PendingFlagActions.ts'
+import { pidsWithPendingFlagActionsAllAccounts } from '#main/localCopy/queue/PendingFlagActions.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
 import { COLOR_WITHOUT_FLAG, HAS_COLOR } from '#main/schema/tables/mailIndexes.ts'
 import { countRepaired } from '../countRepaired.ts'
 

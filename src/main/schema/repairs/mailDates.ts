@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
 import { countRepaired } from '../countRepaired.ts'
 
 // Texts sort behind all numbers, so the index on `date` finds them at once.

@@ -1,8 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
 import { OWN_TWIN_INSERT_SQL, OWN_TWIN_NORMALIZE_SQL } from '#main/openpgp/PgpOwnKeyTwinSql.ts'
 import { RESET_BY_FINGERPRINT } from '#main/openpgp/PgpRecheckSql.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
 
 interface KeyChange {
   fingerprint: string

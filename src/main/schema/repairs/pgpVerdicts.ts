@@ -1,10 +1,10 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
 import {
   LEGACY_PGP_VERDICT_STATEMENTS,
   MULTI_SENDER_PGP_VERDICT_STATEMENTS,
 } from '#main/openpgp/PgpRecheckSql.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
 
 export function updateLegacyPgpVerdicts(db: Connection, log: MigrationLog = {}): void {
   const updated = runAll(db, LEGACY_PGP_VERDICT_STATEMENTS)

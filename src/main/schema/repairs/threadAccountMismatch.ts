@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf } from '#main/database/schemaProbes.ts'
+import { settleThreads } from '#main/localCopy/mails/ThreadSettle.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf } from '#main/schema/schemaProbes.ts'
-import { settleThreads } from '#main/threads/ThreadSettle.ts'
 
 const OUTSIDE_ITS_ACCOUNT = `thread_id IS NOT NULL AND NOT EXISTS (
   SELECT 1 FROM threads

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { createdNow } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
-import { createdNow } from '#main/schema/schemaProbes.ts'
 
 // What tells a mail that arrives from one that only appears here for the first time.
 

@@ -1,8 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
+import { ensureTriggers } from '#main/database/schemaProbes.ts'
 import { fileCountSql, inlineRuleForRowSql, inlineRuleSql } from '#main/mime/InlineAttachmentRule.ts'
 import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { ensureTriggers } from '#main/schema/schemaProbes.ts'
 
 const LATER_COLUMNS: readonly ColumnSpec[] = [
   { name: 'cid', def: 'TEXT' }, // Content-ID as received

@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { createdNow } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { createdNow } from '#main/schema/schemaProbes.ts'
 
 export function createAutomationRuleTables(db: Connection): void {
   db.exec(`

@@ -1,8 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
+import { ensureTriggers } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing, type ColumnSpec } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { setupContactLinks } from '#main/schema/migrations/contactLinks.ts'
-import { ensureTriggers } from '#main/schema/schemaProbes.ts'
 import { countRepaired } from '../countRepaired.ts'
 
 // `created_at` and `updated_at` are UTC texts as CURRENT_TIMESTAMP writes them, other times epoch ms.

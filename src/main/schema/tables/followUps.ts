@@ -1,10 +1,10 @@
 import type { Connection } from '#main/database/connection.ts'
+import { rebuildTable, storedSql } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import {
   addFollowUpIdentityColumns,
   createFollowUpIdentityIndex,
 } from '#main/schema/migrations/followUpIdentity.ts'
-import { rebuildTable, storedSql } from '#main/schema/schemaProbes.ts'
 import { sharedColumns } from '#main/schema/sharedColumns.ts'
 
 /**

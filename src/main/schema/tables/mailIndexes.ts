@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
+import { hasColumn } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { hasColumn } from '#main/schema/schemaProbes.ts'
 
 /** Indexes of `mails` by name: their key columns and, for partial ones, their condition. */
 export type MailIndexes = Readonly<Record<string, string>>

@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf, createdNow } from '#main/database/schemaProbes.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import {
   addColumnsIfMissing,
@@ -7,7 +8,6 @@ import {
   columnsSql,
 } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf, createdNow } from '#main/schema/schemaProbes.ts'
 
 const NOTIFICATIONS_ENABLED: ColumnSpec = { name: 'notifications_enabled', def: 'INTEGER NOT NULL DEFAULT 0' }
 

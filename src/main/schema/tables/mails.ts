@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf, hasColumn, isEmpty } from '#main/database/schemaProbes.ts'
 import {
   addColumnsIfMissing,
   addFilledColumn,
@@ -6,7 +7,6 @@ import {
   columnsSql,
 } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { changesOf, hasColumn, isEmpty } from '#main/schema/schemaProbes.ts'
 import {
   BASE_INDEXES,
   CONTENT_INDEXES,

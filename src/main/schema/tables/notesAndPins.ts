@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { hasColumn, isEmpty } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { copyLegacyNotesToMetadata, countNoteCollisions } from '#main/schema/migrations/noteIdentity.ts'
 import {
@@ -6,7 +7,6 @@ import {
   countUnmigratablePins,
   hasLegacyPinnedAtColumn,
 } from '#main/schema/migrations/pinIdentity.ts'
-import { hasColumn, isEmpty } from '#main/schema/schemaProbes.ts'
 import { HAS_USABLE_IDENTITY } from '#main/schema/tables/mails.ts'
 
 /**

@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { rebuildTable, storedSql } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import {
@@ -6,7 +7,6 @@ import {
   PGP_KEY_TRUST_TIMESTAMP_COLUMNS,
   PGP_KEY_VALIDATION_COLUMNS,
 } from '#main/schema/migrations/pgpKeyColumns.ts'
-import { rebuildTable, storedSql } from '#main/schema/schemaProbes.ts'
 import { sharedColumns } from '#main/schema/sharedColumns.ts'
 
 // All times are epoch seconds.

@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { createdNow } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { createdNow } from '#main/schema/schemaProbes.ts'
 
 // Work owed to a server that has to survive a restart. Rows are claimed by comparing and setting their
 // `status` and deleted once the work is done. Pids and action ids here are plain numbers without foreign keys.

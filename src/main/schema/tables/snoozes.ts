@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { changesOf, rebuildTable, storedSql } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import {
@@ -10,7 +11,6 @@ import {
   addSnoozeWakeStartedColumn,
   createPendingSnoozeUniqueIndex,
 } from '#main/schema/migrations/snoozeMoveState.ts'
-import { changesOf, rebuildTable, storedSql } from '#main/schema/schemaProbes.ts'
 import { sharedColumns } from '#main/schema/sharedColumns.ts'
 
 // A snooze lies in the server's "Snoozed" folder until it wakes. `mail_pid` locates its row of `mails`; the

@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
+import { createdNow, rebuildTable, storedSql, tableExists } from '#main/database/schemaProbes.ts'
 import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
-import { createdNow, rebuildTable, storedSql, tableExists } from '#main/schema/schemaProbes.ts'
 
 // A tag is assigned to a message of an account, not to a stored row, so every folder copy carries it and a
 // move made elsewhere does not lose it. On the server it travels as an IMAP keyword and, on Gmail, as a label.

@@ -1,9 +1,13 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
-import { GROUP_KEY_THREADS_JOIN, groupKeySql, groupKeySqlParams } from '#main/triage/groupKeySql.ts'
-import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
+import {
+  GROUP_KEY_THREADS_JOIN,
+  groupKeySql,
+  groupKeySqlParams,
+} from '#main/localCopy/columns/groupKeySql.ts'
+import { TAGS_SELECT_SQL } from '#main/localCopy/columns/MailTagSql.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import type { GroupMemberRow, GroupMembers, GroupMembersRequest, ListView } from '../channels.ts'
 import { smartFolderCondition } from '../smartFolders/smartFolderMails.ts'
 import { buildVirtualMailboxWhere, virtualAccountJoin } from './virtualMailboxes.ts'

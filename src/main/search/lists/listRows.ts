@@ -3,9 +3,9 @@ import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { parseRow, type Row } from '#main/foundation/rowShaping.ts'
-import { TAGS_SELECT_SQL } from '#main/tags/MailTagSql.ts'
-import { FOLLOW_UP_STATUS_SQL } from '#main/triage/FollowUpSql.ts'
-import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/triage/NoteSql.ts'
+import { FOLLOW_UP_STATUS_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
+import { TAGS_SELECT_SQL } from '#main/localCopy/columns/MailTagSql.ts'
+import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import type { ListMail } from '../channels.ts'
 
 const LIST_COLUMNS = `

@@ -1,19 +1,19 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
-import { db } from '#main/database/sqliteDatabase.ts'
-import { writeSetting } from '#main/foundation/settings.ts'
-import { openTestDatabase } from '#test/database.ts'
-import type { GroupMembersRequest } from '../channels.ts'
-import { listSettings } from '../settings.ts'
-import { findMailsForCriteriaAsync } from '../smartFolders/smartFolderMails.ts'
 import {
   findUnsyncedContactMailsAfterPidAsync,
   markMailsAsContactSyncedAsync,
   markUnsyncedContactMailsInPidRangeAsync,
-} from './contactSyncCursor.ts'
+} from '#main/contacts/contactSyncCursor.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { writeSetting } from '#main/foundation/settings.ts'
+import { getMailsForPidsFull, missingMailPids } from '#main/localCopy/mails/mailsByPid.ts'
+import { openTestDatabase } from '#test/database.ts'
+import type { GroupMembersRequest } from '../channels.ts'
+import { listSettings } from '../settings.ts'
+import { findMailsForCriteriaAsync } from '../smartFolders/smartFolderMails.ts'
 import { findGroupMemberRows, normalizeGroupMembersRequest } from './groupMembers.ts'
 import { findByMailboxPaged, findByVirtualMailboxPaged } from './listPages.ts'
-import { getMailsForPidsFull, missingMailPids } from './mailsByPid.ts'
 import { cleanupOrphanedRecordsAsync } from './orphanCleanup.ts'
 import { getAllMailsForSenderEmail } from './senderMails.ts'
 import { getAllSidebarCountsAsync } from './sidebarCounts.ts'

@@ -3,9 +3,9 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { deleteMailsWithTracesSql } from '#main/owed/deletions.ts'
+import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
+import { announceThreadCounts, settleThreads } from '#main/localCopy/mails/ThreadSettle.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
-import { announceThreadCounts, settleThreads } from '#main/threads/ThreadSettle.ts'
 
 interface OrphanCounts {
   mails: number

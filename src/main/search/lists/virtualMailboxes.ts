@@ -1,8 +1,8 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
-import { HAS_ANY_TAG_SQL, HAS_TAG_ID_SQL, HAS_TAG_NAMED_SQL } from '#main/tags/MailTagSql.ts'
-import { HAS_FOLLOW_UP_SQL } from '#main/triage/FollowUpSql.ts'
-import { HAS_NOTE_SQL } from '#main/triage/NoteSql.ts'
-import { IS_SNOOZED_SQL } from '#main/triage/SnoozeSql.ts'
+import { HAS_FOLLOW_UP_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
+import { HAS_ANY_TAG_SQL, HAS_TAG_ID_SQL, HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
+import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
+import { IS_SNOOZED_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 
 /**
  * The views that gather mail across accounts. Pages, counts and jobs over a whole view

@@ -1,9 +1,9 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
+import { hasLeftSnoozedSql } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { hasLeftSnoozedSql } from '#main/triage/SnoozeSql.ts'
 import type { OverviewRequests, VolumeTrend } from './channels.ts'
 
 const DAY_MS = 86_400_000

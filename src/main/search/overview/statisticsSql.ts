@@ -1,4 +1,4 @@
-import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/compose/OwnAddresses.ts'
+import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/localCopy/accounts/OwnAddresses.ts'
 
 const TOP = 10
 const LOCAL = `date / 1000, 'unixepoch', 'localtime'`

@@ -1,6 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { mailsFTSConfig } from '../ftsIndexes.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
 import { readListRows, toMail } from '../lists/listRows.ts'

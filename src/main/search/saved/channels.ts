@@ -1,6 +1,6 @@
-import type { MatchMode, RuleCondition } from '#main/automation/shared/ruleTypes.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
 import type { SearchCriteria } from '../query/channels.ts'
+import type { MatchMode, RuleCondition } from '../shared/ruleTypes.ts'
 
 /** What saved searches and smart folders have in common; they share a table. */
 export interface SavedView {

@@ -1,10 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import {
-  INVALID_CONDITION_ERROR_PREFIX,
-  isEvaluableOperatorForField,
-  operatorsForField,
-} from '#main/automation/shared/conditionValidation.ts'
-import { MATCH_MODES, type RuleCondition } from '#main/automation/shared/ruleTypes.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import type { SmartFolder } from '../saved/channels.ts'
 import {
@@ -17,6 +11,12 @@ import {
   updateView,
   type ViewKind,
 } from '../saved/savedViews.ts'
+import {
+  INVALID_CONDITION_ERROR_PREFIX,
+  isEvaluableOperatorForField,
+  operatorsForField,
+} from '../shared/conditionValidation.ts'
+import { MATCH_MODES, type RuleCondition } from '../shared/ruleTypes.ts'
 
 const DEFAULT_REFRESH_SECONDS = 300
 

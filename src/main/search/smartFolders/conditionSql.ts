@@ -1,20 +1,14 @@
-import {
-  durationConditionUnitMs,
-  sizeConditionUnitBytes,
-} from '#main/automation/evaluation/conditionVerdict.ts'
-import type { ConditionField } from '#main/automation/shared/catalogue.ts'
-import {
-  isEvaluableOperatorForField,
-  operatorsForField,
-} from '#main/automation/shared/conditionValidation.ts'
-import { type RuleCondition, valueAsText } from '#main/automation/shared/ruleTypes.ts'
 import { addressListAddressContainsSql, addressListContainsSql } from '#main/database/textMatching.ts'
 import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
-import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/tags/MailTagSql.ts'
-import { IS_SNOOZED_DEFINITE_SQL } from '#main/triage/SnoozeSql.ts'
+import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
+import { IS_SNOOZED_DEFINITE_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
+import { durationConditionUnitMs, sizeConditionUnitBytes } from '../conditions/conditionVerdict.ts'
 import type { Bind } from '../query/criteriaSql.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
+import type { ConditionField } from '../shared/catalogue.ts'
+import { isEvaluableOperatorForField, operatorsForField } from '../shared/conditionValidation.ts'
+import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
 
 /**
  * The rule evaluator says what a condition means. Wherever SQL can give the very same answer it does,

@@ -1,6 +1,6 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
-import { PINNED_AT_SELECT_SQL } from '#main/triage/PinSql.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
 import { readListRows, toMail } from '../lists/listRows.ts'
 import { tabCondition } from '../lists/virtualMailboxes.ts'

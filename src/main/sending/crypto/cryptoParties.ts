@@ -1,4 +1,4 @@
-import { normalizeEmailAddress } from '../outgoingAddresses.ts'
+import { normalizeEmailAddress } from '#main/foundation/addresses/outgoingAddresses.ts'
 import type { SendRequest } from '../sendRequest.ts'
 import { type CryptoSendErrorCode, cryptoSendError } from '../shared/cryptoSendErrors.ts'
 

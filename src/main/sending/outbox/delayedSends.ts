@@ -1,5 +1,5 @@
+import { rememberLastUsedSender } from '#main/compose/composeWindows/NewMailSender.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { rememberLastUsedSender } from '#main/desktop/composeWindows/NewMailSender.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { DelayedSend } from '../channels.ts'

@@ -1,7 +1,7 @@
 import type { EditOutboxPayload } from '#main/compose/channels.ts'
+import { createComposeMailWindow } from '#main/compose/composeWindows/createComposeMailWindow.ts'
 import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '#main/compose/drafts/draftProtection.ts'
 import { claimDraftWindow, draftWindowFor } from '#main/compose/windows/DraftWindowRegistry.ts'
-import { createComposeMailWindow } from '#main/desktop/composeWindows/createComposeMailWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import type { SendAttachment } from '../channels.ts'

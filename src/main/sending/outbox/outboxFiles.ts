@@ -1,5 +1,4 @@
 import path from 'node:path'
-import { sanitizeDisplayFilename } from '#main/attachments/shared/AttachmentRisk.ts'
 import { safeStoredFileName } from '#main/attachments/stores/OutgoingFiles.ts'
 import {
   fallbackAttachmentName,
@@ -8,6 +7,7 @@ import {
 } from '#main/attachments/stores/OutgoingStores.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import type { SendAttachment } from '../channels.ts'
 import { localPathOf, missingAttachmentRefusal } from '../sendChecks.ts'
 import { removeFolderWhenReleased } from '../sentCopies/sourceHolds.ts'

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { toWireMessageId } from '#main/bodies/content/headerValues.ts'
+import { singleLine } from '#main/foundation/addresses/outgoingAddresses.ts'
+import { toWireMessageId } from '#main/mime/content/headerValues.ts'
 import type { ReceiptMode } from '../channels.ts'
-import { singleLine } from '../outgoingAddresses.ts'
 import { plainReceiptAddress } from './MdnRequestPolicy.ts'
 
 interface MdnResponse {

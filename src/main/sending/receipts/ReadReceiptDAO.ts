@@ -1,9 +1,9 @@
 import type { StoredAuthResults } from '#main/authenticity/shared/bimiEligibility.ts'
-import { getOwnAddressesForAccount } from '#main/compose/OwnAddresses.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { ReadStatus, ReceiptRequestState } from '../channels.ts'
 import { sendingSettings } from '../settings.ts'
 import {

@@ -2,8 +2,8 @@ import {
   markMessageAnsweredByMessageId,
   markMessageForwardedByMessageId,
 } from '#main/actions/flags/answeredMarks.ts'
-import { findOriginalAccountId } from '#main/compose/MailIdentityDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { findOriginalAccountId } from '#main/identity/MailIdentityDAO.ts'
 import { markRedirectedKeywordOnServer } from '#main/tags/marks/markKeywords.ts'
 import { runPostSendAction } from './postSendAction.ts'
 import { type MarkPhase, type SentCopyJob, updateJob } from './SentCopyDAO.ts'

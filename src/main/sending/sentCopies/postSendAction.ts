@@ -1,8 +1,8 @@
 import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
 import { moveMessagesToArchiveMailbox } from '#main/actions/move/roleMoves.ts'
-import { referenceIsAmbiguous } from '#main/compose/MailIdentityDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
 import { THREAD_OF_MESSAGE_ID_SQL } from '#main/threads/ThreadDAO.ts'
 import type { PostSendAction } from '../channels.ts'
 

@@ -4,9 +4,9 @@ import { isImapConnectionGone, isMissingMailboxError } from '#main/connections/i
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
-import { findBySpecialUse } from '#main/folders/MailboxDAO.ts'
 import { filterUidsByResentMessageId } from '#main/folders/ResentCopyVerify.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { SentCopyJob } from './SentCopyDAO.ts'
 
 /** The last three mean that nothing was learned. */

@@ -1,12 +1,12 @@
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import type { AppendRefusal } from '#main/connections/imapErrors.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { BackoffManager } from '#main/sync/BackoffManager.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { runFlagPhases } from './flagPhases.ts'
 import {
   broadcastSentSyncStatus,

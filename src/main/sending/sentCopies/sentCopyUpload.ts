@@ -1,4 +1,5 @@
 import { appendRawMailToSentFolderDetailed } from '#main/actions/sentCopy.ts'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import {
   type AppendRefusal,
   classifyAppendRefusal,
@@ -7,7 +8,6 @@ import {
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { syncWhenFree } from '#main/sync/AccountSyncSoon.ts'
 import { probeSentCopy } from './probeSentCopy.ts'
 import { deleteRawMail, readRawMail } from './rawCopies.ts'
 import { type SentCopyJob, updateJob } from './SentCopyDAO.ts'

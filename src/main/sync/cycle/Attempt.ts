@@ -1,9 +1,9 @@
 import type { ImapFlow } from 'imapflow'
+import type { BatchToken } from '#main/connections/SyncState.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
-import type { DeletionOrder } from '#main/live/reconcile/guardedDeletion.ts'
+import type { ProfilerScope } from '#main/intake/SyncProfiler.ts'
 import type { SyncProgress } from '../channels.ts'
-import type { ProfilerScope } from '../SyncProfiler.ts'
-import type { BatchToken } from '../SyncState.ts'
+import type { DeletionOrder } from '../reconcile/guardedDeletion.ts'
 import type { SyncAsk } from './syncOptions.ts'
 
 /** What the steps of one attempt at an account share. */

@@ -1,31 +1,31 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { processDeferredAutomationQueue } from '#main/automation/engine/deferredQueue.ts'
 import {
+  ACCOUNT_SYNC_DEADLINE_MS,
+  AccountSyncTimeoutError,
+  type WatchedRun,
+  withAccountSyncDeadline,
+} from '#main/connections/AccountSyncWatchdog.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import {
   bridgeTrustProblemOf,
   isMissingCredentialsFailure,
   isReauthRequiredFailure,
 } from '#main/connections/leaseErrors.ts'
-import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
-import { useImapflow } from '#main/connections/useImapflow.ts'
-import { guarded } from '#main/foundation/failures.ts'
-import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { awakeMsSince } from '#main/runtime/SystemWake.ts'
-import { BackoffManager } from '../BackoffManager.ts'
-import type { SyncProgress } from '../channels.ts'
 import {
   abandonAccountBatchSync,
   beginAccountBatchSync,
   endAccountBatchSync,
   isAccountDeleted,
   isShuttingDown,
-} from '../SyncState.ts'
-import {
-  ACCOUNT_SYNC_DEADLINE_MS,
-  AccountSyncTimeoutError,
-  type WatchedRun,
-  withAccountSyncDeadline,
-} from './AccountSyncWatchdog.ts'
+} from '#main/connections/SyncState.ts'
+import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { awakeMsSince } from '#main/runtime/SystemWake.ts'
+import type { SyncProgress } from '../channels.ts'
 import { type AttemptOrder, syncSingleAccountAttempt } from './accountAttempt.ts'
 import {
   getErrorDescription,

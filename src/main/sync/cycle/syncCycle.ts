@@ -1,6 +1,16 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { findByIdWithMailboxes } from '#main/accounts/MailAccountDAO.ts'
+import { scheduleGmailLabelBackfill } from '#main/actions/bulk/GmailLabelBackfill.ts'
+import { noteSyncCycleEnded } from '#main/connections/AccountSyncSoon.ts'
+import { isFolderOperationRunning } from '#main/connections/FolderOperationHold.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import {
+  accountNeedsThreadRebuild,
+  isAccountDeleted,
+  isEmailSyncActive,
+  isShuttingDown,
+  pruneDeletedAccounts,
+  setEmailSyncRunning,
+} from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setSyncActive } from '#main/database/upkeep/walCheckpoints.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -9,23 +19,13 @@ import {
   triggerBackgroundHydrationIfIdle,
   waitForHydrationToYield,
 } from '#main/intake/hydration/backgroundHydration.ts'
+import { cycleProfiler } from '#main/intake/SyncProfiler.ts'
+import { findByIdWithMailboxes } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { scheduleGmailLabelBackfill } from '#main/tags/gmail/GmailLabelBackfill.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import { backfillReactionEventsForAccount } from '#main/threads/reactionEvents.ts'
 import { flushDeferredMailEvents } from '#main/threads/ThreadEventDAO.ts'
-import { noteSyncCycleEnded } from '../AccountSyncSoon.ts'
 import type { SyncFrame } from '../channels.ts'
-import { isFolderOperationRunning } from '../FolderOperationHold.ts'
-import { cycleProfiler } from '../SyncProfiler.ts'
-import {
-  accountNeedsThreadRebuild,
-  isAccountDeleted,
-  isEmailSyncActive,
-  isShuttingDown,
-  pruneDeletedAccounts,
-  setEmailSyncRunning,
-} from '../SyncState.ts'
 import { runWorkHeldBackBySync, syncSingleAccountGuarded } from './accountRun.ts'
 import { type CycleOutcome, quietSyncPayload, type SyncAsk } from './syncOptions.ts'
 

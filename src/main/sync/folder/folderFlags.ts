@@ -1,13 +1,13 @@
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { isCondstoreActive } from '#main/intake/fetchInBatches.ts'
 import { refreshFlagWindow } from '#main/intake/flags/FlagWindow.ts'
 import {
   applyCondstoreFlagChanges,
   recheckHeldBackTagChanges,
   refreshFlagsForUids,
 } from '#main/intake/flags/flagSync.ts'
-import { readFolderRowsAsync } from '#main/live/reconcile/FolderRowSnapshot.ts'
-import { isCondstoreActive } from './fetchInBatches.ts'
+import { readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import type { FolderPass } from './folderPass.ts'
 
 /**

@@ -11,37 +11,41 @@ import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { createMailBatchWriter, type MailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { notifyPipelineBatchWritten } from '#main/intake/pipeline/postWriteWork.ts'
 import { fullTurn } from '#main/intake/pipeline/timeBasedYielder.ts'
+import { collectMailboxUids, collectNewUidsOnly, collectWithdrawnDrafts } from '#main/intake/uidCollection.ts'
 import {
   countFolderRows,
   type FolderRow,
   readFolderRowsAbove,
   readFolderRowsAsync,
-} from '#main/live/reconcile/FolderRowSnapshot.ts'
-import { collectMissingMessageTargets } from '#main/live/reconcile/missingMessages.ts'
-import type { DeletionTarget } from '#main/live/reconcile/ReconcileDeleteGuard.ts'
-import { remapLocalUidsAfterUidValidityChange } from '#main/live/reconcile/UidRemap.ts'
-import { isUidRemapPending, markUidRemapPending } from '#main/live/reconcile/UidRemapPending.ts'
-import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
-import {
-  flaggedDeletionUids,
-  hiddenFlaggedDeletionCount,
-  verifyFlaggedDeletions,
-} from '#main/queue/FlaggedDeletions.ts'
-import { persistPendingMailDeletions } from '#main/queue/PendingMailDeletions.ts'
-import { queuedAwayUids, queuedMovePidsForSync, uidsKnownForFetch } from '#main/queue/PendingMoveActions.ts'
-import type { SyncProgress } from '../channels.ts'
-import type { Attempt } from '../cycle/Attempt.ts'
-import { syncFolderFlags } from './folderFlags.ts'
+} from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import {
   advanceMailboxStateAfterPass,
   type MailboxState,
   readMailboxState,
   resetMailboxState,
   toModseqString,
-} from './MailboxState.ts'
+} from '#main/localCopy/folders/MailboxState.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
+import type { DeletionTarget } from '#main/localCopy/mails/ReconcileDeleteGuard.ts'
+import {
+  flaggedDeletionUids,
+  hiddenFlaggedDeletionCount,
+  verifyFlaggedDeletions,
+} from '#main/localCopy/queue/FlaggedDeletions.ts'
+import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
+import {
+  queuedAwayUids,
+  queuedMovePidsForSync,
+  uidsKnownForFetch,
+} from '#main/localCopy/queue/PendingMoveActions.ts'
+import type { SyncProgress } from '../channels.ts'
+import type { Attempt } from '../cycle/Attempt.ts'
+import { collectMissingMessageTargets } from '../reconcile/missingMessages.ts'
+import { remapLocalUidsAfterUidValidityChange } from '../reconcile/UidRemap.ts'
+import { syncFolderFlags } from './folderFlags.ts'
 import { fetchMissingMails } from './missingMails.ts'
 import { resolveNewestUid } from './NewestUid.ts'
-import { collectMailboxUids, collectNewUidsOnly, collectWithdrawnDrafts } from './uidCollection.ts'
 
 /**
  * One pass over a selected folder: fetch what is missing, find what is gone, refresh the flags, and

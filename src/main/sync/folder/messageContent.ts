@@ -1,9 +1,9 @@
 import type { FetchMessageObject, FetchQueryObject } from 'imapflow'
-import { classifyLiveMessage, shouldFallBackToSource } from '#main/bodies/content/bodyAssembly.ts'
+import type { FetchHandler } from '#main/intake/fetchInBatches.ts'
 import { MAX_EMAIL_SIZE_INITIAL_SYNC, type PrepareOptions } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { groupUidsByBodyParts } from '#main/intake/TextPartsFetch.ts'
+import { classifyLiveMessage, shouldFallBackToSource } from '#main/mime/content/bodyAssembly.ts'
 import { assembleBody } from '#main/mime/parser/parseMessage.ts'
-import type { FetchHandler } from './fetchInBatches.ts'
 
 type ContentHandler = (message: FetchMessageObject, options: PrepareOptions) => Promise<void>
 

@@ -1,18 +1,18 @@
 import type { FetchMessageObject, FetchQueryObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { type FetchHandler, fetchMessagesInBatches } from '#main/intake/fetchInBatches.ts'
+import { buildMetadataFetchOptions } from '#main/intake/fetchItems.ts'
 import {
   MAX_EMAIL_SIZE_INITIAL_SYNC,
   type PrepareOptions,
   prepareMailWrite,
 } from '#main/intake/pipeline/prepareMailWrite.ts'
-import { refetchMissingUids, wasRefused } from '#main/live/reconcile/refetchMissing.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { markAccountHasNewMails } from '../SyncState.ts'
-import { type FetchHandler, fetchMessagesInBatches } from './fetchInBatches.ts'
-import { buildMetadataFetchOptions } from './fetchItems.ts'
+import { refetchMissingUids, wasRefused } from '../reconcile/refetchMissing.ts'
 import type { FolderPass } from './folderPass.ts'
 import { fetchMessageContents } from './messageContent.ts'
 

@@ -1,8 +1,8 @@
+import { requestAccountSync, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { letQueueGoFirst } from '#main/queue/run/processQueue.ts'
-import { requestAccountSync, syncWhenFree } from '../AccountSyncSoon.ts'
-import { BackoffManager } from '../BackoffManager.ts'
-import { networkMonitor } from '../NetworkMonitor.ts'
 
 /** An account's server answers again: what waited for it goes out first, then its news come in. */
 export function requestCatchUp(accountId: number): void {

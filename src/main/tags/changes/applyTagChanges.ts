@@ -1,19 +1,19 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
-import { pidsWithUnfinishedMoves } from '#main/queue/movingMails.ts'
-import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
-import { withdrawSupersededTagActions } from '#main/queue/overtaking.ts'
+import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
+import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { withdrawSupersededTagActions } from '#main/localCopy/queue/overtaking.ts'
 import {
   openUserFlagWrite,
   pidsInOnlineMoves,
   requestQueueRunAfterUserWrite,
-} from '#main/queue/UserFlagWrites.ts'
+} from '#main/localCopy/queue/UserFlagWrites.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import type { TagRow } from '../channels.ts'
-import { accountLabelsAreTags } from '../GmailAccount.ts'
 import { beginTagWrites, pruneTagWrites } from '../keywords/RecentTagWrites.ts'
 import { readTag } from '../MailTagDAO.ts'
 import { identityKey, messagesOfPids } from '../tagAssignments.ts'

@@ -1,11 +1,11 @@
 import type { ImapFlow } from 'imapflow'
+import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import { permittedKeywordSpelling, serverKeywordSpelling } from '#main/connections/imapMailbox.ts'
 import { IMAP_UID_CHUNK_SIZE, runImapCommandOrThrow, usableUids } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { ensureUidsInView } from '#main/live/FreshMailboxView.ts'
-import { assertUidGeneration } from '#main/live/UidGenerationGuard.ts'
+import { assertUidGeneration } from '#main/localCopy/folders/UidGenerationGuard.ts'
 
 export type TagStoreOutcome =
   /** `label` is there for an add that also wrote a Gmail label. */

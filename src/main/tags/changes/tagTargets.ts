@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { uidValidityOf } from '#main/live/UidGenerationGuard.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 
 /**
  * Where a mail lies on its server, always read from the database: a UID that a window holds may name another mail

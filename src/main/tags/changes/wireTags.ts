@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { enqueueAction } from '#main/queue/OfflineQueueDAO.ts'
+import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { keywordsOf, labelsOf, labelToWrite } from '../keywords/TagKeywordStore.ts'
 import { normalizeLabel } from '../tagNameRules.ts'
 import type { TagTarget } from './tagTargets.ts'

@@ -2,11 +2,11 @@ import type { ImapFlow } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { labelTagAccountIds } from '#main/localCopy/accounts/GmailAccount.ts'
 import { deleteTagRow } from '../catalogue/tagDeletion.ts'
 import { writeTag } from '../catalogue/tagEditing.ts'
 import { applyTagToMailItems, QUIETLY } from '../changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
-import { labelTagAccountIds } from '../GmailAccount.ts'
 import {
   dropLabelAliases,
   forgetLabel,

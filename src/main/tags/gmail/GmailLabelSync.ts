@@ -1,11 +1,19 @@
 import type { ImapFlow } from 'imapflow'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { broadcastQueueStatus, enqueueAction, hasUnfinishedLabelAction } from '#main/queue/OfflineQueueDAO.ts'
+import {
+  gmailTagLabelsEnabled,
+  isWritableGmailLabel,
+  labelTagAccountIds,
+} from '#main/localCopy/accounts/GmailAccount.ts'
+import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import {
+  broadcastQueueStatus,
+  enqueueAction,
+  hasUnfinishedLabelAction,
+} from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
-import { gmailTagLabelsEnabled, isWritableGmailLabel, labelTagAccountIds } from '../GmailAccount.ts'
 import {
   dropLabelAliases,
   labelToWrite,

@@ -2,9 +2,9 @@ import type { ImapFlow, ListResponse } from 'imapflow'
 import { IMAP_UID_CHUNK_SIZE } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
-import { listMailboxes } from '#main/folders/MailboxListRoles.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import { resolveUidByMessageId } from '../changes/messageIdLookup.ts'
 import {
   failureOf,

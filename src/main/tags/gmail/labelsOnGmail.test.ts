@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { scheduleGmailLabelBackfill } from '#main/actions/bulk/GmailLabelBackfill.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { createOrUpdateMailbox } from '#main/folders/MailboxDAO.ts'
+import { setGmailTagLabelsEnabled } from '#main/localCopy/accounts/GmailAccount.ts'
+import { createOrUpdateMailbox } from '#main/localCopy/folders/MailboxDAO.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
@@ -10,10 +12,8 @@ import { editTag } from '../catalogue/tagEditing.ts'
 import { hideTags, showHiddenTag } from '../catalogue/tagHiding.ts'
 import { applyTagToMailItems } from '../changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
-import { setGmailTagLabelsEnabled } from '../GmailAccount.ts'
 import { listHiddenTags } from '../keywords/hiddenTags.ts'
 import { labelsOf, tagIdForLabel, tagNameOf } from '../keywords/TagKeywordStore.ts'
-import { scheduleGmailLabelBackfill } from './GmailLabelBackfill.ts'
 
 const world = await startMailWorld()
 const gmail = await startGmail({ labelFolders: true })

@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import { isWritableGmailLabel } from '../GmailAccount.ts'
+import { isWritableGmailLabel } from '#main/localCopy/accounts/GmailAccount.ts'
 import { encodeTagKeyword, keywordsForExistingTag } from '../TagKeywordCodec.ts'
 import { normalizeLabel, tagNameKey } from '../tagNameRules.ts'
 import {

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { newTag } from '#test/tagging.ts'
 import { createTag, editTag } from '../catalogue/tagEditing.ts'
 import { hideTags, showHiddenTag } from '../catalogue/tagHiding.ts'
 import { getAllTags } from '../MailTagDAO.ts'
-import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '../MailTagSql.ts'
 import { mainTagNamer } from '../MainTagNamer.ts'
 import { assignImportedTagsToPid, exportTagKeywordsOf, importedTagsOf } from '../MboxTags.ts'
 import {

@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { pidsWithPendingFlagActionsAllAccounts } from '#main/queue/PendingFlagActions.ts'
+import { pidsWithPendingFlagActionsAllAccounts } from '#main/localCopy/queue/PendingFlagActions.ts'
 import type { MessageRef } from '../tagAssignments.ts'
 
 const PENDING_TTL_MS = 2_000

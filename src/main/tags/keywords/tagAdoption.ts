@@ -1,6 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
-import { isSnoozedFolderLabel } from '../GmailAccount.ts'
+import { isSnoozedFolderLabel } from '#main/localCopy/accounts/GmailAccount.ts'
 import type { TagNamer } from '../MainTagNamer.ts'
 import {
   canonicalTagName,

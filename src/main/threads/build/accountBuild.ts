@@ -1,7 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { guarded } from '#main/foundation/failures.ts'
-import { isLeaving } from '#main/runtime/exitState.ts'
 import {
   accountNeedsThreadRebuild,
   isAccountBatchSyncing,
@@ -9,8 +6,15 @@ import {
   markAccountHasNewMails,
   takeThreadRebuild,
   threadRebuildDone,
-} from '#main/sync/SyncState.ts'
-import { announceThreadCounts, settleThreadsAsync, watchThreadSettles } from '../ThreadSettle.ts'
+} from '#main/connections/SyncState.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import {
+  announceThreadCounts,
+  settleThreadsAsync,
+  watchThreadSettles,
+} from '#main/localCopy/mails/ThreadSettle.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { loadBuildJob } from './buildInput.ts'
 import { buildThreadsInWorker } from './threadBuilderPool.ts'
 import { statementsOfChunk } from './threadDiff.ts'

@@ -1,9 +1,9 @@
+import { restoreThreadRebuildMarks, setThreadRebuildMarkSink } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { restoreThreadRebuildMarks, setThreadRebuildMarkSink } from '#main/sync/SyncState.ts'
 import { backfillReactionEventsForAccount } from '../reactionEvents.ts'
 import { buildThreadsForAccount } from './accountBuild.ts'
 

@@ -2,6 +2,12 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
+import {
+  FOLLOW_UP_COUNT_SQL,
+  FOLLOW_UP_OPEN_SQL,
+  FOLLOW_UP_STATUS_SQL,
+  HAS_FOLLOW_UP_SQL,
+} from '#main/localCopy/columns/FollowUpSql.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type {
@@ -12,12 +18,6 @@ import type {
   FollowUpStatus,
   OpenFollowUp,
 } from '../channels.ts'
-import {
-  FOLLOW_UP_COUNT_SQL,
-  FOLLOW_UP_OPEN_SQL,
-  FOLLOW_UP_STATUS_SQL,
-  HAS_FOLLOW_UP_SQL,
-} from '../FollowUpSql.ts'
 
 /**
  * A follow-up watches one mail and the addresses whose answer is awaited. It never talks to a server. Its pid dies

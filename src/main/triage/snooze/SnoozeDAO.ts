@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { hasLeftSnoozedSql, ORPHANED_SNOOZED_MAIL_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { ListedSnooze, Snooze } from '../channels.ts'
-import { hasLeftSnoozedSql, ORPHANED_SNOOZED_MAIL_SQL } from '../SnoozeSql.ts'
 
 /**
  * A snoozed mail lies in the server's Snoozed folder, where every device sees it. When and where it goes back is

@@ -1,12 +1,12 @@
 import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
+import { beginSnooze, endSnooze, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
 import { retryAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { SnoozeRefusal, SnoozeRequest, SnoozeResult } from '../channels.ts'
 import { announceSnoozeChange, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'
 import { ensureSnoozedMailbox, snoozedFolderPaths } from './snoozedFolder.ts'
-import { beginSnooze, endSnooze, settleMoveIn } from './snoozeRows.ts'
 
 const MIN_LEAD_MS = 5_000
 const MAX_LEAD_MS = 20 * 365.25 * 24 * 60 * 60_000

@@ -1,8 +1,14 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { SNOOZE_RECONCILIATION_ACTION } from '#main/queue/actionTypes.ts'
+import {
+  giveSnoozeUp,
+  pointSnoozeAt,
+  pullWakeUpsForward,
+  settleMoveIn,
+} from '#main/localCopy/mails/snoozeRows.ts'
+import { SNOOZE_RECONCILIATION_ACTION } from '#main/localCopy/queue/actionTypes.ts'
+import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { discardAction, retryAction } from '#main/queue/endings/retryAndDiscard.ts'
-import { broadcastQueueStatus } from '#main/queue/OfflineQueueDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Snooze } from '../channels.ts'
 import { copiesForSnooze, readSnoozedMail } from './SnoozeDAO.ts'
@@ -13,7 +19,6 @@ import {
   RECONCILIATION_INTERRUPTED,
   RECONCILIATION_UNRESOLVED,
 } from './snoozeLocation.ts'
-import { giveSnoozeUp, pointSnoozeAt, pullWakeUpsForward, settleMoveIn } from './snoozeRows.ts'
 
 const RETRY_AFTER_START_MS = 60_000
 

@@ -1,13 +1,13 @@
 import type { ImapFlow } from 'imapflow'
-import { isLocalMailAccount } from '#main/actions/BatchSignInCheck.ts'
 import { isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { createOrUpdateMailbox, findAllForMailAccount } from '#main/folders/MailboxDAO.ts'
-import { invalidateMailboxListCache } from '#main/folders/MailboxListCache.ts'
-import { applyListedMailboxOrder } from '#main/folders/MailboxListOrder.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { createOrUpdateMailbox, findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { networkMonitor } from '#main/sync/NetworkMonitor.ts'
 import { withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
 
 /** The Snoozed folder is found by its name: the role of a folder does not survive every sync. */

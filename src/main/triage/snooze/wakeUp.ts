@@ -1,9 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setMailAsSeenOrUnseen, writeSeenRows } from '#main/actions/flags/readState.ts'
-import { readPlaces } from '#main/actions/mailPlaces.ts'
 import { moveMessageToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { ClickTarget } from '#main/desktop/notifications/SystemNotifications.ts'
 import {
   displayedSender,
   formatMailAddressDisplay,
@@ -13,15 +11,23 @@ import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { ORPHANED_SNOOZED_MAIL_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
+import {
+  endSnooze,
+  giveSnoozeUp,
+  noteWakeUpBegun,
+  pointSnoozeAt,
+  postponeWakeUp,
+} from '#main/localCopy/mails/snoozeRows.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { ClickTarget } from '#main/runtime/SystemNotifications.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { Snooze } from '../channels.ts'
 import { showReminder, wantsNotification } from '../reminderNotification.ts'
-import { ORPHANED_SNOOZED_MAIL_SQL } from '../SnoozeSql.ts'
 import { announceSnoozeChange, copiesForSnooze, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'
 import { snoozedFolderPaths } from './snoozedFolder.ts'
 import { checkDueInterruptedSnoozes } from './snoozeRepair.ts'
-import { endSnooze, giveSnoozeUp, noteWakeUpBegun, pointSnoozeAt, postponeWakeUp } from './snoozeRows.ts'
 
 const WAKE_UPS_PER_RUN = 50
 /** The waits after the first, second, third and fourth failed move back. */

@@ -1,4 +1,4 @@
-import { cidKey } from '#main/attachments/shared/cidImages.ts'
+import { cidKey } from '#main/mime/shared/cidImages.ts'
 import { pictureRoom } from './boundedPictures.ts'
 
 const HELD = 'data-content-id'

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
+import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { opener } from '#platform/opener.ts'
 
 const OAUTH_TIMEOUT_MS = 180_000

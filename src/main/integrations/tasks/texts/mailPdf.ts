@@ -1,6 +1,6 @@
-import { escapeHtml } from '#main/bodies/shared/PlainTextToHtml.ts'
 import { renderMailPdf } from '#main/desktop/printing/printWindow.ts'
 import { formatMailAddressDisplay } from '#main/foundation/addresses/displayTexts.ts'
+import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import type { ActionContext } from '../../provider.ts'
 import type { PdfFile } from '../serviceRequests.ts'
 import { mailDateText, senderText } from './mailTexts.ts'

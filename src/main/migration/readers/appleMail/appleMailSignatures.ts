@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { decodeAttachmentText } from '#main/attachments/reading/CharsetDecode.ts'
+import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import { decodeQuotedPrintable } from '#main/mime/raw/MimeRaw.ts'
 import type { ParsedAccount, ParsedSignature } from '../../importModel.ts'
 import { fallbackSignatureName, plainTextSignatureToHtml } from '../../SignatureText.ts'

@@ -1,7 +1,7 @@
 // Spark keeps JSON in two databases. It has no rules or tags on the computer.
 import { join } from 'node:path'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
-import { isGmailServerHost } from '#main/tags/GmailAccount.ts'
+import { isGmailServerHost } from '#main/localCopy/accounts/GmailAccount.ts'
 import { isSqliteFile } from '../../detection/fileProbes.ts'
 import type {
   ParsedAccount,

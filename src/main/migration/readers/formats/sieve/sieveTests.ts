@@ -1,5 +1,5 @@
 // A Sieve test as the flat list of conditions that a rule has here.
-import { regexPatternProblem } from '#main/automation/shared/conditionValidation.ts'
+import { regexPatternProblem } from '#main/search/shared/conditionValidation.ts'
 import type { ParsedCondition, ParsedRule } from '../../../importModel.ts'
 import { ADDRESS_HEADER_FIELDS, HEADER_FIELDS } from '../../ruleParts.ts'
 import { lookUp } from '../../values.ts'

@@ -1,0 +1,275 @@
+import { setTimeout as sleep, setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type {
+  BulkJobAnswer,
+  BulkJobResult,
+  BulkOrigin,
+  BulkScopeProgress,
+  BulkSkip,
+  CustomBulkAction,
+} from '#main/triage/channels.ts'
+import { noteRunningMove, trackActiveMovePids } from '../move/activeMoves.ts'
+import {
+  type BuiltInWork,
+  type BulkJobGroup,
+  buildGroups,
+  type ChunkOutcome,
+  type ChunkWork,
+  groupsBy,
+  mailsToChange,
+} from './bulkWork.ts'
+import type { ScopeMailRef } from './scopeRefs.ts'
+
+/** The one runner of long jobs over many mails: one job at a time, in chunks, with progress and cancel. */
+
+/** The server's EXPUNGE for a moved mail may reach the live sync a little after the move. */
+const MOVING_MARK_GRACE_MS = 3_000
+const BUSY_POLL_MS = 500
+const BUSY_GIVE_UP_MS = 10 * 60_000
+
+/** The chunk work of a caller whose action is not built in. */
+interface BulkCustomWork {
+  chunkSize: number
+  run: ChunkWork
+  /** Check each account's sign-in first; `probeAccountIds` are targets, checked before the mails' own accounts. */
+  probe?: boolean
+  probeAccountIds?: readonly number[]
+  tracksMoves?: boolean
+  /** False spares the windows the reload at the end. */
+  reloadsList?: boolean
+  /** These three are read at the end, into the result. */
+  extra?(): Record<string, number>
+  skips?(): BulkSkip[]
+  localLeftOut?(): { count: number }
+}
+
+type BulkJob = {
+  jobId: string
+  origin?: BulkOrigin
+  /** Called once the job has its turn, so that it works on the mails as they are then. */
+  collect(): Promise<ScopeMailRef[]>
+} & ((BuiltInWork & { custom?: undefined }) | { action: CustomBulkAction; custom: BulkCustomWork })
+
+interface Run {
+  job: BulkJob
+  label: string
+  signal: AbortSignal
+  state: Exclude<BulkScopeProgress['state'], 'running'>
+  stoppedOffline: boolean
+  counts: Record<'total' | 'done' | 'failed' | 'queued' | 'keptInPlace' | 'deleted' | 'groups', number>
+  skipped: BulkSkip[]
+  releaseMovingMark?: () => void
+  endMove?: () => void
+}
+
+let active: { jobId: string; cancel: AbortController } | null = null
+
+/** The chunk in progress finishes, and what is done stays done. */
+export function cancelBulkScopeAction(jobId: string): { ok: boolean } {
+  const ok = active?.jobId === jobId
+  if (ok) active?.cancel.abort()
+  return { ok }
+}
+
+/** Returns when the job has ended; never rejects. */
+export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
+  const { jobId } = job
+  if (!jobId) return { jobId, error: 'invalid' }
+  if (active) return { jobId, error: 'busy' }
+  if (!networkMonitor.isOnline) return { jobId, error: 'offline' }
+  active = { jobId, cancel: new AbortController() }
+
+  const run: Run = {
+    job,
+    label: `bulk-scope-action ${jobId}`,
+    signal: active.cancel.signal,
+    state: 'done',
+    stoppedOffline: false,
+    counts: { total: 0, done: 0, failed: 0, queued: 0, keptInPlace: 0, deleted: 0, groups: 0 },
+    skipped: [],
+  }
+  let hasCrashed = false
+  try {
+    await work(run, await prepare(run))
+  } catch (error) {
+    console.error(`${run.label}: failed`, error)
+    run.state = 'error'
+    hasCrashed = true
+  }
+
+  // Before the last event: who reacts to it may start the next job at once.
+  active = null
+  run.endMove?.()
+  if (run.releaseMovingMark) setTimeout(run.releaseMovingMark, MOVING_MARK_GRACE_MS).unref()
+  if (job.custom?.reloadsList !== false) {
+    broadcast('refresh-all-mail-data-from-db', { reloadMailList: true })
+    broadcast('sidebar-counts-changed')
+  }
+  reportProgress(run, run.state)
+  return hasCrashed && handledCount(run) === 0 ? { jobId, error: 'failed' } : resultOf(run)
+}
+
+/**
+ * For work in the background, which waits where a user's request is refused. `attempt` is called again when
+ * another job got in while it was collecting; null from it means that there was nothing to do.
+ */
+export async function whenNoBulkJobRuns(
+  jobId: string,
+  attempt: () => Promise<BulkJobAnswer | null>,
+): Promise<BulkJobAnswer | null> {
+  const deadline = performance.now() + BUSY_GIVE_UP_MS
+  while (performance.now() < deadline) {
+    if (!active) {
+      const answer = await attempt()
+      if (!answer || !('error' in answer) || answer.error !== 'busy') return answer
+    }
+    await sleep(BUSY_POLL_MS)
+  }
+  return { jobId, error: 'busy' }
+}
+
+/** Each step walks all the mails, so the event loop gets a turn between them. */
+async function prepare(run: Run): Promise<BulkJobGroup[]> {
+  const { job, counts } = run
+  const collected = await job.collect()
+  await yieldToEventLoop()
+  const { refs, keptInPlace } = job.custom
+    ? { refs: collected, keptInPlace: 0 }
+    : await mailsToChange(job, collected)
+  await yieldToEventLoop()
+  counts.total = refs.length
+  counts.keptInPlace = keptInPlace
+  counts.groups = new Set(refs.flatMap(ref => ref.group_key || [])).size
+  reportProgress(run, 'running')
+
+  const movesMails = job.custom ? job.custom.tracksMoves : job.action !== 'seen' && job.action !== 'unseen'
+  if (movesMails) {
+    const pids = refs.map(ref => ref.pid)
+    run.releaseMovingMark = trackActiveMovePids(pids)
+    run.endMove = noteRunningMove(pids, targetOf(job))
+  }
+  await yieldToEventLoop()
+  if (!job.custom) return buildGroups(job, refs)
+  return groupsBy('mail_account_id', refs, { chunkSize: job.custom.chunkSize, run: job.custom.run })
+}
+
+async function work(run: Run, groups: BulkJobGroup[]): Promise<void> {
+  const { job, label, signal } = run
+  const signIn =
+    job.custom && !job.custom.probe
+      ? null
+      : await checkBatchSignIn(
+          targetAccountIds(job),
+          groups.map(group => group.accountId),
+          {
+            label,
+            isCancelled: () => signal.aborted,
+            isOnline: () => networkMonitor.isOnline,
+          },
+        )
+  if (signIn?.stopped) return stop(run, signIn.stopped)
+
+  for (const group of groups) {
+    if (signal.aborted) return stop(run, 'cancelled')
+    const blocked = signIn?.blocked.get(signIn.blockedTarget ?? group.accountId)
+    if (blocked) {
+      addSkip(run.skipped, { ...blocked, count: group.refs.length })
+      run.counts.failed += group.refs.length
+      reportProgress(run, 'running')
+      continue
+    }
+    for (const chunk of chunkArray(group.refs, group.chunkSize)) {
+      if (signal.aborted) return stop(run, 'cancelled')
+      if (!networkMonitor.isOnline) return stop(run, 'offline')
+      countChunk(
+        run,
+        group,
+        chunk.length,
+        await guarded(`${label}: chunk failed`, () => group.run(chunk, { signal }), false),
+      )
+      reportProgress(run, 'running')
+      if (signal.aborted && handledCount(run) < run.counts.total) return stop(run, 'cancelled')
+      await yieldToEventLoop()
+    }
+  }
+}
+
+function targetAccountIds(job: BulkJob): readonly number[] {
+  if (job.custom) return job.custom.probeAccountIds ?? []
+  return job.action === 'move' && job.target ? [job.target.toMailAccountId] : []
+}
+
+function targetOf(job: BulkJob) {
+  const target = job.custom ? null : job.target
+  return target ? { accountId: target.toMailAccountId, path: target.toMailboxPath } : undefined
+}
+
+function stop(run: Run, why: 'cancelled' | 'offline'): void {
+  run.state = why === 'cancelled' ? 'cancelled' : 'error'
+  run.stoppedOffline = why === 'offline'
+}
+
+/** Mails that were not run are counted nowhere. */
+function countChunk({ counts }: Run, group: BulkJobGroup, size: number, outcome: ChunkOutcome): void {
+  const { notRun, queued, failed } =
+    typeof outcome === 'boolean' ? { notRun: 0, queued: 0, failed: outcome ? 0 : size } : outcome
+  let done = size
+  const take = (count = 0) => {
+    const taken = Math.min(Math.max(Math.floor(count) || 0, 0), done)
+    done -= taken
+    return taken
+  }
+  take(notRun)
+  counts.queued += take(queued)
+  counts.failed += take(failed)
+  counts.done += done
+  if (group.deletes) counts.deleted += done
+}
+
+function handledCount({ counts }: Run): number {
+  return counts.done + counts.failed + counts.queued
+}
+
+function addSkip(skipped: BulkSkip[], skip: BulkSkip): void {
+  const earlier = skipped.find(({ accountId }) => accountId === skip.accountId)
+  if (earlier) earlier.count += skip.count
+  else skipped.push({ ...skip })
+}
+
+function reportProgress(
+  { job: { jobId, action, origin }, counts: { total, done, failed } }: Run,
+  state: BulkScopeProgress['state'],
+): void {
+  broadcast('bulk-scope-action-progress', {
+    jobId,
+    action,
+    total,
+    done,
+    failed,
+    state,
+    ...(origin && { origin }),
+  })
+}
+
+function resultOf({ job, counts, state, stoppedOffline, skipped }: Run): BulkJobResult {
+  const { total, done, failed, ...optionalCounts } = counts
+  const extra = job.custom?.extra?.() ?? {}
+  const localLeftOut = job.custom?.localLeftOut?.()
+  for (const skip of job.custom?.skips?.() ?? []) addSkip(skipped, skip)
+  return {
+    jobId: job.jobId,
+    total,
+    done,
+    failed,
+    cancelled: state === 'cancelled',
+    ...Object.fromEntries(Object.entries(optionalCounts).filter(([, count]) => count > 0)),
+    ...(skipped.length > 0 && { skipped }),
+    ...(stoppedOffline && { stoppedOffline }),
+    ...(Object.keys(extra).length > 0 && { extra }),
+    ...(localLeftOut && localLeftOut.count > 0 && { localLeftOut }),
+  }
+}

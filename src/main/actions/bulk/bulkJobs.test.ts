@@ -1,0 +1,173 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/contacts/blockedSenderMoves.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { whileOffline } from '#test/tagging.ts'
+import { cancelBulkScopeAction, runBulkRefsJob } from './bulkJob.ts'
+import { runBulkScopeAction } from './bulkRequests.ts'
+import type { ChunkOutcome } from './bulkWork.ts'
+import {
+  collectScopeMailRefs,
+  countScopeGroups,
+  countScopeMails,
+  countScopeMailsInTrash,
+} from './scopeCollection.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const jobId = 'job'
+const run = (request: Omit<BulkScopeRequest, 'jobId'>) => runBulkScopeAction({ jobId, ...request })
+
+/** Mails by folder, as their flags. */
+async function accountWith(mails: Record<string, string[][]>, headers = {}) {
+  const account = await world.addAccount()
+  for (const [path, list] of Object.entries(mails)) {
+    for (const flags of list) await account.append(path, testMail({ headers }), flags)
+  }
+  await account.sync()
+  const counts = async (...paths: string[]) => {
+    const onServer = []
+    for (const path of paths) onServer.push((await account.onServer(path)).length)
+    assert.deepEqual(
+      paths.map(path => account.rows(path).length),
+      onServer,
+    )
+    return onServer
+  }
+  return { account, counts, inbox: { kind: 'mailbox', mailboxId: account.mailboxId('INBOX') } as const }
+}
+
+test('a job works on what the tab shows, and reports its progress', async () => {
+  const { account, counts, inbox } = await accountWith({ INBOX: [[], [], ['\\Seen']] })
+  assert.deepEqual(await run({ scope: inbox, action: 'archive', filterTab: 'read' }), {
+    jobId,
+    total: 1,
+    done: 1,
+    failed: 0,
+    cancelled: false,
+  })
+  assert.deepEqual(
+    world.sent('bulk-scope-action-progress').map(({ state, done }) => `${state} ${done}`),
+    ['running 0', 'running 1', 'done 1'],
+  )
+  await run({ scope: inbox, action: 'seen' })
+  assert.ok((await account.onServer('INBOX')).every(mail => mail.flags.has('\\Seen')))
+
+  const second = await accountWith({})
+  await run({
+    scope: inbox,
+    action: 'move',
+    target: { toMailAccountId: second.account.id, toMailboxPath: 'Junk' },
+  })
+  assert.deepEqual(
+    [await counts('INBOX', 'Archive'), await second.counts('Junk'), world.sent('mail-moved')],
+    [[0, 1], [2], []],
+  )
+})
+
+test('mails that are in Trash already are deleted only when the request says so', async () => {
+  const { counts } = await accountWith({ INBOX: [['\\Flagged'], []], Trash: [['\\Flagged']] })
+  const scope: BulkScope = { kind: 'virtual', specialUse: 'flagged' }
+  assert.deepEqual([await countScopeMails(scope), await countScopeMailsInTrash(scope)], [2, 1])
+  await run({ scope, action: 'trash' })
+  assert.deepEqual(await counts('INBOX', 'Trash'), [1, 2])
+  assert.partialDeepStrictEqual(await run({ scope, action: 'trash', deleteInTrash: true }), {
+    done: 2,
+    deleted: 2,
+  })
+  assert.deepEqual(await counts('INBOX', 'Trash'), [1, 0])
+})
+
+test('a row of a grouped list stands for its whole conversation', async () => {
+  const { account, inbox } = await accountWith({ INBOX: [['\\Seen']] })
+  await account.append('INBOX', testMail({ subject: 'Plan', headers: { 'Message-ID': '<plan@x>' } }))
+  await account.append('INBOX', testMail({ subject: 'Re: Plan', headers: { 'In-Reply-To': '<plan@x>' } }), [
+    '\\Seen',
+  ])
+  await account.sync()
+  const grouping = { mode: 'thread' as const, senderEmails: [], excludeReactions: true }
+  const collect = async (action: 'trash' | 'seen') =>
+    (await collectScopeMailRefs(inbox, 'unread', action, grouping))
+      .map(ref => `${ref.uid} ${ref.is_rep}`)
+      .sort()
+  assert.deepEqual([await collect('trash'), await collect('seen')], [['2 true', '3 false'], ['2 true']])
+  assert.equal(await countScopeGroups(inbox, 'all', grouping), 2)
+  assert.equal(
+    await countScopeGroups(inbox, 'all', { ...grouping, mode: 'hybrid', senderEmails: ['bob@example.org'] }),
+    1,
+  )
+  assert.equal(await countScopeMails({ kind: 'sender', email: ' BOB@example.org', within: inbox }, 'read'), 2)
+})
+
+test('a job is refused when invalid or offline, and skips an account that cannot sign in', async () => {
+  const { counts, inbox } = await accountWith({ INBOX: [[]] })
+  assert.deepEqual(await run({ scope: inbox, action: 'move' }), { jobId, error: 'invalid' })
+  assert.deepEqual(await whileOffline(() => run({ scope: inbox, action: 'junk' })), {
+    jobId,
+    error: 'offline',
+  })
+  const locked = await world.addAccount({
+    own: { port: (await world.server()).port, user: 'nobody', password: 'x' },
+  })
+  assert.partialDeepStrictEqual(
+    await run({
+      scope: inbox,
+      action: 'move',
+      target: { toMailAccountId: locked.id, toMailboxPath: 'INBOX' },
+    }),
+    { done: 0, failed: 1, skipped: [{ accountId: locked.id, reason: 'sign-in', count: 1 }] },
+  )
+  assert.deepEqual(await counts('INBOX'), [1])
+})
+
+test('one job runs at a time, counts each chunk as it ended, and stops when cancelled', async () => {
+  const refs = Array.from({ length: 12 }, (_, pid) => {
+    return {
+      pid,
+      uid: pid,
+      message_id: '',
+      mail_account_id: 1,
+      mailbox_id: '1-A',
+      mailbox_path: 'A',
+      special_use: null,
+    }
+  })
+  const chunks: (() => ChunkOutcome)[] = [
+    () => assert.fail('The server broke'),
+    () => ({ notRun: 1, queued: 1, failed: 9 }),
+    () => cancelBulkScopeAction(jobId).ok,
+  ]
+  const custom = { chunkSize: 3, run: async () => chunks.shift()!() }
+  const job = { jobId, action: 'applyRule', collect: async () => refs, custom } as const
+  const running = runBulkRefsJob(job)
+  assert.deepEqual(
+    [await runBulkRefsJob(job), cancelBulkScopeAction('other')],
+    [{ jobId, error: 'busy' }, { ok: false }],
+  )
+  assert.deepEqual(await running, { jobId, total: 12, done: 3, failed: 4, queued: 1, cancelled: true })
+})
+
+test("blocking a sender moves the stored mails, but not the user's own folders", async () => {
+  const { account, counts } = await accountWith(
+    { INBOX: [[]], Archive: [[]], Sent: [[]] },
+    { From: 'ad_s@spam.example' },
+  )
+  const matches = (pattern: string, matchType: string) =>
+    countBlockedSenderMails({ kind: 'pattern', pattern, matchType })
+  assert.deepEqual(
+    [await matches('Spam.example', 'domain'), await matches('a__s', 'contains'), await matches('ad', 'odd')],
+    [2, 0, 0],
+  )
+  db.prepare('UPDATE mails SET sender_email = NULL WHERE mailbox_id = ?').run(account.mailboxId('Archive'))
+
+  world.database.settings.set('appSettings.blockedContacts.moveWhen', 'new_and_immediate')
+  scheduleBlockedSenderMove({ kind: 'addresses', addresses: [' AD_S@spam.example'] })
+  assert.partialDeepStrictEqual(await until(() => world.sent('blocked-sender-move-finished')[0]), {
+    action: 'junk',
+    result: { done: 2 },
+  })
+  assert.deepEqual(await counts('INBOX', 'Archive', 'Sent', 'Junk'), [0, 0, 1, 2])
+})

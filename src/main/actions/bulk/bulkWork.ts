@@ -1,0 +1,177 @@
+import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
+import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
+import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
+import { setMailsAsSeenOrUnseen } from '../flags/readState.ts'
+import {
+  type BatchMoveReport,
+  moveMessagesToArchiveMailbox,
+  moveMessagesToJunkMailbox,
+  moveMessagesToTrashMailbox,
+} from '../move/roleMoves.ts'
+import { archiveKeepsInPlaceIndexes } from '../move/roleTargets.ts'
+import { moveMessagesToMailboxWithOutcome } from '../move/selectionMove.ts'
+import { moveItemOf, refFolderRole, type ScopeMailRef } from './scopeRefs.ts'
+
+/** The built-in actions of a bulk job, as chunks for the ordinary mail actions. */
+
+const CHUNK_SIZE = 500
+/** Such a move goes mail by mail. */
+const CROSS_ACCOUNT_CHUNK_SIZE = 50
+const SEEN_CHUNK_SIZE = 2_000
+
+/** The rest of the chunk is done. */
+export interface ChunkCounts {
+  notRun?: number
+  queued?: number
+  failed?: number
+}
+
+/** A boolean speaks for the whole chunk. */
+export type ChunkOutcome = boolean | ChunkCounts
+export type ChunkWork = (chunk: ScopeMailRef[], context: { signal: AbortSignal }) => Promise<ChunkOutcome>
+
+/** Mails of one account, which a failed sign-in skips together. */
+export interface BulkJobGroup {
+  accountId: number
+  refs: ScopeMailRef[]
+  chunkSize: number
+  /** It deletes for good. */
+  deletes?: boolean
+  run: ChunkWork
+}
+
+export interface BuiltInWork {
+  action: BulkAction
+  /** For "move". */
+  target?: BulkTarget | null
+  origin?: BulkOrigin
+  deleteInTrash?: boolean
+  markAsReadFirst?: boolean
+}
+
+/** Drops the mails that are where the action would put them, and those that Gmail's archive leaves in place. */
+export async function mailsToChange(
+  { action, target, deleteInTrash }: BuiltInWork,
+  collected: ScopeMailRef[],
+): Promise<{ refs: ScopeMailRef[]; keptInPlace: number }> {
+  const isThereAlready = (ref: ScopeMailRef) =>
+    action === 'move'
+      ? ref.mail_account_id === target?.toMailAccountId && ref.mailbox_path === target.toMailboxPath
+      : refFolderRole(ref) === action && !(action === 'trash' && deleteInTrash)
+  const refs = collected.filter(ref => !isThereAlready(ref))
+  if (action !== 'archive') return { refs, keptInPlace: 0 }
+
+  const kept = new Set<ScopeMailRef>()
+  for (const [accountId, ofAccount] of Map.groupBy(refs, ref => ref.mail_account_id)) {
+    const { uids, paths } = columnsOf(ofAccount)
+    for (const index of await archiveKeepsInPlaceIndexes(accountId, uids, paths)) kept.add(ofAccount[index]!)
+  }
+  return { refs: refs.filter(ref => !kept.has(ref)), keptInPlace: kept.size }
+}
+
+export function groupsBy(
+  key: 'mail_account_id' | 'mailbox_id',
+  refs: ScopeMailRef[],
+  work: Pick<BulkJobGroup, 'chunkSize' | 'run' | 'deletes'>,
+): BulkJobGroup[] {
+  const groups = Map.groupBy(refs, ref => ref[key])
+  return Array.from(groups.values(), members => ({
+    ...work,
+    accountId: members[0]!.mail_account_id,
+    refs: members,
+  }))
+}
+
+export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGroup[] {
+  const { action, target, origin, markAsReadFirst } = work
+  if (action === 'seen' || action === 'unseen') {
+    const run: ChunkWork = chunk =>
+      setMailsAsSeenOrUnseen(
+        action,
+        chunk.map(ref => ({
+          pid: ref.pid,
+          uid: ref.uid,
+          mailAccountId: ref.mail_account_id,
+          mailboxPath: ref.mailbox_path,
+        })),
+      )
+    return groupsBy('mailbox_id', refs, { chunkSize: SEEN_CHUNK_SIZE, run })
+  }
+
+  // One entry of the move history for the whole job, and no event for each mail: a page would stall on thousands.
+  const history = {
+    actionId: newHistoryActionId(),
+    ...(origin === 'blockedSender' && { reason: 'blocked_sender' as const }),
+  }
+  const options = { history, skipMoveBroadcast: true }
+  if (action === 'move') {
+    if (!target) return []
+    const run: ChunkWork = (chunk, { signal }) => moveChunk(chunk, target, { ...options, signal })
+    return groupsBy('mail_account_id', refs, { chunkSize: CHUNK_SIZE, run }).map(group =>
+      group.accountId === target.toMailAccountId ? group : { ...group, chunkSize: CROSS_ACCOUNT_CHUNK_SIZE },
+    )
+  }
+
+  const move = {
+    trash: moveMessagesToTrashMailbox,
+    archive: moveMessagesToArchiveMailbox,
+    junk: moveMessagesToJunkMailbox,
+  }[action]
+  const run: ChunkWork = async chunk => {
+    const { pids, uids, messageIds, paths, uidValidities } = columnsOf(chunk)
+    const report: BatchMoveReport = { queuedPids: [], failedPids: [] }
+    const ok = await move(pids, uids, messageIds, chunk[0]!.mail_account_id, paths, {
+      ...options,
+      report,
+      uidValidities,
+      markAsReadFirst,
+    })
+    const [queued, failed] = [new Set(report.queuedPids).size, new Set(report.failedPids).size]
+    return queued + failed > 0 ? { queued, failed } : ok
+  }
+  const { deleted = [], moved = [] } = Object.groupBy(refs, ref =>
+    action === 'trash' && work.deleteInTrash && refFolderRole(ref) === 'trash' ? 'deleted' : 'moved',
+  )
+  return [
+    ...groupsBy('mailbox_id', deleted, { chunkSize: CHUNK_SIZE, run: deleteChunk, deletes: true }),
+    ...groupsBy('mail_account_id', moved, { chunkSize: CHUNK_SIZE, run }),
+  ]
+}
+
+function deleteChunk(chunk: ScopeMailRef[]): Promise<boolean> {
+  const { mail_account_id, mailbox_path } = chunk[0]!
+  const { pids, uids, uidValidities } = columnsOf(chunk)
+  return deleteMessagesFromMailbox(pids, uids, mail_account_id, mailbox_path, {
+    uidValidities,
+    suppressDeletedEvent: true,
+  })
+}
+
+async function moveChunk(
+  chunk: ScopeMailRef[],
+  { toMailAccountId, toMailboxPath }: BulkTarget,
+  options: Parameters<typeof moveMessagesToMailboxWithOutcome>[3],
+): Promise<ChunkCounts> {
+  const outcome = await moveMessagesToMailboxWithOutcome(
+    chunk.map(moveItemOf),
+    toMailAccountId,
+    toMailboxPath,
+    options,
+  )
+  return {
+    notRun: outcome.notRunPids?.length,
+    queued: outcome.queuedPids?.length,
+    failed: outcome.ok ? outcome.failedPids?.length : chunk.length,
+  }
+}
+
+/** With the UIDVALIDITY that the job saw: the folder may be renumbered before the chunk's turn comes. */
+function columnsOf(refs: ScopeMailRef[]) {
+  return {
+    pids: refs.map(ref => ref.pid),
+    uids: refs.map(ref => ref.uid),
+    messageIds: refs.map(ref => ref.message_id),
+    paths: refs.map(ref => ref.mailbox_path),
+    uidValidities: refs.some(ref => ref.uid_validity) ? refs.map(ref => ref.uid_validity ?? 0) : undefined,
+  }
+}

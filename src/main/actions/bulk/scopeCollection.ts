@@ -1,0 +1,154 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import {
+  GROUP_KEY_THREADS_JOIN,
+  groupKeySql,
+  groupKeySqlParams,
+} from '#main/localCopy/columns/groupKeySql.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import {
+  buildVirtualMailboxWhere,
+  tabCondition,
+  virtualAccountJoin,
+} from '#main/search/lists/virtualMailboxes.ts'
+import { smartFolderCondition } from '#main/search/smartFolders/smartFolderMails.ts'
+import type { BulkAction, BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
+import {
+  enrichScopeMailRefs,
+  REF_COLUMNS_SQL,
+  refFolderRole,
+  type ScopeMailRef,
+  type ScopeMailRow,
+} from './scopeRefs.ts'
+
+/**
+ * From what a list shows to its mails and their number. The counts, which a window waits for, read on the UI lane;
+ * the collections read on the background lane, so that the pages behind them still load.
+ */
+
+const IN_TRASH = `m.mailbox_id IN (SELECT id FROM mailboxes WHERE lower(replace(special_use, '\\', '')) = 'trash')`
+
+/** The mails of a scope whatever the tab, as conditions on `m`. */
+interface View {
+  conditions: string[]
+  params: Record<string, unknown>
+}
+
+/** With a grouping, every conversation that has a mail in the tab is taken with all its mails in the view. */
+export async function collectScopeMailRefs(
+  scope: BulkScope,
+  filterTab = 'all',
+  action?: BulkAction,
+  grouping?: BulkScopeGrouping | null,
+): Promise<ScopeMailRef[]> {
+  const view = await viewOf(scope)
+  if (!view) return []
+  const toChange = tabCondition(action === 'seen' ? 'unread' : action === 'unseen' ? 'read' : 'all')
+  if (!grouping || scope.kind === 'sender') {
+    const sql = `SELECT ${REF_COLUMNS_SQL} ${fromWhere(view, [...tabCondition(filterTab), ...toChange])}`
+    return enrichScopeMailRefs(await dbAsync.all<ScopeMailRow>(sql, [view.params]))
+  }
+  const sql = `
+    WITH in_view AS (
+      SELECT ${REF_COLUMNS_SQL}, m.date, m.is_seen, ${groupKeySql(grouping.mode)} AS group_key,
+        ifnull(${allOf(shownConditions(filterTab, grouping))}, 0) AS is_shown
+      ${fromWhere(view, [], GROUP_KEY_THREADS_JOIN)}
+    ), ranked AS (
+      SELECT *, first_value(is_shown) OVER conversation AS has_shown, row_number() OVER conversation = 1 AS is_rep
+      FROM in_view WINDOW conversation AS (PARTITION BY group_key ORDER BY is_shown DESC, date DESC, pid)
+    )
+    SELECT ${REF_COLUMNS_SQL}, m.group_key, m.is_rep FROM ranked m WHERE ${allOf(['m.has_shown', ...toChange])}`
+  return enrichScopeMailRefs(await dbAsync.all<ScopeMailRow>(sql, [groupedParams(view, grouping)]))
+}
+
+/** Moving a conversation leaves the user's own mails in Sent and Drafts, unless the list shows just those. */
+export function leaveSentAndDrafts(scope: BulkScope, refs: ScopeMailRef[]): ScopeMailRef[] {
+  const isOwn = (role: string) => role === 'sent' || role === 'drafts'
+  return isOwn(scopeViewRole(scope)) ? refs : refs.filter(ref => ref.is_rep || !isOwn(refFolderRole(ref)))
+}
+
+export function countScopeMails(scope: BulkScope, filterTab = 'all'): Promise<number> {
+  return countWhere(scope, tabCondition(filterTab))
+}
+
+export function countScopeMailsInTrash(scope: BulkScope, filterTab = 'all'): Promise<number> {
+  return countWhere(scope, [...tabCondition(filterTab), IN_TRASH])
+}
+
+export async function countScopeGroups(
+  scope: BulkScope,
+  filterTab: string,
+  grouping: BulkScopeGrouping,
+): Promise<number> {
+  if (scope.kind === 'sender') return countScopeMails(scope, filterTab)
+  const view = await viewOf(scope)
+  if (!view) return 0
+  const from = fromWhere(view, shownConditions(filterTab, grouping), GROUP_KEY_THREADS_JOIN)
+  return readCount(
+    `SELECT count(DISTINCT ${groupKeySql(grouping.mode)}) AS count ${from}`,
+    groupedParams(view, grouping),
+  )
+}
+
+async function countWhere(scope: BulkScope, conditions: string[]): Promise<number> {
+  const view = await viewOf(scope)
+  return view ? readCount(`SELECT count(*) AS count ${fromWhere(view, conditions)}`, view.params) : 0
+}
+
+async function readCount(sql: string, params: object): Promise<number> {
+  return (await dbAsync.get<{ count: number }>(sql, [params], { lane: 'ui' }))?.count ?? 0
+}
+
+/** Null for a scope that holds no mails, such as a role that no account has. */
+async function viewOf(scope: BulkScope): Promise<View | null> {
+  switch (scope.kind) {
+    case 'mailbox':
+      return { conditions: ['m.mailbox_id = @mailboxId'], params: { mailboxId: scope.mailboxId } }
+    case 'virtual': {
+      const { whereParts, params, empty } = await buildVirtualMailboxWhere(scope.specialUse, 'all', {
+        lane: 'ui',
+      })
+      return empty ? null : { conditions: whereParts, params }
+    }
+    case 'sender': {
+      const within = await viewOf(scope.within)
+      const sender = scope.email.trim().toLowerCase()
+      return (
+        within && {
+          conditions: [...within.conditions, 'm.sender_email = @sender'],
+          params: { ...within.params, sender },
+        }
+      )
+    }
+    case 'smartFolder': {
+      const folder = await smartFolderCondition(scope.folderId)
+      return folder && { conditions: [folder.condition], params: folder.params }
+    }
+    default:
+      return null
+  }
+}
+
+function scopeViewRole(scope: BulkScope): string {
+  if (scope.kind === 'sender') return scopeViewRole(scope.within)
+  if (scope.kind === 'smartFolder') return ''
+  return refFolderRole({
+    special_use:
+      scope.kind === 'virtual' ? scope.specialUse : (findById(scope.mailboxId)?.special_use ?? null),
+  })
+}
+
+function shownConditions(filterTab: string, { excludeReactions }: BulkScopeGrouping): string[] {
+  return [...tabCondition(filterTab), ...(excludeReactions ? ['ifnull(m.is_reaction, 0) = 0'] : [])]
+}
+
+function groupedParams(view: View, { mode, senderEmails }: BulkScopeGrouping): object {
+  return { ...view.params, ...groupKeySqlParams(mode, senderEmails) }
+}
+
+function fromWhere({ conditions }: View, more: string[], join = ''): string {
+  return `FROM mails m ${join} ${virtualAccountJoin(conditions)} WHERE ${allOf([...conditions, ...more])}`
+}
+
+function allOf(conditions: string[]): string {
+  return conditions.map(condition => `(${condition})`).join(' AND ') || '1'
+}

@@ -1,0 +1,110 @@
+import type { Connection } from '#main/database/connection.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
+import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { positiveIds } from '#main/foundation/positiveIds.ts'
+import { isFallbackMessageId } from '#main/identity/storedId.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+
+/** One mail of a bulk job, as it lay when the job collected it. */
+export interface ScopeMailRef {
+  pid: number
+  /** 0 for a mail that is not on a server. */
+  uid: number
+  uid_validity?: number
+  message_id: string
+  mail_account_id: number
+  mailbox_id: string
+  mailbox_path: string
+  special_use: string | null
+  /** Both only for a grouped list: the mail's row there, and whether it is the mail that the row shows. */
+  group_key?: string
+  is_rep?: boolean
+}
+
+/** What `REF_COLUMNS_SQL` reads, with whatever else a query adds. */
+export interface ScopeMailRow {
+  pid: number
+  uid: number | null
+  uid_validity?: number | null
+  message_id: string | null
+  mail_account_id: number
+  mailbox_id: string
+  mailbox_path?: string | null
+  special_use?: string | null
+  group_key?: string | null
+  is_rep?: number | boolean | null
+}
+
+export const REF_COLUMNS_SQL = 'm.pid, m.uid, m.uid_validity, m.message_id, m.mail_account_id, m.mailbox_id'
+
+const REFS = `
+  SELECT ${REF_COLUMNS_SQL}, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, mb.special_use
+  FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id`
+
+export function toScopeMailRef(row: ScopeMailRow): ScopeMailRef {
+  const uid_validity = uidValidityOf(row.uid_validity)
+  return {
+    pid: row.pid,
+    uid: row.uid ?? 0,
+    ...(uid_validity > 0 && { uid_validity }),
+    message_id: row.message_id ?? '',
+    mail_account_id: row.mail_account_id,
+    mailbox_id: row.mailbox_id,
+    mailbox_path: row.mailbox_path || parseMailboxId(row.mailbox_id)?.path || '',
+    special_use: row.special_use ?? null,
+    ...(row.group_key && { group_key: row.group_key, is_rep: Boolean(row.is_rep) }),
+  }
+}
+
+/** As the moves and copies take it. */
+export function moveItemOf(ref: ScopeMailRef): MoveItem {
+  return {
+    mailPid: ref.pid,
+    mailUid: ref.uid,
+    mailUidValidity: ref.uid_validity,
+    message_id: ref.message_id,
+    mail_account_id: ref.mail_account_id,
+    current_mailbox_path: ref.mailbox_path,
+  }
+}
+
+/** In lower case and without the backslash; empty for a folder without a role. */
+export function refFolderRole(ref: Pick<ScopeMailRef, 'special_use'>): string {
+  return normalizeImapflowValue(ref.special_use ?? '')
+}
+
+/** Adds path and role of each mail's folder. */
+export async function enrichScopeMailRefs(rows: readonly ScopeMailRow[]): Promise<ScopeMailRef[]> {
+  if (rows.length === 0) return []
+  const folders = await dbAsync.all<{ id: string; special_use: string | null }>(
+    'SELECT id, special_use FROM mailboxes',
+  )
+  const byId = new Map(folders.map(folder => [folder.id, folder]))
+  return rows.map(row => toScopeMailRef({ ...row, ...byId.get(row.mailbox_id) }))
+}
+
+/** Where these mails are now; one whose row is gone is missing. */
+export function readScopeRefsByPids(db: Connection, pids: Iterable<unknown>): Map<number, ScopeMailRef> {
+  const rows = db
+    .prepare<[string], ScopeMailRow>(`${REFS} WHERE m.pid IN (SELECT value FROM json_each(?))`)
+    .all(JSON.stringify(positiveIds([...pids])))
+  return new Map(rows.map(row => [row.pid, toScopeMailRef(row)]))
+}
+
+/** Finds a moved mail under the pid of the copy that its target held already. A made-up id could name another mail. */
+export function readScopeRefInMailbox(
+  db: Connection,
+  messageId: string,
+  accountId: number,
+  mailboxId: string,
+): ScopeMailRef | null {
+  if (!messageId || isFallbackMessageId(messageId)) return null
+  const row = db
+    .prepare<unknown[], ScopeMailRow>(
+      `${REFS} WHERE m.message_id = ? AND m.mail_account_id = ? AND m.mailbox_id = ?`,
+    )
+    .get(messageId, accountId, mailboxId)
+  return row ? toScopeMailRef(row) : null
+}

@@ -1,0 +1,124 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
+import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
+import {
+  extractMimePartWithCharset,
+  firstLeafOfType,
+  matchAttachmentPart,
+  readMimeParts,
+} from '#main/mime/raw/RawMimeWalk.ts'
+import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
+import { app } from '#platform/app.ts'
+import { getCachedBuffer, getCachedCharset } from '../stores/AttachmentCache.ts'
+import { isInsideDir } from '../stores/storeFiles.ts'
+import { deriveTnefChildren, tnefChildIndex } from './TnefChildContent.ts'
+
+// A mail of Local Folders has no server. Its attachment rows still name the parts that a sync once saw, but the bytes
+// come from its stored message.
+
+type LocalContent =
+  /** The caller goes on with its own sources. */
+  | { kind: 'not-local' }
+  /** Final: no server may be asked. */
+  | { kind: 'unavailable' }
+  | { kind: 'bytes'; buf: Buffer; origin: 'raw' | 'legacy' | 'cache'; charset: string | null }
+
+interface AttachmentRow {
+  mail_pid: number
+  filename: string | null
+  part_id: string | null
+  cid: string | null
+  size: number | null
+  mime_type: string | null
+  filepath: string | null
+  /** Among the rows of its mail; the last resort for finding its part. */
+  position: number
+}
+
+const MAX_CALENDAR_BYTES = 512 * 1024
+
+const LOCAL_MAIL =
+  "mails AS m JOIN mail_accounts AS account ON account.id = m.mail_account_id AND account.account_type = 'local'"
+
+const LOCAL_ATTACHMENT = `
+  SELECT a.mail_pid, a.filename, a.part_id, a.cid, a.size, a.mime_type, a.filepath, (
+    SELECT count(*) FROM attachments
+    WHERE mail_pid = a.mail_pid AND id < a.id AND ifnull(part_id, '') NOT GLOB 'ENC:*'
+  ) AS position
+  FROM ${LOCAL_MAIL} JOIN attachments AS a ON a.mail_pid = m.pid WHERE a.id = ?`
+
+const CALENDAR_ATTACHMENT = `
+  SELECT id FROM attachments WHERE mail_pid = ? AND (mime_type LIKE 'text/calendar%' OR filename LIKE '%.ics')
+  ORDER BY ifnull(part_id, '') GLOB 'TNEF:*' DESC, id`
+
+function localAttachmentRow(id: number): AttachmentRow | undefined {
+  return db.prepare<[number], AttachmentRow>(LOCAL_ATTACHMENT).get(id)
+}
+
+export function isLocalAttachment(id: number): boolean {
+  return localAttachmentRow(id) !== undefined
+}
+
+/** Only bytes from the stored message are cut to `maxBytes`. */
+export async function readLocalAttachment(
+  id: number,
+  { maxBytes }: { maxBytes?: number } = {},
+): Promise<LocalContent> {
+  const row = localAttachmentRow(id)
+  if (!row) return { kind: 'not-local' }
+  // A file inside the mail's encryption, which the decryption serves.
+  if (row.part_id?.startsWith('ENC:')) return { kind: 'unavailable' }
+
+  const part = await guarded(`[LocalMailContent] attachment ${id}: stored message not readable:`, () =>
+    readPart(row, maxBytes),
+  )
+  if (part)
+    return { kind: 'bytes', buf: part.buf.subarray(0, maxBytes), origin: 'raw', charset: part.charset }
+  const imported = await readLegacyFile(row.filepath)
+  if (imported) return { kind: 'bytes', buf: imported, origin: 'legacy', charset: null }
+  const cached = getCachedBuffer(id)
+  return cached
+    ? { kind: 'bytes', buf: cached, origin: 'cache', charset: getCachedCharset(id) }
+    : { kind: 'unavailable' }
+}
+
+async function readPart(
+  row: AttachmentRow,
+  maxBytes?: number,
+): Promise<{ buf: Buffer; charset: string | null } | null> {
+  const message = await readRawForPid(row.mail_pid)
+  if (!message) return null
+  if (isTNEFChildPartId(row.part_id)) {
+    const child = (await deriveTnefChildren(message))[tnefChildIndex(row.part_id) ?? -1]
+    return child?.content ? { buf: child.content, charset: null } : null
+  }
+  const partId = matchAttachmentPart(readMimeParts(message), row, row.position)
+  return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null
+}
+
+/** Where earlier versions put the files of imported mail. Nothing outside that folder is read, whatever the row says. */
+async function readLegacyFile(path: string | null): Promise<Buffer | null> {
+  if (!path || !isInsideDir(join(app.getPath('userData'), 'attachments'), path)) return null
+  return readFile(path).catch(() => null)
+}
+
+/** Undefined for a mail that is not in Local Folders, null for one without a readable invitation. */
+export async function readLocalCalendarText(
+  pid: number,
+): Promise<{ mime: 'text/calendar'; text: string } | null | undefined> {
+  if (!db.prepare(`SELECT 1 FROM ${LOCAL_MAIL} WHERE m.pid = ?`).get(pid)) return undefined
+  const read = async () => {
+    const id = db.prepare<[number], number>(CALENDAR_ATTACHMENT).pluck().get(pid)
+    const attachment =
+      id === undefined ? undefined : await readLocalAttachment(id, { maxBytes: MAX_CALENDAR_BYTES })
+    if (attachment?.kind === 'bytes') return attachment
+    const message = await readRawForPid(pid)
+    const partId = message && firstLeafOfType(readMimeParts(message), 'text/calendar')
+    return partId ? extractMimePartWithCharset(message, partId, MAX_CALENDAR_BYTES) : null
+  }
+  const part = await guarded(`[LocalMailContent] invitation of pid ${pid} not readable:`, read)
+  return part ? { mime: 'text/calendar', text: decodeAttachmentText(part.buf, part.charset) } : null
+}

@@ -1,0 +1,104 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { fetchRawSourceBuffer } from '#main/localCopy/mails/MailRawSourceDAO.ts'
+import { loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { shownBodyOf } from '#main/mime/shownBody.ts'
+import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
+import { cacheAttachment, getCachedBuffer } from '../stores/AttachmentCache.ts'
+
+// A file out of a winmail.dat has no part of its own on the server, so the attachment cache holds its only copy.
+// When that is lost, the file is taken out of the server's message again.
+
+interface DerivedFile {
+  filename: string
+  content: Buffer | null
+}
+
+interface ChildRow {
+  id: number
+  mail_pid: number
+  part_id: string | null
+  filename: string | null
+  size: number | null
+}
+
+const CHILD_COLUMNS = 'SELECT id, mail_pid, part_id, filename, size FROM attachments'
+
+/** By mail, so that readers of its files share one fetch. The result is by attachment id. */
+const inFlight = new Map<number, Promise<Map<number, Buffer> | null>>()
+
+/** The first step of every reader of a server attachment. Never throws. */
+export async function cachedOrDerivedBuffer(attachmentId: number): Promise<Buffer | null> {
+  return (await getCachedBuffer(attachmentId)) ?? rederiveTnefChild(attachmentId)
+}
+
+/** The file's place in the list that `deriveTnefChildren` returns; null for any other part id. */
+export function tnefChildIndex(partId: unknown): number | null {
+  const digits = isTNEFChildPartId(partId) && /:(\d+)$/.exec(String(partId))
+  return digits ? Number(digits[1]) : null
+}
+
+/** The files of a message's winmail.dat as their rows are numbered. Throws when it cannot be parsed. */
+export async function deriveTnefChildren(source: Uint8Array): Promise<DerivedFile[]> {
+  const parsed = await parseMessage(source)
+  shownBodyOf(parsed)
+  return parsed.attachments
+    .filter(({ isTNEFChild }) => isTNEFChild)
+    .map(({ filename, content }) => ({ filename: filename || 'attachment', content: content ?? null }))
+}
+
+async function rederiveTnefChild(attachmentId: number): Promise<Buffer | null> {
+  const row = guarded(
+    `[TNEF] attachment ${attachmentId}: row not read`,
+    () => db.prepare(`${CHILD_COLUMNS} WHERE id = ?`).get(attachmentId) as ChildRow | undefined,
+  )
+  if (!row || tnefChildIndex(row.part_id) === null) return null
+  const pid = row.mail_pid
+  if (!inFlight.has(pid)) {
+    const files = guarded(
+      `[TNEF] mail ${pid}: taking the files out again failed`,
+      () => rederiveMail(pid),
+      null,
+    )
+    inFlight.set(
+      pid,
+      files.finally(() => inFlight.delete(pid)),
+    )
+  }
+  return (await inFlight.get(pid))?.get(attachmentId) ?? null
+}
+
+/** Caches every file of the mail that matches its row. */
+async function rederiveMail(pid: number): Promise<Map<number, Buffer> | null> {
+  const mail = loadStoredMailRow(pid)
+  if (!mail?.uid || !mail.mailbox_path || !mail.mail_account_id) return null
+  if (mail.account_type === 'local' || !networkMonitor.isOnline) return null
+  const fetched = await fetchRawSourceBuffer(mail.uid, mail.mail_account_id, mail.mailbox_path)
+  if (!fetched.success) {
+    console.warn(`[TNEF] mail ${pid}: source not fetched (${fetched.error})`)
+    return null
+  }
+  if (mail.uid_validity && fetched.uidValidity && mail.uid_validity !== fetched.uidValidity) {
+    console.warn(`[TNEF] mail ${pid}: UIDVALIDITY changed, files not taken out`)
+    return null
+  }
+
+  const derived = await deriveTnefChildren(fetched.source)
+  const files = new Map<number, Buffer>()
+  for (const row of db.prepare(`${CHILD_COLUMNS} WHERE mail_pid = ?`).all(pid) as ChildRow[]) {
+    const { filename, content } = derived[tnefChildIndex(row.part_id) ?? -1] ?? {}
+    if (!content) continue
+    if (filename !== (row.filename || 'attachment') || (row.size && row.size !== content.length)) {
+      console.warn(`[TNEF] attachment ${row.id}: the file taken out does not match its row, not used`)
+      continue
+    }
+    files.set(row.id, content)
+    await guarded(`[TNEF] attachment ${row.id}: could not be cached again`, async () =>
+      cacheAttachment(row.id, content),
+    )
+  }
+  console.info(`[TNEF] mail ${pid}: ${files.size} file(s) taken out of the server copy again`)
+  return files
+}

@@ -1,0 +1,60 @@
+import type { TnefExpandAnswer } from '#main/decryption/channels.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { fetchSourceForUnlock, loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
+import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { shownBodyOf } from '#main/mime/shownBody.ts'
+import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { saveAttachments } from './attachmentRows.ts'
+
+type StoredRow = NonNullable<ReturnType<typeof loadStoredMailRow>>
+
+/**
+ * Unpacks the winmail.dat of a stored mail: its files become the mail's attachments, and its body replaces a
+ * stub. Never throws; whatever did not end as "expanded" may be tried again.
+ */
+export async function handleExpandTnefMail(mailPid: unknown): Promise<TnefExpandAnswer> {
+  const pid = Number(mailPid)
+  if (!pid) return { ok: false, error: 'Missing mail id.' }
+  try {
+    const row = loadStoredMailRow(pid)
+    if (!row?.mail_account_id || !row.mailbox_path)
+      return { ok: false, error: 'Mail metadata not available.' }
+    return row.tnef_status === 'expanded' ? { ok: true, alreadyExpanded: true } : await expand(row)
+  } catch (error) {
+    console.error('tnef:expand-mail failed', error)
+    return refuse(pid, 'failed', errorMessage(error))
+  }
+}
+
+async function expand(row: StoredRow): Promise<TnefExpandAnswer> {
+  const { pid } = row
+  const isLocal = row.account_type === 'local'
+  const answer = await fetchSourceForUnlock(row, { bodyStructure: true })
+  if (!answer.ok) return isLocal ? refuse(pid, 'no-source', answer.error) : answer
+  if (!answer.fetched?.source) return refuse(pid, 'no-source', 'Unable to fetch raw message from server.')
+
+  const parsed = await parseMessage(answer.fetched.source)
+  const { html, isFromTnef } = shownBodyOf(parsed)
+  const files = parsed.attachments.filter(({ isTNEFChild }) => isTNEFChild)
+  if (!isFromTnef && files.length === 0)
+    return refuse(pid, 'failed', 'No readable TNEF container in this message.')
+  if (isFromTnef)
+    updateMailByPidInDB(pid, {
+      mail_body: html || TEXTLESS_MAIL_BODY,
+      mail_preview: previewFromHtml(html ?? ''),
+    })
+  saveAttachments(answer.fetched, pid, parsed, { cacheTnefChildren: !isLocal })
+  updateMailByPidInDB(pid, { tnef_status: 'expanded' })
+  broadcast('mail-attachments-changed', { pids: [pid] })
+  return { ok: true, bodyReplaced: isFromTnef, attachmentCount: files.length }
+}
+
+function refuse(pid: number, status: 'failed' | 'no-source', error: string): TnefExpandAnswer {
+  guarded('tnef:expand-mail could not record its outcome:', () =>
+    updateMailByPidInDB(pid, { tnef_status: status }),
+  )
+  return { ok: false, error }
+}

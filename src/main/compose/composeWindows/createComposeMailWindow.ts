@@ -1,0 +1,91 @@
+import { guarded } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
+import { loadOrClose } from '#main/runtime/modalChildWindow.ts'
+import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
+import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
+import { nextWindowPlacement } from '#main/runtime/windowCascade.ts'
+import { buildWindowTitle, retitleOnLocaleChange } from '#main/runtime/windowTitle.ts'
+import { displays } from '#platform/displays.ts'
+import type { AppWindow } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
+import type { ComposePayload } from '../channels.ts'
+import { openComposeWindows, trackComposeWindow } from '../windows/DraftWindowRegistry.ts'
+
+const COMPOSE_WINDOW_SIZE = { width: 1_050, height: 720, minWidth: 720, minHeight: 540 }
+
+let rendererGoneHandler: ((window: AppWindow) => Promise<void>) | null = null
+let destroyedForExit = false
+
+/**
+ * Opens a new window on every call, and returns it before it has loaded. The lock, and whether
+ * a draft may be opened, are the caller's to check.
+ *
+ * `onReady` runs once the page has been given the payload, and never when the load fails: until
+ * then the caller must keep its own copy of the mail.
+ */
+export function createComposeMailWindow(payload: ComposePayload, onReady?: () => void): AppWindow {
+  const title = () =>
+    buildWindowTitle(
+      t('notifications.appName'),
+      t('compose.newEmail'),
+      payload?.subject || payload?.threadSubject,
+    )
+  const window = windows.create({
+    ...COMPOSE_WINDOW_SIZE,
+    ...nextWindowPlacement(
+      openComposeWindows(),
+      COMPOSE_WINDOW_SIZE,
+      bounds => displays.matching(bounds).workArea,
+    ),
+    title: title(),
+    show: false,
+    page: appWindowWebPreferences(),
+  })
+  trackComposeWindow(window)
+  retitleOnLocaleChange(window, title)
+
+  window.page.once('did-finish-load', () => {
+    window.setTitle(title())
+    sendTo(window.page, 'init-compose-mail-data', payload)
+    if (onReady) guarded('[Compose] onReady callback failed:', onReady)
+  })
+  window.once('ready-to-show', () => {
+    window.show()
+    window.focus()
+    if (shouldOpenDevTools()) window.page.openDevTools()
+  })
+  window.page.on('page-gone', reason => void handOverCrashedWindow(window, reason))
+  window.once('closed', refreshOtherWindows)
+  loadOrClose(window, buildRendererUrl('compose-mail'), 'Compose')
+  return window
+}
+
+/** The handler takes over a window whose page has ended. */
+export function onComposeRendererGone(handler: (window: AppWindow) => Promise<void>): void {
+  rendererGoneHandler = handler
+}
+
+/** For an update, once the windows have saved: a page with content would ask before it closes. */
+export function destroyComposeWindowsForExit(): void {
+  destroyedForExit = true
+  for (const window of openComposeWindows())
+    guarded('[Compose] could not end the window for the install:', () => window.destroy())
+}
+
+async function handOverCrashedWindow(window: AppWindow, reason: string): Promise<void> {
+  if (destroyedForExit || window.isDestroyed()) return
+  console.error(`[Compose] renderer gone (${reason})`)
+  await guarded('[Compose] handling the crashed window failed:', async () => rendererGoneHandler?.(window))
+  if (!window.isDestroyed()) window.destroy()
+}
+
+/** Without the delay of a broadcast: the draft or the sent mail shows as the window goes. */
+function refreshOtherWindows(): void {
+  if (destroyedForExit) return
+  const composing = openComposeWindows()
+  for (const window of windows.all()) {
+    if (!composing.includes(window) && !window.isDestroyed() && !window.page.isDestroyed())
+      sendTo(window.page, 'refresh-all-mail-data-from-db')
+  }
+}

@@ -1,0 +1,56 @@
+import { guarded } from '#main/foundation/failures.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import type { AttachmentRowFacts } from '#main/mime/raw/RawMimeWalk.ts'
+import { extractInnerAttachment } from '#main/openpgp/EncryptedInnerParts.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import {
+  decryptOnce,
+  getDecryptedEntity,
+  noteRefusal,
+  recentRefusal,
+} from '#main/security/DecryptedContentCache.ts'
+import type { FilesRefusal, PreparedFiles } from './channels.ts'
+import { fetchCheckedSource, loadCryptoMailRow } from './cryptoMailRow.ts'
+import { openStoredMail, rememberDecryption } from './MailCryptoContentDAO.ts'
+
+// The bytes of a file inside an encrypted mail are stored nowhere: the mail is decrypted again, in memory.
+
+async function decryptedEntityForMail(pid: number, passphrase?: string): Promise<Uint8Array | FilesRefusal> {
+  if (passphrase) return decryptEntity(pid, passphrase)
+  return getDecryptedEntity(pid) ?? recentRefusal(pid) ?? decryptOnce(pid, () => decryptEntity(pid))
+}
+
+async function decryptEntity(pid: number, passphrase?: string): Promise<Uint8Array | FilesRefusal> {
+  const row = loadCryptoMailRow(pid)
+  const fetched = row && (await fetchCheckedSource(row))
+  if (!row || !fetched?.ok) return 'unavailable'
+  const parsed = await parseMessage(fetched.source)
+  const opened = await openStoredMail(row, fetched.source, parsed, { passphrase, skipAutoCollect: true })
+  if (opened.innerMime) {
+    rememberDecryption(pid, opened)
+    return opened.innerMime
+  }
+  if (opened.encryption !== 'locked' && opened.encryption !== 'key-missing') return 'unavailable'
+  const refusal = opened.encryption === 'locked' ? 'needs-passphrase' : 'key-missing'
+  noteRefusal(pid, refusal)
+  return refusal
+}
+
+/** Null when the file cannot be had; the windows hear of it when a passphrase would help. Never rejects. */
+export function readEncryptedAttachment(
+  row: AttachmentRowFacts & { mail_pid: number; part_id: string | null },
+) {
+  const read = async () => {
+    const entity = await decryptedEntityForMail(row.mail_pid)
+    if (entity === 'needs-passphrase')
+      broadcast('crypto:attachment-needs-passphrase', { mailPid: row.mail_pid })
+    return typeof entity === 'string' ? null : extractInnerAttachment(entity, row)
+  }
+  return guarded(`[EncryptedAttachment] reading ${row.part_id} of pid=${row.mail_pid} failed:`, read, null)
+}
+
+/** Afterwards the mail's files open without the passphrase, until the app is locked or ends. */
+export async function prepareEncryptedAttachments(pid: number, passphrase?: string): Promise<PreparedFiles> {
+  const entity = await decryptedEntityForMail(pid, passphrase)
+  return typeof entity === 'string' ? { ok: false, status: entity } : { ok: true }
+}

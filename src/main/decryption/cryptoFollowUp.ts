@@ -1,0 +1,159 @@
+import { setImmediate as yieldToEvents } from 'node:timers/promises'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { withOwnClient } from '#main/connections/useImapflow.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { CRYPTO_MAIL_ROWS, type CryptoMailRow } from './cryptoMailRow.ts'
+import { decryptStoredMail } from './MailCryptoContentDAO.ts'
+import { verifyStoredSmimeSignature } from './SmimeVerifyMail.ts'
+
+// The sync only marks what is encrypted or signed. This pass opens it afterwards, the newest first.
+
+const DEFAULT_DELAY_MS = 4_000
+const AFTER_NEW_KEY_MS = 1_500
+const RERUN_DELAY_MS = 1_000
+const FOLLOW_UP_SELECT_LIMIT = 200
+const FOLLOW_UP_CHUNK = 20
+const MAX_ATTEMPTS = 3
+const SMIME_CHECK_WINDOW_MS = 60 * 24 * 60 * 60_000
+
+/** A UNION or EXCEPT that merges its sides in the order of their pids would read every mail instead of the indexes. */
+export const OWED_ROWS = `${CRYPTO_MAIL_ROWS}
+  WHERE m.pid IN (
+    SELECT pid FROM mails WHERE crypto_content_status = 'pending'
+    UNION ALL
+    SELECT pid FROM mails WHERE smime_status = 'signed' AND smime_signature_valid IS NULL AND date >= ?
+  ) AND m.pid NOT IN (SELECT value FROM json_each(?))
+  ORDER BY m.date DESC LIMIT ${FOLLOW_UP_SELECT_LIMIT}`
+
+/** The failed tries of this run of the app. */
+const attemptsByPid = new Map<number, number>()
+let timer: NodeJS.Timeout | undefined
+let isRunning = false
+let isRerunOwed = false
+
+/** Every call moves the start, so a burst of marked mails leads to one pass. */
+export function scheduleCryptoFollowUp(delayMs = DEFAULT_DELAY_MS): void {
+  clearTimeout(timer)
+  timer = setTimeout(runCryptoFollowUp, delayMs).unref()
+}
+
+/** Gives the mails that lacked a key or a passphrase another try, in one account or (null) in all. Never throws. */
+export function requeueEncryptedMails(accountId: number | null): void {
+  attemptsByPid.clear()
+  void guarded('[CryptoContent] requeue failed:', async () => {
+    // Local Folders are opened with the keys of every account.
+    const requeue = `
+      UPDATE mails SET crypto_content_status = 'pending'
+      WHERE crypto_content_status IN ('key-missing', 'locked') AND (@accountId IS NULL OR mail_account_id IN (
+        SELECT id FROM mail_accounts WHERE id = @accountId OR account_type = 'local'))`
+    if ((await dbAsync.run(requeue, [{ accountId }])).changes > 0) scheduleCryptoFollowUp(AFTER_NEW_KEY_MS)
+  })
+}
+
+/** One pass at a time. Never rejects. */
+export async function runCryptoFollowUp(): Promise<void> {
+  if (isRunning) {
+    isRerunOwed = true
+    return
+  }
+  isRunning = true
+  await guarded('[CryptoContent] follow-up pass failed:', runPass)
+  isRunning = false
+  if (isRerunOwed) scheduleCryptoFollowUp(RERUN_DELAY_MS)
+  isRerunOwed = false
+}
+
+async function runPass(): Promise<void> {
+  const passedOver = [...attemptsByPid].flatMap(([pid, attempts]) => (attempts >= MAX_ATTEMPTS ? pid : []))
+  let total = 0
+  while (!isLeaving()) {
+    const rows = await dbAsync.all<CryptoMailRow>(OWED_ROWS, [
+      Date.now() - SMIME_CHECK_WINDOW_MS,
+      JSON.stringify(passedOver),
+    ])
+    if (rows.length === 0) break
+    passedOver.push(...rows.map(({ pid }) => pid))
+    const changed: number[] = []
+    const { local = [], server = [] } = Object.groupBy(rows, row =>
+      row.account_type === 'local' ? 'local' : 'server',
+    )
+    for (const row of local) await handleMail(row, undefined, changed)
+    for (const [accountId, ofAccount] of Map.groupBy(server, row => Number(row.mail_account_id))) {
+      if (networkMonitor.isOnline && !isSignInPaused(accountId))
+        await followUpAccount(accountId, ofAccount, changed)
+    }
+    if (changed.length > 0) broadcast('mail-crypto-content-updated', { pids: changed })
+    total += changed.length
+  }
+  if (total === 0) return
+  console.info(`[CryptoContent] follow-up pass handled ${total} encrypted or signed mails`)
+  broadcast('refresh-all-mail-data-from-db')
+}
+
+function countAttempt({ pid }: CryptoMailRow): void {
+  attemptsByPid.set(pid, (attemptsByPid.get(pid) ?? 0) + 1)
+}
+
+async function followUpAccount(accountId: number, rows: CryptoMailRow[], changed: number[]): Promise<void> {
+  const reachable = rows.filter(row => row.uid && row.mailbox_path)
+  if (reachable.length === 0) return
+  const visit = async (client: ImapFlow) => {
+    for (const [path, ofFolder] of Map.groupBy(reachable, row => row.mailbox_path!)) {
+      for (const chunk of chunkArray(ofFolder, FOLLOW_UP_CHUNK)) {
+        if (!client.usable || isLeaving()) return
+        const messages = await guarded('[CryptoContent] follow-up fetch failed:', () =>
+          fetchChunk(client, path, chunk),
+        )
+        for (const row of chunk) {
+          const { source, envelope } = messages?.find(({ uid, source }) => uid === row.uid && source) ?? {}
+          if (source && checkEnvelopeIdentity(row.mail_identity, envelope) !== 'mismatch')
+            await handleMail(row, source, changed)
+          else countAttempt(row)
+        }
+      }
+    }
+  }
+  await guarded(`[CryptoContent] follow-up for account ${accountId}: no connection:`, () =>
+    withOwnClient(accountId, visit, () => {}),
+  )
+}
+
+/** In another generation of the folder a row's uid names another mail, so it is not asked for. */
+function fetchChunk(
+  client: ImapFlow,
+  path: string,
+  rows: readonly CryptoMailRow[],
+): Promise<FetchMessageObject[]> {
+  return withMailboxLock(client, path, () => {
+    const generation = Number(selectedUidValidity(client) ?? 0)
+    const uids = rows
+      .filter(row => !row.uid_validity || row.uid_validity === generation)
+      .map(({ uid }) => uid)
+    return uids.length > 0
+      ? client.fetchAll(uids.join(), { envelope: true, source: true }, { uid: true })
+      : []
+  })
+}
+
+/** Without `source` the stored message of a Local Folders mail is read. */
+async function handleMail(row: CryptoMailRow, source: Buffer | undefined, changed: number[]): Promise<void> {
+  const { pid } = row
+  const outcome = await guarded(`[CryptoContent] follow-up of pid=${pid} failed:`, async () => {
+    if (row.crypto_content_status !== 'pending')
+      return verifyStoredSmimeSignature(pid, { source, announce: false })
+    const { status } = await decryptStoredMail(pid, { mode: 'follow-up', source, announce: false })
+    return { ok: status !== 'unavailable', changed: true }
+  })
+  if (!outcome?.ok) countAttempt(row)
+  else if (outcome.changed) changed.push(pid)
+  await yieldToEvents()
+}

@@ -1,0 +1,71 @@
+import { db } from '#main/database/sqliteDatabase.ts'
+import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
+import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { fetchSourceForUnlock, type StoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { type DescribedText, descriptionOf } from '#main/mime/parser/parseMessage.ts'
+import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
+import type { CryptoContentStatus } from './channels.ts'
+
+export interface CryptoMailRow extends StoredMailRow {
+  mail_identity: string | null
+  /** The body is empty, or the mark of one that could not be read. */
+  lacks_body: number
+  pgp_status: string | null
+  pgp_signature_state: string | null
+  smime_status: string | null
+  crypto_content_status: CryptoContentStatus | null
+}
+
+type CheckedSource =
+  { ok: true; source: Buffer } | { ok: false; reason: 'unavailable' | 'no-source'; error: string }
+
+/** Rows of `mails AS m`; a condition follows. */
+export const CRYPTO_MAIL_ROWS = `
+  SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_identity, m.mail_from,
+    m.date, ifnull(m.mail_body, '') IN ('', '${UNAVAILABLE_MAIL_BODY}') AS lacks_body, m.pgp_status, m.pgp_signature_state,
+    m.smime_status, m.crypto_content_status, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, account.account_type
+  FROM mails AS m
+  LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
+  LEFT JOIN mail_accounts AS account ON account.id = m.mail_account_id`
+
+export function loadCryptoMailRow(pid: number): CryptoMailRow | undefined {
+  return db.prepare<[number], CryptoMailRow>(`${CRYPTO_MAIL_ROWS} WHERE m.pid = ?`).get(pid)
+}
+
+/** The one sender that a signature must belong to: the one that the reader is shown. */
+export function senderOfRow(row: CryptoMailRow, parsed: ParsedMessage): string | null {
+  return displayedSenderAddress(row.mail_from) ?? normalizeAddress(parsed.from?.[0]?.address)
+}
+
+/**
+ * Written with every verdict, so that what stands beside it is what was checked: the stored body may stem from
+ * single parts, or from another mail with the same Message-ID.
+ */
+export async function checkedBodyColumns(shown: DescribedText) {
+  const { preview, searchText } = await descriptionOf(shown)
+  return {
+    mail_body: shown.html || TEXTLESS_MAIL_BODY,
+    mail_preview: preview,
+    body_search_text: searchText,
+  }
+}
+
+/** The whole message of a stored mail, and never that of another one. "no-source" is final. Never rejects. */
+export async function fetchCheckedSource(row: CryptoMailRow): Promise<CheckedSource> {
+  const unavailable = (error: string): CheckedSource => ({ ok: false, reason: 'unavailable', error })
+  try {
+    const result = await fetchSourceForUnlock(row)
+    if (!result.ok) return { ...result, reason: row.account_type === 'local' ? 'no-source' : 'unavailable' }
+    if (!result.fetched?.source) return unavailable('Unable to fetch raw message from server.')
+    if (checkEnvelopeIdentity(row.mail_identity, result.fetched.envelope) === 'mismatch')
+      return unavailable('The server holds another message under this uid.')
+    return { ok: true, source: result.fetched.source }
+  } catch (error) {
+    return unavailable(errorMessage(error))
+  }
+}

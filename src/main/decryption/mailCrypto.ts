@@ -1,0 +1,120 @@
+import type { SessionKey } from 'openpgp'
+import { guarded } from '#main/foundation/failures.ts'
+import {
+  PGP_FAILED_NOTICE_BODY,
+  PGP_KEY_MISSING_NOTICE_BODY,
+  PGP_LOCKED_NOTICE_BODY,
+} from '#main/mime/content/encryptedNotices.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
+import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
+import { checkSourceSignature } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
+import { type DecryptionOptions, shownBySignature, tryDecryptPgpMessage } from './pgpDecryption.ts'
+import { processSmime } from './smimeContent.ts'
+import { unwrapMessage, withNote } from './wrappedMessage.ts'
+
+// What OpenPGP and S/MIME make of one complete message. Every path ends here, so a mail reads the same whichever
+// way it came in.
+
+export interface MailCryptoContext extends DecryptionOptions {
+  accountId: number | null
+  /** The displayed sender, in lower case. */
+  senderAddress: string | null
+  /** Leaves the certificate of an S/MIME signer out of the store. */
+  skipAutoCollect?: boolean
+}
+
+export interface MailCryptoResult {
+  /** The nine verdict columns of `mails`. */
+  columns: Record<keyof typeof NO_VERDICTS, string | number | null>
+  /** Absent for a mail whose content lies open. */
+  encryption?: 'decrypted' | 'locked' | 'key-missing' | 'failed'
+  /** Takes the place of the mail's own body, also when it is empty. */
+  shown?: { html: string | null; text: string | null }
+  /** The MIME entity that was inside. */
+  innerMime?: Buffer
+  /** The same parsed, of an OpenPGP message only. */
+  pgpInner?: ParsedMessage
+  sessionKeys?: readonly SessionKey[]
+}
+
+/** Names only the columns of its own method. */
+export type MethodResult = Omit<MailCryptoResult, 'columns'> & {
+  columns: Partial<MailCryptoResult['columns']>
+}
+
+const NO_VERDICTS = {
+  pgp_status: null,
+  pgp_signature_state: null,
+  pgp_signature_valid: null,
+  pgp_signed_by: null,
+  pgp_error: null,
+  smime_status: null,
+  smime_signed_by: null,
+  smime_signature_valid: null,
+  smime_error: null,
+}
+
+const CLOSED = {
+  'encrypted-locked': {
+    encryption: 'locked',
+    shown: { html: PGP_LOCKED_NOTICE_BODY, text: 'Encrypted message – passphrase required.' },
+  },
+  'encrypted-key-missing': {
+    encryption: 'key-missing',
+    shown: { html: PGP_KEY_MISSING_NOTICE_BODY, text: 'Encrypted message – private key missing.' },
+  },
+  error: {
+    encryption: 'failed',
+    shown: { html: PGP_FAILED_NOTICE_BODY, text: 'Encrypted message – unable to decrypt.' },
+  },
+} as const
+
+/** S/MIME is looked at only when OpenPGP finds nothing. Never rejects. */
+export async function processMailCrypto(
+  source: Buffer,
+  parsed: ParsedMessage,
+  context: MailCryptoContext,
+): Promise<MailCryptoResult> {
+  const wrapped = unwrapMessage(source, parsed)
+  const result =
+    (await guarded('PGP processing failed:', () => processPgp(source, parsed, context))) ??
+    (await guarded('processIncomingSMIME failed:', () => processSmime(wrapped?.entity ?? source, context)))
+  const columns = { ...NO_VERDICTS, ...result?.columns }
+  if (!wrapped || result?.encryption !== 'decrypted' || !result.shown) return { ...result, columns }
+  // Nobody signed the text below the content, and S/MIME has no verdict for a part of a mail.
+  if (columns.smime_status)
+    Object.assign(columns, NO_VERDICTS, {
+      smime_status: columns.smime_status === 'signed' ? null : 'encrypted',
+    })
+  return { ...result, columns, shown: withNote(result.shown, wrapped.note) }
+}
+
+async function processPgp(
+  source: Buffer,
+  parsed: ParsedMessage,
+  context: MailCryptoContext,
+): Promise<MethodResult | null> {
+  const verification = await verificationContextOf(parsed, context.accountId, context.senderAddress)
+  const opened = await tryDecryptPgpMessage(source, parsed, verification, context)
+  if (opened?.status === 'decrypted') {
+    const { html, text, entity, signature, sessionKeys } = opened
+    return {
+      encryption: 'decrypted',
+      columns: { pgp_status: 'decrypted', ...pgpSignatureColumns(signature) },
+      shown: { html, text },
+      innerMime: entity?.bytes,
+      pgpInner: entity?.parsed,
+      sessionKeys,
+    }
+  }
+  if (opened)
+    return { ...CLOSED[opened.status], columns: { pgp_status: opened.status, pgp_error: opened.error } }
+
+  const check = await checkSourceSignature(source, parsed, verification)
+  if (!check) return null
+  return {
+    columns: { pgp_status: 'signed', ...pgpSignatureColumns(check.verdict) },
+    shown: (await shownBySignature(check)) ?? undefined,
+  }
+}

@@ -1,0 +1,30 @@
+import type { FetchMessageObject } from 'imapflow'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
+import {
+  isEncryptedContainerMessage,
+  isPgpMimeSignedMessage,
+  smimeSignedKindOfMessage,
+} from '#main/mime/parts/cryptoStructure.ts'
+
+/**
+ * The marks of a row whose signature is still to be checked or whose content is still to be opened; no columns
+ * for an ordinary mail. Content is owed only once the body was looked at (`hasBody`).
+ */
+export function owedCryptoColumns(
+  message: Pick<FetchMessageObject, 'bodyStructure' | 'source'>,
+  parsed: ParsedMessage | null,
+  hasBody: boolean,
+): MailRow {
+  const columns: MailRow = {}
+  if (parsed?.pgpInlineSigned || isPgpMimeSignedMessage(message)) {
+    Object.assign(columns, { pgp_status: 'signed', pgp_signature_state: 'pending' })
+  } else if (smimeSignedKindOfMessage(message)) {
+    Object.assign(columns, { smime_status: 'signed', smime_signature_valid: null })
+  }
+  if (hasBody && (isEncryptedContainerMessage(message) || openingArmoredMessage(parsed?.text))) {
+    columns.crypto_content_status = 'pending'
+  }
+  return columns
+}

@@ -1,0 +1,178 @@
+import type { Message, PrivateKey, SessionKey } from 'openpgp'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { asBuffer } from '#main/mime/raw/MimeRaw.ts'
+import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
+import { shownBodyOf } from '#main/mime/shownBody.ts'
+import { listPrivateKeysForAccount } from '#main/openpgp/keys/PGPKeyDAO.ts'
+import { ensurePrivateKeyDecrypted, readArmoredPrivateKey } from '#main/openpgp/keys/PGPManager.ts'
+import { openPrivateKey, storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
+import { loadOpenPgp } from '#main/openpgp/library.ts'
+import {
+  decodePgpPlaintext,
+  isEncryptedMessage,
+  type LocatedPgpMessage,
+  locatePgpMessage,
+  looksLikeMimeEntity,
+  readLocatedMessage,
+} from '#main/openpgp/pgpMessage.ts'
+import type { PgpSignatureVerdict } from '#main/openpgp/shared/verdicts.ts'
+import {
+  loadVerificationCandidates,
+  type VerificationContext,
+} from '#main/openpgp/signatures/candidateKeys.ts'
+import {
+  checkPgpMimeSigned,
+  hasFilesBeside,
+  type SignatureCheckResult,
+  withCoverage,
+} from '#main/openpgp/signatures/PgpSignatureCheck.ts'
+import { classifySignatures, keysOf } from '#main/openpgp/signatures/PgpSignatureVerifier.ts'
+
+interface PgpPayload {
+  html: string | null
+  text: string
+  /** Null for the bare text of an inline message. */
+  entity: { bytes: Buffer; parsed: ParsedMessage } | null
+}
+
+interface Opened extends PgpPayload {
+  status: 'decrypted'
+  signature: PgpSignatureVerdict | null
+  /** They open this one message again, without private key or passphrase. */
+  sessionKeys: readonly SessionKey[]
+}
+
+interface StillClosed {
+  status: 'encrypted-locked' | 'encrypted-key-missing' | 'error'
+  error: string
+  passphraseRejected?: true
+}
+
+export interface DecryptionOptions {
+  /** Typed by the user; tried after the stored one. */
+  passphrase?: string
+  sessionKeys?: readonly SessionKey[] | null
+}
+
+/** Null for a mail that holds no encrypted OpenPGP message of its own. */
+export async function tryDecryptPgpMessage(
+  source: Buffer,
+  parsed: ParsedMessage,
+  context: VerificationContext,
+  { passphrase, sessionKeys }: DecryptionOptions = {},
+): Promise<Opened | StillClosed | null> {
+  const located = await guarded('PGP MIME inspection failed:', () => locatePgpMessage(source, parsed.text))
+  if (!located) return null
+  const message = await guarded('Failed to parse PGP message:', () => readLocatedMessage(located))
+  if (!message) return { status: 'error', error: 'Unable to parse PGP data.' }
+  if (!isEncryptedMessage(message)) return null
+
+  const open = (keys: readonly SessionKey[]) =>
+    openMessage(located, keys, context, hasFilesBeside(located, parsed))
+  const reopened = sessionKeys && (await open(sessionKeys).catch(() => null))
+  if (reopened) return reopened
+  const { unlocked, isNamed, closed } = await unlockKeysFor(message, context.mailAccountId, passphrase)
+  if (unlocked.length === 0) return closed
+  try {
+    const { decryptSessionKeys } = await loadOpenPgp()
+    const found = await decryptSessionKeys({ message, decryptionKeys: unlocked }).catch(error => {
+      if (isNamed) throw error
+    })
+    return found ? await open(found as SessionKey[]) : closed
+  } catch (error) {
+    console.error('PGP decryption failed:', errorMessage(error))
+    return { status: 'error', error: errorMessage(error) }
+  }
+}
+
+interface DecryptionKeys {
+  /** Only those that the message may be encrypted to: another one that happens to be open must not hide a locked one. */
+  unlocked: PrivateKey[]
+  /** False when they can only be tried, since the message hides its recipients. */
+  isNamed: boolean
+  /** What holds when none of them opens it. */
+  closed: StillClosed
+}
+
+async function unlockKeysFor(
+  message: Message<Uint8Array | string>,
+  accountId: number | null,
+  typed: string | undefined,
+): Promise<DecryptionKeys> {
+  const recipients = message.getEncryptionKeyIDs()
+  const unlocked: PrivateKey[] = []
+  let isNamed = false
+  let hasLockedKey = false
+  for (const row of listPrivateKeysForAccount(accountId ?? 0)) {
+    const armored = openPrivateKey(row).value
+    const key =
+      armored &&
+      (await guarded(`Failed to process private key ${row.fingerprint}`, () =>
+        readArmoredPrivateKey(armored),
+      ))
+    if (!key) continue
+    const isRecipient = (orHidden: boolean) =>
+      key.getKeyIDs().some(own => recipients.some(id => id.equals(own, orHidden)))
+    if (!isRecipient(true)) continue
+    const usable = await ensurePrivateKeyDecrypted(key, storedPassphrase(row))
+      .catch(() => ensurePrivateKeyDecrypted(key, typed))
+      .catch(() => null)
+    if (usable) {
+      unlocked.push(usable)
+      isNamed ||= isRecipient(false)
+    } else hasLockedKey = true
+  }
+  return { unlocked, isNamed, closed: stillClosed(hasLockedKey, typed) }
+}
+
+function stillClosed(hasLockedKey: boolean, typed: string | undefined): StillClosed {
+  if (!hasLockedKey) return { status: 'encrypted-key-missing', error: 'No matching private key available.' }
+  if (typed) return { status: 'encrypted-locked', error: 'Invalid passphrase.', passphraseRejected: true }
+  return { status: 'encrypted-locked', error: 'PGP private key passphrase required.' }
+}
+
+async function openMessage(
+  located: LocatedPgpMessage,
+  sessionKeys: readonly SessionKey[],
+  context: VerificationContext,
+  hasFilesOutside: boolean,
+): Promise<Opened> {
+  const candidates = await loadVerificationCandidates(context)
+  const { data, signatures } = await (await loadOpenPgp()).decrypt({
+    message: await readLocatedMessage(located),
+    sessionKeys: [...sessionKeys],
+    verificationKeys: keysOf(candidates),
+    format: 'binary',
+  })
+  const payload = await renderPgpPayload(data, located)
+  const verdict =
+    (await classifySignatures(signatures, candidates, context.senderAddress)) ??
+    (payload.entity && (await checkPgpMimeSigned(payload.entity.bytes, context))?.verdict)
+  const signature = verdict
+    ? withCoverage(verdict, { attachments: hasFilesOutside, partial: located.hasNote })
+    : null
+  return { status: 'decrypted', ...payload, signature, sessionKeys }
+}
+
+/** What a signed mail shows: the text of the very bytes that were checked. Null when it stays as it is. */
+export async function shownBySignature(
+  check: SignatureCheckResult,
+): Promise<{ html: string | null; text: string | null } | null> {
+  if (check.kind === 'pgp-mime' && check.signedBytes)
+    return shownBodyOf(await parseMessage(check.signedBytes))
+  return check.kind === 'armored' && check.literal ? renderPgpPayload(check.literal, check.located) : null
+}
+
+/** What decrypted or signed bytes show. They are parsed alone: nothing of the mail around them gets in. */
+export async function renderPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Promise<PgpPayload> {
+  const bytes = asBuffer(data)
+  if (located.kind === 'inline' && !looksLikeMimeEntity(bytes)) {
+    const text = decodePgpPlaintext(bytes, located.charset)
+    return { html: text ? plainTextToHtml(text, { flowed: false }) : null, text, entity: null }
+  }
+  const parsed = await parseMessage(bytes)
+  const { html, text } = shownBodyOf(parsed)
+  return { html, text: text ?? '', entity: { bytes, parsed } }
+}

@@ -1,0 +1,135 @@
+import { extractEmailAddresses, type HeaderRecord } from '#main/mime/content/headerValues.ts'
+import { replaceUpToLastGt } from '#main/mime/text/LinearScan.ts'
+import {
+  isBounceSubject,
+  isDeliverySenderAddress,
+  isMailerDaemonAddress,
+  isReadReceiptFromSubject,
+} from './bounceSignals.ts'
+import {
+  extractDsnFromBody,
+  extractEmail,
+  extractMdnFromBody,
+  getBounceReasonFromCode,
+} from './reportFields.ts'
+
+const REPORT_PART_TYPES = [
+  'message/delivery-status',
+  'message/disposition-notification',
+  'text/rfc822-headers',
+]
+const HARD_KEYWORDS =
+  /user unknown|mailbox not found|does not exist|no such user|invalid recipient|address rejected|undeliverable|permanent/i
+const SOFT_KEYWORDS = /mailbox full|quota exceeded|temporarily|try again|busy|deferred/i
+
+export interface ReportPart {
+  contentType?: string | null | undefined
+  content?: string | Uint8Array | null | undefined
+}
+
+export interface ReportFacts {
+  from: readonly { address?: string | null | undefined }[]
+  subject?: string | null | undefined
+  text?: string | null | undefined
+  html?: string | null | undefined
+  headers: HeaderRecord | null
+  attachments: readonly ReportPart[]
+}
+
+interface BounceVerdict {
+  isBounce: boolean
+  structuralBounce: boolean
+  isReadReceipt: boolean
+  bounceType: 'hard' | 'soft' | null
+  dsnStatus: string | null
+  dsnCode: string | null
+  originalRecipient: string | null
+  bounceReason: string | null
+  /** The Message-ID of the mail that a read receipt is about. */
+  originalMessageId: string | null
+}
+
+/** Reports that somebody asked for, of a mail that arrived. */
+const SUCCESSES = ['delivered', 'relayed', 'expanded']
+
+const ORDINARY_MAIL: BounceVerdict = {
+  isBounce: false,
+  structuralBounce: false,
+  isReadReceipt: false,
+  bounceType: null,
+  dsnStatus: null,
+  dsnCode: null,
+  originalRecipient: null,
+  bounceReason: null,
+  originalMessageId: null,
+}
+
+/** Whether a message is a bounce or a read receipt, and what it reports. `strict` trusts only the structure of a bounce. */
+export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): BounceVerdict {
+  const contentType = mail.headers?.['content-type'] ?? ''
+  const failedRecipients = mail.headers?.['x-failed-recipients'] ?? ''
+  const structuralBounce = isStructuralBounce(mail.headers)
+
+  if (
+    isReportOf('disposition-notification', contentType) ||
+    (!structuralBounce && isReadReceiptFromSubject(mail.subject))
+  ) {
+    return { ...ORDINARY_MAIL, isReadReceipt: true, ...extractMdnFromBody(reportText(mail)) }
+  }
+  if (!structuralBounce && (strict || !looksLikeBounce(mail))) return { ...ORDINARY_MAIL }
+
+  const text = reportText(mail)
+  const { dsnCode, action, originalRecipient, diagnosticCode } = extractDsnFromBody(text)
+  const actions = Array.from(text.matchAll(/^Action:\s*([a-z]+)/gim), match => match[1]!.toLowerCase())
+  if (actions.length > 0 && actions.every(name => SUCCESSES.includes(name))) return { ...ORDINARY_MAIL }
+  const bounceType = bounceTypeOf(dsnCode, `${mail.subject ?? ''} ${text}`)
+  const failure = bounceType === 'hard' ? 'failed' : 'delayed'
+  return {
+    ...ORDINARY_MAIL,
+    isBounce: true,
+    structuralBounce,
+    bounceType,
+    dsnStatus: action ?? (dsnCode?.startsWith('2') ? 'delivered' : failure),
+    dsnCode,
+    originalRecipient: originalRecipient ?? extractEmail(failedRecipients.replaceAll(',', ' ')),
+    bounceReason: diagnosticCode ?? getBounceReasonFromCode(dsnCode),
+  }
+}
+
+/** Told by its report type or failed-recipients header, not guessed from sender and subject. */
+export function isStructuralBounce(headers: HeaderRecord | null): boolean {
+  return isReportOf('delivery-status', headers?.['content-type'] ?? '') || !!headers?.['x-failed-recipients']
+}
+
+function isReportOf(reportType: string, contentType: string): boolean {
+  const value = contentType.toLowerCase().replaceAll('"', '')
+  if (value.includes(`message/${reportType}`)) return true
+  return value.includes('multipart/report') && value.includes(`report-type=${reportType}`)
+}
+
+/** The mailer daemon alone is enough; of the weaker signs it takes two. */
+function looksLikeBounce({ from, subject, headers }: ReportFacts): boolean {
+  const senders = extractEmailAddresses(from)
+  const signs = [
+    senders.some(isDeliverySenderAddress),
+    isBounceSubject(subject),
+    /auto-replied/i.test(headers?.['auto-submitted'] ?? ''),
+  ]
+  return senders.some(isMailerDaemonAddress) || signs.filter(Boolean).length >= 2
+}
+
+function bounceTypeOf(dsnCode: string | null, text: string): 'hard' | 'soft' {
+  if (dsnCode?.startsWith('5')) return 'hard'
+  if (dsnCode?.startsWith('4')) return 'soft'
+  return !HARD_KEYWORDS.test(text) && SOFT_KEYWORDS.test(text) ? 'soft' : 'hard'
+}
+
+/** The text for people, then the machine-readable parts. */
+function reportText({ text, html, attachments }: ReportFacts): string {
+  const parts = attachments
+    .filter(({ contentType }) => REPORT_PART_TYPES.includes(contentType?.toLowerCase() ?? ''))
+    .map(({ content }) =>
+      content instanceof Uint8Array ? new TextDecoder().decode(content) : (content ?? ''),
+    )
+  return [text || replaceUpToLastGt(html ?? '', /<[^>]*>/g, ' '), ...parts].join('\n')
+}

@@ -1,0 +1,64 @@
+import { type NewsletterEntry, upsertSubscription } from '#main/bodies/newsletters/NewsletterDAO.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { SenderAccount, SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
+import type { NewsletterFinding } from './MailKindColumns.ts'
+import { resolveNewsletterRecipientIdentity } from './NewsletterIdentity.ts'
+
+type AddressList =
+  readonly { address?: string | null | undefined; name?: string | null | undefined }[] | null | undefined
+
+interface NewsletterMailFacts {
+  from?: AddressList
+  to?: AddressList
+  cc?: AddressList
+  date?: number | string | Date | null | undefined
+  isSeen: boolean
+}
+
+/** Epoch milliseconds; now for a date that cannot be read. */
+function newsletterMailDate(date: NewsletterMailFacts['date']): number {
+  const time = new Date(date ?? 0).getTime()
+  return time > 0 ? time : Date.now()
+}
+
+export function newsletterEntryOf(
+  { newsletter, headers }: NewsletterFinding,
+  mail: NewsletterMailFacts,
+  account: SenderAccount,
+  aliases: readonly SenderAlias[],
+): NewsletterEntry {
+  const sender = mail.from?.[0]
+  const recipients = [...(mail.to ?? []), ...(mail.cc ?? [])]
+  return {
+    listId: newsletter.listId,
+    senderEmail: sender?.address?.trim().toLowerCase() ?? '',
+    senderName: sender?.name?.trim() || null,
+    unsubscribeUrl: newsletter.listUnsubscribeUrl,
+    unsubscribeMailto: newsletter.listUnsubscribeMailto,
+    hasOneClickUnsubscribe: newsletter.hasOneClickUnsubscribe,
+    mailAccountId: account.id,
+    mailDate: newsletterMailDate(mail.date),
+    confidence: newsletter.confidence,
+    isSeen: mail.isSeen,
+    recipientIdentity: resolveNewsletterRecipientIdentity(recipients, account, aliases, headers),
+  }
+}
+
+/**
+ * Marks the row and counts the mail, once however often it is fetched; returns whether it counted.
+ * A row that was just `inserted` carries its mark already. `isCounted` tells that the mail counted with another row.
+ */
+export function recordNewsletterMail(
+  pid: number,
+  entry: NewsletterEntry,
+  { inserted = false, isCounted = false } = {},
+): boolean {
+  if (!(pid > 0) || !(inserted || markAsNewsletter(pid)) || isCounted) return false
+  upsertSubscription(entry)
+  return true
+}
+
+function markAsNewsletter(pid: number): boolean {
+  const mark = db.prepare('UPDATE mails SET is_newsletter = 1 WHERE pid = @pid AND is_newsletter IS NOT 1')
+  return mark.run({ pid }).changes > 0
+}

@@ -1,0 +1,154 @@
+import type { FetchMessageObject, MessageEnvelopeObject } from 'imapflow'
+import { authResultColumns } from '#main/authenticity/AuthenticationResultsParser.ts'
+import { parsedAddressesToEnvelopeFormat } from '#main/foundation/addresses/addressHeaders.ts'
+import { cutAt } from '#main/foundation/cutText.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
+import { hasMailFlag, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { resolveServerId, storedMessageIdOf } from '#main/identity/storedId.ts'
+import { getOwnAddressesForAccount, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import {
+  buildMailReferencesValue,
+  extractEmailPriority,
+  parseHeadersBuffer,
+  stripUndisclosedRecipients,
+} from '#main/mime/content/headerValues.ts'
+import type { HeaderLine, ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import type { Reaction } from '#main/mime/parser/ReactionParser.ts'
+import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
+import { markSentMailAsReadByReceipt } from '#main/sending/receipts/ReadReceiptDAO.ts'
+import { detectDeliveryReport, detectNewsletter } from './kinds/MailKindColumns.ts'
+
+// The columns that every path from a fetched message to a row of `mails` fills in the same way.
+
+export type EnvelopedMessage = FetchMessageObject & { envelope: MessageEnvelopeObject }
+
+/** Every window that lists a mail lays these out whole. */
+const MAX_SUBJECT_LENGTH = 2_000
+const MAX_NAME_LENGTH = 500
+
+interface RowPlace {
+  accountId: number
+  mailboxId: string
+  uid: number
+}
+
+export function hasEnvelope(message: FetchMessageObject): message is EnvelopedMessage {
+  return Boolean(message.envelope)
+}
+
+/** A row whose body has not been fetched; the parse, if any, fills in what the envelope lacks. */
+export function metadataRow(
+  message: EnvelopedMessage,
+  place: RowPlace,
+  parsed: ParsedMessage | null,
+): MailRow {
+  const { envelope } = message
+  const flags = normalizeFlagList(message.flags)
+  const serverId = resolveServerId(message)
+  const bcc = envelope.bcc?.length ? envelope.bcc : parsedAddressesToEnvelopeFormat(parsed?.bcc)
+  const receivedAt = new Date(message.internalDate ?? Number.NaN).getTime()
+  return {
+    id: message.id ?? null,
+    server_id: serverId?.value ?? null,
+    server_id_kind: serverId?.kind ?? null,
+    uid: place.uid,
+    seq: message.seq ?? null,
+    subject: envelope.subject ? cutAt(envelope.subject, MAX_SUBJECT_LENGTH) : (envelope.subject ?? null),
+    flag_color: flagColorFromFlags(flags),
+    // The Date header is the sender's claim.
+    date: Number.isNaN(receivedAt) ? Date.now() : receivedAt,
+    mail_to: addressColumn(stripUndisclosedRecipients(envelope.to)),
+    mail_from: addressColumn(envelope.from),
+    mail_sender: addressColumn(envelope.sender),
+    mail_cc: addressColumn(envelope.cc),
+    mail_bcc: addressColumn(bcc),
+    mail_replyto: addressColumn(envelope.replyTo),
+    flags: JSON.stringify(flags),
+    message_id: storedMessageIdOf(envelope),
+    mail_body: METADATA_BODY_PLACEHOLDER,
+    mail_preview: '',
+    mail_references: buildMailReferencesValue(
+      parsed,
+      parsed?.headers.length ? parsed.headers : headersOf(message),
+    ),
+    in_reply_to: getSanitizedMessageId(envelope.inReplyTo || parsed?.inReplyTo) || null,
+    thread_id: null,
+    mailbox_id: place.mailboxId,
+    mail_account_id: place.accountId,
+    size: message.size ?? 0,
+    priority: extractEmailPriority(parsed) ?? null,
+    is_bounce: 0,
+    is_read_receipt: 0,
+    bounce_checked: 0,
+    auth_checked: 0,
+  }
+}
+
+function addressColumn(addresses: readonly { name?: string }[] = []): string {
+  return JSON.stringify(
+    addresses.map(entry =>
+      entry.name && entry.name.length > MAX_NAME_LENGTH
+        ? { ...entry, name: cutAt(entry.name, MAX_NAME_LENGTH) }
+        : entry,
+    ),
+  )
+}
+
+function headersOf({ headers, source }: FetchMessageObject): HeaderLine[] {
+  const block = headers ?? source?.subarray(0, findHeaderBodySeparator(source)?.bodyStart)
+  return block ? parseHeadersBuffer(block) : []
+}
+
+/** Tells bounces, read receipts, reactions and newsletters from ordinary mail and sets the row's columns. */
+export function detectMailKinds(row: MailRow, parsed: ParsedMessage, envelope: MessageEnvelopeObject) {
+  const report = detectDeliveryReport(parsed, envelope)
+  Object.assign(row, report.columns, authResultColumns(Number(row.mail_account_id), parsed.headers))
+  if (report.receiptRequestedBy) row.mdn_requested = report.receiptRequestedBy
+  if (parsed.reaction && row.in_reply_to)
+    Object.assign(row, reactionColumns(parsed.reaction, String(row.in_reply_to)))
+  const found = detectNewsletter(parsed, {
+    from: envelope.from,
+    isBounce: row.is_bounce === 1,
+    isReadReceipt: row.is_read_receipt === 1,
+  })
+  // A reply that quotes a newsletter is none.
+  const isOwn = () =>
+    getOwnAddressesForAccount(Number(row.mail_account_id)).has(
+      normalizeAddress(envelope.from?.[0]?.address) ?? '',
+    )
+  const newsletter = found && !isOwn() ? found : null
+  row.is_newsletter = newsletter ? 1 : 0
+  const { from, to, cc } = envelope
+  return {
+    /** Recognised by its MIME structure, not only by its words. */
+    structuralBounce: report.structuralBounce,
+    readReceiptMark: report.receiptFor ? { ...report.receiptFor, mailDate: Number(row.date) } : null,
+    newsletter: newsletter && {
+      found: newsletter,
+      mail: { from, to, cc, date: Number(row.date), isSeen: hasMailFlag(row.flags, 'seen') },
+    },
+  }
+}
+
+export type MailKinds = ReturnType<typeof detectMailKinds>
+
+export function reactionColumns({ emoji, source }: Reaction, parentMessageId: string): MailRow {
+  return {
+    is_reaction: 1,
+    reaction_emoji: emoji,
+    reaction_parent_message_id: parentMessageId,
+    reaction_source: source,
+  }
+}
+
+/** Marks the user's sent mail that a read receipt answers. Never throws. */
+export function applyReadReceiptMark(mark: MailKinds['readReceiptMark'], accountId: number): void {
+  if (!mark) return
+  guarded('[ReadReceipt] Failed to mark sent mail:', () =>
+    markSentMailAsReadByReceipt(mark.originalMessageId, accountId, mark.mailDate, mark.originalRecipient),
+  )
+}

@@ -1,0 +1,157 @@
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { ACCOUNT_COLOR_PRESETS } from '#main/foundation/accountColors.ts'
+import { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { MAILBOX_DISPLAY_ORDER } from '../folders/MailboxDAO.ts'
+
+// ── Finding ─────────────────────────────────────────────────────────────
+
+const ALL_ACCOUNTS = `
+  SELECT account.*, ifnull(credentials.provider, '') AS provider
+  FROM mail_accounts account
+  LEFT JOIN mail_account_credentials credentials ON credentials.mail_account_id = account.id
+  ORDER BY account.order_number, account.id`
+
+const ALL_FOLDERS = `SELECT * FROM mailboxes ORDER BY ${MAILBOX_DISPLAY_ORDER}`
+
+const WANTED_ACCOUNTS = `
+  SELECT * FROM mail_accounts WHERE id IN (SELECT value FROM json_each(?)) ORDER BY order_number, id`
+
+const WANTED_FOLDERS = `
+  SELECT * FROM mailboxes WHERE mail_account_id IN (SELECT value FROM json_each(?))
+  ORDER BY ${MAILBOX_DISPLAY_ORDER}`
+
+/** Every account, Local Folders among them, in the user's order and with its `provider`. */
+export function findAll(): MailAccount[] {
+  return db.prepare<[], object>(ALL_ACCOUNTS).all().map(accountWithProvider)
+}
+
+export function findById(accountId: number): MailAccount | undefined {
+  const row = db.prepare<[number], object>('SELECT * FROM mail_accounts WHERE id = ?').get(accountId)
+  return row && MailAccount.fromDbRow(row)
+}
+
+/** The accounts with their folders, without mails. */
+export function findAllWithMailboxes(): MailAccount[] {
+  return attachFolders(findAll(), db.prepare<[], object>(ALL_FOLDERS).all())
+}
+
+export function findByIdWithMailboxes(accountId: number): MailAccount | undefined {
+  return findByIdsWithMailboxes([accountId])[0]
+}
+
+/** In the user's order; an id without an account is passed over. */
+function findByIdsWithMailboxes(accountIds: readonly number[] | null | undefined): MailAccount[] {
+  const wanted = JSON.stringify(accountIds ?? [])
+  const accounts = prepared<object>(db, WANTED_ACCOUNTS)
+    .all(wanted)
+    .map(row => MailAccount.fromDbRow(row))
+  const folders = prepared<object>(db, WANTED_FOLDERS).all(wanted)
+  return attachFolders(accounts, folders)
+}
+
+function accountWithProvider(row: object): MailAccount {
+  const account = MailAccount.fromDbRow(row)
+  account.provider = (row as { provider: string }).provider
+  return account
+}
+
+/** Each account takes its folders in the order given. */
+function attachFolders(accounts: MailAccount[], rows: object[]): MailAccount[] {
+  const folders = Map.groupBy(rows.map(Mailbox.fromDatabase), folder => folder.mail_account_id)
+  for (const account of accounts) account.mailboxes = folders.get(account.id) ?? []
+  return accounts
+}
+
+// ── Saving ──────────────────────────────────────────────────────────────
+
+// Type and order are no settings of the account: a save leaves them alone.
+const SAVE_ACCOUNT = `
+  INSERT INTO mail_accounts (
+    id, name, internal_name, email_address, hide_from_compose, exclude_from_grouped_mailboxes,
+    notifications_enabled, default_signature_id, color, account_type, order_number
+  ) VALUES (
+    @id, @name, @internalName, @address, @hidden, @ungrouped, @notifications, @signatureId, @color, @type,
+    (SELECT ifnull(max(order_number) + 1, 0) FROM mail_accounts)
+  )
+  ON CONFLICT (id) DO UPDATE SET
+    name = excluded.name, internal_name = excluded.internal_name, email_address = excluded.email_address,
+    hide_from_compose = excluded.hide_from_compose,
+    exclude_from_grouped_mailboxes = excluded.exclude_from_grouped_mailboxes,
+    notifications_enabled = excluded.notifications_enabled,
+    default_signature_id = excluded.default_signature_id, color = excluded.color
+  RETURNING *`
+
+/**
+ * Saves an account's own settings: with an id exactly that account, otherwise a new one. The address
+ * decides nothing here, for two accounts may share it on different servers. Throws for an account
+ * that does not exist or is being removed.
+ */
+export function createOrUpdate(source: Partial<MailAccount>): MailAccount {
+  const accountId = Number(source.id) > 0 ? Number(source.id) : null
+  const stored = accountId ? storedAccountNotifications(accountId) : true
+  if (accountId && (stored === null || isAccountDeleted(accountId))) {
+    throw new Error(`Mail account ${accountId} does not exist or is being removed`)
+  }
+  const row = db.prepare(SAVE_ACCOUNT).get({
+    id: accountId,
+    name: source.name ?? '',
+    internalName: source.internal_name || null,
+    address: source.email_address ?? '',
+    hidden: source.hide_from_compose ? 1 : 0,
+    ungrouped: source.exclude_from_grouped_mailboxes ? 1 : 0,
+    notifications: (source.notifications_enabled ?? stored) ? 1 : 0,
+    signatureId: source.default_signature_id ?? null,
+    color: source.color || (accountId ? null : colorForNewAccount()),
+    type: source.account_type ?? 'imap',
+  })
+  return MailAccount.fromDbRow(row as object)
+}
+
+/** The first preset that no account has; then they go round. */
+function colorForNewAccount(): string {
+  const used = db
+    .prepare<[], string>("SELECT color FROM mail_accounts WHERE ifnull(color, '') <> ''")
+    .pluck()
+    .all()
+  const presets = ACCOUNT_COLOR_PRESETS
+  return presets.find(color => !used.includes(color)) ?? presets[used.length % presets.length]!
+}
+
+/** Null when there is no such account. */
+function storedAccountNotifications(accountId: number): boolean | null {
+  const enabled = db
+    .prepare<[number], number>('SELECT ifnull(notifications_enabled, 1) FROM mail_accounts WHERE id = ?')
+    .pluck()
+    .get(accountId)
+  return enabled === undefined ? null : enabled !== 0
+}
+
+/** True when there is such an account. */
+export function setAccountNotificationsEnabled(accountId: number, enabled: unknown): boolean {
+  try {
+    const update = db.prepare('UPDATE mail_accounts SET notifications_enabled = ? WHERE id = ?')
+    return update.run(enabled ? 1 : 0, accountId).changes > 0
+  } catch (error) {
+    console.error('setAccountNotificationsEnabled failed:', error)
+    return false
+  }
+}
+
+/** Accounts that the list leaves out keep their place number. */
+export function reorderMailAccounts(accountIds: readonly number[]): boolean {
+  try {
+    const place = db.prepare('UPDATE mail_accounts SET order_number = ? WHERE id = ?')
+    db.transaction(() => {
+      for (const [position, accountId] of accountIds.entries()) place.run(position, accountId)
+    })()
+  } catch (error) {
+    console.error('reorderMailAccounts tx error:', error)
+    return false
+  }
+  broadcast('refresh-all-mail-data-from-db')
+  return true
+}

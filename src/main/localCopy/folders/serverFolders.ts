@@ -1,0 +1,112 @@
+import type { ImapFlow, MailboxLockOptions } from 'imapflow'
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
+import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
+import { leaseOnDemandImapClient, releaseOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Folder } from '../mails/mailPlaces.ts'
+import { mailboxIdOf, uidsOf } from '../mails/mailPlaces.ts'
+import { findById, markMailboxServerConfirmed } from './MailboxDAO.ts'
+import { invalidateMailboxListCache } from './MailboxListCache.ts'
+import { assertUidGeneration, UidGenerationChangedError } from './UidGenerationGuard.ts'
+import { requestUidRemapSync } from './UidRemapSync.ts'
+
+export interface UidRef {
+  uid: number
+  /** 0 checks nothing. */
+  uidValidity: number
+}
+
+/** How long a delete or a purge waits for a folder that other work holds. */
+export const FOLDER_LOCK_LIMIT: MailboxLockOptions = { acquireTimeout: 20_000 }
+
+/**
+ * Runs the work with the folder locked and selected, the mails in the connection's view and their uids still the ones
+ * that the folder gave them. Throws `UidGenerationChangedError` for a renumbered folder, before any command.
+ */
+export async function inFolder<T>(
+  client: ImapFlow,
+  path: string,
+  mails: readonly UidRef[],
+  work: () => Promise<T>,
+  lockOptions?: MailboxLockOptions,
+): Promise<T> {
+  const lock = await client.getMailboxLock(path, lockOptions)
+  try {
+    await ensureUidsInView(client, uidsOf(mails))
+    assertUidGeneration(client, path, mails)
+    return await work()
+  } finally {
+    lock.release()
+  }
+}
+
+/** When the error says that the folder was renumbered, has its rows matched again and returns true. */
+export function remapIfRenumbered(
+  error: unknown,
+  { accountId, path }: Folder,
+  { notify = true } = {},
+): boolean {
+  if (!(error instanceof UidGenerationChangedError)) return false
+  requestUidRemapSync(accountId, path, { notify })
+  return true
+}
+
+/**
+ * Nothing can be taken out of the folder: it is read-only, or shared without the right to delete. Some servers answer
+ * OK to a delete in such a folder and keep the mails. "\\*" allows new keywords, and no flag of the system's.
+ */
+export function isSelectedReadOnly(client: ImapFlow): boolean {
+  if (!client.mailbox) return false
+  const { readOnly, permanentFlags } = client.mailbox
+  const mayDelete = !permanentFlags || [...permanentFlags].some(flag => flag.toLowerCase() === '\\deleted')
+  return readOnly === true || !mayDelete
+}
+
+/** For small changes that the user waits for: a connection that no sync holds, else the pooled one. */
+export async function withInteractiveClient<T, Refused>(
+  accountId: number,
+  work: (client: ImapFlow) => Promise<T>,
+  whenRefused: () => Refused,
+): Promise<T | Awaited<Refused>> {
+  const client = await leaseOnDemandImapClient(accountId)
+  if (!client) return withImapClient(accountId, work, whenRefused)
+  try {
+    return await work(client)
+  } finally {
+    releaseOnDemandImapClient(accountId, client)
+  }
+}
+
+/** The server did what was asked and the rows did not follow: a sync puts them right. */
+export function rowsStaleAfterServerChange(accountId: number): void {
+  broadcast('refresh-all-mail-data-from-db')
+  guarded('requesting a sync after a server change failed:', () => requestAccountSync(accountId))
+}
+
+/** A move or a copy created its missing target on the server. */
+export function onTargetMailboxCreated({ accountId, path }: Folder): void {
+  invalidateMailboxListCache(accountId)
+  markMailboxServerConfirmed(accountId, path)
+}
+
+/** The target was deleted on the server, and the caller does not want it back. */
+export class TargetGoneError extends Error {
+  override readonly name = 'TargetGoneError'
+}
+
+/**
+ * Creates a target folder that the server lacks. With `keepGone`, which rules ask for, a folder that the server once
+ * had is not created again: that throws `TargetGoneError`.
+ */
+export async function ensureTargetFolder(client: ImapFlow, target: Folder, keepGone = false): Promise<void> {
+  if (!(await targetMailboxIsMissing(client, target.path))) return
+  if (keepGone && findById(mailboxIdOf(target))?.server_confirmed !== 0) {
+    invalidateMailboxListCache(target.accountId)
+    throw new TargetGoneError('The target folder is gone from the server')
+  }
+  await client.mailboxCreate(target.path)
+  onTargetMailboxCreated(target)
+}

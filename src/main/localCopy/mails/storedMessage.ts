@@ -1,0 +1,92 @@
+import type { FetchMessageObject, ImapFlow, MessageAddressObject } from 'imapflow'
+import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
+import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
+import { resolveMailIdentity } from '#main/identity/storedId.ts'
+import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
+import { readRawForPid } from './LocalMailStore.ts'
+
+// A row keeps only body and preview. Whoever needs the whole message again gets it here, on a connection of its
+// own, so that it never waits for the sync.
+
+export interface StoredMailRow {
+  pid: number
+  mail_account_id: number | null
+  mailbox_id: string
+  uid: number | null
+  uid_validity: number | null
+  message_id: string | null
+  mail_from: unknown
+  date: number | null
+  mailbox_path: string | null
+  account_type: string | null
+}
+
+type StoredMessage = Pick<FetchMessageObject, 'source' | 'envelope' | 'bodyStructure'>
+type StoredMessageResult = { ok: true; fetched: StoredMessage | null } | { ok: false; error: string }
+
+const STORED_MAIL_ROW = `
+  SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_from, m.date,
+    m.tnef_status, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, account.account_type
+  FROM mails AS m
+  LEFT JOIN mail_accounts AS account ON account.id = m.mail_account_id
+  WHERE m.pid = ?`
+
+export function loadStoredMailRow(pid: number) {
+  return db.prepare(STORED_MAIL_ROW).get(pid) as (StoredMailRow & { tnef_status: string | null }) | undefined
+}
+
+/** `fetched` is null when the folder no longer holds the mail. Throws when the server cannot be reached. */
+export async function fetchSourceForUnlock(
+  row: StoredMailRow,
+  { bodyStructure = false } = {},
+): Promise<StoredMessageResult> {
+  if (row.account_type === 'local') return readLocalMessage(row, bodyStructure)
+  const client = await useImapflow().getClientForMailaccountAsync(Number(row.mail_account_id))
+  if (!client) return { ok: false, error: 'Mail account not connected.' }
+  logClientErrors(client, 'fetchSourceForUnlock')
+  try {
+    await client.connect()
+    const { uidValidity } = await client.mailboxOpen(row.mailbox_path ?? '', { readOnly: true })
+    const identity = resolveMailIdentity(row)?.value
+    const fetch = async (uid: number | null | undefined) => {
+      const items = { source: true, envelope: true, bodyStructure }
+      const message = uid && (await client.fetchOne(String(uid), items, { uid: true }))
+      // A row that a queued move put into the folder still has the uid of its source folder.
+      return message && checkEnvelopeIdentity(identity, message.envelope) !== 'mismatch' ? message : null
+    }
+    // In another generation of the folder the uid names another mail.
+    const uidHolds = !row.uid_validity || row.uid_validity === Number(uidValidity)
+    return {
+      ok: true,
+      fetched: (await fetch(uidHolds ? row.uid : null)) ?? (await fetch(await searchUid(client, identity))),
+    }
+  } finally {
+    await closeWithGrace(client)
+  }
+}
+
+async function searchUid(client: ImapFlow, identity: string | undefined): Promise<number | undefined> {
+  const found =
+    identity && (await client.search({ header: { 'message-id': getFullMessageId(identity) } }, { uid: true }))
+  return found ? found[0] : undefined
+}
+
+async function readLocalMessage(row: StoredMailRow, withStructure: boolean): Promise<StoredMessageResult> {
+  const source = await guarded(`Reading the stored message of pid=${row.pid} failed:`, async () =>
+    readRawForPid(row.pid),
+  )
+  if (!source) return { ok: false, error: t('mainProcess.localMail.sourceUnavailable') }
+  const envelope = {
+    from: parseRowJsonArray<MessageAddressObject>(row.mail_from),
+    date: row.date ? new Date(row.date) : undefined,
+  }
+  const bodyStructure = withStructure ? toImapflowBodyStructure(readMimeParts(source)) : undefined
+  return { ok: true, fetched: { source, envelope, bodyStructure } }
+}

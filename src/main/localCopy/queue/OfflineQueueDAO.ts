@@ -1,0 +1,153 @@
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { QueueCounts } from '#main/queue/channels.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { PAYLOAD_MAIL_SQL, PAYLOAD_START_SQL } from '#main/schema/tables/serverWork.ts'
+import { isMailboxSwitchPending } from '../folders/MailboxSwitchPending.ts'
+import { payloadNamesUids, stampUidGenerations } from '../folders/UidGenerationGuard.ts'
+import {
+  type ActionType,
+  isOneOf,
+  LABEL_ACTION_TYPES,
+  type Payload,
+  type QueuedAction,
+  sqlListOf,
+  TAG_ACTION_TYPES,
+  UID_REWRITING_ACTION_TYPES,
+} from './actionTypes.ts'
+import { actionMailPids } from './PendingFlagActions.ts'
+import { invalidateQueuedMovePidsForSync } from './PendingMoveActions.ts'
+import { idOf, payloadUidPaths } from './payloads.ts'
+import { deleteAction, readActions, readActionsBehindFor } from './queueRows.ts'
+
+/** Never before an older action: a clock that was set back must not turn a chain of moves around. */
+const INSERT_ACTION = `
+  INSERT INTO pending_actions (action_type, mail_account_id, payload, status, created_at, newest_mail_pid)
+  VALUES (?, ?, ?, ?, max(?, (SELECT ifnull(max(created_at), 0) FROM pending_actions)), (SELECT max(pid) FROM mails))`
+
+/**
+ * Queues work for the server and returns the id of its row, or of an identical one that waits already. Throws on
+ * a database error. Inside a transaction pass `silent`, and call `broadcastQueueStatus` after the commit.
+ */
+export function enqueueAction(
+  type: ActionType,
+  accountId: number,
+  given: object,
+  { silent = false } = {},
+): number {
+  const payload = { ...given } as Payload
+  const text = textOfPayload(accountId, payload)
+  const duplicate = findDuplicate(type, accountId, text)
+  if (duplicate) return duplicate.id
+
+  const id = Number(
+    prepared(db, INSERT_ACTION).run(type, accountId, text, 'pending', Date.now()).lastInsertRowid,
+  )
+  if (isOneOf(UID_REWRITING_ACTION_TYPES, type)) invalidateQueuedMovePidsForSync()
+  if (isOneOf(TAG_ACTION_TYPES, type)) {
+    guarded('[OfflineQueue] could not withdraw contradicted actions:', () => {
+      const opposite = type === 'add_tag' ? 'remove_tag' : 'add_tag'
+      const condition = `action_type = ? AND ${PAYLOAD_MAIL_SQL} IS ? AND +mail_account_id = ? AND +status = 'pending'`
+      // Rows of earlier versions name no mail.
+      const waiting = [idOf(payload.mail_pid), null].flatMap(pid =>
+        readActions(db, condition, opposite, pid, accountId),
+      )
+      withdrawUnstartedRows(waiting.filter(action => isSameTagTarget(action.payload, payload)))
+    })
+  }
+  if (!silent) broadcastQueueStatus()
+  return id
+}
+
+/** Queues work that its caller has begun, as `enqueueAction` and `WorkInProgress` do, in a transaction of the caller's. */
+export function insertClaimedAction(type: ActionType, accountId: number, payload: object): Statement {
+  const text = textOfPayload(accountId, { ...payload } as Payload)
+  return { sql: INSERT_ACTION, params: [type, accountId, text, 'processing', Date.now()] }
+}
+
+function textOfPayload(accountId: number, payload: Payload): string {
+  if (
+    payloadNamesUids(payload) &&
+    payloadUidPaths(payload).some(path => isMailboxSwitchPending(accountId, path))
+  )
+    payload.uids_of_old_mailbox = true
+  return JSON.stringify(stampUidGenerations(db, payload))
+}
+
+// The pluses keep the planner off the indexes that would lead it through the whole queue.
+
+/** Not when something else was queued for its mails since: there, back and there again are three moves. */
+function findDuplicate(type: ActionType, accountId: number, text: string): QueuedAction | undefined {
+  if (isOneOf(LABEL_ACTION_TYPES, type)) return undefined
+  const condition = `action_type = ? AND ${PAYLOAD_START_SQL} = substr(?, 1, 120) AND payload = ?
+    AND +mail_account_id = ? AND +status = 'pending'`
+  const same = readActions(db, condition, type, text, text, accountId).at(-1)
+  if (!same) return undefined
+  const others = readActionsBehindFor(db, same, actionMailPids(same.payload)).filter(
+    later => later.action_type !== type || JSON.stringify(later.payload) !== text,
+  )
+  return others.length > 0 ? undefined : same
+}
+
+/** Rows of earlier versions have neither the tag's id nor the mail's pid. */
+function isSameTagTarget(a: Payload, b: Payload): boolean {
+  const bothHave = (key: string) => Boolean(a[key] && b[key])
+  const agreeIn = (key: string) => bothHave(key) && a[key] === b[key]
+  if (!agreeIn(bothHave('tag_id') ? 'tag_id' : 'tag_name')) return false
+  return bothHave('mail_pid') ? agreeIn('mail_pid') : agreeIn('mailbox_path') && agreeIn('mail_uid')
+}
+
+/** Takes out actions that were just read as pending or failed. Unlike a discard it fails nothing behind them. */
+export function withdrawUnstartedRows(actions: readonly QueuedAction[]): void {
+  if (actions.length === 0) return
+  db.transaction(() => {
+    for (const { id } of actions) deleteAction(db, id)
+  })()
+}
+
+/**
+ * Takes back the waiting uploads of a draft, but for those into `exceptAccountId`, and returns how many there
+ * were. One that is being sent stays. Never throws.
+ */
+export function withdrawPendingAppendDraft(
+  draftPid: number,
+  { exceptAccountId }: { exceptAccountId?: number } = {},
+): number {
+  const withdraw = () => {
+    const uploads = readActions(db, `action_type = 'append_draft' AND status <> 'processing'`).filter(
+      ({ payload, mail_account_id }) =>
+        idOf(payload.mailPid) === draftPid && mail_account_id !== exceptAccountId,
+    )
+    withdrawUnstartedRows(uploads)
+    if (uploads.length > 0) broadcastQueueStatus()
+    return uploads.length
+  }
+  return guarded('withdrawPendingAppendDraft failed:', withdraw, 0)
+}
+
+/** Whether the account has a label action to wait for, among all or those before `beforeId`. In doubt it has. */
+export function hasUnfinishedLabelAction(accountId: number, beforeId = Number.MAX_SAFE_INTEGER): boolean {
+  const condition = `mail_account_id = ? AND id < ? AND action_type IN (${sqlListOf(LABEL_ACTION_TYPES)})`
+  const read = () => readActions(db, condition, accountId, beforeId).length > 0
+  return guarded('[OfflineQueue] could not read the queued label actions:', read, true)
+}
+
+export function getQueueCounts(): QueueCounts {
+  return prepared<QueueCounts>(
+    db,
+    `
+    SELECT count(*) FILTER (WHERE status = 'pending') AS pendingCount,
+      count(*) FILTER (WHERE status = 'failed') AS failedCount
+    FROM pending_actions
+  `,
+  ).get()!
+}
+
+/** Never throws. */
+export function broadcastQueueStatus(): void {
+  guarded('[OfflineQueue] could not announce its state:', () =>
+    broadcast('offline-queue:changed', getQueueCounts()),
+  )
+}

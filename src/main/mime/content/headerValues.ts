@@ -1,0 +1,135 @@
+import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { stripDupUidSuffix } from '#main/identity/storedId.ts'
+import type { HeaderLine } from '../parser/parsedMessage.ts'
+
+/** The most ids that an outgoing References header carries. */
+const MAX_REFERENCES = 20
+
+type HeaderList = readonly HeaderLine[] | null | undefined
+
+/** Header values by lower-case name. */
+export type HeaderRecord = Record<string, string | undefined>
+
+type MailPriority = 'high' | 'normal' | 'low'
+
+/** Reads up to the first empty line, so a whole message may be passed. */
+export function parseHeadersBuffer(bytes: Buffer | null | undefined): HeaderLine[] {
+  const headers: HeaderLine[] = []
+  let open: HeaderLine | null = null
+  for (const line of bytes ? sliceHeaderBlock(bytes).toString('utf8').split(/\r?\n/) : []) {
+    if (line === '') break
+    if (/^[ \t]/.test(line)) {
+      if (open) open.value += open.value ? ` ${line.trim()}` : line.trim()
+      continue
+    }
+    const colon = line.indexOf(':')
+    open = colon > 0 ? { key: line.slice(0, colon).trim(), value: line.slice(colon + 1).trim() } : null
+    if (open) headers.push(open)
+  }
+  return headers
+}
+
+/** The bytes before the first blank line, or all of them when there is none. */
+export function sliceHeaderBlock(source: Buffer): Buffer {
+  const crlfEnd = source.indexOf('\r\n\r\n')
+  const block = crlfEnd < 0 ? source : source.subarray(0, crlfEnd)
+  const lfEnd = block.indexOf('\n\n')
+  return lfEnd < 0 ? block : block.subarray(0, lfEnd)
+}
+
+/** The last line of a name wins; empty values are left out. */
+export function headerRecordOf(headers: readonly HeaderLine[]): HeaderRecord {
+  const record: HeaderRecord = Object.create(null)
+  for (const { key, value } of headers) {
+    if (key && value) record[key.toLowerCase()] = value
+  }
+  return record
+}
+
+function firstHeader(headers: HeaderList, name: string): string {
+  return headers?.find(({ key }) => key.toLowerCase() === name)?.value.trim() ?? ''
+}
+
+/** What `mails.mail_references` stores: a JSON list of ids without angle brackets. */
+export function buildMailReferencesValue(
+  parsed: { references?: string | readonly string[] | null; headers?: HeaderList } | null | undefined,
+  headers?: HeaderList,
+): string {
+  const ids = parsed?.references
+    ? [parsed.references].flat()
+    : firstHeader(headers ?? parsed?.headers, 'references')
+        .split(/\s+/)
+        .filter(Boolean)
+  return getSanitizedMessageId(JSON.stringify(ids))
+}
+
+/** A stored id as a header may carry it, or null: made-up and malformed ids must not go out. */
+export function toWireMessageId(messageId: unknown): string | null {
+  const printable = String(messageId ?? '').replace(/[\u0000-\u001f\u007f]/g, '')
+  const id = stripDupUidSuffix(getSanitizedMessageId(printable).trim())
+  return id.includes('@') && !/\s/.test(id) ? getFullMessageId(id) : null
+}
+
+/** In-Reply-To and References of a reply. The caller leaves out the header of a missing value. */
+export function buildThreadingHeaders(
+  inReplyTo: string | null | undefined,
+  original?: { mail_references?: unknown } | null,
+): { inReplyToFull?: string; referencesHeader?: string } {
+  if (!inReplyTo) return {}
+  const inReplyToFull = toWireMessageId(inReplyTo)
+  const chain = storedChain(original?.mail_references).map(toWireMessageId)
+  const dropped = chain.filter(id => id === null).length
+  if (dropped > 0)
+    console.warn(`[Threading] Dropped ${dropped} unusable reference(s) from the References header`)
+
+  const ids = [...new Set([...chain, inReplyToFull].filter(id => id !== null))]
+  // The first id names the thread and the last ones place the reply in it.
+  if (ids.length > MAX_REFERENCES) ids.splice(1, ids.length - MAX_REFERENCES)
+  return {
+    ...(inReplyToFull && { inReplyToFull }),
+    ...(ids.length > 0 && { referencesHeader: ids.join(' ') }),
+  }
+}
+
+function storedChain(references: unknown): unknown[] {
+  if (typeof references !== 'string') return Array.isArray(references) ? references : []
+  try {
+    const list: unknown = JSON.parse(references)
+    return Array.isArray(list) ? list : []
+  } catch {
+    return references ? [references] : []
+  }
+}
+
+/** Null without headers. */
+export function extractEmailPriority(
+  parsed: { headers?: HeaderList } | null | undefined,
+): MailPriority | null {
+  if (!parsed?.headers) return null
+  const header = (name: string) => firstHeader(parsed.headers, name).toLowerCase()
+
+  const numbered = header('x-priority')
+  if (Number.parseInt(numbered, 10) === 3) return 'normal'
+  if (/[12]/.test(numbered)) return 'high'
+  if (/[45]/.test(numbered)) return 'low'
+
+  for (const word of [header('importance'), header('x-msmail-priority')]) {
+    if (word === 'high' || word === 'normal' || word === 'low') return word
+  }
+  const priority = header('priority')
+  if (priority === 'urgent' || priority === 'high') return 'high'
+  return priority === 'non-urgent' || priority === 'low' ? 'low' : 'normal'
+}
+
+interface Addressed {
+  address?: string | null | undefined
+}
+
+/** Servers hand the empty group "undisclosed-recipients:;" back as an address without a domain. */
+export function stripUndisclosedRecipients<A extends Addressed>(list: readonly A[] | null | undefined): A[] {
+  return (list ?? []).filter(({ address }) => !/^undisclosed[-_ ]?recipients@?$/i.test(address?.trim() ?? ''))
+}
+
+export function extractEmailAddresses(list: readonly Addressed[] | null | undefined): string[] {
+  return (list ?? []).map(({ address }) => address?.trim().toLowerCase() ?? '').filter(Boolean)
+}

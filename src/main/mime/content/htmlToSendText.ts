@@ -1,0 +1,78 @@
+import { decodeHTMLStrict } from 'entities'
+import { cutOut, withoutInvisibleElements } from '../text/mailSearchText.ts'
+
+// A converted quote waits under such a mark, which has no tag and no white space for the other rules to change.
+const QUOTE_MARK = /\0Q(\d+)\0/g
+
+/** The text/plain alternative of an HTML body; '' when it has no text, and the caller then sends none. */
+export function htmlToSendPlainText(html: string | null | undefined): string {
+  if (!html) return ''
+  const visible = withoutInvisibleElements(cutOut(html.replaceAll('\0', ''), '<!--', '-->', ''), '')
+  const quotes: string[] = []
+  const textOf = (fragment: string) =>
+    htmlFragmentToText(fragment).replace(QUOTE_MARK, (_, n) => quotes[n] ?? '')
+
+  // What was read of the body and of each quote that is still open.
+  const levels = ['']
+  for (const piece of visible.split(/(<\/?blockquote\b[^<>]*>)/i)) {
+    if (/^<blockquote\b/i.test(piece)) {
+      levels.push(' ')
+    } else if (/^<\/blockquote\b/i.test(piece) && levels.length > 1) {
+      quotes.push(textOf(levels.pop()!).split('\n').map(quoteLine).join('\n'))
+      levels[levels.length - 1] += `\n\0Q${quotes.length - 1}\0\n`
+    } else {
+      levels[levels.length - 1] += piece
+    }
+  }
+  return textOf(levels.join(''))
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+function quoteLine(line: string): string {
+  return line === '' || line.startsWith('>') ? `>${line}` : `> ${line}`
+}
+
+function htmlFragmentToText(html: string): string {
+  const text = withLinkTargets(html.replace(/<img\b[^<>]*>/gi, pictureText))
+    .replace(/<li\b[^<>]*>/gi, '\n- ')
+    .replace(/<br\b[^<>]*>|<\/(?:div|tr|ul|ol|table)>/gi, '\n')
+    .replace(/<\/(?:p|h[1-6])>/gi, '\n\n')
+    .replace(/<\/li>/gi, '')
+  return decodeHTMLStrict(withoutTags(text))
+    .replace(/\r\n?/g, '\n')
+    .replace(/[ \t]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+function withoutTags(html: string): string {
+  const end = html.lastIndexOf('>') + 1
+  return (html.slice(0, end).replace(/<[^>]+>/g, ' ') + html.slice(end)).replace(/&nbsp;/gi, ' ')
+}
+
+function pictureText(tag: string): string {
+  const alt = oneLine(/\salt\s*=\s*(["'])(.*?)\1/is.exec(tag)?.[2] ?? '')
+  return alt ? ` [${alt}] ` : ' '
+}
+
+/** Puts the target of each link behind its label, unless the label says it already. */
+function withLinkTargets(html: string): string {
+  return html.replace(
+    /<a\s([^<>]*)>((?:(?!<a\s).)*?)<\/a>/gis,
+    (link, attributes: string, content: string) => {
+      const href = /(?:^|\s)href\s*=\s*(["'])(.*?)\1/is.exec(attributes)?.[2]?.trim()
+      if (href === undefined) return link
+      if (!/^(?:https?|mailto):/i.test(href)) return content
+      const target = href.replace(/^mailto:/i, '')
+      const label = oneLine(withoutTags(content))
+      if (label === '') return ` ${target} `
+      return label === href || label === target ? content : `${content} (${target})`
+    },
+  )
+}
+
+function oneLine(text: string): string {
+  return text.replace(/\s+/g, ' ').trim()
+}

@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { parseBounceMessage } from '#main/intake/kinds/BounceParser.ts'
+import { findCidImageRefs } from '../shared/cidImages.ts'
+import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
+import { htmlToSendPlainText } from './htmlToSendText.ts'
+import { mailPreview } from './MailPreviewText.ts'
+import { previewFromSource } from './sourcePreview.ts'
+
+const link = (href: string, text = href) =>
+  `<a href="${href}" target="_blank" rel="noreferrer noopener">${text}</a>`
+
+test('plain text becomes escaped HTML with quotes and links', () => {
+  const cases = {
+    'a\n\n\n\n<b>': 'a<br><br>&lt;b&gt;<br>',
+    'a\n>> b\n> > c\nd': 'a<br><blockquote><blockquote>b<br></blockquote>&gt; c<br></blockquote>d<br>',
+    '(https://x.test/a_(b)).': `(${link('https://x.test/a_(b)')}).<br>`,
+    'www.x.test?a&b, www. no': `${link('http://www.x.test?a&amp;b', 'www.x.test?a&amp;b')}, www. no<br>`,
+    'http://x.test/"onclick="y': `${link('http://x.test/')}"onclick="y<br>`,
+    'a@x.de_b@y.de': '<a href="mailto:a@x.de">a@x.de</a><a href="mailto:_b@y.de">_b@y.de</a><br>',
+  }
+  for (const [text, html] of Object.entries(cases))
+    assert.equal(plainTextToHtml(text, { flowed: false }), html)
+})
+
+test('soft line breaks are joined within one quote depth, never into a signature', () => {
+  assert.equal(unflowText('a \nb \n> c \n> d\n From e \n-- \nf'), 'a b \n> c d\nFrom e \n-- \nf')
+})
+
+test('the text alternative keeps links, lists and quoted history', () => {
+  const cases = {
+    '<style>p{}</style><!-- <b>x</b> --><img src="a">': '',
+    '<img alt=" A  logo"><ul><li>a</li><li>b</li></ul>': '[A logo]\n- a\n- b',
+    '<a href="https://x.test">Docs</a> <a href="mailto:a@x.test">a@x.test</a>':
+      'Docs (https://x.test) a@x.test',
+    'Yes<blockquote><p>one</p><p>two</p><blockquote>old</blockquote></blockquote>end':
+      'Yes\n> one\n>\n> two\n>\n>> old\nend',
+    '&amp;lt; &#8364;&nbsp;caf&eacute;': '&lt; € café',
+    '<blockquote>never closed': 'never closed',
+  }
+  for (const [html, text] of Object.entries(cases)) assert.equal(htmlToSendPlainText(html), text)
+})
+
+test('a preview is the visible text in one line', () => {
+  const cases: [html: string, text: string, preview: string][] = [
+    ['<head><title>t</title></head><p>Hello</p><P>Wor<!-- -->ld<br>&amp; you</P>', '', 'Hello World & you'],
+    ['<img src="a">', '> > quoted [cid:a] <https://x.test> www.x.test end', 'quoted end'],
+    ['__ZV_METADATA__', '', ''],
+    ['<![if !lists]>•<![endif]> a<!-- never ends <p>b</p>', '', '• a'],
+    ['\u200c \u200c 👩\u200d💻', '', '👩\u200d💻'],
+    [`${'<table>\n          '.repeat(400)}deep`, '', 'deep'],
+    [`${'a'.repeat(699)}😀`, '', `${'a'.repeat(699)}…`],
+  ]
+  for (const [html, text, preview] of cases) assert.equal(mailPreview({ html, text }), preview)
+})
+
+test('a raw message gives a preview even when its HTML is cut off', () => {
+  const source = [
+    'Content-Type: multipart/mixed; boundary=b',
+    '',
+    '--b',
+    'Content-Disposition: attachment',
+    '',
+    'a file',
+    '--b',
+    'Content-Type: multipart/alternative; boundary="b2"',
+    '',
+    '--b2',
+    'Content-Type: text/html; charset=latin1',
+    'Content-Transfer-Encoding: quoted-printable',
+    '',
+    `Gr=FC=DFe${'<i></i>'.repeat(20_000)}`,
+    '--b2--',
+    '--b--',
+  ].join('\r\n')
+  assert.equal(previewFromSource(source), 'Grüße')
+})
+
+test('hostile text takes no longer than its length', () => {
+  const units = [
+    'a',
+    'a@',
+    '<',
+    '<a href="x">',
+    '<img ',
+    '<img alt="',
+    '<!--',
+    '<div>',
+    '<style>',
+    '[cid:',
+    ' ',
+    '>',
+    'Recipient:',
+  ]
+  for (const unit of units) {
+    const text = `${unit.repeat(300_000 / unit.length)}cid:`
+    const { user: before } = process.cpuUsage()
+    plainTextToHtml(text, { flowed: true })
+    htmlToSendPlainText(text)
+    mailPreview({ html: text, text })
+    findCidImageRefs(text)
+    parseBounceMessage({ from: [{ address: 'mailer-daemon@x' }], html: text, headers: null, attachments: [] })
+    assert.ok(process.cpuUsage().user - before < 2_000_000, unit)
+  }
+})

@@ -1,0 +1,65 @@
+import { isSyncKeyFile } from '../parts/cryptoStructure.ts'
+import { textPartsOf } from '../parts/mailContent.ts'
+import { leavesOf, type MessagePart, partsOfStructure } from '../parts/partRoles.ts'
+import { isMediaType } from '../raw/MimeRaw.ts'
+import { isTNEFAttachment } from '../tnef/tnefParts.ts'
+import {
+  allNodes,
+  ownNodes,
+  partContentType,
+  type Structure,
+  type StructureNode,
+  structurePartFilename,
+} from './EmbeddedMessageFilter.ts'
+
+/** A larger file never travels just for the key import. */
+const MAX_KEY_FILE_BYTES = 512 * 1024
+/** A FETCH names every section that it wants. */
+export const MAX_TEXT_SECTIONS = 50
+
+/** The parts from which a message is shown without its source. */
+export interface TextPartChoice {
+  texts: MessagePart[]
+  /** The machine-readable parts of bounces and read receipts. */
+  reports: MessagePart[]
+  keys: MessagePart[]
+}
+
+export function chooseTextParts(structure: Structure): TextPartChoice {
+  if (!structure) return { texts: [], reports: [], keys: [] }
+  const root = partsOfStructure(structure)
+  const leaves = leavesOf(root)
+  return {
+    texts: textPartsOf(root)
+      .filter(({ node }) => !isUnreadPart(node))
+      .slice(0, MAX_TEXT_SECTIONS),
+    reports: leaves.filter(({ role }) => role === 'report').slice(0, MAX_TEXT_SECTIONS),
+    keys: leaves.filter(part => part.role === 'file' && isKeyPart(part)).slice(0, MAX_TEXT_SECTIONS),
+  }
+}
+
+function isUnreadPart(node: StructureNode): boolean {
+  return !node.childNodes && !isMediaType(partContentType(node))
+}
+
+/** A server gives no type that it could not read. The message itself may tell what such a part is. */
+export function hasUnreadPart(structure: Structure): boolean {
+  return allNodes(structure).some(isUnreadPart)
+}
+
+/** Whether a message shows more than its text parts tell: a winmail.dat holds text and files of its own. */
+export function needsWholeMessage(structure: Structure): boolean {
+  const isTnef = (node: StructureNode) => isTNEFAttachment(structurePartFilename(node), partContentType(node))
+  return hasUnreadPart(structure) || ownNodes(structure).some(isTnef)
+}
+
+function isKeyPart({ node, type }: MessagePart): boolean {
+  const file = { contentType: type, filename: structurePartFilename(node) }
+  return (node.size ?? 0) <= MAX_KEY_FILE_BYTES && isSyncKeyFile(file)
+}
+
+/** The root of a single-part message answers to "1". The search goes into embedded messages. */
+export function findStructurePart(structure: Structure, section: string): StructureNode | null {
+  if (structure && !structure.part && !structure.childNodes?.length) return section === '1' ? structure : null
+  return allNodes(structure).find(node => node.part === section) ?? null
+}

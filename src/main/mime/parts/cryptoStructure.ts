@@ -1,0 +1,131 @@
+import type { FetchMessageObject } from 'imapflow'
+import { type StructureNode, structurePartFilename } from '../content/EmbeddedMessageFilter.ts'
+import { normalizeDisposition } from '../InlineAttachmentRule.ts'
+import { asBuffer, type MimeParams, parseMimeParams, topLevelContentType } from '../raw/MimeRaw.ts'
+import { isTNEFChildPartId } from '../tnef/tnefParts.ts'
+
+// Whether a message is signed or encrypted, judged by its own top-level type alone: an attached or forwarded
+// part says nothing about the mail that carries it.
+
+/** Begins the part id of a file inside an encrypted mail. */
+export const ENCRYPTED_PART_PREFIX = 'ENC:'
+
+const MAX_KEY_FILE_BYTES = 5 * 1024 * 1024
+
+const PKCS7_MIME = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
+const PKCS7_SIGNATURE = ['application/pkcs7-signature', 'application/x-pkcs7-signature']
+
+type Structure = StructureNode | null | undefined
+type Message = { bodyStructure?: Structure; source?: FetchMessageObject['source'] | null }
+type SmimeSignedKind = 'detached' | 'opaque'
+
+function typeOfStructure(structure: Structure): MimeParams {
+  return labelled({ value: parseMimeParams(structure?.type).value, params: structure?.parameters ?? {} })
+}
+
+function typeOfSource(source: Uint8Array | null | undefined): MimeParams {
+  return ownCryptoType(source && topLevelContentType(source))
+}
+
+/** Of a Content-Type. Some gateways send an S/MIME message as a file that only its name tells. */
+export function ownCryptoType(contentType: string | null | undefined): MimeParams {
+  return labelled(parseMimeParams(contentType))
+}
+
+function labelled(type: MimeParams): MimeParams {
+  const isUnlabelled =
+    type.value === 'application/octet-stream' && type.params.name?.toLowerCase() === 'smime.p7m'
+  return isUnlabelled ? { ...type, value: 'application/pkcs7-mime' } : type
+}
+
+function parameter({ params }: MimeParams, name: string): string {
+  return parseMimeParams(params[name]).value
+}
+
+function isEncryptedContainer(type: MimeParams): boolean {
+  if (type.value === 'multipart/encrypted') return parameter(type, 'protocol') === 'application/pgp-encrypted'
+  return (
+    PKCS7_MIME.includes(type.value) &&
+    ['', 'enveloped-data', 'authenveloped-data', 'signed-data'].includes(parameter(type, 'smime-type'))
+  )
+}
+
+function isPgpMimeSigned(type: MimeParams): boolean {
+  return type.value === 'multipart/signed' && parameter(type, 'protocol') === 'application/pgp-signature'
+}
+
+function smimeSignedKind(type: MimeParams): SmimeSignedKind | null {
+  if (type.value === 'multipart/signed' && PKCS7_SIGNATURE.includes(parameter(type, 'protocol')))
+    return 'detached'
+  return PKCS7_MIME.includes(type.value) && parameter(type, 'smime-type') === 'signed-data' ? 'opaque' : null
+}
+
+/** The content exists only once the container is opened; that holds for an opaque S/MIME signature too. */
+export function isEncryptedContainerStructure(structure: Structure): boolean {
+  return isEncryptedContainer(typeOfStructure(structure)) || wrappedEnvelope(structure) !== null
+}
+
+/**
+ * The encrypted part of a message to which a mailing list or a gateway has added texts of its own below. An encrypted
+ * file that somebody attached stands below a text, beside another file or under a name of its own.
+ */
+export function wrappedEnvelope(structure: Structure): StructureNode | null {
+  if (typeOfStructure(structure).value !== 'multipart/mixed') return null
+  const [first, ...others] = structure?.childNodes ?? []
+  const isOwn = ['', 'smime.p7m'].includes(structurePartFilename(first).toLowerCase())
+  const isNote = (part: StructureNode) =>
+    /^text\/(?:plain|html)$/i.test(part.type) &&
+    normalizeDisposition(part.disposition) !== 'attachment' &&
+    structurePartFilename(part) === ''
+  return first && isOwn && isEncryptedContainer(typeOfStructure(first)) && others.every(isNote) ? first : null
+}
+
+/** The header block alone will do, and so no texts below the container are seen. */
+export function isEncryptedContainerSource(source: Uint8Array | null | undefined): boolean {
+  return isEncryptedContainer(typeOfSource(source))
+}
+
+export function isEncryptedContainerMessage({ bodyStructure, source }: Message): boolean {
+  return bodyStructure ? isEncryptedContainerStructure(bodyStructure) : isEncryptedContainerSource(source)
+}
+
+export function isPgpMimeSignedStructure(structure: Structure): boolean {
+  return isPgpMimeSigned(typeOfStructure(structure))
+}
+
+export function isPgpMimeSignedMessage({ bodyStructure, source }: Message): boolean {
+  return isPgpMimeSignedStructure(bodyStructure) || isPgpMimeSigned(typeOfSource(source))
+}
+
+export function smimeSignedKindOfStructure(structure: Structure): SmimeSignedKind | null {
+  return smimeSignedKind(typeOfStructure(structure))
+}
+
+export function smimeSignedKindOfMessage({ bodyStructure, source }: Message): SmimeSignedKind | null {
+  return smimeSignedKindOfStructure(bodyStructure) ?? smimeSignedKind(typeOfSource(source))
+}
+
+/** A file inside an encrypted mail or a winmail.dat: the server must not be asked for it. */
+export function isSyntheticPartId(partId: unknown): boolean {
+  return isTNEFChildPartId(partId) || (typeof partId === 'string' && partId.startsWith(ENCRYPTED_PART_PREFIX))
+}
+
+/** Whether an attachment may hold an OpenPGP key. */
+export function isSyncKeyFile(file: { contentType?: string | null; filename?: string | null }): boolean {
+  const type = parseMimeParams(file.contentType).value
+  if (type === 'application/pgp-signature' || type === 'application/pgp-encrypted') return false
+  return type === 'application/pgp-keys' || /\.(?:asc|pgp|gpg)$/i.test(file.filename ?? '')
+}
+
+/** Whether the key import reads a parsed file: a key file, or a text with a key in it. */
+export function mayHoldKey(file: {
+  contentType: string
+  filename: string
+  content?: Uint8Array | null
+}): boolean {
+  if (!file.content || file.content.length > MAX_KEY_FILE_BYTES) return false
+  if (isSyncKeyFile(file)) return true
+  return (
+    /text\/plain/i.test(file.contentType) && asBuffer(file.content).includes('BEGIN PGP PUBLIC KEY BLOCK')
+  )
+}

@@ -1,0 +1,31 @@
+import { classifyAppendRefusal, describeImapRefusal } from '#main/connections/imapErrors.ts'
+import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { accountNameOf } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { createThrottle } from './shared/moveRefusal.ts'
+
+const READ_ONLY_REFUSAL = /\[(NOPERM|READ-ONLY)\]|read.?only|permission denied/i
+const NOTICE_INTERVAL_MS = 10_000
+
+const isNoticeDue = createThrottle(NOTICE_INTERVAL_MS)
+
+/** Mails cannot be taken out of the folder: a move would leave them in two places. */
+export function readOnlyFolderError(): ImapCommandRejectedError {
+  return new ImapCommandRejectedError('delete', 'read-only folder')
+}
+
+/** The answer of a move only says which mails stayed. Where the user can do something about it, this says what. */
+export function explainRefusal(accountId: number, error: unknown): void {
+  const isReadOnly =
+    (error instanceof ImapCommandRejectedError && error.operation === 'delete') ||
+    READ_ONLY_REFUSAL.test(describeImapRefusal(error))
+  const reason =
+    classifyAppendRefusal(error) === 'over-quota' ? 'mailboxFull' : isReadOnly && 'readOnlyFolder'
+  if (!reason || !isNoticeDue(`${accountId} ${reason}`)) return
+  broadcast('show-toast', {
+    type: 'error',
+    title: t(`mailActions.refused.${reason}Title`),
+    message: t(`mailActions.refused.${reason}`, { account: accountNameOf(accountId) }),
+  })
+}

@@ -1,0 +1,193 @@
+import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { IS_ONLY_HERE, releaseDraftsOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
+import { isShuttingDown } from '#main/connections/SyncState.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
+import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
+import {
+  type DeletionTarget,
+  eligibleRowsSql,
+  normalizeReconcileTargets,
+  type Place,
+} from '#main/localCopy/mails/ReconcileDeleteGuard.ts'
+import { HAND_SNOOZE_OVER_SQL } from '#main/localCopy/mails/snoozeRows.ts'
+import { announceThreadCounts, settleThreadsAsync } from '#main/localCopy/mails/ThreadSettle.ts'
+import { replayPendingMailDeletionsCore } from '#main/localCopy/queue/PendingMailDeletions.ts'
+import { mailsInUse } from '#main/owed/removals.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+
+/**
+ * The one way in which the sync deletes rows. Tags, notes and pins hang off a mail's identity and
+ * need nothing here; its snooze and its history hang off the row and go to a surviving copy.
+ */
+
+const DELETE_BATCH_SIZE = 200
+
+export interface DeletionOrder extends Place {
+  mailboxPath: string
+  targets: readonly DeletionTarget[]
+}
+
+/** Pids; one that exists nowhere any more is in no list. */
+interface DeletionResult {
+  deleted: number[]
+  /** No longer at the place that the target names. */
+  keptElsewhere: number[]
+  keptMoving: number[]
+  /** This device still needs them: a move, a draft or a sent mail that the server lacks. */
+  keptOwed: number[]
+}
+
+interface MigrationPair {
+  ghost: number
+  survivor: number
+}
+
+/** Writes on the worker: the caller must hold neither `transactionLock` nor a transaction. */
+export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<DeletionResult> {
+  const { mailAccountId, mailboxId } = order
+  const targets = normalizeReconcileTargets(order.targets)
+  const result: DeletionResult = { deleted: [], keptElsewhere: [], keptMoving: [], keptOwed: [] }
+  if (targets.length === 0) return result
+  const doomed = new Set(targets.map(({ pid }) => pid))
+  const threadIds = new Set<string>()
+
+  for (const chunk of chunkArray(targets, DELETE_BATCH_SIZE)) {
+    const pairs = await guarded(
+      '[sync] Child migration before reconcile delete failed:',
+      () => findSurvivors({ mailAccountId, mailboxId }, chunk, doomed),
+      [],
+    )
+    // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
+    const free = withoutRowsInUse(chunk, result)
+    if (free.length === 0) continue
+    const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs)
+    for (const { pid, thread_id } of removed) {
+      result.deleted.push(pid)
+      if (thread_id) threadIds.add(thread_id)
+    }
+    result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
+    releaseDraftsOnlyHere(mailboxId, free)
+  }
+
+  await guarded('[sync] Settling the thread counts after the reconcile delete failed:', async () =>
+    announceThreadCounts(await settleThreadsAsync(dbAsync, threadIds)),
+  )
+  logKeptReconcileRows(order.mailboxPath, result)
+  console.info(`Removed ${result.deleted.length} messages from ${maskName(order.mailboxPath)}`)
+  return result
+}
+
+function withoutRowsInUse(targets: DeletionTarget[], result: DeletionResult): DeletionTarget[] {
+  const pids = targets.map(({ pid }) => pid)
+  const inUse = guarded(
+    '[sync] could not tell which mails are still needed, none is deleted:',
+    () => mailsInUse(pids),
+    new Set(pids),
+  )
+  return targets.filter(({ pid }) => {
+    if (inUse.has(pid)) result.keptOwed.push(pid)
+    else if (activeMovePids.has(pid)) result.keptMoving.push(pid)
+    else return true
+    return false
+  })
+}
+
+/** For each row another copy of its message in the account: one with a body first, then the oldest. */
+async function findSurvivors(
+  place: Place,
+  targets: DeletionTarget[],
+  doomed: ReadonlySet<number>,
+): Promise<MigrationPair[]> {
+  const eligible = eligibleRowsSql(place, targets)
+  // Mails under a made-up id have no identity: different mails share such an id.
+  const copies = await dbAsync.all<MigrationPair>(
+    `SELECT gone.pid AS ghost, copy.pid AS survivor
+     FROM mails AS gone CROSS JOIN mails AS copy
+       ON copy.mail_identity = gone.mail_identity AND copy.mail_account_id = gone.mail_account_id
+     WHERE gone.pid IN (${eligible.sql}) AND instr(gone.mail_identity, '@') > 0 AND copy.pid <> gone.pid
+     ORDER BY ${bodyStateSql('copy.mail_body')} <> 'present', copy.pid`,
+    [eligible.params],
+  )
+  const usable = copies.filter(copy => !doomed.has(copy.survivor))
+  return [...Map.groupBy(usable, ({ ghost }) => ghost).values()].map(([best]) => best!)
+}
+
+async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: MigrationPair[]) {
+  const { sql, params } = eligibleRowsSql(place, targets)
+  const eligible = `${sql} AND NOT ${IS_ONLY_HERE}
+    AND NOT EXISTS (SELECT 1 FROM mail_accounts WHERE id = @mailAccountId AND account_type = 'local')`
+  const statement = (text: string, more?: object): Statement => ({
+    sql: text,
+    params: [{ ...params, ...more }],
+  })
+  const mayMigrate = `mail_pid = @ghost AND mail_pid IN (${eligible})
+    AND EXISTS (SELECT 1 FROM mails WHERE pid = @survivor)`
+  const migrations = targets.flatMap(target => {
+    const pair = pairs.find(({ ghost }) => ghost === target.pid)
+    if (!pair) return []
+    const own = { ...pair, targets: JSON.stringify([target]) }
+    return [
+      `${HAND_SNOOZE_OVER_SQL} AND ${mayMigrate}`,
+      `UPDATE thread_events SET mail_pid = @survivor WHERE ${mayMigrate} AND (event_type <> 'reaction'
+       OR NOT EXISTS (SELECT 1 FROM thread_events WHERE mail_pid = @survivor AND event_type = 'reaction'))`,
+    ].map(text => statement(text, own))
+  })
+  const reads = [
+    `SELECT pid FROM mails WHERE pid IN (SELECT value ->> 'pid' FROM json_each(@targets))`,
+    `SELECT pid, thread_id FROM mails WHERE pid IN (${eligible})`,
+  ].map((text): Statement => ({ ...statement(text), method: 'all' }))
+  const deletes = [
+    // Another program may have moved them, and they turn up elsewhere.
+    noteLeavingMailsSql(eligible),
+    ...deleteMailsWithTracesSql(eligible, 'stay'),
+  ].map(text => statement(text))
+
+  type Results = [{ pid: number }[], { pid: number; thread_id: string | null }[]]
+  const [existing, removed] = await dbAsync
+    .batch<Results>([...reads, ...migrations, ...deletes])
+    .catch(error => {
+      if (migrations.length === 0) throw error
+      console.error('[sync] Child migration before reconcile delete failed, deleting without it:', error)
+      return dbAsync.batch<Results>([...reads, ...deletes])
+    })
+  return { existing: existing.map(({ pid }) => pid), removed }
+}
+
+function logKeptReconcileRows(mailboxPath: string, result: DeletionResult): void {
+  const moved = result.keptElsewhere.length
+  const moving = result.keptMoving.length
+  const owed = result.keptOwed.length
+  if (moved + moving + owed === 0) return
+  console.info(
+    `[sync] reconcile kept ${moved + moving + owed} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, owed ${owed}`,
+  )
+}
+
+/** Carries out the deletions that an interrupted sync recorded; without an account, those of all. */
+export async function replayPendingMailDeletions(accountId?: number): Promise<number> {
+  const completed = await replayPendingMailDeletionsCore(
+    {
+      deleteMissing: ({ mailAccountId, mailboxPath, targets }) =>
+        deleteMissingMessagesAsync({
+          mailAccountId,
+          mailboxId: formatMailboxId(mailboxPath, mailAccountId),
+          mailboxPath,
+          targets,
+        }),
+      shouldAbort: isShuttingDown,
+    },
+    accountId,
+  )
+  if (completed > 0) {
+    console.info(`[sync] Replayed ${completed} pending mail deletion(s) from a previous run`)
+    broadcast('refresh-all-mail-data-from-db')
+  }
+  return completed
+}

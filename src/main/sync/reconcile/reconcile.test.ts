@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { trackActiveMovePids } from '#main/actions/move/activeMoves.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { deleteMissingMessagesAsync, replayPendingMailDeletions } from './guardedDeletion.ts'
+import { healOrphanedDupRows } from './OrphanedDupRows.ts'
+import { planUidRemap } from './uidRemapPlan.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+async function accountWith(mails: string[]) {
+  const account = await world.addAccount()
+  for (const mail of mails) await account.append('INBOX', mail)
+  await account.sync()
+  return { account, pids: account.rows('INBOX').map(({ pid }) => pid) as [number, number, number, number] }
+}
+
+test('a deletion touches only the rows that are still where they were judged', async () => {
+  const { account, pids } = await accountWith([testMail(), testMail(), testMail(), testMail()])
+  const [gone, renumbered, moved, moving] = pids
+  db.prepare('UPDATE mails SET uid = 9 WHERE pid = ?').run(renumbered)
+  db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(account.mailboxId('Sent'), moved)
+  const endMove = trackActiveMovePids([moving])
+  const result = await deleteMissingMessagesAsync({
+    mailAccountId: account.id,
+    mailboxId: account.mailboxId('INBOX'),
+    mailboxPath: 'INBOX',
+    targets: pids.map((pid, index) => ({ pid, uid: index + 1 })),
+  })
+  endMove()
+  assert.deepEqual(result, {
+    deleted: [gone],
+    keptElsewhere: [renumbered, moved],
+    keptMoving: [moving],
+    keptOwed: [],
+  })
+})
+
+test('deletions that were recorded before a quit are carried out once', async () => {
+  const { account, pids } = await accountWith([testMail(), testMail()])
+  persistPendingMailDeletions(account.id, 'INBOX', [{ pid: pids[0], uid: 1 }])
+  assert.deepEqual([await replayPendingMailDeletions(), await replayPendingMailDeletions()], [1, 0])
+  assert.deepEqual(
+    account.rows('INBOX').map(({ pid }) => pid),
+    [pids[1]],
+  )
+})
+
+test('a sent copy without a UID is never deleted, and takes its UID once the server has it', async () => {
+  const { account, pids } = await accountWith([testMail(), testMail()])
+  db.prepare('UPDATE mails SET uid = NULL, uid_validity = NULL WHERE pid IN (?, ?)').run(pids[0], pids[1])
+  await (await account.other('INBOX')).messageDelete('1', { uid: true })
+  await account.sync()
+  assert.deepEqual(
+    account.rows('INBOX').map(({ pid, uid }) => [pid, uid]),
+    [
+      [pids[0], null],
+      [pids[1], 2],
+    ],
+  )
+})
+
+test('the oldest second copy takes the plain Message-ID once the first has gone', async () => {
+  const mail = testMail({ headers: { 'Message-ID': '<thrice@example.org>' } })
+  const { account } = await accountWith([mail, mail, mail])
+  const isPlain = ({ message_id }: { message_id: string }) => message_id === 'thrice@example.org'
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(account.rows('INBOX').find(isPlain)!.pid)
+  assert.equal((await healOrphanedDupRows()).renamed, 1)
+  assert.deepEqual(
+    account
+      .rows('INBOX')
+      .sort((a, b) => a.pid - b.pid)
+      .map(isPlain),
+    [true, false],
+  )
+})
+
+test('a remap places a row under a made-up id only when one mail proves it', () => {
+  const rows = (...ids: string[]) => ids.map((message_id, index) => ({ pid: index + 1, uid: 1, message_id }))
+  const cases: [ids: string[], server: Record<string, number[]>, provable: boolean, outcome: string][] = [
+    [['a@x__dup_uid3', 'a@x'], { 'a@x': [10, 20] }, true, '2:20 1:10 | |'],
+    [['a@x__dup_uid3', 'a@x'], { 'a@x': [20] }, true, '2:20 | 1 |'],
+    [['f00'], { f00: [7] }, true, '1:7 | |'],
+    [['f00'], { f00: [7] }, false, '| | 1'],
+    [['f00'], { f00: [7, 8] }, true, '| | 1'],
+    [['f00', 'ba5'], { f00: [7], ba5: [7] }, true, '| | 1 2'],
+  ]
+  for (const [ids, server, fallbackProvable, outcome] of cases) {
+    const plan = planUidRemap(rows(...ids), new Map(Object.entries(server)), { fallbackProvable })
+    const assigned = [...plan.assigned].map(pair => pair.join(':'))
+    assert.equal([...assigned, '|', ...plan.unplaced, '|', ...plan.dropped].join(' '), outcome)
+  }
+})

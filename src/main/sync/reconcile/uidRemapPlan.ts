@@ -1,0 +1,69 @@
+import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
+import type { FolderRow } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+
+interface RemapPlan {
+  /** The new UID of each pid. */
+  assigned: Map<number, number>
+  /** Rows for which the folder has no UID. */
+  unplaced: number[]
+  /** Rows under a made-up id that cannot be tied to one mail; their mails are fetched again. */
+  dropped: number[]
+}
+
+/**
+ * Matches rows with the UIDs of a renumbered folder by Message-ID. Different mails can share a
+ * made-up id, so it only counts between one row and one UID, and only when every mail of the folder
+ * is accounted for (`fallbackProvable`).
+ *
+ * A draft keeps its Message-ID when it is continued elsewhere. With the `sizes` of the mails a row only takes the
+ * copy that it knows: its next upload deletes the one that it names.
+ */
+export function planUidRemap(
+  locals: readonly FolderRow[],
+  serverUidsByIdentity: ReadonlyMap<string, readonly number[]>,
+  {
+    fallbackProvable = false,
+    sizes,
+  }: { fallbackProvable?: boolean; sizes?: ReadonlyMap<number, number> } = {},
+): RemapPlan {
+  const plan: RemapPlan = { assigned: new Map(), unplaced: [], dropped: [] }
+  const rows = locals.map(({ pid, message_id, size }) => {
+    const stored = (message_id ?? '').replace(/[<>]/g, '')
+    const identity = stripDupUidSuffix(stored)
+    return { pid, identity, size, isSecondCopy: identity !== stored }
+  })
+  const madeUp: { pid: number; uid: number }[] = []
+
+  // A mail that shares its Message-ID with others is known by more, so it chooses first.
+  const isNamesake = (identity: string) => withoutStoredSuffixes(identity) !== identity
+  const groups = [...Map.groupBy(rows, row => row.identity)].sort(
+    ([a], [b]) => Number(isNamesake(b)) - Number(isNamesake(a)),
+  )
+  const taken = new Set<number>()
+  for (const [identity, copies] of groups) {
+    const uids = (serverUidsByIdentity.get(identity) ?? [])
+      .filter(uid => !taken.has(uid))
+      .sort((a, b) => b - a)
+    if (isFallbackMessageId(identity)) {
+      const isProven = fallbackProvable && copies.length === 1 && uids.length === 1
+      if (isProven) madeUp.push({ pid: copies[0]!.pid, uid: uids[0]! })
+      else plan.dropped.push(...copies.map(({ pid }) => pid))
+      continue
+    }
+    copies.sort((a, b) => Number(a.isSecondCopy) - Number(b.isSecondCopy) || a.pid - b.pid)
+    for (const { pid, size } of copies) {
+      const uid = uids.find(uid => !taken.has(uid) && (!sizes || sizes.get(uid) === size))
+      if (uid) plan.assigned.set(pid, uid)
+      else plan.unplaced.push(pid)
+      if (uid) taken.add(uid)
+    }
+  }
+
+  // A mail without Message-ID has two made-up ids, and a row under each may claim it.
+  for (const [uid, claims] of Map.groupBy(madeUp, claim => claim.uid)) {
+    if (claims.length === 1) plan.assigned.set(claims[0]!.pid, uid)
+    else plan.dropped.push(...claims.map(({ pid }) => pid))
+  }
+  return plan
+}
