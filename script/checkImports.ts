@@ -13,6 +13,8 @@ const VALUE_IMPORT = /^(?:import|export) (?!type\b)[^'=]*?from '([#.][^']+)'|\bi
 
 const DELETION = /\bDELETE\s+FROM\s+(mails|mailboxes|mail_accounts)\b/i
 
+const DELETER = 'src/main/localCopy/mails/deletions.ts'
+
 const SNOOZE_WRITE = /\b(INSERT INTO|UPDATE( OR \w+)?|DELETE FROM) snoozed_mails\b/
 const SNOOZE_WRITER = 'src/main/localCopy/mails/snoozeRows.ts'
 
@@ -54,11 +56,9 @@ for await (const file of glob('src/**/*.{ts,vue}')) {
   const imported: string[] = []
   importsOf.set(file, imported)
   const text = await readFile(file, 'utf8')
-  const [, table] = (!isIn(file, 'main/owed') && DELETION.exec(text)) || []
+  const [, table] = (file !== DELETER && DELETION.exec(text)) || []
   if (table) {
-    console.log(
-      `${file} deletes from ${table}: use src/main/localCopy/mails/deletions.ts, and ask what must stay`,
-    )
+    console.log(`${file} deletes from ${table}: use ${DELETER}, and ask what must stay`)
     process.exitCode = 1
   }
   if (file !== SNOOZE_WRITER && !isIn(file, 'main/schema') && SNOOZE_WRITE.test(text)) {

@@ -1,5 +1,4 @@
 import { scheduleGmailLabelBackfill } from '#main/actions/bulk/GmailLabelBackfill.ts'
-import { removeMailAccount, removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isDebugLoggingEnabled } from '#main/foundation/log/Logger.ts'
@@ -52,9 +51,6 @@ export const accountRequests = {
 
   'mail-account:key-summary': (_event, accountId) => accountKeySummary(Number(accountId)),
   'mail-account:unfinished': (_event, accountId) => unfinishedWorkOf(Number(accountId)),
-  'delete-mailaccount': (_event, accountId, options) => removeMailAccount(Number(accountId), options),
-  'delete-mailaccount-batched': (_event, accountId, options) =>
-    removeMailAccountInSteps(Number(accountId), options),
   'create-local-mailbox': (_event, name, parentPath) =>
     guarded(
       'create-local-mailbox failed:',

@@ -290,8 +290,6 @@ export interface AccountRequests {
   'gmail-tag-labels:set': (accountId: number, enabled: boolean) => boolean
   'mail-account:key-summary': (accountId: number) => AccountKeySummary
   'mail-account:unfinished': (accountId: number) => UnfinishedWork
-  'delete-mailaccount': (accountId: number, options?: AccountRemovalOptions) => boolean
-  'delete-mailaccount-batched': (accountId: number, options?: AccountRemovalOptions) => boolean
   'create-local-mailbox': (
     name: string,
     parentPath?: string,

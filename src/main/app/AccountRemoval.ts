@@ -30,6 +30,7 @@ import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPoo
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { settleQueuedMovesForAccountRemoval } from '#main/queue/endings/sweeps.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Handlers } from '#main/runtime/requests.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { clearPendingMassRemoval } from '#main/sync/PendingMassRemoval.ts'
@@ -105,6 +106,12 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
     sql: deleteAccountSql('@accountId'),
   },
 ]
+
+export const accountRemovalRequests = {
+  'delete-mailaccount': (_event, accountId, options) => removeMailAccount(Number(accountId), options),
+  'delete-mailaccount-batched': (_event, accountId, options) =>
+    removeMailAccountInSteps(Number(accountId), options),
+} satisfies Handlers
 
 /** Blocks the app for as long as it takes. False when the account is still there, or never was. */
 export function removeMailAccount(accountId: number, options?: AccountRemovalOptions): Promise<boolean> {

@@ -1,9 +1,12 @@
+import type { AccountRemovalOptions } from '#main/accounts/channels.ts'
 import type { UpdateMessage } from './updates/updateState.ts'
 
 /** What needs an address or a registration that a release supplies. */
 export type BuildOffers = Record<'google' | 'microsoft' | 'zoom' | 'updates', boolean>
 
 export interface AppRequests {
+  'delete-mailaccount': (accountId: number, options?: AccountRemovalOptions) => boolean
+  'delete-mailaccount-batched': (accountId: number, options?: AccountRemovalOptions) => boolean
   'app:get-build-offers': () => BuildOffers
   'import-export:take-request': () => 'import' | 'export' | null
   'app:restart': () => boolean

@@ -1,4 +1,5 @@
 import type { Subsystem } from '#main/runtime/requests.ts'
+import { accountRemovalRequests } from './AccountRemoval.ts'
 import type { AppRequests } from './channels.ts'
 import { restartRequests } from './exit/shutdown.ts'
 import { takeSaveAnswer } from './exit/windowSaves.ts'
@@ -7,7 +8,13 @@ import { shellRequests, tellOthersOfShortcuts } from './shellRequests.ts'
 import { updateRequests } from './updates/autoUpdates.ts'
 
 export const appSubsystem: Subsystem<AppRequests> = {
-  requests: { ...shellRequests, ...updateRequests, ...restartRequests, ...importExportRequests },
+  requests: {
+    ...accountRemovalRequests,
+    ...shellRequests,
+    ...updateRequests,
+    ...restartRequests,
+    ...importExportRequests,
+  },
   messages: {
     'shortcuts-settings-changed': tellOthersOfShortcuts,
     'compose:save-for-quit:done': takeSaveAnswer,

@@ -1,10 +1,14 @@
 import { t } from '#main/i18n/mainI18n.ts'
+import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
+import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
 import { loadOrClose } from '#main/runtime/modalChildWindow.ts'
 import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
+import type { ClickedMail } from '#main/runtime/SystemNotifications.ts'
 import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import { nextWindowPlacement } from '#main/runtime/windowCascade.ts'
 import { buildWindowTitle } from '#main/runtime/windowTitle.ts'
+import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { displays } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
@@ -45,4 +49,15 @@ export function createThreadWindow({
   window.once('closed', () => threadWindows.delete(window))
   loadOrClose(window, buildRendererUrl('thread-window'), 'ThreadWindow')
   return window
+}
+
+export function openMailOfNotification({ mailPid, subject }: ClickedMail): void {
+  if (refuseWhileLocked()) return
+  try {
+    if (getMailForMailPid(mailPid)) createThreadWindow({ mailPid, subject })
+    else revealMainWindow()
+  } catch (error) {
+    console.error('[notification] opening the mail failed:', error)
+    revealMainWindow()
+  }
 }

@@ -1,9 +1,11 @@
 import type { Subsystem } from '#main/runtime/requests.ts'
+import { provideClickedMailOpener } from '#main/runtime/SystemNotifications.ts'
 import { app } from '#platform/app.ts'
 import { badgeRequests } from './badge/UnreadBadge.ts'
 import { changelogRequests } from './changelog/ChangelogParser.ts'
 import type { DesktopRequests } from './channels.ts'
 import { createFolder } from './createFolder.ts'
+import { openMailOfNotification } from './createThreadWindow.ts'
 import { filePickerRequests } from './filePickers.ts'
 import { windowRequests } from './IPC-WindowAPI.ts'
 import { licenseRequests } from './licenses.ts'
@@ -39,6 +41,7 @@ export const desktopSubsystem: Subsystem<DesktopRequests> = {
   },
   join() {
     app.on('page-created', registerEditorContextMenu)
+    provideClickedMailOpener(openMailOfNotification)
     provideNoticeReplies({ openWindow: openReplyComposeFromNotification, send: sendInlineReply })
   },
 }

@@ -1,6 +1,3 @@
-import { createThreadWindow } from '#main/desktop/createThreadWindow.ts'
-import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
-import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { notifications } from '#platform/notifications.ts'
 import type { SystemNotification } from '#platform/types.ts'
 import { isLeaving } from './exitState.ts'
@@ -11,7 +8,11 @@ const MAX_HELD = 100
 export const MAX_BODY_CHARS = 240
 
 /** What a click on a notification opens. */
-export type ClickTarget = 'main-window' | { mailPid: number; subject?: string | null }
+export type ClickTarget = 'main-window' | ClickedMail
+export interface ClickedMail {
+  mailPid: number
+  subject?: string | null
+}
 
 type Label =
   | 'new-mail'
@@ -25,6 +26,11 @@ type Label =
   | 'outbox'
 
 const held = new Set<SystemNotification>()
+let openMail: (mail: ClickedMail) => void = revealMainWindow
+
+export function provideClickedMailOpener(open: (mail: ClickedMail) => void): void {
+  openMail = open
+}
 
 /**
  * The one way to show a system notification. The caller sees to it that the text tells nothing
@@ -52,22 +58,11 @@ function holdNotification(notification: SystemNotification, label: Label, opens:
   notification.on('click', () => {
     if (!held.delete(notification) || isLeaving()) return
     if (opens === 'main-window') revealMainWindow()
-    else openMailFromNotification(opens)
+    else openMail(opens)
   })
   notification.on('close', () => held.delete(notification))
   notification.on('failed', reason => {
     console.warn(`[${label}] notification failed:`, reason)
     held.delete(notification)
   })
-}
-
-function openMailFromNotification({ mailPid, subject }: Exclude<ClickTarget, string>): void {
-  if (refuseWhileLocked()) return
-  try {
-    if (getMailForMailPid(mailPid)) createThreadWindow({ mailPid, subject })
-    else revealMainWindow()
-  } catch (error) {
-    console.error('[notification] opening the mail failed:', error)
-    revealMainWindow()
-  }
 }

@@ -2,10 +2,10 @@ import { join } from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
 import { getDatabaseEncryptionKey } from '#main/database/encryption/databaseKey.ts'
 import { localDataResetAt } from '#main/database/encryption/localDataReset.ts'
+import { tableExists } from '#main/database/schemaProbes.ts'
 import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { LOCAL_MAIL_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { hasTable } from '#main/tags/keywords/tagSnapshot.ts'
 import { app } from '#platform/app.ts'
 import type { RawMessage, StoredMessage } from './LocalMailFiles.ts'
 import { listStoreEntries, readRawFile, removeStoreFiles, tryUnlink, writeRawFile } from './LocalMailFiles.ts'
@@ -66,7 +66,7 @@ export function discardUnreferencedRaw(file: string): boolean {
 
 /** For a backup, which passes the connection of its snapshot. */
 export function listReferencedRawFiles(conn: Connection = db): { file: string; size: number }[] {
-  const named = hasTable(conn, 'local_mail_sources')
+  const named = tableExists(conn, 'local_mail_sources')
     ? conn.prepare<[], string>(NAMED_FILES).pluck().all()
     : []
   const sizeOf = new Map(listStoreEntries(localMailStoreDir()).files.map(({ rel, size }) => [rel, size]))

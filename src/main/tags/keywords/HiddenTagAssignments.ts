@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import { hasTable } from './tagSnapshot.ts'
+import { tableExists } from '#main/database/schemaProbes.ts'
 
 /** The messages that a hidden tag was on. Mails in Local Folders have no server to learn that from again. */
 
@@ -15,12 +15,12 @@ const RESTORE = `
     AND EXISTS (SELECT 1 FROM mails m WHERE m.mail_account_id = h.mail_account_id AND m.mail_identity = h.identity)`
 
 export function keepHiddenAssignments(db: Connection, tagId: number, group: string): number {
-  return hasTable(db, 'hidden_tag_assignments') ? db.prepare(KEEP).run({ group, tagId }).changes : 0
+  return tableExists(db, 'hidden_tag_assignments') ? db.prepare(KEEP).run({ group, tagId }).changes : 0
 }
 
 /** Returns how many came back; the group keeps none afterwards. */
 export function restoreHiddenAssignments(db: Connection, group: string, tagId: number): number {
-  if (!hasTable(db, 'hidden_tag_assignments')) return 0
+  if (!tableExists(db, 'hidden_tag_assignments')) return 0
   const restored = db.prepare(RESTORE).run({ group, tagId }).changes
   db.prepare('DELETE FROM hidden_tag_assignments WHERE hidden_group = ?').run(group)
   return restored
@@ -28,10 +28,10 @@ export function restoreHiddenAssignments(db: Connection, group: string, tagId: n
 
 /** Those that nothing can show again: their group is no longer hidden, or their account is gone. */
 export function dropOrphanedHiddenAssignments(db: Connection): void {
-  if (!hasTable(db, 'hidden_tag_assignments') || !hasTable(db, 'ignored_tag_keywords')) return
+  if (!tableExists(db, 'hidden_tag_assignments') || !tableExists(db, 'ignored_tag_keywords')) return
   db.exec(`
     DELETE FROM hidden_tag_assignments
     WHERE hidden_group NOT IN (SELECT hidden_group FROM ignored_tag_keywords WHERE hidden_group IS NOT NULL)`)
-  if (!hasTable(db, 'mail_accounts')) return
+  if (!tableExists(db, 'mail_accounts')) return
   db.exec('DELETE FROM hidden_tag_assignments WHERE mail_account_id NOT IN (SELECT id FROM mail_accounts)')
 }

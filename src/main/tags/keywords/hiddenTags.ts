@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { tableExists } from '#main/database/schemaProbes.ts'
 import { sortByText } from '#main/foundation/collation.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import type { HiddenTag } from '../channels.ts'
@@ -12,7 +13,7 @@ import {
 } from './HiddenTagAssignments.ts'
 import { insertMapping, keywordsOf, labelsOf, primaryLabel, tagIdForName } from './TagKeywordStore.ts'
 import { insertTag, nameForServerKeyword } from './tagAdoption.ts'
-import { hasTable, invalidateTagKeywords, type Mapping, type MappingKind, mappingKey } from './tagSnapshot.ts'
+import { invalidateTagKeywords, type Mapping, type MappingKind, mappingKey } from './tagSnapshot.ts'
 
 /**
  * A hidden tag is gone from this device while the server and other programs keep its keywords and labels.
@@ -64,7 +65,7 @@ export function hideTagServerKeywords(db: Connection, tagId: number): string {
 }
 
 export function listHiddenTags(db: Connection, namer?: TagNamer): HiddenTag[] {
-  if (!hasTable(db, 'ignored_tag_keywords')) return []
+  if (!tableExists(db, 'ignored_tag_keywords')) return []
   const rows = db.prepare<[], HiddenRow>(HIDDEN_ROWS).all()
   // What was hidden before groups existed stands alone.
   const groups = Map.groupBy(rows, row => row.hidden_group ?? mappingKey(row.kind, row.keyword))
@@ -99,7 +100,7 @@ export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer)
 }
 
 export function hiddenGroupOf(db: Connection, kind: MappingKind, value: string): string | null {
-  if (!hasTable(db, 'ignored_tag_keywords')) return null
+  if (!tableExists(db, 'ignored_tag_keywords')) return null
   const group = db.prepare<[string, string], string | null>(
     'SELECT hidden_group FROM ignored_tag_keywords WHERE kind = ? AND value = ?',
   )

@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { tableExists } from '#main/database/schemaProbes.ts'
 import { tagNameKey } from '../tagNameRules.ts'
 
 /** The three small tag tables in memory: the sync asks about every keyword of every message. */
@@ -56,11 +57,6 @@ export function tagSnapshot(db: Connection): TagSnapshot {
   return snapshot
 }
 
-/** The keyword tables are missing after a migration that failed; tags then work with derived keywords. */
-export function hasTable(db: Connection, name: string): boolean {
-  return db.prepare(`SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?`).get(name) !== undefined
-}
-
 // Values are read as `keyword`: under that column name a label such as "[2024]" is not taken for JSON.
 const MAPPINGS = `
   SELECT kind, value AS keyword, tag_id, is_primary, origin FROM tag_keywords ORDER BY is_primary DESC, value`
@@ -76,7 +72,8 @@ interface MappingRow {
 
 function load(db: Connection): TagSnapshot {
   const rowsOf = (table: string, sql: string) =>
-    hasTable(db, table) ? db.prepare<[], MappingRow>(sql).all() : []
+    // A migration that failed leaves none; tags then work with derived keywords.
+    tableExists(db, table) ? db.prepare<[], MappingRow>(sql).all() : []
   const tags = db.prepare<[], { id: number; name: string }>('SELECT id, name FROM tags ORDER BY id').all()
   const names = new Map(tags.map(tag => [tag.id, tag.name]))
   const mappings = rowsOf('tag_keywords', MAPPINGS)
