@@ -54,11 +54,6 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
     'mail.server.server1.socketType': 0,
     'mail.server.server1.realuserName': USER,
   })
-  execFileSync('sed', [
-    '-i',
-    's/@imap.example.test/@127.0.0.1/',
-    join(profile, 'ImapMail/imap.example.test/msgFilterRules.dat'),
-  ])
   const listing = () => execFileSync('find', [profile, '-printf', '%p %s %T@\n'], { encoding: 'utf8' })
   const before = listing()
   const found = await scan(profile)
@@ -123,6 +118,35 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
   assert.equal(listAutomationRules().length, 3)
   assert.equal(column('SELECT id FROM signatures').length, 1)
   assert.equal(listing(), before)
+})
+
+test('filters, signature and outgoing server are found where a moved Thunderbird profile has them', async () => {
+  const home = newHome({
+    'New disk/Post/msgFilterRules.dat':
+      'name="Any"\nenabled="yes"\naction="Move to folder"\nactionValue="imap://ann@old.example.test/Bills%20%26%20more"\ncondition="OR (subject,contains,a) OR (subject,contains,b)"\n',
+    'New disk/Ann.txt': 'Ann <3',
+  })
+  const profile = writeThunderbirdProfile(home, {
+    'mail.server.server1.hostname': 'old.example.test',
+    'mail.server.server1.userName': 'ann',
+    'mail.server.server1.realhostname': 'imap.example.test',
+    'mail.server.server1.realuserName': 'ann@example.test',
+    'mail.server.server1.directory-rel': '[ProfD]../../New disk/Post',
+    'mail.identity.id1.attach_signature': true,
+    'mail.identity.id1.sig_file': '/old/disk/Ann.txt',
+    'mail.identity.id1.sig_file-rel': '[ProfD]../../New disk/Ann.txt',
+    'mail.smtp.defaultserver': '',
+    'mail.smtpservers': 'smtp1',
+  })
+  const { accounts, rules, signatures } = await scan(profile)
+  assert.equal(accounts[0]!.outgoingServer.hostname, 'smtp.example.test')
+  assert.deepEqual(rules[0]!.actions, [
+    { type: 'move', value: 'imap://ann%40example.test@imap.example.test/Bills%20%26%20more' },
+  ])
+  assert.equal(
+    signatures.find(({ associatedAccounts }) => associatedAccounts)?.contentHtml,
+    '<p>Ann &lt;3</p>',
+  )
 })
 
 test('a hostile profile leads to no password store or provider token, out of its folders or into a hang', async () => {

@@ -51,6 +51,12 @@ export const findEvolutionProfiles = (places: Places) =>
       : 'no-data'
   })
 
+/** Older versions wrote 3 for IMAP, which newer ones write for a mailbox on this computer. */
+const isFormerClawsImap = (accounts: string) =>
+  /^protocol=3[ \t]*$/m.test(accounts) &&
+  /^receive_server=\S/m.test(accounts) &&
+  !/^config_version=([2-9]|\d\d)/m.test(accounts)
+
 export function findClawsMailProfiles({ home, flatpak }: Places): FoundProfile[] {
   const candidates = [
     { name: 'Claws Mail', path: join(home, '.claws-mail') },
@@ -59,7 +65,8 @@ export function findClawsMailProfiles({ home, flatpak }: Places): FoundProfile[]
   return linuxProfiles(candidates, folder => {
     const accounts = join(folder, 'accountrc')
     if (probeFileAccess(accounts) === 'denied') return 'permission-required'
-    if (hasLine(accounts, /^protocol=[01][ \t]*$/m)) return 'ready'
+    if (hasLine(accounts, /^protocol=[01][ \t]*$/m) || isFormerClawsImap(readSmallText(accounts)))
+      return 'ready'
     const hasRules = fileNamesKey(join(folder, 'matcherrc'), 'rulename')
     return hasRules || hasLine(join(folder, 'tagsrc'), /^\d+\t./m) ? 'rules-only' : 'no-data'
   })

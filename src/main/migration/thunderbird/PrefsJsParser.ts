@@ -52,6 +52,20 @@ export const getAccounts = (prefs: Prefs) => grouped(prefs, /^mail\.account\.(ac
 /** Empty for a pref that is missing or no text. */
 export const prefText = (value: PrefValue | undefined) => (typeof value === 'string' ? value : '')
 
+/** "[ProfD]" stands for the profile's folder. Undefined for a pref of another form. */
+export function pathFromProfile(profilePath: string, value: PrefValue | undefined): string | undefined {
+  const path = prefText(value)
+  return path.startsWith('[ProfD]') ? join(profilePath, path.slice('[ProfD]'.length)) : undefined
+}
+
+/** What the user changed later stands in the "real" prefs; the others only name the account's folder and its URLs. */
+export function signInOf(server: PrefRecord): { host: string; username: string } {
+  return {
+    host: prefText(server.realhostname) || prefText(server.hostname),
+    username: prefText(server.realuserName) || prefText(server.userName),
+  }
+}
+
 /** The first is the account's own identity. */
 export const identityIdsOf = (account: PrefRecord) =>
   prefText(account.identities)

@@ -4,7 +4,7 @@ import { basename, isAbsolute, join } from 'node:path'
 import { isDirectory, orElse, readBoundedText, statOf } from '../detection/fileProbes.ts'
 import type { FolderLevel, FolderRole, MailFolderSource, ParsedMailFolder } from '../importModel.ts'
 import type { ClientId } from '../shared/clients.ts'
-import { getMailServers, type PrefRecord, type Prefs, prefText } from './PrefsJsParser.ts'
+import { getMailServers, type PrefRecord, type Prefs, pathFromProfile, prefText } from './PrefsJsParser.ts'
 
 const MAX_DEPTH = 32
 /** In the order of precedence: role, its folder flag, its file name at the top of a store. */
@@ -88,13 +88,10 @@ function cacheOfStore(cache: FolderCache, dir: string): FolderCache {
   return own
 }
 
-function storeDirectory(profilePath: string, server: PrefRecord): string | undefined {
-  const [relative, absolute] = [prefText(server['directory-rel']), prefText(server.directory)]
-  const candidates = [
-    ...(relative.startsWith('[ProfD]') ? [join(profilePath, relative.slice('[ProfD]'.length))] : []),
-    ...(isAbsolute(absolute) ? [absolute] : []),
-  ]
-  return candidates.find(isDirectory)
+/** Where the server's data lies, which the user may have moved out of the profile. */
+export function storeDirectory(profilePath: string, server: PrefRecord): string | undefined {
+  const paths = [pathFromProfile(profilePath, server['directory-rel']), prefText(server.directory)]
+  return paths.find(path => path && isAbsolute(path) && isDirectory(path))
 }
 
 /** Links are not followed, so the walk can neither circle nor leave the store. */

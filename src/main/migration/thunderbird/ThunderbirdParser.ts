@@ -21,6 +21,7 @@ import {
   type Prefs,
   prefText,
   readPrefs,
+  signInOf,
 } from './PrefsJsParser.ts'
 import { findThunderbirdMailFolders } from './ThunderbirdMailFolders.ts'
 import { parseTags } from './ThunderbirdTagList.ts'
@@ -86,15 +87,17 @@ function extractAccounts(prefs: Prefs, sourceClient: ClientId): ParsedAccount[] 
     getIdentities(prefs),
     getSmtpServers(prefs),
   ]
+  const inUse = prefText(prefs.get('mail.smtpservers')).split(',')
   const smtpOf = (identity?: PrefRecord) =>
-    smtpServers.get(prefText(identity?.smtpServer || prefs.get('mail.smtp.defaultserver')))
+    [identity?.smtpServer, prefs.get('mail.smtp.defaultserver'), ...inUse]
+      .map(key => smtpServers.get(prefText(key).trim()))
+      .find(Boolean)
 
   return [...getAccounts(prefs)].flatMap(([id, account]) => {
     const server = servers.get(prefText(account.server))
     if (server?.type !== 'imap') return []
     const [own, ...further] = identityIdsOf(account).map(identityId => identities.get(identityId))
-    // What the user changed later stands in the "real" prefs; the others only name the account's folder.
-    const hostname = prefText(server.realhostname) || prefText(server.hostname)
+    const { host: hostname, username } = signInOf(server)
     const email = prefText(own?.useremail)
     const security = convertSocketType(server.socketType)
     return {
@@ -107,7 +110,7 @@ function extractAccounts(prefs: Prefs, sourceClient: ClientId): ParsedAccount[] 
         hostname,
         port: Number(server.port) || (security === 'ssl' ? 993 : 143),
         security,
-        username: prefText(server.realuserName) || prefText(server.userName) || email,
+        username: username || email,
       },
       outgoingServer: outgoingServerOf(smtpOf(own), email),
       ...(server.authMethod === AUTH_METHOD_OAUTH && signInAt(hostname, true)),

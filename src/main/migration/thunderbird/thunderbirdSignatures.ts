@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { orElse, readBoundedText } from '../detection/fileProbes.ts'
 import type { ParsedSignature } from '../importModel.ts'
@@ -9,7 +10,7 @@ import {
   signatureFileKind,
 } from '../SignatureText.ts'
 import type { ClientId } from '../shared/clients.ts'
-import { getIdentities, type Prefs, prefText } from './PrefsJsParser.ts'
+import { getIdentities, type PrefRecord, type Prefs, pathFromProfile, prefText } from './PrefsJsParser.ts'
 
 const SIGNATURE_MAX_BYTES = 4 * 1024 * 1024
 
@@ -44,7 +45,7 @@ export function parseSignatures(
       identity.htmlSigFormat === true ? text : plainTextSignatureToHtml(text),
       !signsWithFile,
     )
-    const file = orElse(() => readSignatureFile(prefText(identity.sig_file)), undefined)
+    const file = orElse(() => readSignatureFile(signatureFileOf(profilePath, identity)), undefined)
     if (file)
       offer(
         `thunderbird-sig-file-${identityId}`,
@@ -57,10 +58,15 @@ export function parseSignatures(
   return [...byContent.values()]
 }
 
-function readSignatureFile(location: string) {
-  const path = location.startsWith('file://')
-    ? decodeURIComponent(location.slice('file://'.length))
-    : location
+/** A profile that was moved keeps the whole path of the old place. */
+function signatureFileOf(profilePath: string, identity: PrefRecord): string {
+  const beside = pathFromProfile(profilePath, identity['sig_file-rel'])
+  if (beside && existsSync(beside)) return beside
+  const location = prefText(identity.sig_file)
+  return location.startsWith('file://') ? decodeURIComponent(location.slice('file://'.length)) : location
+}
+
+function readSignatureFile(path: string) {
   const [name, kind] = [basename(path), signatureFileKind(path)]
   if (!path.trim() || kind === 'image' || isPasswordStore(path)) return undefined
   const content = readBoundedText(path, SIGNATURE_MAX_BYTES)

@@ -28,8 +28,9 @@ export function readAppleMailAccounts(rows: InternetAccountRow[]): ParsedAccount
     const owner = imap.parentPk === null ? imap : rows.find(row => row.pk === imap.parentPk)
     if (!owner || owner.mailEnabled === false) return []
     return (
-      (owner.type === APPLE_ACCOUNT_TYPE.iCloud ? iCloudAccount(imap, owner) : imapAccount(imap, smtpRows)) ??
-      []
+      (owner.type === APPLE_ACCOUNT_TYPE.iCloud
+        ? iCloudAccount(imap, owner)
+        : imapAccount(imap, owner, smtpRows)) ?? []
     )
   })
   return uniqueByAddress(accounts)
@@ -43,9 +44,14 @@ export function appleMailAccountAddress({ props, description, username }: Accoun
   )
 }
 
-function imapAccount(imap: InternetAccountRow, smtpRows: InternetAccountRow[]): ParsedAccount | undefined {
+/** An entry that belongs to another, such as a Google account's, can leave its address and login to that one. */
+function imapAccount(
+  imap: InternetAccountRow,
+  owner: InternetAccountRow,
+  smtpRows: InternetAccountRow[],
+): ParsedAccount | undefined {
   const { props } = imap
-  const email = appleMailAccountAddress(imap)
+  const email = appleMailAccountAddress(imap) || appleMailAccountAddress(owner)
   const incoming = serverOf(imap, 993, email)
   if (!incoming || !email) return undefined
   const sending = sendingEntry(imap, smtpRows)
@@ -110,7 +116,7 @@ function securityOf({ SSLEnabled, SSLIsDirect }: Dictionary, serverPort: number)
   return isOff(SSLIsDirect) ? 'starttls' : securityOfPort(serverPort)
 }
 
-/** The SMTP entry that the account names, else the only one with its login. */
+/** The SMTP entry that the account names, else the only one with its login or with its owner. */
 function sendingEntry(
   imap: InternetAccountRow,
   smtpRows: InternetAccountRow[],
@@ -118,8 +124,11 @@ function sendingEntry(
   const wanted = text(imap.props.SendingAccountIdentifier).toLowerCase()
   const named = wanted && smtpRows.find(row => row.identifier.toLowerCase() === wanted)
   if (named) return named
-  const sameLogin = smtpRows.filter(row => row.username === imap.username && text(row.props.Hostname))
-  return imap.username && sameLogin.length === 1 ? sameLogin[0] : undefined
+  const withHost = smtpRows.filter(row => text(row.props.Hostname))
+  const candidates = imap.username
+    ? withHost.filter(row => row.username === imap.username)
+    : withHost.filter(row => imap.parentPk !== null && row.parentPk === imap.parentPk)
+  return candidates.length === 1 ? candidates[0] : undefined
 }
 
 function senderOf({ props }: AccountEntry, email: string, furtherNames: string[]) {

@@ -30,12 +30,13 @@ const addresses = (...emails: string[]) => emails.map(EmailAddress => ({ EmailAd
 const properties = (owner: number, values: object) =>
   Object.entries(values).map(([key, value]) => [owner, key, keyedArchive(value)])
 
-const [IMAP, SMTP, APPLE_ID] = [11, 12, 13]
+const [IMAP, SMTP, APPLE_ID, GOOGLE] = [11, 12, 13, 14]
 const internetAccounts = sqliteFile({
   'ZACCOUNTTYPE (Z_PK, ZIDENTIFIER)': [
     [IMAP, 'com.apple.account.IMAP'],
     [SMTP, 'com.apple.account.SMTP'],
     [APPLE_ID, 'com.apple.account.AppleAccount'],
+    [GOOGLE, 'com.apple.account.Google'],
   ],
   'ZACCOUNT (Z_PK, ZACCOUNTTYPE, ZPARENTACCOUNT, ZIDENTIFIER, ZACCOUNTDESCRIPTION, ZUSERNAME, ZACTIVE)': [
     [1, IMAP, null, WORK, 'Work', 'ann@corp', 1],
@@ -45,6 +46,9 @@ const internetAccounts = sqliteFile({
     [5, IMAP, null, INACTIVE, 'old@a.test', 'old', 0],
     [6, IMAP, null, 'mail-off', 'off@a.test', 'off', 1],
     [7, IMAP, null, 'google', null, 'ann@gmail.com', 1],
+    [8, GOOGLE, null, 'parent', 'Google', 'bea@gmail.com', 1],
+    [9, IMAP, 8, 'child', null, null, 1],
+    [10, SMTP, 8, 'sending', null, null, 1],
   ],
   'ZACCOUNTPROPERTY (ZOWNER, ZKEY, ZVALUE)': [
     ...properties(1, {
@@ -65,6 +69,8 @@ const internetAccounts = sqliteFile({
     ...properties(5, { Hostname: 'old.a.test' }),
     ...properties(6, { Hostname: 'imap.a.test' }),
     ...properties(7, { Hostname: 'imap.gmail.com', AuthenticationScheme: 'xoauth2', Token: 'SECRET' }),
+    ...properties(9, { Hostname: 'imap.gmail.com', AuthenticationScheme: 'xoauth2' }),
+    ...properties(10, { Hostname: 'smtp.gmail.com' }),
   ],
   'ZDATACLASS (Z_PK, ZNAME)': [[9, keyedArchive('com.apple.Dataclass.Mail')]],
   'Z_2ENABLEDDATACLASSES (Z_2ENABLEDACCOUNTS, Z_7ENABLEDDATACLASSES)': [
@@ -72,6 +78,7 @@ const internetAccounts = sqliteFile({
     [3, 9],
     [6, 8],
     [7, 9],
+    [8, 9],
   ],
 })
 
@@ -85,6 +92,7 @@ test("the system's account database gives the accounts, from either profile path
     `${WORK} | ann@a.test | ann@corp at imap.a.test:143 starttls | sender at smtp.a.test:2465 ssl | password`,
     'cloud | ann@me.com | ann@me.com at imap.mail.me.com:993 ssl | ann@me.com at smtp.mail.me.com:587 starttls | app password',
     'google | ann@gmail.com | ann@gmail.com at imap.gmail.com:993 ssl | ann@gmail.com at imap.gmail.com:587 starttls | oauth google',
+    'child | bea@gmail.com | bea@gmail.com at imap.gmail.com:993 ssl | bea@gmail.com at smtp.gmail.com:587 starttls | oauth google',
   ])
   assert.deepEqual(
     scan.accounts.map(({ displayName, aliases, requiresServerConfig }) => [
@@ -96,6 +104,7 @@ test("the system's account database gives the accounts, from either profile path
       ['Ann', [{ email: 'info@a.test', displayName: 'Ann' }], undefined],
       ['Ann Lee', [], undefined],
       ['ann', [], true],
+      ['bea', [], undefined],
     ],
   )
   assert.doesNotMatch(JSON.stringify(scan), /SECRET/)

@@ -4,6 +4,7 @@ import { appendFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { accountLine, actionLines, conditionLines, folderWith, scanUntouched } from '#test/otherPrograms.ts'
+import { detectClient } from '../../../detection/ClientDetector.ts'
 import { mapRule } from '../../../mapping/RuleMapper.ts'
 import { clawsMailParser } from './ClawsMailParser.ts'
 
@@ -14,6 +15,21 @@ const accountrc = [
   '[Account: 3]\nprotocol=1\nuser_id=bob@example.com\nreceive_server=mail.example.com\nssl_imap=1\nsmtp_auth_method=32\noauth2_auth_provider=3\nsignature_type=1\nsignature_path=fortune',
   '[Account: 4]\naddress=pop@example.org\nreceive_server=pop.example.org\nset_popport=1\npop_port=1110\nsignature_path=mail/../.signature\n',
 ].join('\n')
+
+test('an IMAP account of an older version, which numbered the protocols otherwise, is found', async t => {
+  const found = async (block: string) => {
+    const home = folderWith(t, {
+      '.claws-mail/accountrc': `[Account: 1]\nprotocol=3\naddress=ada@example.org\n${block}`,
+    })
+    const [profile] = detectClient('claws-mail', { platform: 'linux', home, env: {} }).profiles
+    const { accounts } = await clawsMailParser.parseProfile(profile!.path)
+    return [profile!.dataState, ...accounts.map(({ incomingServer }) => incomingServer.type)]
+  }
+  const server = 'receive_server=imap.example.org\n'
+  assert.deepEqual(await found(server), ['ready', 'imap'])
+  assert.deepEqual(await found(`config_version=1\n${server}`), ['ready', 'imap'])
+  assert.deepEqual(await found(`config_version=4\n${server}`), ['no-data'], 'a mailbox on this computer')
+})
 
 const scanRules = (t: TestContext, lines: string[]) =>
   scanUntouched(

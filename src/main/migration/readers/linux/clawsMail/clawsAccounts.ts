@@ -6,6 +6,8 @@ import { isAddress, lookUp, port } from '../../values.ts'
 
 const PROTOCOL_POP3 = 0
 const PROTOCOL_IMAP = 1
+/** Of the settings' form before 2, where 3 was not yet a mailbox on this computer. */
+const FORMER_PROTOCOL_IMAP = 3
 const IMAP_AUTH_OAUTH2 = 256
 const SMTP_AUTH_OAUTH2 = 32
 const SECURITIES: Record<string, ServerSecurity> = { 1: 'ssl', 2: 'starttls' }
@@ -49,7 +51,12 @@ function readClawsAccountBlocks(accountrc: string) {
 function readAccount(id: number, setting: Setting): ParsedAccount | undefined {
   const integer = (key: string) => (Number.isInteger(Number(setting(key))) ? Number(setting(key)) : 0)
   const email = [setting('address'), setting('user_id')].find(isAddress)
-  if (!email || ![PROTOCOL_POP3, PROTOCOL_IMAP].includes(integer('protocol'))) return undefined
+  const isFormerImap =
+    integer('protocol') === FORMER_PROTOCOL_IMAP &&
+    integer('config_version') < 2 &&
+    setting('receive_server') !== ''
+  const protocol = isFormerImap ? PROTOCOL_IMAP : integer('protocol')
+  if (!email || ![PROTOCOL_POP3, PROTOCOL_IMAP].includes(protocol)) return undefined
 
   function server(protocol: 'imap' | 'pop3' | 'smtp', hostKey: string) {
     const name = protocol === 'pop3' ? 'pop' : protocol
@@ -58,7 +65,7 @@ function readAccount(id: number, setting: Setting): ParsedAccount | undefined {
     const defaultPort = protocol === 'smtp' && security !== 'ssl' ? 25 : usualPort(protocol, security)
     return { hostname: setting(hostKey), port: enteredPort ?? defaultPort, security }
   }
-  const type = integer('protocol') === PROTOCOL_IMAP ? 'imap' : 'pop3'
+  const type = protocol === PROTOCOL_IMAP ? 'imap' : 'pop3'
   const username = setting('user_id') || email
   const smtpLogin = setting('use_smtp_auth') === '1' ? setting('smtp_user_id') || username : undefined
   const usesOAuth =
