@@ -1,11 +1,9 @@
 import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { storeKindOfOpened } from '#main/intake/mailKind.ts'
 import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
-import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { ENCRYPTED_FAILED_NOTICE_BODY } from '#main/mime/content/encryptedNotices.ts'
 import { previewFromText } from '#main/mime/content/MailPreviewText.ts'
@@ -35,6 +33,7 @@ import {
   fetchCheckedSource,
   loadCryptoMailRow,
   senderOfRow,
+  writeFindings,
 } from './cryptoMailRow.ts'
 import { type MailCryptoContext, type MailCryptoResult, processMailCrypto } from './mailCrypto.ts'
 
@@ -86,7 +85,7 @@ export async function decryptStoredMail(pid: number, options: DecryptOptions): P
       ? { ok: true as const, source: options.source }
       : await fetchCheckedSource(row)
     if (!fetched.ok) {
-      if (fetched.reason === 'no-source' && options.mode === 'follow-up') await write(pid, 'no-source')
+      if (fetched.reason === 'no-source' && options.mode === 'follow-up') await write(row, 'no-source')
       return { ok: false, status: fetched.reason, error: fetched.error }
     }
     const result = await decryptAndWrite(row, fetched.source, options)
@@ -151,7 +150,7 @@ async function decryptAndWrite(
           [],
         )
       : []
-    await write(pid, 'done', { ...columns, ...body }, () =>
+    await write(row, 'done', { ...columns, ...body }, () =>
       writeEncryptedAttachmentRows(pid, files.slice(0, MAX_ATTACHMENT_ROWS), isContainer),
     )
     rememberDecryption(pid, { sessionKeys, innerMime: files.length > 0 ? innerMime : undefined })
@@ -173,18 +172,18 @@ async function decryptAndWrite(
     const isSigned = columns.pgp_status === 'signed' || columns.smime_status === 'signed'
     if (!isSigned || (mode === 'follow-up' && wasDecrypted(current)))
       return settleAsPlain(current, 'This message is not encrypted.')
-    await write(pid, 'done', { ...columns, ...body })
+    await write(row, 'done', { ...columns, ...body })
     return { ok: true, status: 'signed' }
   }
 
   if (mode === 'follow-up' && wasDecrypted(current) && !current.lacks_body) {
-    await write(pid, encryption)
+    await write(row, encryption)
   } else if (mode === 'follow-up') {
     const { html, text } = shown ?? FAILED_NOTICE
     const notice = { ...columns, mail_body: html, mail_preview: previewFromText(text) }
     // What this app cannot open may open elsewhere.
     const container = encryption === 'failed' && isContainer ? containerFile(source) : []
-    await write(pid, encryption, notice, () => writeEncryptedAttachmentRows(pid, container, isContainer))
+    await write(row, encryption, notice, () => writeEncryptedAttachmentRows(pid, container, isContainer))
   }
   const error = columns.pgp_error ?? columns.smime_error
   return { ok: false, status: STATUS_OF[encryption], error: error === null ? null : String(error) }
@@ -206,21 +205,17 @@ function wasDecrypted({ pgp_status, smime_status }: CryptoMailRow): boolean {
 }
 
 async function settleAsPlain(row: CryptoMailRow, error: string): Promise<DecryptResult> {
-  if (row.crypto_content_status) await write(row.pid, 'done')
+  if (row.crypto_content_status) await write(row, 'done')
   return { ok: false, status: 'not-encrypted', error }
 }
 
 function write(
-  pid: number,
+  row: CryptoMailRow,
   status: CryptoContentStatus,
   columns: MailRow = {},
   alongWith?: () => void,
 ): Promise<void> {
-  return withTransactionLock(
-    db.transaction(() => {
-      if (updateMailByPidInDB(pid, { ...columns, crypto_content_status: status })) alongWith?.()
-    }),
-  )
+  return writeFindings(row, { ...columns, crypto_content_status: status }, alongWith)
 }
 
 /** A file that is listed again keeps its row, which an open window still points at. */

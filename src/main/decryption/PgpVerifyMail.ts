@@ -1,7 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
@@ -17,6 +15,7 @@ import {
   fetchCheckedSource,
   loadCryptoMailRow,
   senderOfRow,
+  writeFindings,
 } from './cryptoMailRow.ts'
 import { shownBySignature, tryDecryptPgpMessage } from './pgpDecryption.ts'
 
@@ -54,7 +53,7 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   if (!fetched.ok) {
     if (fetched.reason !== 'no-source') return { ok: false, error: fetched.error }
     return write(
-      pid,
+      row,
       pgpSignatureColumns(
         row.pgp_status ? keylessVerdict('error', 'source-unavailable') : keylessVerdict('none'),
       ),
@@ -64,7 +63,7 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   if (row.pgp_status === 'decrypted') {
     const opened = await decryptAgain(row, source)
     return write(
-      pid,
+      row,
       pgpSignatureColumns(opened?.status === 'decrypted' ? opened.signature : keylessVerdict('error')),
     )
   }
@@ -77,27 +76,24 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   )
   // The mail may have been decrypted meanwhile, and then has a verdict of its own.
   if (!awaitsCheck(loadCryptoMailRow(pid) ?? row)) return { ok: true, changed: false }
-  if (!result) return write(pid, { pgp_status: null, ...pgpSignatureColumns(keylessVerdict('none')) })
+  if (!result) return write(row, { pgp_status: null, ...pgpSignatureColumns(keylessVerdict('none')) })
   const columns = {
     pgp_status: 'signed',
     ...pgpSignatureColumns(result.verdict),
     ...(await checkedBodyColumns((await shownBySignature(result)) ?? shownBodyOf(parsed))),
   }
-  return write(pid, columns, { dropsSignatureFile: result.kind === 'pgp-mime' })
+  return write(row, columns, { dropsSignatureFile: result.kind === 'pgp-mime' })
 }
 
 async function write(
-  pid: number,
+  row: CryptoMailRow,
   columns: MailRow,
   { dropsSignatureFile = false } = {},
 ): Promise<VerifyAnswer> {
-  await withTransactionLock(
-    db.transaction(() => {
-      updateMailByPidInDB(pid, columns)
-      if (dropsSignatureFile) db.prepare(DELETE_SIGNATURE_FILE).run(pid)
-    }),
-  )
-  broadcast('mail-crypto-content-updated', { pids: [pid] })
+  await writeFindings(row, columns, () => {
+    if (dropsSignatureFile) db.prepare(DELETE_SIGNATURE_FILE).run(row.pid)
+  })
+  broadcast('mail-crypto-content-updated', { pids: [row.pid] })
   return { ok: true, changed: true }
 }
 
@@ -128,7 +124,7 @@ export function recheckDecryptedSignature(
     if (opened?.status !== 'decrypted')
       return { ok: false, reason: opened?.status === 'encrypted-key-missing' ? 'key-missing' : 'failed' }
     putSessionKeys(pid, opened.sessionKeys)
-    await write(pid, pgpSignatureColumns(opened.signature))
+    await write(row, pgpSignatureColumns(opened.signature))
     return { ok: true, state: opened.signature?.state ?? null }
   }
   return guarded(`[PgpVerifyMail] checking the signature of pid=${pid} again failed:`, recheck, {

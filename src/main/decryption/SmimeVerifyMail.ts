@@ -1,7 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
@@ -9,7 +7,14 @@ import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { type IncomingSmimeResult, processIncomingSMIME } from '#main/smime/SMIMEMailProcessor.ts'
 import type { VerifyAnswer } from './channels.ts'
-import { checkedBodyColumns, fetchCheckedSource, loadCryptoMailRow, senderOfRow } from './cryptoMailRow.ts'
+import {
+  type CryptoMailRow,
+  checkedBodyColumns,
+  fetchCheckedSource,
+  loadCryptoMailRow,
+  senderOfRow,
+  writeFindings,
+} from './cryptoMailRow.ts'
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
 
 const AWAITS_CHECK = `smime_status = 'signed' AND smime_signature_valid IS NULL`
@@ -62,7 +67,7 @@ async function verify(pid: number, { source: given, announce = true }: VerifyOpt
 
   const fetched = given ? ({ ok: true, source: given } as const) : await fetchCheckedSource(row)
   if (!fetched.ok) {
-    if (fetched.reason === 'no-source') return store(pid, { status: 'not-smime' }, announce)
+    if (fetched.reason === 'no-source') return store(row, { status: 'not-smime' }, announce)
     return { ok: false, error: fetched.error || fetched.reason }
   }
   const { source } = fetched
@@ -70,7 +75,7 @@ async function verify(pid: number, { source: given, announce = true }: VerifyOpt
   const parsed = await parseMessage(source)
   const senderAddress = senderOfRow(row, parsed)
   const result = await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress })
-  const stored = await store(pid, result, announce, await checkedBody(result))
+  const stored = await store(row, result, announce, await checkedBody(result))
   return isEncrypted(result) ? open(pid, source, announce) : stored
 }
 
@@ -93,26 +98,24 @@ function isEncrypted({ status }: IncomingSmimeResult): boolean {
 }
 
 async function store(
-  pid: number,
+  row: CryptoMailRow,
   result: IncomingSmimeResult,
   announce: boolean,
   body: MailRow = {},
 ): Promise<VerifyAnswer> {
   const isSigned = result.status === 'signed' || result.status === 'error'
   const findings = result.status === 'signed' ? result : undefined
-  await withTransactionLock(() =>
-    updateMailByPidInDB(pid, {
-      ...body,
-      smime_status: isSigned ? 'signed' : null,
-      smime_signed_by: findings?.signerFingerprint ?? null,
-      smime_signature_valid: isSigned ? Number(findings?.signatureValid === true) : null,
-      smime_error: (isSigned && result.reason) || null,
-      ...(isEncrypted(result) && { crypto_content_status: 'pending' }),
-    }),
-  )
+  await writeFindings(row, {
+    ...body,
+    smime_status: isSigned ? 'signed' : null,
+    smime_signed_by: findings?.signerFingerprint ?? null,
+    smime_signature_valid: isSigned ? Number(findings?.signatureValid === true) : null,
+    smime_error: (isSigned && result.reason) || null,
+    ...(isEncrypted(result) && { crypto_content_status: 'pending' }),
+  })
   if (announce)
     guarded('[SmimeVerifyMail] telling the windows failed:', () =>
-      broadcast('mail-crypto-content-updated', { pids: [pid] }),
+      broadcast('mail-crypto-content-updated', { pids: [row.pid] }),
     )
   return { ok: true, changed: true }
 }

@@ -11,7 +11,7 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { CRYPTO_MAIL_ROWS, type CryptoMailRow } from './cryptoMailRow.ts'
+import { CRYPTO_MAIL_ROWS, type CryptoMailRow, hasTextOfItsOwn } from './cryptoMailRow.ts'
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
 import { verifyStoredSmimeSignature } from './SmimeVerifyMail.ts'
 
@@ -147,6 +147,7 @@ function fetchChunk(
 /** Without `source` the stored message of a Local Folders mail is read. */
 async function handleMail(row: CryptoMailRow, source: Buffer | undefined, changed: number[]): Promise<void> {
   const { pid } = row
+  if (hasTextOfItsOwn(row)) return
   const outcome = await guarded(`[CryptoContent] follow-up of pid=${pid} failed:`, async () => {
     if (row.crypto_content_status !== 'pending')
       return verifyStoredSmimeSignature(pid, { source, announce: false })

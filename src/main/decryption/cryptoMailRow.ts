@@ -1,10 +1,14 @@
+import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { fetchSourceForUnlock, type StoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { type DescribedText, descriptionOf } from '#main/mime/parser/parseMessage.ts'
@@ -35,6 +39,20 @@ export const CRYPTO_MAIL_ROWS = `
 
 export function loadCryptoMailRow(pid: number): CryptoMailRow | undefined {
   return db.prepare<[number], CryptoMailRow>(`${CRYPTO_MAIL_ROWS} WHERE m.pid = ?`).get(pid)
+}
+
+/** The user has written on in the draft since the row was loaded, or before any server had the text: it is no longer that of a copy. */
+export function hasTextOfItsOwn({ pid, date }: CryptoMailRow): boolean {
+  return isDraftOnlyHere(pid) || loadCryptoMailRow(pid)?.date !== date
+}
+
+/** Stores what was found in the mail's copy, but for a draft with a text of its own. */
+export function writeFindings(row: CryptoMailRow, columns: MailRow, alongWith?: () => void): Promise<void> {
+  return withTransactionLock(
+    db.transaction(() => {
+      if (!hasTextOfItsOwn(row) && updateMailByPidInDB(row.pid, columns)) alongWith?.()
+    }),
+  )
 }
 
 /** The one sender that a signature must belong to: the one that the reader is shown. */

@@ -7,14 +7,17 @@ import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { cryptoRequests } from '#main/decryption/cryptoRequests.ts'
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
+import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
-import { NOBODY, opened, rowOf } from '#test/mail/cryptoMail.ts'
+import { mailFrom, NOBODY, opened, rowOf, textPart } from '#test/mail/cryptoMail.ts'
 import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
 import { PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
+import { createPki } from '#test/smimePki.ts'
 import {
   type AccountOptions,
   startMailWorld,
@@ -378,6 +381,28 @@ test('a draft from another program opens only with all its files and pictures', 
   assert.ok(account.rows('Drafts')[0]!.mail_body.includes(PICTURE))
 })
 
+test('a signed draft from elsewhere keeps what the user writes before its signature is checked', async () => {
+  const account = await world.addAccount()
+  const pki = createPki()
+  const signed = pki.sign(textPart('Signed words'), pki.person(account.user))
+  pki.remove()
+  await account.append('Drafts', mailFrom(account.user, signed.replace(/^MIME-Version.*\r?\n/, '')), [
+    '\\Draft',
+  ])
+  await account.sync()
+  const { pid } = account.rows('Drafts')[0]!
+  assert.equal(rowOf(pid).smime_status, 'signed')
+  assert.equal(await prepareDraftForEditing(pid), true)
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO Not now' }, 1)
+  const check = runCryptoFollowUp()
+  writeDraftUpdate({ mail_account_id: account.id, mail_body: 'New words', pid }, null)
+  await idle(pid)
+  await check
+  await cryptoRequests['pgp:verify-mail'](NOBODY, { mailPid: pid })
+  const { mail_body, smime_status } = rowOf(pid)
+  assert.deepEqual([mail_body, smime_status], ['New words', null])
+})
+
 test('a protected draft reaches the server encrypted, and keeps its own text here', async () => {
   const { account, pid, save } = await startDraft({ draft_protection: 'pgp' })
   await generateKey({ name: 'Me', email: account.user, mail_account_id: account.id })
@@ -391,7 +416,12 @@ test('a protected draft reaches the server encrypted, and keeps its own text her
 })
 
 test('an encrypted draft from another computer opens once its key is unlocked, never as the notice that it is locked', async () => {
-  const { account, pid, save } = await startDraft({ draft_protection: 'pgp', requests_receipt: true })
+  const attachments = [{ filename: 'plan.txt', filePath: userFile('plan.txt', 'the plan') }]
+  const { account, pid, save } = await startDraft({
+    draft_protection: 'pgp',
+    requests_receipt: true,
+    attachments,
+  })
   await generateKey({
     name: 'Me',
     email: account.user,
@@ -404,9 +434,14 @@ test('an encrypted draft from another computer opens once its key is unlocked, n
   db.prepare('DELETE FROM mails WHERE pid = ?').run(pid)
   await account.sync()
   const arrived = await until(() => account.rows('Drafts')[0]?.pid)
-  assert.equal(await prepareDraftForEditing(arrived), false)
-  const unlocked = await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: arrived, passphrase: 'open' })
-  assert.deepEqual(unlocked, { ok: true })
+  // Once for the text, and again for the files after the app was locked.
+  for (let time = 0; time < 2; time++) {
+    assert.equal(await prepareDraftForEditing(arrived), false)
+    assert.match(world.sent('show-toast').at(-1)!.message, /Unlock it in the reading pane/)
+    const unlocked = await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: arrived, passphrase: 'open' })
+    assert.deepEqual(unlocked, { ok: true })
+    if (time === 0) clearDecryptedContent('app locked')
+  }
   assert.equal(await prepareDraftForEditing(arrived), true)
   assert.match(account.rows('Drafts')[0]!.mail_body, /Private words/)
   assert.equal(contentProtection({ draftPid: arrived }), 'pgp')

@@ -11,6 +11,7 @@ import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { withdrawPendingAppendDraft } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
+import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type {
   ComposeSnapshot,
@@ -58,6 +59,17 @@ import {
 
 const INSERT_OWN_FILE = `
   INSERT INTO attachments (mail_pid, filename, filepath, size, draft_local) VALUES (@pid, @filename, @filePath, @size, 1)`
+
+/** What was found in the copy of another program or device says nothing of the new text. */
+const NOT_CHECKED = {
+  ...pgpSignatureColumns(null),
+  pgp_status: null,
+  smime_status: null,
+  smime_signed_by: null,
+  smime_signature_valid: null,
+  smime_error: null,
+  crypto_content_status: null,
+}
 
 interface SavedContent {
   files: DraftAttachment[]
@@ -152,7 +164,11 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
   const movesTo = target && target.accountId !== before.accountId && before.uid === 0 ? target : null
 
   const isWritten = db.transaction(() => {
-    const columns = { ...contentColumns(payload, sender), message_id: before.identity || newDraftMessageId() }
+    const columns = {
+      ...contentColumns(payload, sender),
+      ...NOT_CHECKED,
+      message_id: before.identity || newDraftMessageId(),
+    }
     if (!updateMailByPidInDB(pid, columns)) return false
     db.prepare('DELETE FROM attachments WHERE mail_pid = ?').run(pid)
     writeFilesAndCrypto(pid, payload, saved)

@@ -3,6 +3,7 @@ import { ensureMailCryptoContent } from '#main/decryption/MailCryptoContentDAO.t
 import { t } from '#main/i18n/mainI18n.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { recentRefusal } from '#main/security/DecryptedContentCache.ts'
 import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
 import { adoptExternalDraftAttachments } from '../drafts/externalDraftAttachments.ts'
 import { inlineExternalDraftImages } from '../drafts/externalDraftImages.ts'
@@ -42,7 +43,14 @@ export async function prepareDraftForEditing(pid: number): Promise<boolean> {
 
 /** Returns what is missing, as a text for the user. */
 async function loadEverything(pid: number): Promise<string | null> {
-  const listed = (names: string[]) => ({ names: names.map(name => sanitizeDisplayFilename(name)).join(', ') })
+  const missing = (key: 'attachmentsUnavailableMessage' | 'imagesUnavailableMessage', names: string[]) => {
+    if (names.length === 0) return null
+    // The text of an encrypted draft stays readable when its key is locked again, its files do not.
+    if (recentRefusal(pid)) return t('compose.editDraft.encryptedMessage')
+    return t(`compose.editDraft.${key}`, {
+      names: names.map(name => sanitizeDisplayFilename(name)).join(', '),
+    })
+  }
   if ((await loadDraftBody(pid)) === null) return t('compose.editDraft.textUnavailableMessage')
   // What a locked mail shows is a notice, and the window's first save would put that over the draft.
   if (loadCryptoMailRow(pid)?.crypto_content_status) {
@@ -52,10 +60,10 @@ async function loadEverything(pid: number): Promise<string | null> {
   }
   const body = await loadDraftBody(pid)
   if (body === null) return t('compose.editDraft.textUnavailableMessage')
-  const files = await adoptExternalDraftAttachments(pid, body)
-  if (files.length > 0) return t('compose.editDraft.attachmentsUnavailableMessage', listed(files))
-  const pictures = await inlineExternalDraftImages(pid, body)
-  return pictures.length > 0 ? t('compose.editDraft.imagesUnavailableMessage', listed(pictures)) : null
+  return (
+    missing('attachmentsUnavailableMessage', await adoptExternalDraftAttachments(pid, body)) ??
+    missing('imagesUnavailableMessage', await inlineExternalDraftImages(pid, body))
+  )
 }
 
 function refuse(message: string, type: 'error' | 'info' = 'error'): false {
