@@ -1,9 +1,10 @@
 import { glob, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { FOLDER_PAIRS } from './folderPairs.ts'
 
 /**
  * Holds the imports to the directions that docs/architecture.md gives, and refuses rings. Types may be taken from
- * anywhere. It also sees to it that nobody deletes mails, folders or accounts past `src/main/owed`, and that snoozes
+ * anywhere. Two folders import each other only where the table of `folderPairs.ts` says why. It also sees to it that nobody deletes mails, folders or accounts past `src/main/owed`, and that snoozes
  * have one writer.
  */
 
@@ -50,6 +51,10 @@ function ringOf(file: string, importsOf: ReadonlyMap<string, readonly string[]>)
   return ring
 }
 
+/** `src/main/tags/x.ts` lies in `tags`, `src/pages/reading/x.ts` in `pages/reading`, `src/pages/x.ts` in none. */
+const folderOf = (path: string) => /^src\/(?:main\/(\w+)|(pages\/\w+))\//.exec(path)?.slice(1).find(Boolean)
+const folderImports = new Map<string, string>()
+
 const importsOf = new Map<string, string[]>()
 for await (const file of glob('src/**/*.{ts,vue}')) {
   if (/\.(test|bench)\.ts$/.test(file)) continue
@@ -70,6 +75,10 @@ for await (const file of glob('src/**/*.{ts,vue}')) {
     const path = ALIAS.test(module) ? `src/${module.slice(1)}` : join(dirname(file), module)
     // What is loaded on demand may well lead back.
     if (named) imported.push(path)
+    // Declarations that pages share import nothing, so they bind no folder to another.
+    const [owner, other] = [folderOf(file), folderOf(path)]
+    if (named && owner && other && owner !== other && !/\/settings\.ts$|\/shared\//.test(path))
+      folderImports.set(`${owner} ${other}`, `${file} imports ${module}`)
     const why = refusal(file, path)
     if (!why) continue
     console.log(`${file} imports ${module}: ${why}`)
@@ -81,5 +90,19 @@ const rings = [...importsOf.keys()].map(file => ringOf(file, importsOf)).filter(
 if (rings.length > 0) {
   const shortest = rings.reduce((one, other) => (other.length < one.length ? other : one))
   console.log(`These import each other in a ring: ${[...shortest, shortest[0]].join(' → ')}`)
+  process.exitCode = 1
+}
+
+for (const [pair, example] of folderImports) {
+  const [from, to] = pair.split(' ') as [string, string]
+  const back = folderImports.get(`${to} ${from}`)
+  if (from > to || !back || `${from} ${to}` in FOLDER_PAIRS) continue
+  console.log(`${from} and ${to} import each other: ${example}, ${back}. Let one own what both need.`)
+  process.exitCode = 1
+}
+for (const pair of Object.keys(FOLDER_PAIRS)) {
+  const [from, to] = pair.split(' ')
+  if (folderImports.has(pair) && folderImports.has(`${to} ${from}`)) continue
+  console.log(`${from} and ${to} no longer import each other: take them out of script/folderPairs.ts`)
   process.exitCode = 1
 }

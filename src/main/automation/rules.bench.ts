@@ -1,4 +1,4 @@
-import { isBackgroundHydrationRunning } from '#main/intake/hydration/backgroundHydration.ts'
+import { isBackgroundHydrationRunning } from '#main/connections/SyncState.ts'
 import { reportRatio } from '#test/bench.ts'
 import { fillInbox } from '#test/mail/generatedMail.ts'
 import { testRule } from '#test/rules.ts'

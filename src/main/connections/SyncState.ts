@@ -22,6 +22,10 @@ export function isAccountHydrating(accountId: number): boolean {
   return hydratingAccounts.has(accountId)
 }
 
+export function isBackgroundHydrationRunning(): boolean {
+  return hydratingAccounts.size > 0
+}
+
 export function setEmailSyncRunning(accountId: number, running: boolean): void {
   if (running) syncingAccounts.add(accountId)
   else syncingAccounts.delete(accountId)

@@ -5,7 +5,7 @@ import type { ActivityRow } from '#main/search/overview/channels.ts'
 import { counted, formatCount, formatLocale, formatSize } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { eventLine } from '#pages/reading/history/eventText.ts'
-import { shortTime } from '#pages/reading/times.ts'
+import { shortTime } from '#pages/times.ts'
 import { textOfNote } from '#pages/triage/noteMarkup.ts'
 import type { Widget } from './WidgetGrid.vue'
 

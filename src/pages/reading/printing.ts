@@ -4,10 +4,10 @@ import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import { personOf } from '#pages/people.ts'
+import { fullTime } from '#pages/times.ts'
 import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
 import { placeInlinePictures } from './frame/inlinePictures.ts'
-import { personOf } from './people.ts'
-import { fullTime } from './times.ts'
 import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
 
 /** The messages that this window shows, by pid: they are printed as they are seen. */

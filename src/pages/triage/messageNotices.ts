@@ -5,7 +5,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
 import type { NoticeSource } from '#pages/reading/notices/notice.ts'
-import { shortTime } from '#pages/reading/times.ts'
+import { shortTime } from '#pages/times.ts'
 import { rescheduleFollowUp } from './triageActions.ts'
 
 export const snoozeNotice: NoticeSource = ({ mail }) => {

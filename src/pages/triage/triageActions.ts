@@ -11,8 +11,8 @@ import { markLeaving, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
 import { addUndoStep } from '#pages/mailCommands/undoSteps.ts'
-import { personOf, senderOf } from '#pages/reading/people.ts'
-import { shortTime } from '#pages/reading/times.ts'
+import { personOf, senderOf } from '#pages/people.ts'
+import { shortTime } from '#pages/times.ts'
 import type { Reminder } from './ReminderDialog.vue'
 
 const ReminderDialog = defineAsyncComponent(() => import('./ReminderDialog.vue'))

@@ -1,10 +1,10 @@
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
+import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
-import { commitDurably } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {

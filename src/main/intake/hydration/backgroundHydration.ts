@@ -4,6 +4,7 @@ import { closeQuietly } from '#main/connections/imapOwnedClient.ts'
 import {
   hydratingAccounts,
   isAccountDeleted,
+  isBackgroundHydrationRunning,
   isEmailSyncActive,
   isShuttingDown,
 } from '#main/connections/SyncState.ts'
@@ -167,10 +168,6 @@ function forgetAccount(accountId: number): void {
   clearTimeout(triggerTimers.get(accountId))
   for (const state of [triggerTimers, queues, lastCompletionAt, degradedToSingleConnection])
     state.delete(accountId)
-}
-
-export function isBackgroundHydrationRunning(): boolean {
-  return running.size > 0
 }
 
 export async function getBackgroundHydrationStatus(): Promise<HydrationStatus> {

@@ -1,3 +1,4 @@
+import { commitDurably } from '#main/database/commitDurably.ts'
 import { decryptFromBase64, encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
@@ -127,16 +128,6 @@ export function saveRowWithEntry(writeRow: () => { accountId: number; entry: Sto
     writeStoredEntries(entries)
   } catch (error) {
     console.error('The replaced credentials stay stored beside the new ones until the next save:', error)
-  }
-}
-
-/** Survives a power failure, too: the secrets that belong to the row do. */
-export function commitDurably<Result>(work: () => Result): Result {
-  db.pragma('synchronous = FULL')
-  try {
-    return db.transaction(work)()
-  } finally {
-    db.pragma('synchronous = NORMAL')
   }
 }
 

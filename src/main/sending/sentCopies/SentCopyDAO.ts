@@ -1,7 +1,7 @@
+import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
-import { commitDurably } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { PendingSentCopy, PostSendAction, SentSyncStatus } from '../channels.ts'
 import { deleteRawMail, deleteRawMailsExcept, persistRawMail, rawMailExists } from './rawCopies.ts'

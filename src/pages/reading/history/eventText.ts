@@ -13,7 +13,7 @@ import { normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { parseRowJsonObject, type Row } from '#main/foundation/rowShaping.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
-import { shortTime } from '../times.ts'
+import { shortTime } from '#pages/times.ts'
 
 interface EventLine {
   icon: IconNode

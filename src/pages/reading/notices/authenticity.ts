@@ -9,8 +9,8 @@ import { useEvent } from '#pages/composables/useEvent.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
+import { senderOf } from '#pages/people.ts'
 import { detailOf } from '../links.ts'
-import { senderOf } from '../people.ts'
 import type { Notice, NoticeSource } from './notice.ts'
 
 const RETRY_MS = 3_000

@@ -5,8 +5,8 @@ import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
-import { senderOf } from '../people.ts'
-import { shortTime } from '../times.ts'
+import { senderOf } from '#pages/people.ts'
+import { shortTime } from '#pages/times.ts'
 import type { NoticeSource } from './notice.ts'
 
 /** Also sends the receipt unasked where the user chose that. */
