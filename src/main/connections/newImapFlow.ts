@@ -1,8 +1,9 @@
 import { createRequire } from 'node:module'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
+import { placeLongLiterals } from './longLiterals.ts'
 
-/** The largest mail that any usual server takes, with room to spare. Twice as much memory is needed for a moment. */
+/** The largest mail that any usual server takes, with room to spare. */
 const MAX_LITERAL_BYTES = 256 * 2 ** 20
 const LIMITS = {
   maxLiteralSize: MAX_LITERAL_BYTES,
@@ -28,6 +29,7 @@ export function newImapFlow(options: ImapFlowOptions): ImapFlow {
   client.append = (path, content, ...rest) =>
     append(path, typeof content === 'string' ? content : canonicalizeCrlf(content), ...rest)
   boundVanished(client)
+  placeLongLiterals(client)
   return client
 }
 

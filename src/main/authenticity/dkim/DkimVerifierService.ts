@@ -4,19 +4,13 @@ import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { receivedAtOf } from '#main/smime/shared/SmimeSignatureVerdict.ts'
-import type { DkimSignatureResult, DkimVerificationResult } from '../channels.ts'
+import type { DkimVerificationResult } from '../channels.ts'
 import { organizationOf } from '../organization.ts'
 import { domainOfAuthValue } from '../shared/alignment.ts'
 import { CACHE_TTL_MS, clearDkimDnsCache, lookupDkimPublicKey } from './dkimKeys.ts'
-import {
-  type DkimMessage,
-  type DkimSignature,
-  hasArcChain,
-  parseDkimSignatures,
-  readDkimMessage,
-} from './dkimMessage.ts'
+import type { DkimSignature } from './dkimMessage.ts'
+import { checkDkimSignatures, listDkimSignatures } from './dkimSource.ts'
 import { besideServerVerdict, DKIM_COLUMNS, type DkimColumns, storedResultOf } from './storedResult.ts'
-import { signatureResult, verifyDkimSignatureWithKeys } from './verifySignature.ts'
 
 const MAX_CONCURRENT = 3
 const MAX_SIGNATURES = 5
@@ -115,8 +109,8 @@ async function verify(
   const checkedAt = Date.now()
   const fetched = await readSource(pid)
   if (!fetched.success) return unavailable(fetched.error || 'imap_error', row)
-  const message = readDkimMessage(fetched.source)
-  const all = parseDkimSignatures(message)
+  const { source } = fetched
+  const { signatures: all, arcPresent } = await listDkimSignatures(source)
   const serverDomain = domainOfAuthValue(row.auth_dkim_domain)
   const chosen = signaturesWorthChecking(
     all,
@@ -126,8 +120,10 @@ async function verify(
 
   // A signature had to be valid when the mail came, not when it is read.
   const verifiedAt = Math.floor(Math.min(receivedAtOf(row.date) ?? checkedAt, checkedAt) / 1000)
-  const signatures: DkimSignatureResult[] = []
-  for (const signature of chosen) signatures.push(await verifySignature(message, signature, verifiedAt))
+  const candidates = []
+  for (const signature of chosen)
+    candidates.push({ signature, found: await lookupDkimPublicKey(signature.domain, signature.selector) })
+  const signatures = await checkDkimSignatures(source, candidates, verifiedAt)
   const best = signatures.find(({ status }) => status === 'pass') ?? signatures[0]
   if (!best) return unavailable(all.length > 0 ? 'no_sender_signature' : 'no_dkim_signature', row)
   const status =
@@ -135,7 +131,7 @@ async function verify(
     'fail'
   const { domain, selector, reason } = best
   return besideServerVerdict(
-    { status, domain, selector, reason, signatures, arcPresent: hasArcChain(message), checkedAt, verifiedAt },
+    { status, domain, selector, reason, signatures, arcPresent, checkedAt, verifiedAt },
     row,
   )
 }
@@ -152,17 +148,6 @@ function signaturesWorthChecking(
       domain.includes('.') && organizationOf(domainOfAuthValue(domain)) === organizationOf(senderDomain),
   )
   return [...new Set([...ofServer, ...ofSender])].slice(0, MAX_SIGNATURES)
-}
-
-async function verifySignature(
-  message: DkimMessage,
-  signature: DkimSignature,
-  verifiedAt: number,
-): Promise<DkimSignatureResult> {
-  const { status, keys, error } = await lookupDkimPublicKey(signature.domain, signature.selector)
-  if (status === 'found') return verifyDkimSignatureWithKeys(message, signature, keys, { verifiedAt })
-  if (status === 'error') return signatureResult(signature, 'temperror', error || 'dns_error')
-  return signatureResult(signature, 'fail', status === 'revoked' ? 'key_revoked' : 'key_not_found')
 }
 
 async function store(pid: number, result: DkimVerificationResult): Promise<DkimVerificationResult> {

@@ -12,7 +12,7 @@ export interface PublishedKey {
   revoked: false
 }
 
-interface KeyLookup {
+export interface KeyLookup {
   status: 'found' | 'not_found' | 'revoked' | 'error'
   keys: PublishedKey[]
   error?: string | null

@@ -5,9 +5,12 @@ import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
 import 'mailparser'
 import { mayHoldKey } from '../parts/cryptoStructure.ts'
 import { describeBody, shownBodyOf } from '../shownBody.ts'
+import { takeAnswer, withBuffers, withSharedBytes } from './mainThread.ts'
 import { type ParsedAttachment, type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
 import {
+  type AnswerToThread,
   DEFER_TO_BACKGROUND,
+  type MessageWork,
   type ParserAnswer,
   type ParserJob,
   type ParserOrder,
@@ -22,9 +25,20 @@ const LARGE_EMAIL_THRESHOLD = 5 * 1024 * 1024
 
 const REPORT_TYPES = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers']
 
+const dkim = () => import('#main/authenticity/dkim/dkimSource.ts')
+
+type Work = (source: Buffer, ...facts: never[]) => Promise<unknown>
+
+/** Whatever `inThreadWhenLong` wraps, loaded with the first message that needs it. */
+const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
+  listDkimSignatures: dkim,
+  checkDkimSignatures: dkim,
+}
+
 let pieces: Uint8Array[][] = []
 
-parentPort!.on('message', async (message: ParserPiece | ParserOrder) => {
+parentPort!.on('message', async (message: ParserPiece | ParserOrder | AnswerToThread) => {
+  if ('answerTo' in message) return takeAnswer(message)
   if ('piece' in message) {
     pieces[message.index] = [...(pieces[message.index] ?? []), message.piece]
     return
@@ -36,6 +50,7 @@ parentPort!.on('message', async (message: ParserPiece | ParserOrder) => {
 
 async function carryOut(order: ParserOrder, bytes: Buffer[]): Promise<ParserAnswer> {
   const arrivedAt = Date.now()
+  if (order.job.kind === 'work') return callWork(order.job, bytes[0]!)
   const fullTime = order.backgroundMode ? BACKGROUND_PARSE_TIMEOUT_MS : PARSE_TIMEOUT_MS
   const size = bytes.reduce((sum, { length }) => sum + length, 0)
   const timeUp = Promise.withResolvers<never>()
@@ -53,7 +68,24 @@ async function carryOut(order: ParserOrder, bytes: Buffer[]): Promise<ParserAnsw
   }
 }
 
-async function resultOf(job: ParserJob, bytes: Buffer[]): Promise<ParserResults[ParserJob['kind']]> {
+/** The pool ends a thread that takes too long over it. */
+async function callWork(
+  { work, facts }: ParserJob & { kind: 'work' },
+  source: Buffer,
+): Promise<ParserAnswer> {
+  try {
+    const functions = (await WORKS[work]()) as Record<MessageWork, Work>
+    const result = await functions[work](source, ...(withBuffers(facts) as never[]))
+    return { result: withSharedBytes(result) }
+  } catch (error) {
+    return { error: errorMessage(error) }
+  }
+}
+
+async function resultOf(
+  job: Exclude<ParserJob, { kind: 'work' }>,
+  bytes: Buffer[],
+): Promise<ParserResults[ParserJob['kind']]> {
   if (job.kind === 'message') return readMessage(bytes[0] ?? Buffer.alloc(0))
   if (job.kind === 'body') return describeBody(job)
   const bodyParts = new Map(job.sections.map((section, index) => [section, bytes[index] ?? Buffer.alloc(0)]))

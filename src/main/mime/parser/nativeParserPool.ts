@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { workerEntry } from '#main/database/workerEntry.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
+import { answerThread } from './mainThread.ts'
 import {
   DEFER_TO_BACKGROUND,
   type ParserAnswer,
@@ -10,6 +11,7 @@ import {
   type ParserOrder,
   type ParserPiece,
   type ParserResults,
+  type ThreadQuestion,
   type WorkerParse,
 } from './parserMessages.ts'
 
@@ -22,6 +24,8 @@ const MAX_QUEUE_SIZE = 100
 const RECYCLE_AFTER_PARSES = 500
 const TASK_TIMEOUT_MS = 10_000
 const BACKGROUND_TASK_TIMEOUT_MS = 60_000
+/** Signing or opening the largest mail that a server takes, on an old computer. */
+const WORK_TIMEOUT_MS = 180_000
 /** A busy machine may take long to load a new thread, which is not the fault of its first mail. */
 const THREAD_START_MS = 30_000
 const SLOW_PARSE_MS = 5_000
@@ -104,7 +108,10 @@ function startSlot(): Slot | null {
   try {
     const worker = new Worker(workerEntry('./nativeMailparserWorker.ts', import.meta.url))
     const slot: Slot = { worker, task: null, parseCount: 0 }
-    worker.on('message', (answer: ParserAnswer) => handleAnswer(slot, answer))
+    worker.on('message', async (message: ParserAnswer | ThreadQuestion) => {
+      if ('question' in message) worker.postMessage(await answerThread(message))
+      else handleAnswer(slot, message)
+    })
     worker.on('error', error => handleFailure(slot, error))
     worker.on('exit', code =>
       handleFailure(slot, new Error(`Parser thread exited unexpectedly with code ${code}`)),
@@ -119,8 +126,9 @@ function startSlot(): Slot | null {
 }
 
 function run(slot: Slot, task: Task): void {
-  const { uid, backgroundMode } = task
-  const parseMs = backgroundMode ? BACKGROUND_TASK_TIMEOUT_MS : TASK_TIMEOUT_MS
+  const { uid, backgroundMode, job } = task
+  const usualMs = backgroundMode ? BACKGROUND_TASK_TIMEOUT_MS : TASK_TIMEOUT_MS
+  const parseMs = job.kind === 'work' ? WORK_TIMEOUT_MS : usualMs
   const timeoutMs = parseMs + (slot.parseCount === 0 ? THREAD_START_MS : 0)
   slot.task = task
   task.timer = setTimeout(() => {
@@ -132,9 +140,13 @@ function run(slot: Slot, task: Task): void {
   handOver(slot.worker, task).catch(error => handleFailure(slot, error))
 }
 
-/** A Buffer may be a view of a much larger one, which would be copied whole. */
+/** Memory that threads share goes over as it is. Another Buffer may be a view of a much larger one, which would be copied whole. */
 async function handOver(worker: Worker, { bytes, job, enqueuedAt, backgroundMode }: Task): Promise<void> {
   for (const [index, whole] of bytes.entries()) {
+    if (whole.buffer instanceof SharedArrayBuffer) {
+      worker.postMessage({ index, piece: whole } satisfies ParserPiece)
+      continue
+    }
     for (let at = 0; at === 0 || at < whole.length; at += PIECE_BYTES) {
       if (at > 0) await nextTurn()
       const piece = new Uint8Array(whole.subarray(at, at + PIECE_BYTES))

@@ -9,12 +9,11 @@ import {
 import { restoreRawNames } from '../parts/rawNames.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { type BodyDescription, describeBody } from '../shownBody.ts'
+import { MAX_BYTES_HERE } from './messageThreads.ts'
 import { parseMailInWorker, runInThread } from './nativeParserPool.ts'
 import { type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
 
 // What is short is read at once. Longer content would hold up every window, and is read in a parser thread.
-
-const MAX_BYTES_HERE = 64 * 1024
 
 export interface DescribedText {
   html?: string | null

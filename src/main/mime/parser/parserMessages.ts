@@ -14,11 +14,17 @@ export type ParserJob =
   | { kind: 'sections'; structure: Structure; sections: readonly string[]; options: AssemblyOptions }
   /** Describes the HTML body of a row. */
   | { kind: 'body'; html: string; text: string | null }
+  /** Calls a function of the threads' table with the message and these. */
+  | { kind: 'work'; work: MessageWork; facts: readonly unknown[] }
+
+/** The names in that table. */
+export type MessageWork = 'listDkimSignatures' | 'checkDkimSignatures'
 
 export interface ParserResults {
   message: ParsedMessage
   sections: AssembledBody
   body: BodyDescription
+  work: unknown
 }
 
 /** One piece of the bytes of the next job. */
@@ -32,6 +38,19 @@ export interface ParserOrder {
   /** Epoch milliseconds. */
   enqueuedAt: number
   backgroundMode: boolean
+}
+
+/** What a thread asks the main one in the middle of its work. */
+export interface ThreadQuestion {
+  question: string
+  id: number
+  args: readonly unknown[]
+}
+
+export interface AnswerToThread {
+  answerTo: number
+  result?: unknown
+  error?: string
 }
 
 export interface ParserAnswer {
