@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { after, afterEach, before, mock, test } from 'node:test'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import {
@@ -30,6 +30,8 @@ const scratch = fs.mkdtempSync(join(tmpdir(), 'pendravell-backup-'))
 const BACKUP = join(scratch, 'backup.json')
 const PROFILE = join(scratch, 'profile')
 const UNTOUCHED = join(scratch, 'untouched')
+/** A file of the user's that no backup holds. */
+const PRIVATE = join(scratch, 'private')
 const FOREIGN_SEAL = Buffer.from('sealed by another keyring').toString('base64')
 
 let recoveryKey: string
@@ -95,11 +97,13 @@ before(async () => {
   provideSchemaSetUp(setUpSchema)
   await fillProfile(join(scratch, 'elsewhere'), 'new')
   db.exec(`
-    INSERT INTO outbox (mail_account_id, from_address, to_addresses, mail_body, created_at, status)
-      VALUES (1, '', '', '', 1, 'pending');
+    INSERT INTO outbox (mail_account_id, from_address, to_addresses, mail_body, created_at, status, attachments_json)
+      VALUES (1, '', '', '', 1, 'pending', '[{ "path": "${PRIVATE}" }]');
     INSERT INTO pending_actions (mail_account_id, action_type, payload, created_at, status)
       VALUES (1, 'move', '{}', 1, 'pending');
     INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, 'imap.new.example');
+    INSERT INTO attachments (mail_pid, filename, size, filepath, draft_local)
+      VALUES (1, 'a', 1, '${PRIVATE}', 1), (1, 'b', 1, '${PROFILE}/draft_attachments/../../private', 1);
     INSERT INTO integration_configs (id, enabled, created_at, updated_at) VALUES ('script_runner', 1, 1, 1);
     CREATE TRIGGER "on ""again" AFTER UPDATE ON integration_configs
       BEGIN UPDATE integration_configs SET enabled = 1; END`)
@@ -149,6 +153,23 @@ test('a backup from under another keyring is restored with the recovery key, and
   assert.deepEqual(states.pluck().all(), ['failed', 'failed'])
   assert.equal(takeRestoreReport(), null)
   assert.deepEqual(leftovers(), [])
+})
+
+test('the drafts and waiting mails of a backup carry no other file of this computer', async () => {
+  fs.writeFileSync(PRIVATE, 'a key')
+  assert.equal(await stage(), 'staged')
+  start()
+  const named = db
+    .prepare<[], string>(
+      "SELECT filepath FROM attachments UNION ALL SELECT attachments_json ->> '$[0].path' FROM outbox",
+    )
+    .pluck()
+    .all()
+  assert.equal(named.length, 3)
+  for (const file of named) {
+    assert.equal(basename(file), 'private')
+    assert.ok(!fs.existsSync(file), file)
+  }
 })
 
 const replaced = (bytes: Buffer, text: string | RegExp, by: string) =>

@@ -16,8 +16,10 @@ import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { clearIntegrationSecrets, switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
 import { store } from '#main/runtime/Store.ts'
 import { countUnreadablePrivateKeys } from '#main/security/UnreadablePrivateKeys.ts'
+import { app } from '#platform/app.ts'
 import type { RestoreReport } from '../channels.ts'
 import { holdRestoredQueues } from './heldQueues.ts'
+import { disownOutsideFiles } from './outsideFiles.ts'
 import { unsealed, withRestoredValues } from './restoredStore.ts'
 import {
   noteManifest,
@@ -163,6 +165,7 @@ function swapBack(manifest: RestoreManifest): void {
 
 function finishStagedRestore(manifest: RestoreManifest): void {
   const held = holdRestoredQueues(db)
+  disownOutsideFiles(db, app.getPath('userData'))
   const scriptsSwitchedOff = switchScriptsOff(db)
   const report: RestoreReport = {
     ok: true,
