@@ -1,5 +1,6 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import { answerOrFailure } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
@@ -25,6 +26,8 @@ import {
 /** The user's preferences as a small file. Accounts, credentials and mail move only with the full backup. */
 
 const SETTINGS_IMPORT_TTL_MS = 5 * 60_000
+/** An export has some kilobytes; reading a large file would hold every window. */
+const MAX_SETTINGS_FILE_BYTES = 2 * 1024 * 1024
 
 type Settings = Record<string, unknown>
 
@@ -63,7 +66,8 @@ async function pickSettings(event: RequestEvent): Promise<Picked<FileMeta>> {
   pendingSettingsImport.forget()
   const path = await askForFile(event, t('mainProcess.fileDialog.importSettings'), JSON_FILES)
   if (!path) return CANCELED
-  const file = parsedJson(await readFile(path, 'utf8'))
+  const text = await readBoundedFile(path, MAX_SETTINGS_FILE_BYTES).catch(() => '')
+  const file = parsedJson(text.toString())
   const payload = isRecord(file) && readSettingsImportPayload(isRecord(file.data) ? file.data : file)
   if (!payload) return refused(t('mainProcess.settingsImport.invalidFile'), path)
   return { success: true, token: pendingSettingsImport.hold(payload), path, meta: fileMetaText(file) }

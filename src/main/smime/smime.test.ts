@@ -183,6 +183,10 @@ test('key files of every format import, and bad ones say why', async () => {
   const locked = Buffer.from(root.pem + bob.pem + pki.openssl(`pkcs8 -topk8 -in ${bob.key} -passout pass:x`))
   assert.equal((await importKeyFile(locked, 'x')).cert.email, BOB)
   await assert.rejects(importKeyFile(locked, ''), /password/)
+  for (const rounds of ['-iter 3000000', '-scrypt -scrypt_N 16384 -scrypt_r 1 -scrypt_p 200']) {
+    const slow = pki.openssl(`pkcs8 -topk8 -in ${bob.key} -passout pass:x ${rounds}`)
+    await assert.rejects(importKeyFile(Buffer.from(bob.pem + slow), 'x'), /cannot be used/, rounds)
+  }
   await assert.rejects(importKeyFile(Buffer.from(alice.pem + keyOf(bob)), ''), /cannot be used/)
   const neverEnding = bob.pem + '-----BEGIN PRIVATE KEY-----\n'.repeat(70_000)
   await assert.rejects(importKeyFile(Buffer.from(neverEnding), ''), /private key/)

@@ -229,6 +229,23 @@ for (const [name, spoil, refusal] of SPOILED) {
   })
 }
 
+test('the oldest backups, one JSON document, are read, but not one that would hold the app', async () => {
+  const path = join(scratch, 'oldest.json')
+  const read = (document: unknown) => {
+    fs.writeFileSync(path, JSON.stringify(document, null, 2))
+    return withFile(path, 'r', readFullBackupSource)
+  }
+  const sqlite = { base64: Buffer.from('the database').toString('base64') }
+  const source = await read({ version: '1', data: { store: { appSettings: null }, sqlite } })
+  assert.partialDeepStrictEqual(source, {
+    db: Buffer.from('the database'),
+    store: { appSettings: null },
+    meta: { version: '1' },
+  })
+  assert.equal(await read({ data: { store: {} } }), 'noDatabase')
+  assert.equal(await read({ sqlite, store: Array(1_000_000).fill(0) }), 'invalidFile')
+})
+
 const WRITES = ['writeFileSync', 'writeSync'] as const
 const CHANGES = [...WRITES, 'renameSync', 'rmSync', 'unlinkSync'] as const
 

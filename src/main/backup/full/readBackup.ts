@@ -36,7 +36,7 @@ export async function readFullBackupSource(file: FileHandle): Promise<BackupSour
   const headerEnd = head.indexOf(FULL_BACKUP_SEPARATOR)
   if (headerEnd < 0) {
     const mayBeJson = size <= constants.MAX_STRING_LENGTH && /^\s*\{/.test(head.toString('latin1', 0, 64))
-    return mayBeJson ? wholeJsonSource(parsedJson(await file.readFile('utf8'))) : 'invalidFile'
+    return mayBeJson ? wholeJsonSource(await file.readFile()) : 'invalidFile'
   }
 
   const header = parsedJson(head.toString('utf8', 0, headerEnd))
@@ -46,11 +46,16 @@ export async function readFullBackupSource(file: FileHandle): Promise<BackupSour
   return typeof plan === 'string' ? REFUSALS[plan] : { ...plan, store: header.store, meta: header }
 }
 
-function wholeJsonSource(document: unknown): BackupSource | BackupRefusal {
+/** The database is cut out first, since parsing a large document would hold every window. */
+function wholeJsonSource(bytes: Buffer): BackupSource | BackupRefusal {
+  const member = bytes.indexOf('"base64"')
+  const start = member < 0 ? bytes.length : bytes.indexOf('"', member + '"base64"'.length) + 1
+  const end = Math.max(start, bytes.indexOf('"', start))
+  if (bytes.length - (end - start) > MAX_FULL_BACKUP_HEADER_BYTES) return 'invalidFile'
+  const document = parsedJson(bytes.toString('utf8', 0, start) + bytes.toString('utf8', end))
   if (!isRecord(document)) return 'invalidFile'
   const root = isRecord(document.data) ? document.data : document
-  const { base64 } = Object(root.sqlite)
-  if (typeof base64 !== 'string') return 'noDatabase'
-  const db = Buffer.from(base64, 'base64')
+  if (Object(root.sqlite).base64 !== '') return 'noDatabase'
+  const db = Buffer.from(bytes.toString('latin1', start, end), 'base64')
   return db.length === 0 ? 'damaged' : { db, local: null, stores: null, store: root.store, meta: document }
 }

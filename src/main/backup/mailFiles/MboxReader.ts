@@ -4,7 +4,7 @@ import { isDatedSeparator, isMboxSeparator, separatorDateOf } from './separatorL
 const MBOX_READ_CHUNK_BYTES = 1024 * 1024
 const LINE_HEAD_BYTES = 256
 /** No mail has as much; another kind of file would fill the memory. */
-const MAX_ENTRY_BYTES = 1024 ** 3
+export const MAX_MAIL_BYTES = 1024 ** 3
 const LF = 0x0a
 const CR = 0x0d
 const HEAD_STARTS = Buffer.from('F>')
@@ -69,7 +69,7 @@ class MboxSplitter {
     if (start < piece.length) this.#partial.push(piece.subarray(start))
     const heldFrom = this.#runs ? this.#entryOffset : this.#offset
     const held = this.#offset - heldFrom + this.#partial.reduce((sum, { length }) => sum + length, 0)
-    if (held > MAX_ENTRY_BYTES) throw new Error('The file holds an entry that is too large for a mail')
+    if (held > MAX_MAIL_BYTES) throw new Error('The file holds an entry that is too large for a mail')
     return this.#done.splice(0)
   }
 

@@ -1,8 +1,9 @@
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import type { ImportPosition, MailImportRequest } from '../channels.ts'
 import { parseEmlxFile } from '../mailFiles/EmlxFormat.ts'
-import { mboxMessagesOf, readMboxFile } from '../mailFiles/MboxReader.ts'
+import { MAX_MAIL_BYTES, mboxMessagesOf, readMboxFile } from '../mailFiles/MboxReader.ts'
 import { type MboxStatus, readMboxStatus } from '../mailFiles/MboxStatus.ts'
 
 export interface FileMail {
@@ -29,7 +30,8 @@ export async function entriesOf(
   if (paths.length === 0) return null
   const mailOf = format === 'emlx' ? emlxMail : emlMail
   return paths.map((path, index) => ({
-    read: async () => mailOf(path ? await readFile(path) : Buffer.from(fileContent, 'base64')),
+    read: async () =>
+      mailOf(path ? await readBoundedFile(path, MAX_MAIL_BYTES) : Buffer.from(fileContent, 'base64')),
     position: { filesDone: index + 1, filesTotal: paths.length },
   }))
 }

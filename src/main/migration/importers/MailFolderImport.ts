@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises'
-import { type MboxMessage, readMboxFile } from '#main/backup/mailFiles/MboxReader.ts'
+import { MAX_MAIL_BYTES, type MboxMessage, readMboxFile } from '#main/backup/mailFiles/MboxReader.ts'
 import { readMboxStatus } from '#main/backup/mailFiles/MboxStatus.ts'
 import { throttledProgress } from '#main/backup/mailImport/ImportProgress.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
+import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -140,7 +140,7 @@ async function* messagesOf({ format, filePath }: MailFolderSource): AsyncGenerat
   let endOffset = 0
   for (const file of maildirFiles(filePath)) {
     // A file that cannot be read counts as a failed mail, so that the user hears of it.
-    const raw = await readFile(file).catch(() => Buffer.alloc(0))
+    const raw = await readBoundedFile(file, MAX_MAIL_BYTES).catch(() => Buffer.alloc(0))
     endOffset += raw.length
     yield { raw, endOffset }
   }

@@ -1,6 +1,7 @@
 // Files of another program's profile. A missing one is no failure; one that is there and cannot be used is.
-import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import { sep } from 'node:path'
+import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 
 const MAX_SETTINGS_BYTES = 16 * 1024 * 1024
@@ -12,14 +13,6 @@ export function isPlainName(name: string): boolean {
   return name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)
 }
 
-/** Throws for a file over the limit and for anything but a regular file: a pipe would block forever. */
-export function readBoundedFile(path: string, maxBytes: number): Buffer {
-  const stats = statSync(path)
-  if (!stats.isFile()) throw new Error('not a regular file')
-  if (stats.size > maxBytes) throw new Error('file too large')
-  return readFileSync(path)
-}
-
 /**
  * For files whose content is taken over as it is, such as signatures. Also throws for a link that leads
  * out of the folder, which could put any of the user's files under their mails.
@@ -27,12 +20,12 @@ export function readBoundedFile(path: string, maxBytes: number): Buffer {
 export function readFileInside(folder: string, path: string, maxBytes: number): Buffer {
   const target = realpathSync(path)
   if (!target.startsWith(realpathSync(folder) + sep)) throw new Error('link out of the profile')
-  return readBoundedFile(target, maxBytes)
+  return readBoundedFileSync(target, maxBytes)
 }
 
 /** Undefined for a missing file. Throws for one that is unreadable, special or over the limit. */
 export function readText(path: string, maxBytes = MAX_SETTINGS_BYTES): string | undefined {
-  return statSync(path, { throwIfNoEntry: false }) && readBoundedFile(path, maxBytes).toString()
+  return statSync(path, { throwIfNoEntry: false }) && readBoundedFileSync(path, maxBytes).toString()
 }
 
 export function readJson(path: string): unknown {

@@ -1,12 +1,16 @@
 import { createPrivateKey, type KeyObject, type PrivateKeyInput, type X509Certificate } from 'node:crypto'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { readPkcs12, WrongPassword } from './pkcs12.ts'
+import { integerOf, oidOf, tryAsn1 } from '../asn1/Asn1Tlv.ts'
+import { PBES2, readPkcs12, WrongPassword } from './pkcs12.ts'
 import { type CertificateFacts, certificateBlocks, factsOf, readCerts, tryCert } from './SmimeX509.ts'
 
 const PRIVATE_KEY_BLOCK =
   /-----BEGIN ((?:RSA |EC |ENCRYPTED )?PRIVATE KEY)-----(?:[^-]|-(?!-))+-----END \1-----/
 const ENCRYPTED_KEY = /BEGIN ENCRYPTED PRIVATE KEY|Proc-Type:\s*4,ENCRYPTED/
+const SCRYPT = '1.3.6.1.4.1.11591.4.11'
+/** Node.js opens a key on the main thread, and the file says for how many rounds; these take half a second. */
+const MAX_ROUNDS = 2_000_000
 
 interface ImportedKeyMaterial {
   cert: CertificateFacts
@@ -45,10 +49,21 @@ function importPemKeyFile(text: string, passphrase: string): ImportedKeyMaterial
   if (blocks.length === 0) throw new Error(t('smime.errors.noCertData'))
   const keyBlock = PRIVATE_KEY_BLOCK.exec(text)?.[0]
   if (!keyBlock) throw new Error(t('smime.errors.noPrivateKey'))
+  if (roundsOf(keyBlock) > MAX_ROUNDS) throw new Error(t('smime.errors.keyFileNotUsable'))
   const key = tryKey({ key: keyBlock, passphrase })
   if (!key && ENCRYPTED_KEY.test(keyBlock)) throw new Error(t('smime.errors.invalidPassphrase'))
   if (key?.asymmetricKeyType !== 'rsa') throw new Error(t('smime.errors.keyFileNotUsable'))
   return pair(key, readCerts(blocks))
+}
+
+/** How often a key file wants its password stretched. */
+function roundsOf(keyBlock: string): number {
+  const der = Buffer.from(keyBlock.replace(/-----[^-]+-----/g, ''), 'base64')
+  const [type, parameters] = tryAsn1(der)?.children[0]?.children ?? []
+  const derivation = oidOf(type) === PBES2 ? parameters?.children[0] : undefined
+  const [first = 0, ...others] =
+    (derivation?.children[1] ?? parameters)?.children.flatMap(node => integerOf(node) ?? []) ?? []
+  return oidOf(derivation?.children[0]) === SCRYPT ? others.slice(0, 2).reduce((a, b) => a * b, first) : first
 }
 
 function tryKey(input: PrivateKeyInput): KeyObject | undefined {

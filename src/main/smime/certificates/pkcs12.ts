@@ -21,7 +21,7 @@ import { CIPHERS, DIGESTS, OID } from '../cms/algorithms.ts'
 const KEY_BAG = '1.2.840.113549.1.12.10.1.1'
 const SHROUDED_KEY_BAG = '1.2.840.113549.1.12.10.1.2'
 const CERTIFICATE_BAG = '1.2.840.113549.1.12.10.1.3'
-const PBES2 = '1.2.840.113549.1.5.13'
+export const PBES2 = '1.2.840.113549.1.5.13'
 const OLD_CIPHERS: Record<string, { cipher: string; keyBytes: number }> = {
   '1.2.840.113549.1.12.1.3': { cipher: 'des-ede3-cbc', keyBytes: 24 },
   '1.2.840.113549.1.12.1.4': { cipher: 'des-ede-cbc', keyBytes: 16 },

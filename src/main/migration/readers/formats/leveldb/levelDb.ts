@@ -1,7 +1,7 @@
 // Reads a LevelDB folder without its lock and its manifest: of all writes to a key, the sequence numbers pick the last.
 import { join } from 'node:path'
+import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 import { namesIn, orElse } from '../../../detection/fileProbes.ts'
-import { readBoundedFile } from '../../profileFiles.ts'
 import { Reader } from './Reader.ts'
 import { snappyUncompress } from './snappy.ts'
 
@@ -26,7 +26,7 @@ export function readLevelDb(dir: string): Map<string, Buffer> {
   const writes: Writes = new Map()
   for (const name of namesIn(dir).filter(name => /^\d+\.(log|ldb|sst)$/.test(name))) {
     const read = name.endsWith('.log') ? readLogFile : readTableFile
-    orElse(() => read(readBoundedFile(join(dir, name), MAX_FILE_BYTES), writes), undefined)
+    orElse(() => read(readBoundedFileSync(join(dir, name), MAX_FILE_BYTES), writes), undefined)
   }
   return new Map([...writes].flatMap(([key, { value }]) => (value ? [[key, value] as const] : [])))
 }

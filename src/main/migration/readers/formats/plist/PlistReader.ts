@@ -1,9 +1,9 @@
 // Property lists that macOS itself wrote. What our own strict readers refuse, the system's converter may still read.
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
-import { readBoundedFile } from '../../profileFiles.ts'
 import type { Dictionary } from '../../values.ts'
 import { MAX_FILE_BYTES, readPlistFile } from './plistFile.ts'
 
@@ -25,7 +25,7 @@ export function readPlist(filePath: string, converter = PLUTIL_BIN): unknown {
     console.error(`[PlistReader] Error: ${errorMessage(error)}`)
   }
   try {
-    const content = readBoundedFile(filePath, MAX_FILE_BYTES)
+    const content = readBoundedFileSync(filePath, MAX_FILE_BYTES)
     return (
       converted(filePath, converter) ?? (content.includes('<plist') ? scanXmlPlist(String(content)) : null)
     )

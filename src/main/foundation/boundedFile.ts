@@ -1,0 +1,20 @@
+import { readFileSync, type Stats, statSync } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
+
+// For files that anybody may have made. Both throw for a file over the limit, and for anything but a regular file:
+// a pipe would block forever, and a device never ends.
+
+export async function readBoundedFile(path: string, maxBytes: number): Promise<Buffer> {
+  checkFile(await stat(path), maxBytes)
+  return readFile(path)
+}
+
+export function readBoundedFileSync(path: string, maxBytes: number): Buffer {
+  checkFile(statSync(path), maxBytes)
+  return readFileSync(path)
+}
+
+function checkFile(stats: Stats, maxBytes: number): void {
+  if (!stats.isFile()) throw new Error('not a regular file')
+  if (stats.size > maxBytes) throw new Error('file too large')
+}
