@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
-import { basename } from 'node:path'
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { isSqliteFile } from '../../detection/fileProbes.ts'
 import { MigrationError } from '../../importModel.ts'
@@ -8,7 +9,8 @@ import { quoteSqlIdentifier } from './SqlIdentifier.ts'
 
 export type ForeignDatabase = Database.Database
 
-const MAX_COPIED_BYTES = 64 * 1024 * 1024
+const MAX_BYTES_IN_MEMORY = 64 * 1024 * 1024
+const MAX_COPIED_BYTES = 512 * 1024 * 1024
 /** The other program may be running and hold a lock; the main thread waits meanwhile. */
 const LOCK_WAIT_MS = 1000
 /** Two bytes of the file's header: 1 for a rollback journal, 2 for a write-ahead log. */
@@ -16,7 +18,32 @@ const JOURNAL_KIND_AT = 18
 
 /** Runs `read` on another program's database, opened read-only and closed again. Throws what SQLite throws. */
 export function readDatabase<T>(path: string, read: (db: ForeignDatabase) => T): T {
-  const db = open(path)
+  try {
+    return readOpened(open(path), read)
+  } catch (error) {
+    // Some programs keep their database to themselves as long as they run.
+    if (!String(Object(error).code).startsWith('SQLITE_BUSY')) throw error
+    return readCopiedDatabase(path, read)
+  }
+}
+
+/** The same on a copy, which takes along what still stands in the log of a running program. */
+export function readCopiedDatabase<T>(path: string, read: (db: ForeignDatabase) => T): T {
+  const folder = mkdtempSync(join(tmpdir(), 'pendravell-read-'))
+  try {
+    for (const suffix of ['', '-wal', '-journal']) {
+      const stats = statSync(path + suffix, { throwIfNoEntry: false })
+      if (!stats?.isFile()) continue
+      if (stats.size > MAX_COPIED_BYTES) throw new Error(`${basename(path)} is too large`)
+      copyFileSync(path + suffix, join(folder, `copy${suffix}`))
+    }
+    return readOpened(new Database(join(folder, 'copy'), { fileMustExist: true }), read)
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+function readOpened<T>(db: ForeignDatabase, read: (db: ForeignDatabase) => T): T {
   try {
     hideViews(db)
     return read(db)
@@ -50,7 +77,7 @@ function open(path: string): ForeignDatabase {
   const stats = statSync(path)
   if (!stats.isFile()) throw new Error('not a regular file')
   const isAtRest = !existsSync(`${path}-wal`) && !existsSync(`${path}-journal`)
-  if (!isAtRest || stats.size > MAX_COPIED_BYTES) {
+  if (!isAtRest || stats.size > MAX_BYTES_IN_MEMORY) {
     return new Database(path, { readonly: true, fileMustExist: true, timeout: LOCK_WAIT_MS })
   }
   const bytes = readFileSync(path)

@@ -55,15 +55,16 @@ test('XML is read whole or not at all', () => {
   }
 })
 
-test('a database in use is read with its latest rows, and an endless view is not run', t => {
-  const path = join(folderWith(t, {}), 'db')
-  const running = new Database(path)
-  t.after(() => running.close())
-  running.exec(`PRAGMA journal_mode = WAL; CREATE TABLE "a""; --" (n); INSERT INTO "a""; --" VALUES (7);
+for (const locking of ['NORMAL', 'EXCLUSIVE'])
+  test(`a database in use (${locking}) is read with its latest rows, and an endless view is not run`, t => {
+    const path = join(folderWith(t, {}), 'db')
+    const running = new Database(path)
+    t.after(() => running.close())
+    running.exec(`PRAGMA locking_mode = ${locking}; PRAGMA journal_mode = WAL; CREATE TABLE "a""; --" (n); INSERT INTO "a""; --" VALUES (7);
     CREATE VIEW accounts AS WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) SELECT max(n) FROM r`)
-  const rowsOf = (table: string) =>
-    readDatabase(path, db => db.prepare(`SELECT * FROM ${quoteSqlIdentifier(table)}`).all())
-  assert.deepEqual(rowsOf('a"; --'), [{ n: 7 }])
-  assert.deepEqual(rowsOf('accounts'), [])
-  assert.throws(() => quoteSqlIdentifier('a\0b'), /NUL/)
-})
+    const rowsOf = (table: string) =>
+      readDatabase(path, db => db.prepare(`SELECT * FROM ${quoteSqlIdentifier(table)}`).all())
+    assert.deepEqual(rowsOf('a"; --'), [{ n: 7 }])
+    assert.deepEqual(rowsOf('accounts'), [])
+    assert.throws(() => quoteSqlIdentifier('a\0b'), /NUL/)
+  })

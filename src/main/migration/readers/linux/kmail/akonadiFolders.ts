@@ -1,12 +1,10 @@
 // KMail's filters name folders by their number in the database of Akonadi, KDE's mail store.
-import { copyFileSync, mkdtempSync, rmSync, statSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
-import { isSqliteFile, orElse, statOf } from '../../../detection/fileProbes.ts'
-import { readDatabase } from '../../formats/foreignDatabase.ts'
+import { isSqliteFile, orElse } from '../../../detection/fileProbes.ts'
+import { readCopiedDatabase } from '../../formats/foreignDatabase.ts'
 import { readSettings, text } from './kconfig.ts'
 
-const MAX_DATABASE_BYTES = 512 * 1024 * 1024
 const MAX_LEVELS = 64
 
 interface Collection {
@@ -55,24 +53,14 @@ function akonadiDatabasePath(profilePath: string): string | undefined {
 }
 
 /** From a copy: Akonadi runs all the time, with its latest changes in the write-ahead log. */
-function readAkonadiCollections(path: string | undefined): Collection[] {
-  if (!path || statSync(path).size > MAX_DATABASE_BYTES) return []
-  const folder = mkdtempSync(join(tmpdir(), 'zv-akonadi-'))
-  try {
-    const copy = join(folder, 'akonadi.db')
-    copyFileSync(path, copy)
-    const log = statOf(`${path}-wal`)
-    if (log?.isFile() && log.size <= MAX_DATABASE_BYTES)
-      orElse(() => copyFileSync(`${path}-wal`, `${copy}-wal`), undefined)
-    return readDatabase(copy, db =>
-      db
-        .prepare<[], Collection>(
-          `SELECT collection.id, collection.name, collection.parentId, resource.name AS resource
-           FROM CollectionTable collection JOIN ResourceTable resource ON resource.id = collection.resourceId`,
-        )
-        .all(),
-    )
-  } finally {
-    rmSync(folder, { recursive: true, force: true })
-  }
-}
+const readAkonadiCollections = (path: string | undefined): Collection[] =>
+  path
+    ? readCopiedDatabase(path, db =>
+        db
+          .prepare<[], Collection>(
+            `SELECT collection.id, collection.name, collection.parentId, resource.name AS resource
+             FROM CollectionTable collection JOIN ResourceTable resource ON resource.id = collection.resourceId`,
+          )
+          .all(),
+      )
+    : []
