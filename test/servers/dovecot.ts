@@ -16,6 +16,8 @@ interface DovecotOptions {
   withoutExtensions?: boolean
   /** Every folder lies below the inbox, as in "INBOX.Sent". */
   dottedPaths?: boolean
+  /** `doveadm acl set` then takes rights from a user, as in a folder that somebody else shares. */
+  withRights?: boolean
   /** Instead of a valid certificate for localhost. */
   certificate?: Certificate
 }

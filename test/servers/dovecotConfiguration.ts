@@ -10,6 +10,7 @@ interface Wishes {
   quota?: string
   withoutExtensions?: boolean
   dottedPaths?: boolean
+  withRights?: boolean
 }
 
 const BASIC_CAPABILITIES = 'IMAP4rev1 LITERAL+ SASL-IR ID ENABLE IDLE NAMESPACE SPECIAL-USE'
@@ -25,6 +26,7 @@ function filesUpTo23({
   folder,
   quota = '100M',
   withoutExtensions,
+  withRights,
   ...wishes
 }: Wishes): Record<string, string> {
   return {
@@ -55,9 +57,9 @@ userdb {
 }
 
 mail_location = maildir:~/Maildir:LAYOUT=fs
-mail_plugins = quota zlib
+mail_plugins = quota zlib ${withRights ? 'acl' : ''}
 protocol imap {
-  mail_plugins = quota imap_quota zlib imap_zlib
+  mail_plugins = quota imap_quota zlib imap_zlib ${withRights ? 'acl imap_acl' : ''}
   mail_max_userip_connections = 100
   ${withoutExtensions ? `imap_capability = ${BASIC_CAPABILITIES}` : ''}
 }
@@ -65,6 +67,7 @@ plugin {
   quota = count:User quota
   quota_vsizes = yes
   quota_rule = *:storage=${quota}
+  acl = vfile
 }
 ${services(wishes)}`,
   }
@@ -74,6 +77,7 @@ function filesFrom24({
   folder,
   quota = '100M',
   withoutExtensions,
+  withRights,
   ...wishes
 }: Wishes): Record<string, string> {
   return {
@@ -118,10 +122,13 @@ mailbox_list_layout = fs
 mail_plugins {
   quota = yes
   mail_compress = yes
+  ${withRights ? 'acl = yes' : ''}
 }
+${withRights ? 'acl_driver = vfile' : ''}
 protocol imap {
   mail_plugins {
     imap_quota = yes
+    ${withRights ? 'imap_acl = yes' : ''}
   }
   mail_max_userip_connections = 100
   ${withoutExtensions ? `imap_capability = ${BASIC_CAPABILITIES}` : ''}

@@ -283,7 +283,10 @@ export async function deleteUidRangeOrThrow(
 ): Promise<DeleteOutcome> {
   if (serverSupportsUidPlus(client)) {
     try {
+      const before = existsIn(client)
       await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
+      if (await hasKept(client, uidsOfRange(range) ?? [], before))
+        throw new ImapCommandRejectedError('delete', detail)
     } catch (error) {
       if (error instanceof ImapCommandRejectedError) await takeDeletedMarkOff(client, range)
       throw error
@@ -294,6 +297,17 @@ export async function deleteUidRangeOrThrow(
   const uids = uidsOfRange(range) ?? []
   const uidValidity = recordFlagged(client, uids, detail, source)
   return uidValidity === 0 ? 'flagged-only' : expungeIfOnlyOurs(client, uidValidity, uids, detail, source)
+}
+
+/** Where the user lacks the right to an EXPUNGE, some servers answer OK and keep the mails. */
+async function hasKept(client: ImapFlow, uids: number[], existedBefore: number): Promise<boolean> {
+  if (existedBefore - existsIn(client) >= uids.length) return false
+  const left = await answerOf(client, () => client.search({ uid: buildSequenceString(uids) }, { ...BY_UID }))
+  return Array.isArray(left) && left.length > 0
+}
+
+function existsIn(client: ImapFlow): number {
+  return client.mailbox ? client.mailbox.exists : 0
 }
 
 /** The client marks before it expunges. Left marked, a mail that stays would go with another program's EXPUNGE. */
@@ -395,10 +409,11 @@ async function expungeIfOnlyOurs(
       return 'flagged-only'
     }
     if (flagged.size === 0 || selectedValidityIfPath(client, path) !== uidValidity) return 'flagged-only'
+    const before = existsIn(client)
     const expunged = await answerOf(client, () =>
       client.messageDelete(buildSequenceString([...flagged]), { ...BY_UID }),
     )
-    if (!expunged) return 'flagged-only'
+    if (!expunged || (await hasKept(client, [...flagged], before))) return 'flagged-only'
   } catch (error) {
     console.warn(
       `[ImapStore] no UIDPLUS: expunge for ${detail} skipped, the mails stay flagged:`,

@@ -122,7 +122,7 @@ function deleteOnServer(mails: MailPlace[], folder: Folder): Promise<MailDeleteO
     closeAfterwards: () => void,
   ): Promise<MailDeleteOutcome | 'unreachable'> => {
     const send = async () =>
-      isSelectedReadOnly(client)
+      (await isSelectedReadOnly(client))
         ? 'not-permitted'
         : deleteUidsChunkedOrThrow(client, uidsOf(mails), deleteSource(accountId, path))
     try {
@@ -134,7 +134,9 @@ function deleteOnServer(mails: MailPlace[], folder: Folder): Promise<MailDeleteO
       closeAfterwards()
       console.warn(`${LABEL}: not deleted on the server:`, error)
       if (fieldsOf(error).code === 'LockTimeout') return 'busy'
-      return isNetworkError(error) || isImapConnectionClosed(client) ? 'unreachable' : 'failed'
+      if (isNetworkError(error) || isImapConnectionClosed(client)) return 'unreachable'
+      explainRefusal(accountId, error)
+      return 'failed'
     }
   }
   return withImapClient(accountId, run, () => 'unreachable' as const)

@@ -173,7 +173,7 @@ async function sendChunk(
   }
   const attempt = () =>
     inFolder(client, source.path, mails, async () => {
-      if (!byLabel && isSelectedReadOnly(client)) throw readOnlyFolderError()
+      if (!byLabel && (await isSelectedReadOnly(client))) throw readOnlyFolderError()
       await takeOffForeignDeletedMarks(client, source, mails)
       if (byLabel) return copyMessages(client, range, path)
       if (inTwoSteps) return moveViaCopy(client, range, path, detail, deleteSource(accountId, source.path))

@@ -152,8 +152,8 @@ async function fetchFromSource(
 ): Promise<MailToAppend | undefined> {
   const rows = rowsOf(crossing, mail)
   try {
-    const message = await inFolder(source, mail.path, [mail], () => {
-      if (isSelectedReadOnly(source)) throw readOnlyFolderError()
+    const message = await inFolder(source, mail.path, [mail], async () => {
+      if (await isSelectedReadOnly(source)) throw readOnlyFolderError()
       return fetchForAppend(source, mail.uid)
     })
     if (message) return message

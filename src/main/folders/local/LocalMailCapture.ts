@@ -66,7 +66,7 @@ export function withSourceSession<T>(
     )
     if (!lock) return { ok: false, reason: 'download' }
     try {
-      return { ok: true, value: await body(sessionOf(client, accountId, path)) }
+      return { ok: true, value: await body(await openSession(client, accountId, path)) }
     } finally {
       lock.release()
     }
@@ -77,7 +77,7 @@ export function withSourceSession<T>(
   }))
 }
 
-function sessionOf(client: ImapFlow, accountId: number, path: string): CaptureSession {
+async function openSession(client: ImapFlow, accountId: number, path: string): Promise<CaptureSession> {
   const uidValidity = selectedValidityIfPath(client, path)
   const isAddressable = (row: CaptureRow) =>
     Number.isInteger(row.uid) &&
@@ -85,7 +85,7 @@ function sessionOf(client: ImapFlow, accountId: number, path: string): CaptureSe
     !isMailboxSwitchPending(accountId, path) &&
     (row.uidValidity === 0 || uidValidity === 0 || row.uidValidity === uidValidity)
   return {
-    isReadOnly: isSelectedReadOnly(client),
+    isReadOnly: await isSelectedReadOnly(client),
 
     async capture(rows) {
       const result: CaptureResult = {

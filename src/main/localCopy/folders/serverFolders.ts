@@ -1,6 +1,7 @@
 import type { ImapFlow, MailboxLockOptions } from 'imapflow'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
+import { mayExpungeSelected } from '#main/connections/folderRights.ts'
 import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { leaseOnDemandImapClient, releaseOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
@@ -58,11 +59,11 @@ export function remapIfRenumbered(
  * Nothing can be taken out of the folder: it is read-only, or shared without the right to delete. Some servers answer
  * OK to a delete in such a folder and keep the mails. "\\*" allows new keywords, and no flag of the system's.
  */
-export function isSelectedReadOnly(client: ImapFlow): boolean {
+export async function isSelectedReadOnly(client: ImapFlow): Promise<boolean> {
   if (!client.mailbox) return false
   const { readOnly, permanentFlags } = client.mailbox
   const mayDelete = !permanentFlags || [...permanentFlags].some(flag => flag.toLowerCase() === '\\deleted')
-  return readOnly === true || !mayDelete
+  return readOnly === true || !mayDelete || !(await mayExpungeSelected(client))
 }
 
 /** For small changes that the user waits for: a connection that no sync holds, else the pooled one. */

@@ -4,7 +4,6 @@ import {
   isImapConnectionGone,
   isMissingMailboxError,
 } from '#main/connections/imapErrors.ts'
-import { mailboxAllowsFlag } from '#main/connections/imapMailbox.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import { deleteUidsChunkedOrThrow, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -43,7 +42,6 @@ import {
   notePendingAppend,
   pendingAppendsOf,
 } from '../PendingAppends.ts'
-import { readOnlyFolderError } from '../refusalNotice.ts'
 import { describeMails, locateMovedInTarget, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
 import { markAsRead, noteFolderCreated } from './moveWithinAccount.ts'
 import { assertSelectedIsWritable, withReplayLock, withReplayUids } from './replayConnection.ts'
@@ -83,8 +81,7 @@ export async function replayCrossAccountMove(
   const path = mails[0]!.mailboxPath
   const inSource = await withReplayUids(sourceClient, path, 'cross-move:look', mails, async uids => {
     // Where nothing can be deleted, the mails would end up in both accounts.
-    assertSelectedIsWritable(sourceClient)
-    if (!mailboxAllowsFlag(sourceClient, '\\Deleted')) throw readOnlyFolderError()
+    await assertSelectedIsWritable(sourceClient)
     if (target.action.payload.markAsReadFirst) await markAsRead(sourceClient, uids)
     return describeMails(sourceClient, uids)
   })

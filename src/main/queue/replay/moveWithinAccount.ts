@@ -97,7 +97,7 @@ async function sendMove(
   const detail = `${mails.length} uids`
   const attempt = () =>
     withReplayUids(client, source.path, 'move:source', mails, async uids => {
-      if (command !== 'copy') assertSelectedIsWritable(client)
+      if (command !== 'copy') await assertSelectedIsWritable(client)
       if (action.payload.markAsReadFirst) await markAsRead(client, uids)
       await takeForeignDeletedMarksOff(client, mails)
       if (command === 'copy-and-delete') return moveViaCopy(client, range, path, detail, source)

@@ -66,8 +66,8 @@ export async function withReplayLock<T>(
 }
 
 /** In a read-only folder servers answer OK to a move or delete, and keep the mails. */
-export function assertSelectedIsWritable(client: ImapFlow): void {
-  if (isSelectedReadOnly(client)) throw readOnlyFolderError()
+export async function assertSelectedIsWritable(client: ImapFlow): Promise<void> {
+  if (await isSelectedReadOnly(client)) throw readOnlyFolderError()
 }
 
 /** For commands by uid: throws before the body when the uids name other mails by now. */
