@@ -28,6 +28,9 @@ import { createFileStore } from '#main/runtime/settingsFile.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
 import type { SyncAsk } from '#main/sync/cycle/syncOptions.ts'
+import { createTag } from '#main/tags/catalogue/tagEditing.ts'
+import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
+import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
 import { describeMail } from '#test/describeMail.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { createTestProfile } from '#test/profile.ts'
@@ -63,6 +66,14 @@ const commands = {
   replaceAutomationRules,
   settleArrivals,
   processQueue,
+  /** Makes the tag when there is none of that name. */
+  tagMail(name: string, add: boolean, pid: number) {
+    const created = createTag(name, '#AABBCC')
+    const id = created.success
+      ? created.tag.id
+      : db.prepare<[string], number>('SELECT id FROM tags WHERE name = ?').pluck().get(name)!
+    return applyTagToMailItems(id, add, resolveTagTargetsForPids([pid]))
+  },
   /** Until then the sync leaves the rows of the last moves alone. */
   movesForgotten: () => until(() => activeMovePids.size === 0),
   setOnline(online: boolean) {

@@ -55,17 +55,21 @@ export async function beginWithRows(
   const results = await dbAsync.batch<RunResult[]>([writeRows, ...actions])
   const ids = results.slice(1).map(({ lastInsertRowid }) => Number(lastInsertRowid))
   for (const id of ids) actionsInProgress.add(id)
-  return async () => {
-    const params = [JSON.stringify(ids)]
-    const end = () =>
-      dbAsync.batch(
-        ['replay_uid_overrides WHERE action_id', 'pending_actions WHERE id'].map(place => ({
-          sql: `DELETE FROM ${place} IN (SELECT value FROM json_each(?))`,
-          params,
-        })),
-      )
-    // One that stays is sent once more after the next start, which changes nothing.
-    if (ids.length > 0) await guarded('[OfflineQueue] could not end a change of flags:', end)
-    for (const id of ids) actionsInProgress.delete(id)
-  }
+  return () => endClaimed(ids)
+}
+
+/** For actions that `insertClaimedAction` wrote, and whose caller is at work on them. */
+export async function endClaimed(ids: readonly number[]): Promise<void> {
+  if (ids.length === 0) return
+  const params = [JSON.stringify(ids)]
+  const end = () =>
+    dbAsync.batch(
+      ['replay_uid_overrides WHERE action_id', 'pending_actions WHERE id'].map(place => ({
+        sql: `DELETE FROM ${place} IN (SELECT value FROM json_each(?))`,
+        params,
+      })),
+    )
+  // One that stays is sent once more after the next start, which changes nothing.
+  await guarded('[OfflineQueue] could not end a change of flags or tags:', end)
+  for (const id of ids) actionsInProgress.delete(id)
 }

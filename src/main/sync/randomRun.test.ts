@@ -13,6 +13,8 @@ import { testMail } from '#test/syncedAccount.ts'
 /** The first once lost a mail for good. */
 const SEEDS = seedsToRun('18,1,2,3,4')
 const ROUNDS = 8
+/** From this seed on the user also tags and flags mails. */
+const FIRST_WITH_TAGS = 1_000
 const FOLDERS = ['INBOX', 'Archive', 'Trash']
 const OWN_FOLDERS = ['Work', 'Home', 'Lists']
 const EXTENSIONS = ['CONDSTORE', 'MOVE', 'UIDPLUS']
@@ -147,12 +149,19 @@ async function runSeed(seed: number, app: App, account: Awaited<ReturnType<typeo
       await changes[name]!()
     }
   }
-  const readSome = async () => {
+  const markSome = async () => {
     const rows = (await app.insist('rows')).filter(row => row.accountId === id && row.uid > 0)
     const row = rows.length > 0 && pick(rows)
     if (!row) return
+    const { pid, uid, path } = row
+    const kind = seed < FIRST_WITH_TAGS ? 0 : below(3)
+    if (kind === 1) return app.run('tagMail', pick(['Tax', 'Family']), below(3) > 0, pid)
+    if (kind === 2) {
+      const color = pick(['blue', 'red', 'none'])
+      return app.run('ask', 'set-flag-color-for-mails', color, [uid], [pid], [id], [path], 'add')
+    }
     const state = pick(['seen', 'unseen'] as const)
-    await app.run('ask', 'set-mails-as-seen-or-unseen', state, [row.uid], id, row.path, [row.pid])
+    await app.run('ask', 'set-mails-as-seen-or-unseen', state, [uid], id, path, [pid])
   }
 
   hideExtensions()
@@ -172,7 +181,7 @@ async function runSeed(seed: number, app: App, account: Awaited<ReturnType<typeo
     if (action) proxy.onCommand(command, action, times)
     log('sync', action ? [command, action, times] : 'without a fault')
     const ask = pick([{ forceFreshList: true }, { forceFreshList: true }, {}, {}, { userRequested: true }])
-    await Promise.all([app.run('sync', [id], ask), below(2) === 0 && change(), below(3) === 0 && readSome()])
+    await Promise.all([app.run('sync', [id], ask), below(2) === 0 && change(), below(3) === 0 && markSome()])
     hideExtensions()
     if (below(20) === 0) app.kill()
   }

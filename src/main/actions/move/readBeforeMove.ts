@@ -6,6 +6,7 @@ import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.
 import { inFolder, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, partition, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { claimedFlagChange } from '../flags/flagWrites.ts'
 import { writeReadState } from '../flags/readState.ts'
 import { changeRowFlags } from '../flags/rowFlags.ts'
 
@@ -19,8 +20,11 @@ export async function markSeenBeforeMove(
 ): Promise<number[]> {
   const unread = [...synced, ...rowsOnly].filter(mail => mail.unseen)
   if (unread.length === 0) return []
+  const toStore = networkMonitor.isOnline ? synced.filter(mail => mail.unseen) : []
+  let settle: () => Promise<void>
   try {
-    await changeRowFlags(pidsOf(unread), { add: ['seen'] })
+    const owed = claimedFlagChange('set_seen_bulk', toStore)
+    settle = await changeRowFlags(pidsOf(unread), { add: ['seen'] }, owed)
   } catch (error) {
     console.error(
       'markAsReadFirst: unread mails left out of counters and IMAP STORE after failed local write',
@@ -29,9 +33,7 @@ export async function markSeenBeforeMove(
     return []
   }
   await refreshMailboxCounters(unread.map(mail => mail.mailboxId))
-  for (const { folder, mails } of networkMonitor.isOnline
-    ? byFolder(synced.filter(mail => mail.unseen))
-    : []) {
+  for (const { folder, mails } of byFolder(toStore)) {
     const store = (client: ImapFlow) =>
       inFolder(client, folder.path, mails, () =>
         storeFlagsChunkedOrThrow(client, uidsOf(mails), ['\\Seen'], 'add'),
@@ -40,6 +42,7 @@ export async function markSeenBeforeMove(
       withInteractiveClient(folder.accountId, store, () => {}),
     )
   }
+  await settle()
   return pidsOf(unread)
 }
 

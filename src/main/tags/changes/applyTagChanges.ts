@@ -12,6 +12,7 @@ import {
   pidsInOnlineMoves,
   requestQueueRunAfterUserWrite,
 } from '#main/localCopy/queue/UserFlagWrites.ts'
+import { actionsInProgress, endClaimed } from '#main/queue/WorkInProgress.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { TagRow } from '../channels.ts'
 import { beginTagWrites, pruneTagWrites } from '../keywords/RecentTagWrites.ts'
@@ -30,7 +31,7 @@ import {
   toastForResult,
 } from './tagChangeResult.ts'
 import { resolveTagTargetsForPids, type TagChanges, type TagTarget } from './tagTargets.ts'
-import { enqueueTagAction, type WireTag, wireTagFor } from './wireTags.ts'
+import { claimTagAction, enqueueTagAction, type WireTag, wireTagFor } from './wireTags.ts'
 
 interface ApplyTagOptions extends ServerWriteOptions {
   suppressEvents?: boolean
@@ -134,21 +135,24 @@ async function applyToMails(
 
     const changed = new Map<number, boolean>()
     const saved = new Set<number>()
+    // What goes out now is in the queue until it has arrived: the app may end in between.
+    const claimed: number[] = []
     const waiting = new Map(queued.map(write => [write.pid, write]))
+    const leaving = new Map(going.map(write => [write.pid, write]))
     const save = db.transaction((portion: TagWrite[]) => {
       const pids = portion.flatMap(({ pid, message }) => message?.pids ?? [pid])
       const written = writeTagAssignments(change.tag, portion)
-      const toQueue = pids.flatMap(pid => waiting.get(pid) ?? [])
-      for (const write of new Set(toQueue)) enqueue(change, write)
-      return { pids, written }
+      const pidsToSend = [...new Set(pids)].filter(pid => !saved.has(pid))
+      for (const write of pidsToSend.flatMap(pid => waiting.get(pid) ?? [])) enqueue(change, write)
+      const claims = pidsToSend.flatMap(pid => leaving.get(pid) ?? []).map(write => claim(change, write))
+      return { pids, written, claims }
     })
     const saveAll = () =>
       inPortions(named, options.portion ?? named.length, portion => {
-        const { pids, written } = save(portion)
-        for (const pid of pids) {
-          saved.add(pid)
-          waiting.delete(pid)
-        }
+        const { pids, written, claims } = save(portion)
+        for (const pid of pids) saved.add(pid)
+        for (const id of claims) actionsInProgress.add(id)
+        claimed.push(...claims)
         for (const [pid, isAdded] of written) changed.set(pid, isAdded)
       })
     try {
@@ -173,6 +177,7 @@ async function applyToMails(
     for (const write of stored) if (inFlight.has(write.pid)) safeEnqueue(change, write)
     await storeOnServers(change, stored, options)
     queueBehindOvertakingMoves(change, stored, userWrite.overtaken())
+    await endClaimed(claimed)
     return await finalize(tag, change, changed, options)
   } finally {
     userWrite.end()
@@ -338,6 +343,10 @@ function enqueue(change: Change, { add, item }: TagWrite): true {
   enqueueTagAction(add, item.mailAccountId, item, change.tag, isGmail, { silent: true })
   change.hasQueued = true
   return true
+}
+
+function claim({ tag }: Change, { add, item }: TagWrite): number {
+  return claimTagAction(add, item, tag, accountLabelsAreTags(db, item.mailAccountId))
 }
 
 function safeEnqueue(change: Change, write: TagWrite): boolean {

@@ -1,5 +1,6 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { enqueueAction, insertClaimedAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { keywordsOf, labelsOf, labelToWrite } from '../keywords/TagKeywordStore.ts'
 import { normalizeLabel } from '../tagNameRules.ts'
 import type { TagTarget } from './tagTargets.ts'
@@ -47,7 +48,6 @@ export function wireNameFor({ label, labels, keywords }: WireTag): TagWireName {
   return { labelName: label, keywordName: keywords[0]!, removeKeywords: keywords, removeLabels: labels }
 }
 
-/** The queue finds duplicates by the payload's text, so the order of its keys is part of the format. */
 export function enqueueTagAction(
   add: boolean,
   accountId: number,
@@ -56,7 +56,19 @@ export function enqueueTagAction(
   isGmail: boolean,
   options?: { silent?: boolean },
 ): void {
-  const payload = {
+  enqueueAction(add ? 'add_tag' : 'remove_tag', accountId, tagPayload(item, tag, isGmail), options)
+}
+
+/** The same action for a change that is about to be sent. Returns its id. */
+export function claimTagAction(add: boolean, item: TagTarget, tag: WireTag, isGmail: boolean): number {
+  const payload = tagPayload(item, tag, isGmail)
+  const { sql, params } = insertClaimedAction(add ? 'add_tag' : 'remove_tag', item.mailAccountId, payload)
+  return Number(prepared(db, sql).run(params).lastInsertRowid)
+}
+
+/** The queue finds duplicates by the payload's text, so the order of its keys is part of the format. */
+function tagPayload(item: TagTarget, tag: WireTag, isGmail: boolean) {
+  return {
     mail_uid: item.uid,
     mail_pid: item.pid,
     ...(item.uidValidity > 0 && { mail_uid_validity: item.uidValidity }),
@@ -67,5 +79,4 @@ export function enqueueTagAction(
     keywords: tag.keywords,
     ...(isGmail && { labels: tag.labels }),
   }
-  enqueueAction(add ? 'add_tag' : 'remove_tag', accountId, payload, options)
 }

@@ -8,12 +8,9 @@ import {
   labelTagAccountIds,
 } from '#main/localCopy/accounts/GmailAccount.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
-import {
-  broadcastQueueStatus,
-  enqueueAction,
-  hasUnfinishedLabelAction,
-} from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { enqueueAction, hasUnfinishedLabelAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
+import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import {
   dropLabelAliases,
   labelToWrite,
@@ -43,7 +40,7 @@ interface LabelRenameReport {
 
 interface LabelOperation {
   run(client: ImapFlow): Promise<LabelOutcome>
-  enqueue(accountId: number): void
+  enqueue(accountId: number): number
 }
 
 type OperationState = 'settled' | 'queued' | 'failed'
@@ -112,7 +109,7 @@ async function deleteInTurn(labels: string[]): Promise<string[]> {
   return labels.filter(label => !gone.has(label))
 }
 
-/** From the first network failure on, the remaining operations are queued. */
+/** All are in the queue until they are done. From the first network failure on, the remaining ones stay there. */
 async function runOrQueue(
   accountId: number,
   verb: string,
@@ -120,11 +117,13 @@ async function runOrQueue(
 ): Promise<OperationState[]> {
   const states: OperationState[] = []
   const isBehindQueue = hasUnfinishedLabelAction(accountId)
+  const queued = operations.map(operation => new WorkInProgress(() => operation.enqueue(accountId)))
   if (!isBehindQueue && networkMonitor.isOnline) {
     await withLabelClient(accountId, async client => {
       for (const operation of operations) {
         const outcome = await operation.run(client)
         if (outcome.state === 'network-error') break
+        queued[states.length]!.end()
         states.push(settled(outcome) ? 'settled' : 'failed')
         if (settled(outcome)) continue
         console.warn(
@@ -136,9 +135,8 @@ async function runOrQueue(
     })
   }
 
-  const waiting = operations.slice(states.length)
-  for (const operation of waiting) operation.enqueue(accountId)
-  if (waiting.length > 0) broadcastQueueStatus()
+  const waiting = queued.slice(states.length)
+  for (const work of waiting) work.leaveToQueue()
   if (isBehindQueue) void guarded('[gmail-labels] queue run failed:', () => processQueue())
   return [...states, ...waiting.map(() => 'queued' as const)]
 }
