@@ -7,7 +7,7 @@ import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { ENCRYPTED_FAILED_NOTICE_BODY } from '#main/mime/content/encryptedNotices.ts'
 import { previewFromText } from '#main/mime/content/MailPreviewText.ts'
-import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { type ParsedMessage, withoutBody } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import {
   ENCRYPTED_PART_PREFIX,
@@ -105,7 +105,7 @@ export function openStoredMail(
   options: Pick<MailCryptoContext, 'passphrase' | 'skipAutoCollect'>,
 ): Promise<MailCryptoResult> {
   const context = { ...options, accountId: row.mail_account_id, senderAddress: senderOfRow(row, parsed) }
-  return processMailCrypto(source, parsed, { ...context, sessionKeys: getSessionKeys(row.pid) })
+  return processMailCrypto(source, withoutBody(parsed), { ...context, sessionKeys: getSessionKeys(row.pid) })
 }
 
 export function rememberDecryption(

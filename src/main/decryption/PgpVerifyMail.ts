@@ -1,11 +1,11 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import { withoutBody } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { awaitsCheck, keylessVerdict, pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
-import { checkSourceSignature } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { getSessionKeys, putSessionKeys } from '#main/security/DecryptedContentCache.ts'
 import type { RecheckAnswer, VerifyAnswer } from './channels.ts'
@@ -17,7 +17,7 @@ import {
   senderOfRow,
   writeFindings,
 } from './cryptoMailRow.ts'
-import { shownBySignature, tryDecryptPgpMessage } from './pgpDecryption.ts'
+import { checkSignedMessage, tryDecryptPgpMessage } from './pgpDecryption.ts'
 
 /** The root's second part, else the last signature file that has no part id. */
 const DELETE_SIGNATURE_FILE = `
@@ -69,9 +69,9 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   }
 
   const parsed = await parseMessage(source)
-  const result = await checkSourceSignature(
+  const result = await checkSignedMessage(
     source,
-    parsed,
+    withoutBody(parsed),
     await verificationContextOf(parsed, row.mail_account_id, senderOfRow(row, parsed)),
   )
   // The mail may have been decrypted meanwhile, and then has a verdict of its own.
@@ -80,7 +80,7 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   const columns = {
     pgp_status: 'signed',
     ...pgpSignatureColumns(result.verdict),
-    ...(await checkedBodyColumns((await shownBySignature(result)) ?? shownBodyOf(parsed))),
+    ...(await checkedBodyColumns(result.shown ?? shownBodyOf(parsed))),
   }
   return write(row, columns, { dropsSignatureFile: result.kind === 'pgp-mime' })
 }
@@ -100,7 +100,10 @@ async function write(
 async function decryptAgain(row: CryptoMailRow, source: Buffer, passphrase?: string) {
   const parsed = await parseMessage(source)
   const context = await verificationContextOf(parsed, row.mail_account_id, senderOfRow(row, parsed))
-  return tryDecryptPgpMessage(source, parsed, context, { passphrase, sessionKeys: getSessionKeys(row.pid) })
+  return tryDecryptPgpMessage(source, withoutBody(parsed), context, {
+    passphrase,
+    sessionKeys: getSessionKeys(row.pid),
+  })
 }
 
 /**

@@ -5,11 +5,11 @@ import {
   PGP_KEY_MISSING_NOTICE_BODY,
   PGP_LOCKED_NOTICE_BODY,
 } from '#main/mime/content/encryptedNotices.ts'
+import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
-import { checkSourceSignature } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
-import { type DecryptionOptions, shownBySignature, tryDecryptPgpMessage } from './pgpDecryption.ts'
+import { checkSignedMessage, type DecryptionOptions, tryDecryptPgpMessage } from './pgpDecryption.ts'
 import { processSmime } from './smimeContent.ts'
 import { unwrapMessage, withNote } from './wrappedMessage.ts'
 
@@ -70,8 +70,10 @@ const CLOSED = {
   },
 } as const
 
-/** S/MIME is looked at only when OpenPGP finds nothing. Never rejects. */
-export async function processMailCrypto(
+/** S/MIME is looked at only when OpenPGP finds nothing. Throws only when a long message takes its thread too long. */
+export const processMailCrypto = inThreadWhenLong('processMailCrypto', processMessage)
+
+async function processMessage(
   source: Buffer,
   parsed: ParsedMessage,
   context: MailCryptoContext,
@@ -111,10 +113,10 @@ async function processPgp(
   if (opened)
     return { ...CLOSED[opened.status], columns: { pgp_status: opened.status, pgp_error: opened.error } }
 
-  const check = await checkSourceSignature(source, parsed, verification)
+  const check = await checkSignedMessage(source, parsed, verification)
   if (!check) return null
   return {
     columns: { pgp_status: 'signed', ...pgpSignatureColumns(check.verdict) },
-    shown: (await shownBySignature(check)) ?? undefined,
+    shown: check.shown ?? undefined,
   }
 }

@@ -1,5 +1,7 @@
 import type { Message, PrivateKey, SessionKey } from 'openpgp'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { onMainThread } from '#main/mime/parser/mainThread.ts'
+import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { asBuffer } from '#main/mime/raw/MimeRaw.ts'
@@ -24,6 +26,7 @@ import {
 } from '#main/openpgp/signatures/candidateKeys.ts'
 import {
   checkPgpMimeSigned,
+  checkSourceSignature,
   hasFilesBeside,
   type SignatureCheckResult,
   withCoverage,
@@ -57,11 +60,13 @@ export interface DecryptionOptions {
 }
 
 /** Null for a mail that holds no encrypted OpenPGP message of its own. */
-export async function tryDecryptPgpMessage(
+export const tryDecryptPgpMessage = inThreadWhenLong('tryDecryptPgpMessage', decryptMessage)
+
+async function decryptMessage(
   source: Buffer,
   parsed: ParsedMessage,
   context: VerificationContext,
-  { passphrase, sessionKeys }: DecryptionOptions = {},
+  { passphrase, sessionKeys }: DecryptionOptions,
 ): Promise<Opened | StillClosed | null> {
   const located = await guarded('PGP MIME inspection failed:', () => locatePgpMessage(source, parsed.text))
   if (!located) return null
@@ -96,6 +101,14 @@ interface DecryptionKeys {
   closed: StillClosed
 }
 
+const privateKeysOf = onMainThread('pgp: private keys', (accountId: number) =>
+  listPrivateKeysForAccount(accountId).map(row => ({
+    fingerprint: row.fingerprint,
+    armored: openPrivateKey(row).value,
+    passphrase: storedPassphrase(row),
+  })),
+)
+
 async function unlockKeysFor(
   message: Message<Uint8Array | string>,
   accountId: number | null,
@@ -105,18 +118,15 @@ async function unlockKeysFor(
   const unlocked: PrivateKey[] = []
   let isNamed = false
   let hasLockedKey = false
-  for (const row of listPrivateKeysForAccount(accountId ?? 0)) {
-    const armored = openPrivateKey(row).value
+  for (const { fingerprint, armored, passphrase } of await privateKeysOf(accountId ?? 0)) {
     const key =
       armored &&
-      (await guarded(`Failed to process private key ${row.fingerprint}`, () =>
-        readArmoredPrivateKey(armored),
-      ))
+      (await guarded(`Failed to process private key ${fingerprint}`, () => readArmoredPrivateKey(armored)))
     if (!key) continue
     const isRecipient = (orHidden: boolean) =>
       key.getKeyIDs().some(own => recipients.some(id => id.equals(own, orHidden)))
     if (!isRecipient(true)) continue
-    const usable = await ensurePrivateKeyDecrypted(key, storedPassphrase(row))
+    const usable = await ensurePrivateKeyDecrypted(key, passphrase)
       .catch(() => ensurePrivateKeyDecrypted(key, typed))
       .catch(() => null)
     if (usable) {
@@ -156,8 +166,17 @@ async function openMessage(
   return { status: 'decrypted', ...payload, signature, sessionKeys }
 }
 
+/** Null when the message is not signed, or is encrypted. */
+export const checkSignedMessage = inThreadWhenLong(
+  'checkSignedMessage',
+  async (source: Buffer, parsed: ParsedMessage, context: VerificationContext) => {
+    const check = await checkSourceSignature(source, parsed, context)
+    return check && { kind: check.kind, verdict: check.verdict, shown: await shownBySignature(check) }
+  },
+)
+
 /** What a signed mail shows: the text of the very bytes that were checked. Null when it stays as it is. */
-export async function shownBySignature(
+async function shownBySignature(
   check: SignatureCheckResult,
 ): Promise<{ html: string | null; text: string | null } | null> {
   if (check.kind === 'pgp-mime' && check.signedBytes)
@@ -166,7 +185,7 @@ export async function shownBySignature(
 }
 
 /** What decrypted or signed bytes show. They are parsed alone: nothing of the mail around them gets in. */
-export async function renderPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Promise<PgpPayload> {
+async function renderPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Promise<PgpPayload> {
   const bytes = asBuffer(data)
   if (located.kind === 'inline' && !looksLikeMimeEntity(bytes)) {
     const text = decodePgpPlaintext(bytes, located.charset)

@@ -65,16 +65,27 @@ for (const algorithms of [
     const { account, fingerprint: me } = await accountWithKey({ algorithms })
     const from = `${algorithms[0]}@example.org`
     const signer = await trustedSigner(from, { algorithms })
+    // Long mails are read in a thread, which has no keys of its own.
+    const isLong = algorithms[0] === 'rsa2048'
+    const bytes = isLong ? Buffer.alloc(100_000, FILE) : FILE
+    const entity = mixed(textPart(TEXT), filePart('data.bin', bytes))
     const inline = (...args: string[]) =>
-      textPart(crlf(gpg.run(['-u', signer, '--armor', ...args], `${TEXT} \n- dash\n`).text))
-    const file = { 'data.bin': FILE }
+      textPart(
+        crlf(
+          gpg.run(
+            ['-u', signer, '--armor', ...args],
+            `${TEXT} \n- dash\n${isLong ? 'One more line\n'.repeat(8_000) : ''}`,
+          ).text,
+        ),
+      )
+    const file = { 'data.bin': bytes }
     const cases: [string, string, string, string, object][] = [
-      ['signed', gpg.signed(ENTITY, signer), 'signed', 'valid', file],
-      ['encrypted', gpg.encrypted(ENTITY, me), 'decrypted', '', file],
-      ['both at once', gpg.encrypted(ENTITY, me, ['-u', signer, '--sign']), 'decrypted', 'valid', file],
+      ['signed', gpg.signed(entity, signer), 'signed', 'valid', file],
+      ['encrypted', gpg.encrypted(entity, me), 'decrypted', '', file],
+      ['both at once', gpg.encrypted(entity, me, ['-u', signer, '--sign']), 'decrypted', 'valid', file],
       [
         'signed, then encrypted to a hidden key',
-        gpg.encrypted(gpg.signed(ENTITY, signer), me, ['--throw-keyids']),
+        gpg.encrypted(gpg.signed(entity, signer), me, ['--throw-keyids']),
         'decrypted',
         'valid',
         file,

@@ -1,4 +1,5 @@
 import { embeddedMessageFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedAttachment, ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { leavesOf, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
@@ -55,7 +56,9 @@ function tnefChildren(content: Buffer | null, files: readonly MimePart[]): Parse
   return parsed.attachments.filter(file => file.isTNEFChild)
 }
 
-export function listInnerAttachments(entity: Uint8Array): InnerFile[] {
+export const listInnerAttachments = inThreadWhenLong('listInnerAttachments', listFiles)
+
+function listFiles(entity: Uint8Array): InnerFile[] {
   const files = attachmentParts(entity)
   const listed: InnerFile[] = []
   for (const part of files) {
@@ -90,7 +93,9 @@ export function listInnerAttachments(entity: Uint8Array): InnerFile[] {
 }
 
 /** The file that a row stands for, or null rather than a neighbour: a later reading may number the parts differently. */
-export function extractInnerAttachment(
+export const extractInnerAttachment = inThreadWhenLong('extractInnerAttachment', extractFile)
+
+function extractFile(
   entity: Uint8Array,
   row: AttachmentRowFacts & { part_id: string | null },
 ): { buf: Buffer; charset: string | null } | null {

@@ -165,10 +165,10 @@ test('an expired confirmed key stops the mail, and a revoked one gives way only 
   assert.deepEqual(await choiceBeside('robbed@example.org', revocation), ['ok', 'direct', true])
 })
 
-test('the files and pictures of a decrypted mail are listed, and a row opens its own or none', () => {
+test('the files and pictures of a decrypted mail are listed, and a row opens its own or none', async () => {
   const picture = `Content-ID: <logo>\r\n${filePart('logo.png', FILE, 'image/png')}`
   const [html, bill] = [textPart('<img src="cid:logo">', 'text/html'), filePart('bill.pdf', FILE)]
-  const files = listInnerAttachments(Buffer.from(mixed(html, picture, bill)))
+  const files = await listInnerAttachments(Buffer.from(mixed(html, picture, bill)))
   assert.deepEqual(
     files.map(({ partId, filename, mimeType }) => [partId, filename, mimeType]),
     [
@@ -184,8 +184,10 @@ test('the files and pictures of a decrypted mail are listed, and a row opens its
     cid: null,
   }
   const other = filePart('other.zip', Buffer.from('PK'), 'application/zip')
-  const readFrom = (...parts: string[]) => extractInnerAttachment(Buffer.from(mixed(...parts)), row)?.buf
-  assert.deepEqual([readFrom(html, bill, other), readFrom(html, picture, other)], [FILE, undefined])
+  const readFrom = async (...parts: string[]) =>
+    (await extractInnerAttachment(Buffer.from(mixed(...parts)), row))?.buf
+  assert.deepEqual(await readFrom(html, bill, other), FILE)
+  assert.equal(await readFrom(html, picture, other), undefined)
 })
 
 test('a key server is believed in nothing', async t => {

@@ -1,6 +1,8 @@
 import type { X509Certificate } from 'node:crypto'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
+import { onMainThread } from '#main/mime/parser/mainThread.ts'
+import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { isEncryptedContainerSource, ownCryptoType } from '#main/mime/parts/cryptoStructure.ts'
 import {
@@ -86,13 +88,11 @@ interface Context extends IncomingSmimeOptions {
  * Decrypts a message or checks its signature, and collects the certificate of a valid signer. Only the message's own
  * type counts: a signed mail that is attached to a plain one is no S/MIME. Touches no mail row.
  */
-export function processIncomingSMIME(
-  source: Buffer,
-  accountId: number,
-  options: IncomingSmimeOptions = {},
-): Promise<IncomingSmimeResult> {
-  return processLayer(source, { ...options, accountId, layer: 0 })
-}
+export const processIncomingSMIME = inThreadWhenLong(
+  'processIncomingSMIME',
+  (source: Buffer, accountId: number, options: IncomingSmimeOptions = {}): Promise<IncomingSmimeResult> =>
+    processLayer(source, { ...options, accountId, layer: 0 }),
+)
 
 async function processLayer(source: Buffer, context: Context): Promise<IncomingSmimeResult> {
   const { value: type, params } = ownCryptoType(topLevelContentType(source))
@@ -118,23 +118,29 @@ async function processLayer(source: Buffer, context: Context): Promise<IncomingS
   return isSigned ? verifyOpaque(body, context) : decrypt(body, context)
 }
 
+const privateCertificatesOf = onMainThread('smime: private certificates', (accountId: number) =>
+  listPrivateCertsForAccount(accountId).map(certificate => ({
+    recipientCertPem: certificate.cert_pem,
+    privateKeyPem: privateKeyOf(certificate).value,
+  })),
+)
+
 async function decrypt(p7mDer: Buffer, context: Context): Promise<IncomingSmimeResult> {
   if (context.layer >= MAX_ENCRYPTION_LAYERS)
     return { status: 'error', reason: 'Too many layers of encryption' }
-  const certificates = listPrivateCertsForAccount(context.accountId)
+  const certificates = await privateCertificatesOf(context.accountId)
   if (certificates.length === 0)
     return {
       status: 'encrypted-key-missing',
       reason: 'No S/MIME private certificate configured for this account.',
     }
   let failure: string | undefined
-  for (const certificate of certificates) {
+  for (const { recipientCertPem, privateKeyPem } of certificates) {
     try {
-      const privateKeyPem = privateKeyOf(certificate).value
       if (!privateKeyPem) continue
       if (/ENCRYPTED PRIVATE KEY|4,ENCRYPTED/.test(privateKeyPem))
         return { status: 'encrypted-locked', reason: KEY_LOCKED }
-      const decrypted = decryptEnveloped({ p7mDer, recipientCertPem: certificate.cert_pem, privateKeyPem })
+      const decrypted = decryptEnveloped({ p7mDer, recipientCertPem, privateKeyPem })
       if (decrypted) return await readDecrypted(decrypted, context)
     } catch (error) {
       failure = errorMessage(error)
@@ -170,12 +176,12 @@ async function verifyDetached(source: Buffer, context: Context): Promise<Incomin
     const second = checkCmsSignature(signature, canonical)
     if (second.valid) check = second
   }
-  return readSigned(split.signedBytes, judgeSigner(check, context), context)
+  return readSigned(split.signedBytes, await judgeSigner(withoutContent(check), context), context)
 }
 
 async function verifyOpaque(signedData: Buffer, context: Context): Promise<IncomingSmimeResult> {
   const check = checkCmsSignature(signedData)
-  const findings = judgeSigner(check, context)
+  const findings = await judgeSigner(withoutContent(check), context)
   if (!check.content) return { status: 'signed', ...findings }
   const read = await readSigned(check.content, findings, context)
   return read.status === 'signed' ? { innerMime: check.content, ...read } : read
@@ -201,25 +207,32 @@ async function contentOf(entity: Buffer): Promise<Content> {
   return { html: html || null, text: text || null }
 }
 
-function judgeSigner(check: CmsSignatureCheck, context: Context): SignatureFindings {
-  const { signerCert, otherCerts, signingTime } = check
-  const facts = signerCert && guarded('[S/MIME] Unreadable signer certificate:', () => factsOf(signerCert))
-  const signer = { signerFingerprint: facts?.fingerprint, signerEmail: facts?.email }
-  if (!check.valid || !signerCert || !facts) return { signatureValid: false, ...signer, reason: check.reason }
+const withoutContent = ({ content: _, ...check }: CmsSignatureCheck) => check
 
-  // Judged when it was signed: a certificate that expired since still vouches for its mail.
-  const isBelievable = signingTime !== undefined && signingTime <= Date.now() + SIGNING_TIME_TOLERANCE_MS
-  const anchors = trustedAnchors()
-  const chain =
-    anchors.length > 0
-      ? validateChain(signerCert, otherCerts, anchors, isBelievable ? signingTime : Date.now())
-      : undefined
-  if (!context.skipAutoCollect)
-    guarded('[S/MIME] Auto-collect signer cert failed:', () =>
-      collectSigner(facts, otherCerts, chain?.valid === true, context),
-    )
-  return { signatureValid: true, ...signer, chainValid: chain?.valid, reason: chain?.reason }
-}
+/** The store of certificates decides, and takes in the signer's. */
+const judgeSigner = onMainThread(
+  'smime: signer',
+  (check: Omit<CmsSignatureCheck, 'content'>, context: Context): SignatureFindings => {
+    const { signerCert, otherCerts, signingTime } = check
+    const facts = signerCert && guarded('[S/MIME] Unreadable signer certificate:', () => factsOf(signerCert))
+    const signer = { signerFingerprint: facts?.fingerprint, signerEmail: facts?.email }
+    if (!check.valid || !signerCert || !facts)
+      return { signatureValid: false, ...signer, reason: check.reason }
+
+    // Judged when it was signed: a certificate that expired since still vouches for its mail.
+    const isBelievable = signingTime !== undefined && signingTime <= Date.now() + SIGNING_TIME_TOLERANCE_MS
+    const anchors = trustedAnchors()
+    const chain =
+      anchors.length > 0
+        ? validateChain(signerCert, otherCerts, anchors, isBelievable ? signingTime : Date.now())
+        : undefined
+    if (!context.skipAutoCollect)
+      guarded('[S/MIME] Auto-collect signer cert failed:', () =>
+        collectSigner(facts, otherCerts, chain?.valid === true, context),
+      )
+    return { signatureValid: true, ...signer, chainValid: chain?.valid, reason: chain?.reason }
+  },
+)
 
 function collectSigner(
   facts: CertificateFacts,

@@ -9,7 +9,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { ENTITY, mixed, NOBODY, TEXT, textPart } from '#test/mail/cryptoMail.ts'
+import { ENTITY, filePart, mixed, NOBODY, TEXT, textPart } from '#test/mail/cryptoMail.ts'
 import { createPki, type Holder } from '#test/smimePki.ts'
 import { parseAsn1 } from './asn1/Asn1Tlv.ts'
 import { trustedAnchors, validateChain } from './certificates/chain.ts'
@@ -114,6 +114,8 @@ test('every kind of signature that openssl makes gets its own verdict', async ()
     assert.equal((await receive(message, sender))(), kind, name)
 })
 
+/** Read in a thread, which asks for the certificates. */
+const LONG_ENTITY = mixed(textPart(TEXT), filePart('data.bin', Buffer.alloc(100_000)))
 const UNLABELLED = 'Content-Type: application/octet-stream; name="smime.p7m"'
 
 test('what openssl encrypts opens, with a signature inside, around it or without', async () => {
@@ -132,6 +134,7 @@ test('what openssl encrypts opens, with a signature inside, around it or without
     ],
     [pki.encrypt(pki.sign(ENTITY, bob, '-nodetach'), alice), 'signed+encrypted'],
     [pki.sign(pki.encrypt(ENTITY, alice), bob), 'signed+encrypted'],
+    [pki.encrypt(pki.sign(LONG_ENTITY, bob), alice), 'signed+encrypted'],
     [pki.encrypt(ENTITY, alice).replace(/Content-Type: .*(?:\r?\n[ \t].*)*/i, UNLABELLED), 'encrypted'],
   ]
   for (const [message, status] of cases) {

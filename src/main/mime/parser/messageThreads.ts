@@ -11,10 +11,10 @@ export const MAX_BYTES_HERE = 64 * 1024
  * The thread finds it under its name in a table of its own. What the function needs of the database it must get by
  * `onMainThread`, and what it takes and returns must survive a structured clone.
  */
-export function inThreadWhenLong<Facts extends unknown[], Result>(
+export function inThreadWhenLong<Source extends Uint8Array, Facts extends unknown[], Result>(
   work: MessageWork,
-  here: (source: Buffer, ...facts: Facts) => Promise<Result> | Result,
-): (source: Buffer, ...facts: Facts) => Promise<Result> {
+  here: (source: Source, ...facts: Facts) => Promise<Result> | Result,
+): (source: Source, ...facts: Facts) => Promise<Result> {
   return async (source, ...facts) => {
     if (!isMainThread || source.length <= MAX_BYTES_HERE) return here(source, ...facts)
     const { result, error } = await runInThread({ kind: 'work', work, facts }, [source], 0, true)

@@ -3,10 +3,8 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
 // Loaded now, so that it does not count against the time of the first parse.
 import 'mailparser'
-import { mayHoldKey } from '../parts/cryptoStructure.ts'
-import { describeBody, shownBodyOf } from '../shownBody.ts'
+import { describeBody } from '../shownBody.ts'
 import { takeAnswer, withBuffers, withSharedBytes } from './mainThread.ts'
-import { type ParsedAttachment, type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
 import {
   type AnswerToThread,
   DEFER_TO_BACKGROUND,
@@ -17,15 +15,18 @@ import {
   type ParserPiece,
   type ParserResults,
 } from './parserMessages.ts'
+import { readMessage } from './readMessage.ts'
 
 const PARSE_TIMEOUT_MS = 5_000
 const BACKGROUND_PARSE_TIMEOUT_MS = 30_000
 /** A larger message gets half the time, so that it does not hold the thread for all of it. */
 const LARGE_EMAIL_THRESHOLD = 5 * 1024 * 1024
 
-const REPORT_TYPES = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers']
-
 const dkim = () => import('#main/authenticity/dkim/dkimSource.ts')
+const decryption = () => import('#main/decryption/mailCrypto.ts')
+const pgp = () => import('#main/decryption/pgpDecryption.ts')
+const smime = () => import('#main/smime/SMIMEMailProcessor.ts')
+const innerFiles = () => import('#main/openpgp/EncryptedInnerParts.ts')
 
 type Work = (source: Buffer, ...facts: never[]) => Promise<unknown>
 
@@ -33,6 +34,12 @@ type Work = (source: Buffer, ...facts: never[]) => Promise<unknown>
 const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   listDkimSignatures: dkim,
   checkDkimSignatures: dkim,
+  processMailCrypto: decryption,
+  tryDecryptPgpMessage: pgp,
+  checkSignedMessage: pgp,
+  processIncomingSMIME: smime,
+  listInnerAttachments: innerFiles,
+  extractInnerAttachment: innerFiles,
 }
 
 let pieces: Uint8Array[][] = []
@@ -96,23 +103,4 @@ async function resultOf(
   )
   const { html, parsed } = assembled
   return html && parsed ? { ...assembled, description: describeBody({ html, text: parsed.text }) } : assembled
-}
-
-async function readMessage(source: Buffer): Promise<ParsedMessage> {
-  const parsed = await parseWithSimpleParser(source)
-  const shown = shownBodyOf(parsed)
-  return {
-    ...parsed,
-    shown: { ...shown, description: describeBody(shown) },
-    attachments: parsed.attachments.map(part => ({
-      ...part,
-      // A copy: a view would take the whole message with it.
-      content: part.content && needsContent(part) ? new Uint8Array(part.content) : null,
-    })) as ParsedAttachment[],
-  }
-}
-
-/** Everything else travels back without its bytes, which keeps the answers small. */
-function needsContent(part: ParsedAttachment): boolean {
-  return part.isTNEFChild || REPORT_TYPES.includes(part.contentType.toLowerCase()) || mayHoldKey(part)
 }

@@ -1,3 +1,4 @@
+import { isMainThread } from 'node:worker_threads'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import {
@@ -12,6 +13,7 @@ import { type BodyDescription, describeBody } from '../shownBody.ts'
 import { MAX_BYTES_HERE } from './messageThreads.ts'
 import { parseMailInWorker, runInThread } from './nativeParserPool.ts'
 import { type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
+import { readMessage } from './readMessage.ts'
 
 // What is short is read at once. Longer content would hold up every window, and is read in a parser thread.
 
@@ -23,6 +25,7 @@ export interface DescribedText {
 
 /** Throws when the message cannot be parsed. */
 export async function parseMessage(source: Uint8Array): Promise<ParsedMessage> {
+  if (!isMainThread) return readMessage(asBuffer(source))
   if (source.length <= MAX_BYTES_HERE) return parseWithSimpleParser(source)
   const parsed = await parseMailInWorker(source, 0, true)
   if (parsed.error) throw new Error(parsed.error)

@@ -63,6 +63,13 @@ export interface ParsedMessage {
   references?: string[]
 }
 
+/** For those who read the body from the source, perhaps in another thread. */
+export const withoutBody = (parsed: ParsedMessage): ParsedMessage => ({
+  ...parsed,
+  html: null,
+  shown: undefined,
+})
+
 /** The parser reads the header alone, and refuses one of a mebibyte. */
 const MAX_HEADER_BYTES = 1_000_000
 const HEADER_OPTIONS: SimpleParserOptions = { keepCidLinks: true, skipHtmlToText: true, skipTextLinks: true }

@@ -18,7 +18,15 @@ export type ParserJob =
   | { kind: 'work'; work: MessageWork; facts: readonly unknown[] }
 
 /** The names in that table. */
-export type MessageWork = 'listDkimSignatures' | 'checkDkimSignatures'
+export type MessageWork =
+  | 'listDkimSignatures'
+  | 'checkDkimSignatures'
+  | 'processMailCrypto'
+  | 'tryDecryptPgpMessage'
+  | 'checkSignedMessage'
+  | 'processIncomingSMIME'
+  | 'listInnerAttachments'
+  | 'extractInnerAttachment'
 
 export interface ParserResults {
   message: ParsedMessage

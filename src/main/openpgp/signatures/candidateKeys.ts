@@ -1,6 +1,7 @@
 import type { Key } from 'openpgp'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { onMainThread } from '#main/mime/parser/mainThread.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseAutocryptHeaders, readAutocryptKey } from '../autocrypt/AutocryptParser.ts'
 import {
@@ -41,6 +42,25 @@ function trustOfRecord(row: KeyRow, senderAddress: string | null): Trust {
   return normalizeAddress(row.email) === senderAddress ? 'trusted' : 'pending'
 }
 
+const storedKeysFor = onMainThread(
+  'pgp: keys of a signature',
+  (
+    { mailAccountId, senderAddress }: Omit<VerificationContext, 'sameMailArmoredKeys'>,
+    keyIds: readonly string[],
+  ) => {
+    const rows = [
+      ...listPublicKeysByEmails([senderAddress]),
+      ...(mailAccountId ? listPrivateKeysForAccount(mailAccountId) : []),
+      ...listKeysByKeyIds(keyIds),
+    ]
+    return [...new Map(rows.map(row => [row.id, row])).values()].map(row => ({
+      armored: row.armored_key,
+      fingerprint: row.fingerprint,
+      trust: trustOfRecord(row, senderAddress),
+    }))
+  },
+)
+
 /** In the order of `TRUST_ORDER`. */
 export async function loadVerificationCandidates(
   { mailAccountId, senderAddress, sameMailArmoredKeys }: VerificationContext,
@@ -52,18 +72,15 @@ export async function loadVerificationCandidates(
   const carriedKeys = carried.filter(key => key !== null)
   // What the user decided about a carried key counts, under whichever address it is stored.
   const keyIds = [...issuerKeyIds, ...carriedKeys.map(key => key.getKeyID().toHex().toUpperCase())]
-  const rows = [
-    ...listPublicKeysByEmails([senderAddress]),
-    ...(mailAccountId ? listPrivateKeysForAccount(mailAccountId) : []),
-    ...listKeysByKeyIds(keyIds),
-  ]
   const candidates: VerificationCandidate[] = []
-  for (const row of new Map(rows.map(row => [row.id, row])).values()) {
-    const { armored_key, fingerprint } = row
+  for (const { armored, fingerprint, trust } of await storedKeysFor(
+    { mailAccountId, senderAddress },
+    keyIds,
+  )) {
     const key =
-      armored_key &&
-      (await guarded(`[PgpSignatureCheck] unreadable key ${fingerprint}`, () => readArmoredKey(armored_key)))
-    if (key) candidates.push({ key, trust: trustOfRecord(row, senderAddress) })
+      armored &&
+      (await guarded(`[PgpSignatureCheck] unreadable key ${fingerprint}`, () => readArmoredKey(armored)))
+    if (key) candidates.push({ key, trust })
   }
   candidates.push(...carriedKeys.map(key => ({ key, trust: 'same-mail' as const })))
   return candidates.sort((a, b) => TRUST_ORDER.indexOf(a.trust) - TRUST_ORDER.indexOf(b.trust))
