@@ -1,5 +1,4 @@
 import { rememberLastUsedSender } from '#main/compose/composeWindows/NewMailSender.ts'
-import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
@@ -9,13 +8,8 @@ import { isLeaving } from '#main/runtime/exitState.ts'
 import type { SendOutcome } from './channels.ts'
 import { suggestFollowUp } from './followUpSuggestion.ts'
 import type { OutgoingMail } from './messageAssembly.ts'
-import {
-  addToOutbox,
-  endDirectSend,
-  holdWhileSending,
-  removeDeliveredRow,
-  removeFromOutbox,
-} from './outbox/OutboxDAO.ts'
+import { clearAwayDelivered } from './outbox/deliveredMail.ts'
+import { addToOutbox, endDirectSend, holdWhileSending, removeFromOutbox } from './outbox/OutboxDAO.ts'
 import { attachmentLimitRefusal, missingAttachmentRefusal } from './sendChecks.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { type SendResult, sendSMTPMail } from './sendSMTPMail.ts'
@@ -75,8 +69,7 @@ async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
 async function sendFromOutbox(outboxId: number, mail: SendRequest): Promise<SendOutcome> {
   const result = await attemptSend(mail)
   if (result.ok) {
-    removeDeliveredRow(outboxId)
-    if (mail.draftPid) void deleteDraftEverywhere(mail.draftPid)
+    clearAwayDelivered(outboxId, mail.draftPid)
     return result
   }
   if (result.offline) {

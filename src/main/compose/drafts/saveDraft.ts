@@ -1,5 +1,6 @@
 import { fallbackAttachmentName } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { flushLogSoon } from '#main/database/upkeep/walCheckpoints.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
@@ -198,6 +199,7 @@ function finishSave(
   window: AppWindow | null,
 ): DraftSaveResult {
   noteDraftDebtChanged()
+  flushLogSoon()
   // The window gets its answer first.
   setTimeout(() => void scheduleDraftAppend(pid, { force: payload.forceAppend === true }))
   // Refusing the save would leave that window unable to close.

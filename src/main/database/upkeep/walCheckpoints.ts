@@ -1,3 +1,5 @@
+import { open } from 'node:fs/promises'
+import { guarded } from '#main/foundation/failures.ts'
 import { isDebugLoggingEnabled } from '#main/foundation/log/Logger.ts'
 import type { Connection } from '../connection.ts'
 import { dbAsync } from '../dbWorkerPool.ts'
@@ -10,11 +12,14 @@ import type { CheckpointResult } from '../workers/tasks.ts'
  * the write lane folds the log every minute and after each sync.
  */
 const PERIOD_MS = 60_000
+/** What the user has typed is on the disk this long after it was saved. */
+const TYPED_TEXT_MS = 3_000
 const CLOSE_ATTEMPTS = 5
 const CLOSE_RETRY_MS = 500
 
 let connection: Connection | null = null
 let timer: NodeJS.Timeout | undefined
+let logTimer: NodeJS.Timeout | undefined
 let inFlight = false
 let activeSyncs = 0
 
@@ -40,10 +45,29 @@ export function isSyncActive(): boolean {
 }
 
 async function periodicCheckpoint(): Promise<void> {
-  if (isStartupDbWindowOpen() || isSyncActive() || inFlight) return
+  if (isStartupDbWindowOpen() || inFlight) return
   inFlight = true
-  await checkpoint('periodic')
+  await (isSyncActive() ? flushLog() : checkpoint('periodic'))
   inFlight = false
+}
+
+/** For a commit that a power failure must not take back, when nothing else waits for it. */
+export function flushLogSoon(): void {
+  if (logTimer) return
+  logTimer = setTimeout(() => {
+    logTimer = undefined
+    void flushLog()
+  }, TYPED_TEXT_MS).unref()
+}
+
+/** All commits so far then survive a power failure. Unlike the database file, the log may be opened: it carries no locks. */
+async function flushLog(): Promise<void> {
+  if (!connection) return
+  const file = `${connection.name}-wal`
+  await guarded('[WAL] could not flush the log:', async () => {
+    const log = await open(file, 'r+')
+    await log.datasync().finally(() => log.close())
+  })
 }
 
 /** The computer goes to sleep, from which it may not wake. Also during a sync, which can go on for long. */

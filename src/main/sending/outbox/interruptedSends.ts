@@ -1,8 +1,8 @@
-import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { isSendSettledElsewhere, type OutboxRow, removeDeliveredRow } from './OutboxDAO.ts'
+import { clearAwayDelivered } from './deliveredMail.ts'
+import { isSendSettledElsewhere, type OutboxRow } from './OutboxDAO.ts'
 
 /** A post-send job, or the mail in the Sent folder: either exists only after the server took it. */
 const WAS_ACCEPTED = `
@@ -25,10 +25,8 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
     .all(Number(includeEditing))
     .filter(({ id }) => !isSendSettledElsewhere(id))
   for (const row of rows) {
-    if (wasAccepted(row)) {
-      removeDeliveredRow(row.id)
-      if (row.draft_pid) void deleteDraftEverywhere(row.draft_pid)
-    } else if (row.status === 'editing') settle(row, 'failed', row.last_error)
+    if (wasAccepted(row)) clearAwayDelivered(row.id, row.draft_pid)
+    else if (row.status === 'editing') settle(row, 'failed', row.last_error)
     else if (row.attempts >= row.max_attempts) settle(row, 'failed', t('outboxPanel.error.interrupted'))
     else settle(row, 'pending', row.last_error)
   }

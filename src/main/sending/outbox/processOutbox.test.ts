@@ -216,6 +216,18 @@ test('after a crash, a mail is tried again only when neither the server nor the 
   )
 })
 
+test('the draft of a delivered mail goes before its outbox row, so that no power failure leaves it behind', async t => {
+  const account = await addSendingAccount(world, t)
+  db.exec(`CREATE TEMP TRIGGER draft_first BEFORE DELETE ON main.outbox
+    WHEN EXISTS (SELECT 1 FROM mails WHERE pid = old.draft_pid) BEGIN SELECT RAISE(FAIL, 'The draft is still there'); END`)
+  const draftOf = (subject: string) => writeNewDraft({ mail_account_id: account.id, subject }, null).pid
+  await sendMailOrQueue(account.mail({ draftPid: draftOf('At once') }))
+  addToOutbox(account.mail({ draftPid: draftOf('Queued') }))
+  await processOutboxWhenFree()
+  db.exec('DROP TRIGGER draft_first')
+  assert.deepEqual([account.smtp.received.length, states()], [2, []])
+})
+
 test('a delayed mail waits, keeps its delay through a restart, and leaves when the app quits', async t => {
   const account = await addSendingAccount(world, t)
   const later = scheduleDelayedSend(account.mail({ subject: 'Later' }), 600)

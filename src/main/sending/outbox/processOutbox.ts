@@ -1,5 +1,4 @@
 import { sendCalendarReplyFromOutbox } from '#main/calendar/replies/deliverReply.ts'
-import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
@@ -16,13 +15,13 @@ import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts
 import { type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
 import { mayHaveBeenDelivered } from '../smtpSignIn.ts'
+import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
   broadcastOutboxStatus,
   heldSendsEnded,
   holdWhileSending,
   type OutboxRow,
-  removeDeliveredRow,
   retryDeliveredRemovals,
 } from './OutboxDAO.ts'
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
@@ -193,10 +192,9 @@ function fixMessageId({ id, from_address }: OutboxRow): string {
 }
 
 function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'delivered' {
-  removeDeliveredRow(row.id)
+  clearAwayDelivered(row.id, row.draft_pid)
   putOff.delete(row.id)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
-    if (row.draft_pid) void deleteDraftEverywhere(row.draft_pid)
     BackoffManager.clearSendBackoff(row.mail_account_id)
     announceDelivery(row, result.messageId, result.rejectedRecipients)
   })
