@@ -58,6 +58,8 @@ export interface SourceMailPayload extends PayloadBase {
   /** What the user typed into a notification, and why it was not sent from there. */
   prefillMessageText?: string
   prefillReason?: `inline-reply-${'while-locked' | 'encrypted' | 'failed'}`
+  /** Holds that text until the window saves over it. */
+  draftPid?: number | null
   /** What a notification knows of the mail, which may be gone by now. */
   known?: KnownMail
 }

@@ -96,6 +96,7 @@ async function fromSourceMail({
   mailPid,
   prefillMessageText,
   known,
+  draftPid,
 }: SourceMailPayload): Promise<Prefill> {
   const { source, html, embeddedCids, isComplete } = await loadMail(mailPid, known)
   if (!isComplete)
@@ -131,6 +132,7 @@ async function fromSourceMail({
     // Of a mail that is gone, nothing is left to quote.
     html: source.date ? start + replyQuote(source, html) : start,
     origin: { ...origin, inReplyTo: source.message_id },
+    draftPid,
   }
 }
 

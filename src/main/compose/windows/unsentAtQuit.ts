@@ -7,7 +7,7 @@ import { openComposeWindowFor } from './openComposeWindow.ts'
 
 /**
  * Mails for which the user had pressed "Send", and which still asked something when the app ended: no subject, a missing
- * key. In Drafts they would pass for sent, so the next start opens them again.
+ * key, the master password. In Drafts they would pass for sent, so the next start opens them again.
  */
 
 const KEY = 'unsentAtQuit'
@@ -19,6 +19,13 @@ function unsentPids(): number[] {
 
 export function noteUnsentAtQuit(pid: number): void {
   settings().set(KEY, [...unsentPids(), pid])
+}
+
+export function forgetUnsentAtQuit(pid: number): void {
+  settings().set(
+    KEY,
+    unsentPids().filter(one => one !== pid),
+  )
 }
 
 export function reopenUnsentMails(): void {

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, mock, type TestContext, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { settings } from '#main/foundation/settings.ts'
+import { store } from '#main/runtime/Store.ts'
+import { lockApp, unlockApp } from '#main/security/AppLockMain.ts'
 import { notifications } from '#platform/notifications.ts'
 import { windows } from '#platform/windows.ts'
 import { addSendingAccount, sourcesOnServer } from '#test/sending.ts'
@@ -60,6 +63,21 @@ test('a reply to an encrypted mail never leaves in the clear, and its text is no
   await sendInlineReply({ ...notice, encrypted: true }, 'Another')
   assert.match(world.sent('show-toast').at(-1)!.message, /\n\nAnother$/)
   assert.equal(account.smtp.received.length, 0)
+})
+
+test('a reply typed while the app is locked lies in Drafts until its window has it', async t => {
+  const { account, notice } = await announced(t)
+  store.set('masterPasswordHash', 'set')
+  t.after(() => store.delete('masterPasswordHash'))
+  t.mock.method(windows, 'all', () => [])
+  lockApp('test')
+  await sendInlineReply(notice, 'On my way')
+  const [draft] = account.rows('Drafts')
+  assert.deepEqual([draft?.subject, settings().get('unsentAtQuit')], ['Re: Lunch', [draft?.pid]])
+  assert.match(draft!.mail_body, /On my way/)
+  unlockApp()
+  // No window has opened, so the next start still has to.
+  assert.deepEqual(settings().get('unsentAtQuit'), [draft!.pid])
 })
 
 test('Delete takes the mail from where it is now, and never out of the trash', async t => {

@@ -1,9 +1,11 @@
 import type { KnownMail, SourceMailPayload } from '#main/compose/channels.ts'
+import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { composeDefaultFontOf, wrapInDefaultFont } from '#main/compose/shared/composeDefaultFont.ts'
 import { createComposeWindowOnContent } from '#main/compose/windows/openComposeWindow.ts'
+import { forgetUnsentAtQuit, noteUnsentAtQuit } from '#main/compose/windows/unsentAtQuit.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { buildFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
+import { buildFromHeader, parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import { determineReplyIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
@@ -12,7 +14,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { pidsSharingIdentity, referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { encryptedReplyOptions } from '#main/openpgp/shared/encryptedSource.ts'
@@ -28,12 +30,17 @@ import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts
 import type { Notice } from './noticeBursts.ts'
 import { reportToUser } from './reportToUser.ts'
 
-type Prefill = Required<Pick<SourceMailPayload, 'prefillMessageText' | 'prefillReason'>>
+type Prefill = Required<Pick<SourceMailPayload, 'prefillMessageText' | 'prefillReason'>> &
+  Pick<SourceMailPayload, 'draftPid'>
 
 /** True when the window has opened, or will with its typed text after the unlock. */
 export function openReplyComposeFromNotification(notice: Notice, prefill?: Prefill): boolean {
   if (prefill && isAppLocked()) {
-    runWhenUnlocked(() => openReplyComposeFromNotification(notice, prefill))
+    const draftPid = keepAsDraft(notice, prefill.prefillMessageText)
+    runWhenUnlocked(() => {
+      const hasOpened = openReplyComposeFromNotification(notice, { ...prefill, draftPid })
+      if (draftPid && hasOpened) forgetUnsentAtQuit(draftPid)
+    })
     return true
   }
   if (refuseWhileLocked()) return false
@@ -48,6 +55,27 @@ export function openReplyComposeFromNotification(notice: Notice, prefill?: Prefi
       ...prefill,
     })
   return guarded('[notification-action] open reply compose failed:', open) !== undefined
+}
+
+/** The app may end before it is unlocked; the next start then opens the draft. */
+function keepAsDraft(notice: Notice, text: string): number | null {
+  const account = findById(notice.accountId)
+  if (!account) return null
+  const protection = protectionOf(notice)
+  const { pid } = writeNewDraft(
+    {
+      mail_account_id: account.id,
+      from: parseFromHeader(replyFrom(account, notice)),
+      to: repliedAddresses(notice),
+      subject: prefixedSubject(notice.subject, 'reply'),
+      mail_body: replyBody(text),
+      in_reply_to: notice.messageId,
+      draft_protection: protection === 'device' ? 'pgp' : protection,
+    },
+    null,
+  )
+  if (pid) noteUnsentAtQuit(pid)
+  return pid
 }
 
 /** Another device may have filed the mail since, which gave it a new row. */
@@ -84,9 +112,13 @@ export async function sendInlineReply(notice: Notice, typed: string): Promise<vo
   if (isAppLocked()) return void handOver('inline-reply-while-locked')
   try {
     const account = findById(notice.accountId)
-    if (!account) return reportFailure(t('compose.send_.noCredentials'), text)
-    const to =
-      notice.replyToAddresses.length > 0 ? notice.replyToAddresses : [notice.fromAddress].filter(Boolean)
+    if (!account) {
+      const canSend = findAll().some(({ account_type }) => account_type !== 'local')
+      return canSend && handOver('inline-reply-failed')
+        ? reportFailure(t('compose.send_.accountGone'), null)
+        : reportFailure(t('compose.send_.noCredentials'), text)
+    }
+    const to = repliedAddresses(notice)
     if (to.length === 0) return reportFailure(t('conversation.chatReply.noRecipients'), text)
 
     const parties = { mail_account_id: account.id, from: replyFrom(account, notice), to }
@@ -111,10 +143,7 @@ async function send(
   smtpSignInGate.allowRetry([notice.accountId])
   const outcome = await sendMailOrQueue({
     ...parties,
-    mail_body: wrapInDefaultFont(
-      typedHtml(text),
-      composeDefaultFontOf(settings().get('appSettings.compose')),
-    ),
+    mail_body: replyBody(text),
     subject: prefixedSubject(notice.subject, 'reply'),
     inReplyTo: notice.messageId || undefined,
     pgpOptions,
@@ -128,9 +157,14 @@ async function send(
   if (warning) reportToUser('warning', warning.title, warning.message)
 }
 
+function repliedAddresses({ replyToAddresses, fromAddress }: Notice): string[] {
+  return replyToAddresses.length > 0 ? replyToAddresses : [fromAddress].filter(Boolean)
+}
+
 /** One paragraph in which nothing is interpreted: no links, no quote levels. */
-function typedHtml(text: string): string {
-  return `<p>${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</p>`
+function replyBody(text: string): string {
+  const html = `<p>${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</p>`
+  return wrapInDefaultFont(html, composeDefaultFontOf(settings().get('appSettings.compose')))
 }
 
 /** The address that the mail was sent to, which may be an alias. */
