@@ -44,6 +44,19 @@ test('a series that comes again keeps its dates, unless it was moved or leaves t
   assert.equal(withOtherDates(later, stored), later)
 })
 
+test('a series of which only the end changes keeps the dates before it', () => {
+  const base = series('090000').replace(/\nEXDATE.*/, '')
+  const later = 'RECURRENCE-ID;TZID=Customized Time Zone:20261120T090000\nSUMMARY:Later'
+  const stored = calendar('+0100', `${base};COUNT=9`, moved, later)
+  const datesWith = (end: string) => datesIn(withOtherDates(calendar('+0100', base + end), stored))!.slice(1)
+  const kept = ['20261106T090000', '20261106T130000']
+  assert.deepEqual(datesWith(';UNTIL=20261106T080000Z'), kept)
+  assert.deepEqual(datesWith(';UNTIL=20261119'), kept)
+  assert.deepEqual(datesWith(''), [...kept, '20261120T090000'])
+  assert.deepEqual(datesWith(';UNTIL=20261106T075959Z'), [])
+  assert.deepEqual(datesWith(';COUNT=3'), [], 'its last date is not known')
+})
+
 test('a series that is cancelled from one date on ends before it', () => {
   const cancelled = `${moved.replace(';', ';RANGE=THISANDFUTURE;')}\nSTATUS:CANCELLED`
   const later = 'RECURRENCE-ID;TZID=Customized Time Zone:20261113T090000\nSUMMARY:Later'

@@ -1,4 +1,4 @@
-import { dateInSeries, momentKey } from '../shared/eventTimes.ts'
+import { dateInSeries, momentKey, ruleParts } from '../shared/eventTimes.ts'
 import {
   childrenNamed,
   type IcsComponent,
@@ -98,9 +98,14 @@ function withDatesKept(series: string, earlier: string): string {
   const [now, before] = [calendar && seriesOf(calendar), stored && seriesOf(stored)]
   if (!calendar || !stored || !now || !propertyOf(now, 'RRULE')) return series
   if (before && scheduleOf(now, calendar) !== scheduleOf(before, stored)) return series
+  const { COUNT, UNTIL } = ruleOf(now)
+  // Which dates another count leaves cannot be told here.
+  if (before && COUNT && COUNT !== ruleOf(before).COUNT) return series
 
   const leftOut = new Set(datesLeftOut(now).map(date => keyOf(date, calendar, calendar)))
-  const isNew = (date: IcsProperty) => !leftOut.has(keyOf(date, stored, calendar))
+  const isNew = (date: IcsProperty) =>
+    !leftOut.has(keyOf(date, stored, calendar)) &&
+    !isAfter(UNTIL, dateNamedBy(date, stored, calendar), calendar)
   const changes = childrenNamed(stored, 'VEVENT').filter(
     event => isSingleDate(event) && isNew(propertyOf(event, 'RECURRENCE-ID')!),
   )
@@ -119,9 +124,21 @@ const seriesOf = (calendar: IcsComponent) =>
 const sequenceOf = (event: IcsComponent | undefined) =>
   Number.parseInt((event && propertyOf(event, 'SEQUENCE')?.value) ?? '', 10) || 0
 
+const ruleOf = (series: IcsComponent) => ruleParts(propertyOf(series, 'RRULE')?.value ?? '')
+
+/** Without its end: who changes "this and all following dates" ends the series there and begins another. */
 function scheduleOf(series: IcsComponent, calendar: IcsComponent): string {
   const start = propertyOf(series, 'DTSTART')
-  return [start && momentKey(start, calendar), propertyOf(series, 'RRULE')?.value].join()
+  const { UNTIL: _until, COUNT: _count, ...rule } = ruleOf(series)
+  return [start && momentKey(start, calendar), ...Object.entries(rule).sort()].join()
+}
+
+/** Whether a date of a series lies behind the end that its rule names, as a moment or as a day. */
+function isAfter(until: string | undefined, date: IcsProperty, calendar: IcsComponent): boolean {
+  if (!until) return false
+  if (!until.includes('T') || !date.value.includes('T')) return date.value.slice(0, 8) > until.slice(0, 8)
+  const end = until.endsWith('Z') ? icsProperty('UNTIL', until) : { ...date, value: until }
+  return momentKey(date, calendar) > momentKey(end, calendar)
 }
 
 /** A date that `namedIn` names, in the form of the calendar's series where there is one. */
