@@ -26,6 +26,7 @@ import { areBouncesCleanedUp, cleanUpBounce } from './BounceCleanupDAO.ts'
 import {
   heldArrivals,
   holdArrival,
+  holdUnfinishedArrivals,
   readWaitingArrival,
   releaseArrival,
   type WaitingArrival,
@@ -64,35 +65,41 @@ const READ_ARRIVED_MAIL = `
     m.mailbox_id AS mailboxId, m.is_bounce AS isBounce, folder.path, folder.special_use AS specialUse
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 
-/** For each new row of a fetched mail. Never rejects. */
-export function actOnNewRow(pid: number, item: PreparedMailItem, folder: FolderContext): Promise<void> {
-  return guarded(`[arrivals] acting on mailPid ${pid} failed:`, async () => {
-    const mail =
-      appearanceOf(pid) === 'arrived' ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : null
-    if (!mail) return releaseArrival(pid)
-    const readHeaders = () => extractHeaderString(item.message)
-    if (isFromBlockedSender(mail)) return moveBlocked([mail])
+/** For each new row of a fetched mail. Never rejects; a mail that nobody could act on yet is held. */
+export async function actOnNewRow(pid: number, item: PreparedMailItem, folder: FolderContext): Promise<void> {
+  try {
+    await act(pid, item, folder)
+  } catch (error) {
+    console.error(`[arrivals] acting on mailPid ${pid} failed, it is held:`, error)
+    guarded('[arrivals] it could not be held:', () => holdUnfinishedArrivals([pid]))
+  }
+}
 
-    const meetsRules = rulesRunInFolder(mail.mailboxId, folder.mailbox.specialUse)
-    await announceIfNewArrival({
-      accountId: mail.accountId,
-      mailboxPath: folder.mailbox.path,
-      mailboxSpecialUse: folder.mailbox.specialUse,
-      uidValidity: item.tempMessage.uid_validity,
-      uid: item.uid,
-      pid,
-      tempMessage: item.tempMessage,
-      envelope: item.message.envelope,
-      flags: item.message.flags,
-      isStructuralBounce: item.structuralBounce,
-      wouldRuleMove: meetsRules
-        ? async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
-        : undefined,
-    })
-    if (!meetsRules) return releaseArrival(pid)
-    // For a body that will never come, no arrival of one would start a pass.
-    if ((await dealWith(mail, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
+async function act(pid: number, item: PreparedMailItem, folder: FolderContext): Promise<void> {
+  const mail = appearanceOf(pid) === 'arrived' ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : null
+  if (!mail) return releaseArrival(pid)
+  const readHeaders = () => extractHeaderString(item.message)
+  if (isFromBlockedSender(mail)) return moveBlocked([mail])
+
+  const meetsRules = rulesRunInFolder(mail.mailboxId, folder.mailbox.specialUse)
+  await announceIfNewArrival({
+    accountId: mail.accountId,
+    mailboxPath: folder.mailbox.path,
+    mailboxSpecialUse: folder.mailbox.specialUse,
+    uidValidity: item.tempMessage.uid_validity,
+    uid: item.uid,
+    pid,
+    tempMessage: item.tempMessage,
+    envelope: item.message.envelope,
+    flags: item.message.flags,
+    isStructuralBounce: item.structuralBounce,
+    wouldRuleMove: meetsRules
+      ? async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
+      : undefined,
   })
+  if (!meetsRules) return releaseArrival(pid)
+  // For a body that will never come, no arrival of one would start a pass.
+  if ((await dealWith(mail, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
 }
 
 function isFromBlockedSender({ from }: ArrivedMail): boolean {
@@ -170,18 +177,23 @@ async function settleOnce(accountId: number): Promise<void> {
   for (const { pid } of heldArrivals().filter(arrival => arrival.accountId === accountId)) {
     if (isShuttingDown()) return
     const held = readWaitingArrival(pid)
-    const mail = held?.isInPlace ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : undefined
-    if (held && !mail) {
-      console.log('[arrivals] mailPid', pid, 'left its folder while it waited; nobody acts on it')
-      releaseArrival(pid)
-    }
-    if (!held || !mail || isAccountBatchSyncing(mail.accountId)) continue
-    if (isFromBlockedSender(mail)) blocked.push(mail)
-    else if (!rulesRunInFolder(mail.mailboxId)) releaseArrival(pid)
-    else await settle(mail, held)
+    if (!held) continue
+    // One that fails stays held, and the others go on.
+    await guarded(`[arrivals] held mailPid ${pid} failed:`, () => settleOne(pid, held, blocked))
     await yieldToEventLoop()
   }
   for (const mails of Map.groupBy(blocked, mail => mail.mailboxId).values()) await moveBlocked(mails)
+}
+
+async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail[]): Promise<void> {
+  const mail = held.isInPlace ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : undefined
+  if (!mail) {
+    console.log('[arrivals] mailPid', pid, 'left its folder while it waited; nobody acts on it')
+    releaseArrival(pid)
+  } else if (isAccountBatchSyncing(mail.accountId)) return
+  else if (isFromBlockedSender(mail)) blocked.push(mail)
+  else if (!rulesRunInFolder(mail.mailboxId)) releaseArrival(pid)
+  else await settle(mail, held)
 }
 
 async function settle(mail: ArrivedMail, { headers, heldAt, isBodyPending }: WaitingArrival): Promise<void> {

@@ -193,6 +193,19 @@ test('a mail held in an earlier run waits while its body is pending, and an unde
   assert.deepEqual(await subjectsIn(account, 'Trash'), ['Comes'])
 })
 
+test('a mail that arrives while the rules cannot be read meets them later', async () => {
+  const account = await syncedAccount()
+  replaceAutomationRules([testRule([], [['move_to_mailbox', account.mailboxId('Bills')]])])
+  db.exec('ALTER TABLE automation_rules RENAME TO unreadable')
+  await account.append('INBOX', testMail({ subject: 'March' }))
+  await account.sync()
+  await settleArrivals()
+  assert.equal(account.rows('INBOX').length, 1)
+
+  db.exec('ALTER TABLE unreadable RENAME TO automation_rules')
+  await until(() => settleArrivals().then(() => account.rows('Bills').length === 1))
+})
+
 test('an action that meets a locked database holds up those behind it, and is given up after three attempts', async t => {
   const account = await syncedAccount('One')
   const { pid } = account.rows('INBOX')[0]!

@@ -24,6 +24,7 @@ export function getLinkOpenVerdict(href: unknown, displayText?: unknown, mailPid
       host: readLinkDestination(href)?.host ?? null,
     }
   }
+  // A check that breaks must not keep the user from the link.
   return guarded('[phishing] link check failed:', judge, harmless)
 }
 

@@ -18,8 +18,9 @@ interface ArrivingMail {
 
 /** The stored role includes one that the user assigned; the listed one serves while the folder has no row. */
 export function rulesRunInFolder(mailboxId: string, listedSpecialUse?: string | null): boolean {
-  const stored = guarded('[automation] folder role lookup failed:', () => readFolder(mailboxId)?.special_use)
-  for (const role of [stored, listedSpecialUse].map(use => normalizeImapflowValue(use ?? ''))) {
+  for (const role of [readFolder(mailboxId)?.special_use, listedSpecialUse].map(use =>
+    normalizeImapflowValue(use ?? ''),
+  )) {
     if (role === 'junk' || role === 'spam') return readSetting(automationSettings.runRulesInJunk) === true
     if (role === 'trash' || role === 'drafts' || role === 'sent') return false
   }

@@ -16,14 +16,14 @@ let cached: { text: string | null; rules: readonly AutomationRule[] } = { text: 
 /** The missing folders of each paused rule, as last logged. */
 const loggedPauses = new Map<string, string>()
 
-/** The table as it is now, also after a change that nobody announced. The caller must not change the rules. */
+/**
+ * The table as it is now, also after a change that nobody announced. The caller must not change the rules. Throws when
+ * it can't be read: without rules, an arrived mail would count as dealt with.
+ */
 export function getAutomationRulesSnapshot(): readonly AutomationRule[] {
-  const read = () => {
-    const { text } = prepared<{ text: string | null }>(db, TABLE_AS_TEXT).get()!
-    if (text !== cached.text) cached = { text, rules: readAutomationRules() }
-    return cached.rules
-  }
-  return guarded('automation engine: loadFromDatabase failed:', read, [])
+  const { text } = prepared<{ text: string | null }>(db, TABLE_AS_TEXT).get()!
+  if (text !== cached.text) cached = { text, rules: readAutomationRules() }
+  return cached.rules
 }
 
 /** Tells the windows of the stored list, and returns it. */

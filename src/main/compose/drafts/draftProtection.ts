@@ -82,12 +82,18 @@ export function writeDraftCryptoChoice(pid: number, raw: unknown): void {
   })
 }
 
-/** The server's copy of these drafts is their own text, encrypted: it must not overwrite their rows. */
+/**
+ * The server's copy of these drafts is their own text, encrypted: it must not overwrite their rows. When that can't be
+ * read, each is spared.
+ */
 export function protectedDraftPids(pids: Iterable<number>): Set<number> {
-  const read = () => db.prepare<[string], { pid: number }>(PROTECTED).all(JSON.stringify([...pids]))
-  return new Set(
-    guarded('[DraftProtection] could not look up the protected drafts:', read, []).map(({ pid }) => pid),
-  )
+  const asked = [...pids]
+  const read = () =>
+    db
+      .prepare<[string], { pid: number }>(PROTECTED)
+      .all(JSON.stringify(asked))
+      .map(({ pid }) => pid)
+  return new Set(guarded('[DraftProtection] could not look up the protected drafts:', read, asked))
 }
 
 export function isProtectedDraftContent(pid: number): boolean {
