@@ -6,7 +6,7 @@ import { bareMessageId, type EnvelopeFingerprint } from '#main/identity/envelope
 import type { AppendFloor } from './AppendLanding.ts'
 
 // An APPEND can store a mail although its answer is lost. Its writer notes it before sending and clears the note
-// once it knows the outcome; whoever next appends the same bytes looks for that copy first. Nothing here throws.
+// once it knows the outcome; whoever next appends the same bytes looks for that copy first. Notes that can't be read are an error: without them a second copy would be made.
 
 const PENDING_APPEND_MAX_AGE_MS = 14 * 86_400_000
 
@@ -148,9 +148,10 @@ export function floorOfNotes(notes: readonly PendingAppend[]): AppendFloor | nul
 }
 
 function readNotes(db: Connection, condition: string, ...params: unknown[]): PendingAppend[] {
-  const read = () =>
-    prepared<Row>(db, `SELECT * FROM pending_appends WHERE ${condition} ORDER BY id`).all(...params)
-  return guarded('[pending-appends] could not look up unsettled APPENDs:', read, []).flatMap(row => {
+  const rows = prepared<Row>(db, `SELECT * FROM pending_appends WHERE ${condition} ORDER BY id`).all(
+    ...params,
+  )
+  return rows.flatMap(row => {
     if (typeof row.fingerprint === 'string') return []
     return {
       id: row.id,

@@ -15,7 +15,12 @@ import { removeOwnCopies } from './draftRevisions.ts'
  * sent since. It would come back with the next sync. Never rejects; what fails is tried again.
  */
 export const removeLeftoversOfDiscardedDrafts = onePassPerAccount(
-  () => pendingAppendsOfDiscardedDrafts(db).map(note => note.accountId),
+  () =>
+    guarded(
+      '[MailDraft] what uploads of discarded drafts have left could not be read:',
+      () => pendingAppendsOfDiscardedDrafts(db).map(note => note.accountId),
+      [],
+    ),
   removeLeftoversOf,
 )
 

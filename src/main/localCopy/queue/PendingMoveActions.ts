@@ -1,6 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
@@ -19,14 +18,12 @@ const SYNC_SNAPSHOT_MS = 2_000
 
 let syncSnapshot: { takenAt: number; pids: Set<number> } | null = null
 
-/** `allPidsWithUnfinishedMoves` for a sync that asks with every batch: reused for a moment. Never throws. */
+/** `allPidsWithUnfinishedMoves` for a sync that asks with every batch: reused for a moment. */
 export function queuedMovePidsForSync(db: Connection): Set<number> {
   if (syncSnapshot && wallAgeMs(syncSnapshot.takenAt) < SYNC_SNAPSHOT_MS) return syncSnapshot.pids
-  const pids = guarded('[sync] could not ask the queue for moves it still owes:', () =>
-    allPidsWithUnfinishedMoves(db),
-  )
-  if (pids) syncSnapshot = { takenAt: Date.now(), pids }
-  return pids ?? new Set()
+  const pids = allPidsWithUnfinishedMoves(db)
+  syncSnapshot = { takenAt: Date.now(), pids }
+  return pids
 }
 
 export function invalidateQueuedMovePidsForSync(): void {
@@ -103,14 +100,11 @@ export function startsOfQueuedMoves(db: Connection, pids?: Iterable<number>): Ma
   return starts
 }
 
-/** The uids that a queued move is still to take out of a folder; fetched, they would show twice. Never throws. */
+/** The uids that a queued move is still to take out of a folder; fetched, they would show twice. */
 export function queuedAwayUids(db: Connection, accountId: number, mailboxPath: string): Set<number> {
-  const read = () => [...startsOfQueuedMoves(db).values()]
-  const leaving = guarded(
-    '[sync] could not ask the queue which mails it is moving out of a folder:',
-    read,
-    [],
-  ).filter(mail => mail.uid > 0 && mail.accountId === accountId && mail.mailboxPath === mailboxPath)
+  const leaving = [...startsOfQueuedMoves(db).values()].filter(
+    mail => mail.uid > 0 && mail.accountId === accountId && mail.mailboxPath === mailboxPath,
+  )
   return new Set(leaving.map(mail => mail.uid))
 }
 

@@ -1,5 +1,4 @@
 import type { Connection } from '#main/database/connection.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { uidValidityOf } from '../folders/UidGenerationGuard.ts'
 import { readActions } from './queueRows.ts'
 import { extractUidReplayTargets } from './uidHandover.ts'
@@ -32,14 +31,12 @@ export function queuedSourceCopyUids(
   uidValidity: unknown,
 ): Set<number> {
   const generation = uidValidityOf(uidValidity)
-  const read = () =>
+  return new Set(
     readActions(db, `action_type = 'delete' AND mail_account_id = ? AND status <> 'failed'`, accountId)
       .filter(({ payload }) => Array.isArray(payload.mailPids) && payload.mailPids.length === 0)
       .flatMap(extractUidReplayTargets)
       .filter(copy => copy.uid > 0 && copy.mailboxPath === mailboxPath)
       .filter(copy => !generation || !copy.uidValidity || copy.uidValidity === generation)
-      .map(copy => copy.uid)
-  return new Set(
-    guarded('[sync] could not ask the queue which source copies it is still to delete:', read, []),
+      .map(copy => copy.uid),
   )
 }
