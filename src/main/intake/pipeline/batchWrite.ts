@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { newMailAttachmentStatements } from '#main/attachments/rows/attachmentRows.ts'
-import { protectedDraftPids } from '#main/compose/drafts/draftProtection.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
@@ -30,10 +29,9 @@ import {
   findRowsOfFetchedMails,
   inheritBodiesOfCopies,
 } from '#main/localCopy/mails/rowLookups.ts'
-import { pidsWithPendingFlagActions } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
-import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
+import { type FetchedFrom, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 import { createTimeBasedYielder, type Yielder } from './timeBasedYielder.ts'
 import {
@@ -108,7 +106,7 @@ export async function writeBatchRows(
     const { item } = single
     const result = await guarded(
       `[MailBatchWriter] single-row fallback failed for uid=${item.uid} in ${target.mailboxId}:`,
-      () => withTransactionLock(() => writeSingle(item, target)),
+      () => withTransactionLock(() => writePreparedMail(item, target, fetchedFrom(target))),
     )
     if (!result || result.awaitsMove) {
       outcome.failed++
@@ -228,14 +226,15 @@ async function writeTransaction(plan: Plan, target: BatchTarget): Promise<Writte
     const count = plan.updates.length - updates.length
     console.info(`[MailBatchWriter] left ${count} draft(s) alone that were saved again during the write`)
   }
-  markRows(
-    updates.map(update => update.existing),
-    target,
+  const newer = newerHere(
+    target.mailAccount.id,
+    updates.map(update => update.existing.pid),
+    fetchedFrom(target),
   )
   const rows = plan.inserts.map(item => applyDerivedMailColumns(item.tempMessage))
   const payloads = updates.map(({ item, existing }) => ({
     pid: existing.pid,
-    updates: buildUpdatePayloadForExisting(item, existing),
+    updates: buildUpdatePayloadForExisting(item, existing, newer(existing.pid)),
   }))
   // On the main connection no save of a draft can come between the test above and the write.
   const mayTouchDraft = updates.some(
@@ -247,11 +246,9 @@ async function writeTransaction(plan: Plan, target: BatchTarget): Promise<Writte
       : writeHere(rows, payloads, plan.attachments)
 
   const written = updates.map(({ item, existing, revision }): WrittenMail => {
-    const { pid, draftContentPending } = existing
-    return {
-      item,
-      result: { pid, action: 'updated', draftRevision: revision, draftContentKept: draftContentPending },
-    }
+    const { pid } = existing
+    const draftContentKept = newer(pid).draftContent
+    return { item, result: { pid, action: 'updated', draftRevision: revision, draftContentKept } }
   })
   for (const [index, item] of plan.inserts.entries()) {
     const { pid, inserted } = results[index]!
@@ -286,26 +283,6 @@ function writeHere(rows: MailRow[], updates: MailUpdate[], attachments: Statemen
   })()
 }
 
-function writeSingle(item: PreparedMailItem, target: BatchTarget): WriteResult {
-  const existing = findRowsOfFetchedMails(target.mailAccount.id, target.mailboxId, [
-    fetchedMailKey(item),
-  ]).get(item.messageId)
-  if (existing) markRows([existing], target)
-  return writePreparedMail(item, target, existing)
-}
-
-/** What of each row is newer than the server's view. */
-function markRows(
-  rows: ExistingRow[],
-  { mailAccount, folderTakesColorBits, fetchedSince = performance.now() }: BatchTarget,
-): void {
-  if (rows.length === 0) return
-  const takesColorBits = folderTakesColorBits?.() ?? true
-  const newerHere = pidsWithPendingFlagActions(db, mailAccount.id).union(pidsWrittenSince(fetchedSince))
-  const protectedDrafts = protectedDraftPids(rows.map(row => row.pid))
-  for (const row of rows) {
-    row.folderTakesColorBits = takesColorBits
-    row.flagsPending = newerHere.has(row.pid)
-    row.draftContentPending = draftOwesServer(row.pid) || protectedDrafts.has(row.pid)
-  }
+function fetchedFrom({ folderTakesColorBits, fetchedSince }: BatchTarget): FetchedFrom {
+  return { folderTakesColorBits: folderTakesColorBits?.() ?? true, fetchedSince }
 }

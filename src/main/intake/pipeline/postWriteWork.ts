@@ -3,15 +3,12 @@ import { appearanceOf } from '#main/arrivals/appearance.ts'
 import { actOnNewRow } from '#main/arrivals/arrivalSteps.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { learnKeysOfMail } from '#main/decryption/mailKeyImport.ts'
 import { decryptOrVerify } from '#main/decryption/onDemandCrypto.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { fetchedMailKey, findRowsOfFetchedMails } from '#main/localCopy/mails/rowLookups.ts'
-import { pidsWithPendingFlagActions } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
 import { recordDetectedKinds } from '../mailKind.ts'
@@ -108,15 +105,8 @@ export async function applyFetchedMessage(
   const item = await prepareMailWrite(params, options)
   if (!item) return null
   await maybeYield()
-  const write = () => {
-    const rows = findRowsOfFetchedMails(mailAccount.id, mailboxId, [fetchedMailKey(item)])
-    const existing = rows.get(item.messageId)
-    if (existing && !item.isBackgroundHydration) {
-      existing.folderTakesColorBits = folderCarriesFlagColors(client, false, mailbox.path)
-      existing.flagsPending = pidsWithPendingFlagActions(db, mailAccount.id).has(existing.pid)
-    }
-    return writePreparedMail(item, params, existing)
-  }
+  const folderTakesColorBits = folderCarriesFlagColors(client, false, mailbox.path)
+  const write = () => writePreparedMail(item, params, { folderTakesColorBits })
   // The hydration only queues its update.
   const result = item.isBackgroundHydration ? write() : await withTransactionLock(write)
   await runPostWriteWorkSingle(result, item, { mailAccount, mailbox, mailboxId, maybeYield })

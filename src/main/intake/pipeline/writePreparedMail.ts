@@ -2,8 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { AUTH_RESULT_COLUMN_NAMES } from '#main/authenticity/AuthenticationResultsParser.ts'
-import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
-import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
+import { draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { prepared } from '#main/database/prepared.ts'
@@ -19,18 +18,18 @@ import { addMailInDB, updateMailByPidInDB } from '#main/localCopy/mails/MailWrit
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import {
   type ExistingRow,
+  fetchedMailKey,
   findExistingMailsBatch,
+  findRowsOfFetchedMails,
   inheritBodiesOfCopies,
   rowsOnUids,
 } from '#main/localCopy/mails/rowLookups.ts'
-import {
-  dropQueueOwnedFlagColumns,
-  pidsWithPendingFlagActions,
-} from '#main/localCopy/queue/PendingFlagActions.ts'
+import { dropQueueOwnedFlagColumns } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
 import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
 import { REPORT_COLUMNS } from '../mailKind.ts'
+import { type FetchedFrom, type NewerHere, NOTHING_NEWER, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 
 // The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.
@@ -71,22 +70,23 @@ export interface WriteResult {
   draftContentKept?: boolean
 }
 
-/** `existing` is what `findRowsOfFetchedMails` found for the mail. Throws on a database error. */
+/** Throws on a database error. */
 export function writePreparedMail(
   item: PreparedMailItem,
   { mailAccount, mailboxId }: Pick<FolderContext, 'mailAccount' | 'mailboxId'>,
-  existing: ExistingRow | null | undefined,
+  fetchedFrom: FetchedFrom = {},
 ): WriteResult {
   const row = item.tempMessage
+  const existing = findRowsOfFetchedMails(mailAccount.id, mailboxId, [fetchedMailKey(item)]).get(
+    item.messageId,
+  )
   // It may be the copy that a move which was cut off has left. The queue ties it to its row; stored, it would show twice.
   if (existing && !item.isBackgroundHydration && queuedMovePidsForSync(db).has(existing.pid)) {
     return { pid: existing.pid, action: 'ignored', awaitsMove: true }
   }
   const target =
-    existing && namesAnotherCopy(existing, item.uid)
-      ? rowOnOwnUid(item, mailAccount.id, mailboxId, existing)
-      : existing
-  if (target) return updateRow(item, target)
+    existing && namesAnotherCopy(existing, item.uid) ? rowOnOwnUid(item, mailAccount.id, mailboxId) : existing
+  if (target) return updateRow(item, target, mailAccount.id, fetchedFrom)
   if (item.isBackgroundHydration) return { pid: 0, action: 'no-row' }
   // Or it is what an upload without an answer has left of a draft: shown beside the draft, it could be written on.
   const mayBeOwn =
@@ -122,37 +122,37 @@ function insertWithAttachments(item: PreparedMailItem) {
 }
 
 /** A row that a queued move put into the folder has its uid from another folder, and is another mail. */
-function rowOnOwnUid(item: PreparedMailItem, accountId: number, mailboxId: string, found: ExistingRow) {
-  const row = rowsOnUids(accountId, mailboxId, [item.uid]).find(
-    ({ pid }) => !queuedMovePidsForSync(db).has(pid),
-  )
-  if (!row) return null
-  const flagsPending = !item.isBackgroundHydration && pidsWithPendingFlagActions(db, accountId).has(row.pid)
-  return { ...row, folderTakesColorBits: found.folderTakesColorBits, flagsPending }
+function rowOnOwnUid(item: PreparedMailItem, accountId: number, mailboxId: string) {
+  return rowsOnUids(accountId, mailboxId, [item.uid]).find(({ pid }) => !queuedMovePidsForSync(db).has(pid))
 }
 
-function updateRow(item: PreparedMailItem, row: ExistingRow): WriteResult {
+function updateRow(
+  item: PreparedMailItem,
+  row: ExistingRow,
+  accountId: number,
+  fetchedFrom: FetchedFrom,
+): WriteResult {
   const { pid } = row
   if (item.isBackgroundHydration) {
     enqueueBodyUpdate(pid, buildUpdatePayloadForExisting(item, row))
     return { pid, action: 'enqueued-update' }
   }
-  stampDraftContentPending(row)
-  updateMailByPidInDB(pid, buildUpdatePayloadForExisting(item, row))
+  const newer = newerHere(accountId, [pid], fetchedFrom)(pid)
+  updateMailByPidInDB(pid, buildUpdatePayloadForExisting(item, row, newer))
   return {
     pid,
     action: 'updated',
     draftRevision: draftRevision(pid),
-    draftContentKept: row.draftContentPending,
+    draftContentKept: newer.draftContent,
   }
 }
 
-function stampDraftContentPending(row: Pick<ExistingRow, 'pid' | 'draftContentPending'>): void {
-  if (draftOwesServer(row.pid) || isProtectedDraftContent(row.pid)) row.draftContentPending = true
-}
-
 /** What a fetched mail changes in its row. Its id, thread and crypto verdicts are never among it. */
-export function buildUpdatePayloadForExisting(item: PreparedMailItem, existing: ExistingRow): MailRow {
+export function buildUpdatePayloadForExisting(
+  item: PreparedMailItem,
+  existing: ExistingRow,
+  newer: NewerHere = NOTHING_NEWER,
+): MailRow {
   const row = item.tempMessage
   const payload: MailRow = {}
   const take = (columns: readonly string[]) => {
@@ -163,15 +163,14 @@ export function buildUpdatePayloadForExisting(item: PreparedMailItem, existing: 
 
   if (!item.isBackgroundHydration) {
     take(ENVELOPE_COLUMNS)
-    const carriesColors = existing.folderTakesColorBits ?? true
     payload.flag_color = flagColorForServerFlags(
       parseRowJsonArray(row.flags),
       existing.flag_color,
-      carriesColors,
+      !newer.color,
     )
     const storedBcc = JSON.stringify(parseRowJsonArray(existing.mail_bcc))
     if (shouldPreserveLocalBcc(storedBcc, String(row.mail_bcc))) delete payload.mail_bcc
-    if (existing.flagsPending) dropQueueOwnedFlagColumns(payload)
+    if (newer.flags) dropQueueOwnedFlagColumns(payload)
   }
   // The envelope has no References: a fetch without the header must not wipe them, and the one with it brings them.
   if (row.mail_references === '[]') delete payload.mail_references
@@ -186,7 +185,7 @@ export function buildUpdatePayloadForExisting(item: PreparedMailItem, existing: 
     if (!existing.bounce_checked || row.is_bounce || row.is_read_receipt) take(REPORT_COLUMNS)
     take([...REACTION_COLUMNS, 'mdn_requested'])
   }
-  if (existing.draftContentPending) {
+  if (newer.draftContent) {
     for (const column of DRAFT_CONTENT_COLUMNS) delete payload[column]
   }
   return payload

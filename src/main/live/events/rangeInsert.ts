@@ -31,8 +31,6 @@ import { folderCarriesFlagColors, writePreparedMail } from '#main/intake/pipelin
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { readFolderRowsAbove } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
-import { fetchedMailKey, findRowsOfFetchedMails } from '#main/localCopy/mails/rowLookups.ts'
-import { pidsWithPendingFlagActions } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { uidsKnownForFetch } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { fetchMessageContents } from '#main/sync/folder/messageContent.ts'
@@ -156,14 +154,8 @@ async function processLiveSyncMessage(
 
 function writeRow({ watch: { client, accountId, path }, folder }: Insert, item: PreparedMailItem) {
   return db.transaction(() => {
-    const existing = findRowsOfFetchedMails(accountId, folder.mailboxId, [fetchedMailKey(item)]).get(
-      item.messageId,
-    )
-    if (existing) {
-      existing.folderTakesColorBits = folderCarriesFlagColors(client, false, path)
-      existing.flagsPending = pidsWithPendingFlagActions(db, accountId).has(existing.pid)
-    }
-    const result = writePreparedMail(item, folder, existing)
+    const folderTakesColorBits = folderCarriesFlagColors(client, false, path)
+    const result = writePreparedMail(item, folder, { folderTakesColorBits })
     guarded('[live] thread upsert failed:', () => threadArrivingRow(db, accountId, result.pid))
     return result
   })()

@@ -33,12 +33,6 @@ export interface ExistingRow extends TraitRow {
   message_id: string
   flag_color: string | null
   thread_id: string | null
-  /** The folder keeps the colour keywords, so the server's colour counts. True when absent. */
-  folderTakesColorBits?: boolean
-  /** A queued action still owns the row's flags. */
-  flagsPending?: boolean
-  /** A draft whose local content is newer than the server's copy, or the readable form of it. */
-  draftContentPending?: boolean
 }
 
 const FACTS = `m.pid, m.uid, m.mailbox_id, m.priority, m.is_bounce, m.is_read_receipt, m.bounce_checked,
