@@ -2,6 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import type { Structure, StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { findStructurePart } from '#main/mime/content/textParts.ts'
+import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
 
 const ATTACHMENT_DOWNLOAD_CHUNK_BYTES = 4 * 1024 * 1024
@@ -58,10 +59,18 @@ export async function downloadAttachmentPart(
     if (chunk?.length !== maxLength) break
   }
 
-  const buf = decodeBytes(encoding ?? null, Buffer.concat(chunks))
+  const [start = Buffer.alloc(0), ...rest] = chunks
+  const buf = await decodePart(start, rest, encoding ?? null)
   if (buf.length > maxBytes) return { kind: 'too-large' }
   return { kind: 'bytes', buf, charset: node.parameters?.charset?.trim().toLowerCase() || null }
 }
+
+/** Takes the part in pieces, so that only a thread has to join those of a long one. */
+export const decodePart = inThreadWhenLong(
+  'decodePart',
+  (start: Buffer, rest: readonly Buffer[], encoding: string | null) =>
+    decodeBytes(encoding, rest.length > 0 ? Buffer.concat([start, ...rest]) : start),
+)
 
 /** Null when the server has no such message. */
 async function fetchStructure(client: ImapFlow, uid: number): Promise<StructureNode | null> {

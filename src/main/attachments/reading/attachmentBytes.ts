@@ -6,7 +6,7 @@ import { type Structure, structurePartFilename } from '#main/mime/content/Embedd
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
-import { cacheAttachment, getCachedCharset } from '../stores/AttachmentCache.ts'
+import { cacheDownload, getCachedCharset } from '../stores/AttachmentCache.ts'
 import { readStoredFile } from '../stores/OutgoingStores.ts'
 import { downloadAttachmentPart } from './AttachmentPartDownload.ts'
 import { readLocalAttachment } from './LocalMailContent.ts'
@@ -131,7 +131,7 @@ export async function downloadAttachmentFromServer(
     console.warn(`${caller}: ${problem}`, { attachmentId: row.id, uid, partId })
     return { kind: 'unavailable', row }
   }
-  cacheAttachment(row.id, part.buf, part)
+  await cacheDownload(row.id, part.buf, part.charset)
   // The one file of a single-part mail is stored without a number, and is recognised by that when it is met again.
   if (!row.part_id && structure.childNodes?.length) {
     const note = db.prepare('UPDATE attachments SET part_id = @partId WHERE id = @id AND part_id IS NULL')

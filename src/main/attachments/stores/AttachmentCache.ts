@@ -12,6 +12,7 @@ import {
   readCacheFile,
   removeCacheFile,
   writeCacheFile,
+  writeCacheFileInThread,
 } from './AttachmentCacheFiles.ts'
 import { entriesOf, removeQuietly } from './storeFiles.ts'
 import { storeReadKey, storeWriteKey } from './storeKeys.ts'
@@ -54,30 +55,49 @@ export function dropCopy({ id, file }: CachedCopy): void {
 }
 
 /** Takes complete files only, and records their exact size. Files from inside an encryption never reach the disk. */
-export function cacheAttachment(
-  id: number,
-  bytes: Uint8Array,
-  { charset }: { charset?: string | null } = {},
-): boolean {
+export function cacheAttachment(id: number, bytes: Uint8Array): boolean {
   return guarded(
     `[AttachmentCache] Failed to cache attachment ${id}:`,
     () => {
-      const row = db.prepare('SELECT part_id, cached_path FROM attachments WHERE id = @id').get({ id }) as
-        | { part_id: string | null; cached_path: string | null }
-        | undefined
-      if (!row || row.part_id?.startsWith(ENCRYPTED_PART_PREFIX)) return false
-
-      const copy = writeCacheFile(cacheDir(), storeWriteKey(), id, bytes)
-      db.prepare(
-        `UPDATE attachments SET size = @length, cached_path = @path, cached_at = @now, cache_size = @size,
-        charset = ifnull(@charset, charset) WHERE id = @id`,
-      ).run({ ...copy, id, length: bytes.length, now: Date.now(), charset: charset || null })
-      if (row.cached_path) removeCacheFile(cacheDir(), row.cached_path)
-      scheduleEviction()
+      if (!mayCache(id)) return false
+      noteCopy(id, bytes, writeCacheFile(cacheDir(), storeWriteKey(), id, bytes))
       return true
     },
     false,
   )
+}
+
+/** The same for a download, which may be long and is sealed and written in a thread then. */
+export function cacheDownload(id: number, bytes: Uint8Array, charset: string | null): Promise<void> {
+  return guarded(`[AttachmentCache] Failed to cache attachment ${id}:`, async () => {
+    if (!mayCache(id)) return
+    const copy = await writeCacheFileInThread(bytes, cacheDir(), storeWriteKey(), id)
+    // The mail may have been deleted meanwhile.
+    if (mayCache(id)) noteCopy(id, bytes, copy, charset)
+    else removeCacheFile(cacheDir(), copy.path)
+  })
+}
+
+function mayCache(id: number): boolean {
+  const row = db
+    .prepare<[number], { part_id: string | null }>('SELECT part_id FROM attachments WHERE id = ?')
+    .get(id)
+  return row !== undefined && !row.part_id?.startsWith(ENCRYPTED_PART_PREFIX)
+}
+
+function noteCopy(
+  id: number,
+  { length }: Uint8Array,
+  written: { path: string; size: number },
+  charset: string | null = null,
+): void {
+  const earlier = copyOf(id)
+  db.prepare(
+    `UPDATE attachments SET size = @length, cached_path = @path, cached_at = @now, cache_size = @size,
+    charset = ifnull(@charset, charset) WHERE id = @id`,
+  ).run({ ...written, id, length, now: Date.now(), charset: charset || null })
+  if (earlier) removeCacheFile(cacheDir(), earlier.file)
+  scheduleEviction()
 }
 
 function scheduleEviction(): void {

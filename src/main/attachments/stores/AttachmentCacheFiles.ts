@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
 import { hasColumn } from '#main/database/schemaProbes.ts'
+import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { CACHE_HKDF_INFO, openBufferSync } from '#main/security/LocalMailCrypto.ts'
 import {
   commitRewrite,
@@ -64,6 +65,12 @@ export function writeCacheFile(
   if (!key) writeAtomically(file, bytes, true)
   return { path: file, size: fs.statSync(file).size }
 }
+
+export const writeCacheFileInThread = inThreadWhenLong(
+  'writeCacheFileInThread',
+  (bytes: Uint8Array, dir: string, key: string | null, attachmentId: number) =>
+    writeCacheFile(dir, key, attachmentId, bytes),
+)
 
 /** Never throws. */
 export function readCacheFile(dir: string, file: string, key: string | null): CacheRead {

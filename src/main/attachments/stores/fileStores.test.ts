@@ -12,6 +12,7 @@ import { discardPlainCopies, discardSealedPreviews, writePreviewFile } from '../
 import {
   cacheAttachment,
   cacheDir,
+  cacheDownload,
   clearCache,
   evictIfNeeded,
   getCachedBuffer,
@@ -74,9 +75,9 @@ function plainFile(...segments: string[]): string {
   return inProfile(...segments)
 }
 
-test('the cache keeps one sealed copy of a file, and none of a decrypted one', () => {
+test('the cache keeps one sealed copy of a file, and none of a decrypted one', async () => {
   const id = addAttachment()
-  cacheAttachment(id, Buffer.from('first'), { charset: 'koi8-r' })
+  await cacheDownload(id, Buffer.alloc(100_000), 'koi8-r')
   cacheAttachment(id, SECRET)
   assert.equal(cacheAttachment(addAttachment({ part_id: 'ENC:2' }), SECRET), false)
   assert.deepEqual(

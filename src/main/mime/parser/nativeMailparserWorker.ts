@@ -40,6 +40,8 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   processIncomingSMIME: smime,
   listInnerAttachments: innerFiles,
   extractInnerAttachment: innerFiles,
+  decodePart: () => import('#main/attachments/reading/AttachmentPartDownload.ts'),
+  writeCacheFileInThread: () => import('#main/attachments/stores/AttachmentCacheFiles.ts'),
 }
 
 let pieces: Uint8Array[][] = []

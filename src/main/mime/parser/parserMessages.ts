@@ -27,6 +27,8 @@ export type MessageWork =
   | 'processIncomingSMIME'
   | 'listInnerAttachments'
   | 'extractInnerAttachment'
+  | 'decodePart'
+  | 'writeCacheFileInThread'
 
 export interface ParserResults {
   message: ParsedMessage
