@@ -26,6 +26,7 @@ const dkim = () => import('#main/authenticity/dkim/dkimSource.ts')
 const decryption = () => import('#main/decryption/mailCrypto.ts')
 const pgp = () => import('#main/decryption/pgpDecryption.ts')
 const smime = () => import('#main/smime/SMIMEMailProcessor.ts')
+const protectedForms = () => import('#main/sending/crypto/protectedForms.ts')
 const innerFiles = () => import('#main/openpgp/EncryptedInnerParts.ts')
 
 type Work = (source: Buffer, ...facts: never[]) => Promise<unknown>
@@ -40,6 +41,10 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   processIncomingSMIME: smime,
   listInnerAttachments: innerFiles,
   extractInnerAttachment: innerFiles,
+  signWithPgp: protectedForms,
+  encryptWithPgp: protectedForms,
+  protectWithSmime: protectedForms,
+  addHeaderFields: protectedForms,
   decodePart: () => import('#main/attachments/reading/AttachmentPartDownload.ts'),
   writeCacheFileInThread: () => import('#main/attachments/stores/AttachmentCacheFiles.ts'),
 }

@@ -29,6 +29,10 @@ export type MessageWork =
   | 'extractInnerAttachment'
   | 'decodePart'
   | 'writeCacheFileInThread'
+  | 'signWithPgp'
+  | 'encryptWithPgp'
+  | 'protectWithSmime'
+  | 'addHeaderFields'
 
 export interface ParserResults {
   message: ParsedMessage

@@ -1,4 +1,4 @@
-import type { Key, PrivateKey } from 'openpgp'
+import type { Key } from 'openpgp'
 import { normalizeEmailAddress } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
@@ -6,12 +6,10 @@ import { buildAutocryptField } from '#main/openpgp/autocrypt/AutocryptParser.ts'
 import { getAccountAutocryptPreferEncrypt } from '#main/openpgp/autocrypt/AutocryptPeerDAO.ts'
 import { selectAutocryptKey } from '#main/openpgp/CryptoIdentity.ts'
 import { listPrivateKeysForAccount } from '#main/openpgp/keys/PGPKeyDAO.ts'
-import { loadOpenPgp } from '#main/openpgp/library.ts'
 import type { SendCryptoOptions } from '../channels.ts'
 import type { CryptoParties } from './cryptoParties.ts'
 import { resolvePgpSendKeys } from './pgpSendKeys.ts'
-import { buildSignableEntity } from './SignableEntity.ts'
-import { pgpEncryptedMessage, pgpSignedMessage, withHeaderFields } from './wrappers.ts'
+import { addHeaderFields, encryptWithPgp, signWithPgp } from './protectedForms.ts'
 
 /** The PGP/MIME form (RFC 3156) of a compiled message. The options ask for signing, encryption or both. */
 export async function applyPgpToRawMessage(
@@ -20,29 +18,15 @@ export async function applyPgpToRawMessage(
   options: SendCryptoOptions,
 ): Promise<Buffer> {
   const { signingKey, recipientKeys } = await resolvePgpSendKeys(parties, options)
-  if (!recipientKeys) return signDetached(raw, signingKey!)
-  const openpgp = await loadOpenPgp()
-  const gossip = await guarded(
+  const unlockedKey = signingKey?.write()
+  if (!recipientKeys) return signWithPgp(raw, unlockedKey!)
+  const innerFields = await guarded(
     'Autocrypt-Gossip header generation failed:',
     () => gossipFields(parties, recipientKeys),
     [],
   )
-  const armored = await openpgp.encrypt({
-    message: await openpgp.createMessage({ binary: withHeaderFields(raw, gossip) }),
-    encryptionKeys: [...recipientKeys.values()].map(key => key.toPublic()),
-    signingKeys: signingKey,
-  })
-  return pgpEncryptedMessage(raw, armored)
-}
-
-async function signDetached(raw: Buffer, signingKey: PrivateKey): Promise<Buffer> {
-  const openpgp = await loadOpenPgp()
-  const entity = buildSignableEntity(raw)
-  const message = await openpgp.createMessage({ text: entity.toString('latin1') })
-  const armoredSignature = await openpgp.sign({ message, signingKeys: signingKey, detached: true })
-  const [packet] = (await openpgp.readSignature({ armoredSignature })).packets
-  const hash = openpgp.enums.read(openpgp.enums.hash, packet!.hashAlgorithm!)
-  return pgpSignedMessage(raw, entity, armoredSignature, `pgp-${hash.replace('_', '-')}`)
+  const publicKeys = [...recipientKeys.values()].map(key => key.toPublic().write())
+  return encryptWithPgp(raw, { recipientKeys: publicKeys, unlockedKey, innerFields })
 }
 
 /** Tells the recipients of a group mail each other's keys. Never of Bcc, which would give the hidden copy away. */
@@ -69,7 +53,7 @@ export function withAutocryptHeader(raw: Buffer, accountId: number, from: string
       armored,
       getAccountAutocryptPreferEncrypt(accountId),
     )
-    return withHeaderFields(raw, [field])
+    return addHeaderFields(raw, [field])
   }
   return guarded('Autocrypt header generation failed:', announce, raw)
 }

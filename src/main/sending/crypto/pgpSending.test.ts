@@ -50,10 +50,13 @@ await knownRecipient('bob@example.org')
 await knownRecipient('carol@example.org', { algorithms: ['rsa2048', 'rsa2048'] })
 await knownRecipient('hidden@example.org')
 
+/** A mail that is signed and encrypted in a thread. */
+const LONG_FILE = 'From the file \n'.repeat(8_000)
+
 const content = () => ({
   mail_body: `<p>${TEXT}</p><p>From here on </p><img src="${PICTURE}">`,
   attachments: [
-    { filename: 'Übersicht.txt', path: userFile('a.txt', 'From the file \n') },
+    { filename: 'Übersicht.txt', path: userFile('a.txt', LONG_FILE) },
     { filename: 'safe.eml', path: userFile('a.eml', 'Subject: Safe\n\nText\n') },
     { filename: 'wide.eml', path: userFile('b.eml', `Subject: Wide\n\n${TEXT} \nFrom here`) },
   ],

@@ -43,7 +43,9 @@ test('mail goes both ways between the app and openssl', async t => {
       account.mail({
         to: [BOB],
         mail_body: `<p>${TEXT} Noon</p>`,
-        attachments: [{ filename: 'Übersicht.txt', path: userFile('a.txt', 'From the file \n') }],
+        attachments: [
+          { filename: 'Übersicht.txt', path: userFile('a.txt', 'From the file \n'.repeat(8_000)) },
+        ],
         pgpOptions: cryptoOptions({ method: 'smime', sign, encrypt }),
       }),
     )

@@ -9,16 +9,13 @@ import {
   privateKeyOf,
   type SmimeCertificate,
 } from '#main/smime/certificates/SMIMECertificateDAO.ts'
-import { encryptEnveloped } from '#main/smime/cms/enveloped.ts'
-import { signDetached } from '#main/smime/cms/signing.ts'
 import { refreshRevocation } from '#main/smime/revocation/SmimeRevocation.ts'
 import { certificateRevoked } from '#main/smime/revocation/SmimeRevocationStatus.ts'
 import { isVouchedFor } from '#main/smime/shared/SmimeSignatureVerdict.ts'
 import type { SendCryptoOptions } from '../channels.ts'
 import { cryptoSendError } from '../shared/cryptoSendErrors.ts'
 import { type CryptoParties, refuseFor } from './cryptoParties.ts'
-import { buildSignableEntity } from './SignableEntity.ts'
-import { smimeEnvelopedMessage, smimeSignedMessage } from './wrappers.ts'
+import { protectWithSmime } from './protectedForms.ts'
 
 interface SendCertificates {
   signing?: { certificate: SmimeCertificate; privateKeyPem: string }
@@ -85,21 +82,12 @@ export async function applySMIMEToRawMessage(
   options: SendCryptoOptions,
 ): Promise<Buffer> {
   const { signing, recipients } = await resolveSmimeSendCerts(parties, options)
-  let message = raw
-  if (signing) {
-    const entity = buildSignableEntity(raw)
-    const { p7sDer, micalg } = signDetached({
-      mimeBody: entity,
+  return protectWithSmime(raw, {
+    signing: signing && {
       signingCertPem: signing.certificate.cert_pem,
       privateKeyPem: signing.privateKeyPem,
       intermediates: intermediatesOf(signing.certificate),
-    })
-    message = smimeSignedMessage(raw, entity, p7sDer, micalg)
-  }
-  if (!recipients) return message
-  const { p7mDer } = encryptEnveloped({
-    mimeBody: message,
-    recipientCertPems: recipients.map(({ cert_pem }) => cert_pem),
+    },
+    recipientCertPems: recipients?.map(({ cert_pem }) => cert_pem),
   })
-  return smimeEnvelopedMessage(raw, p7mDer)
 }
