@@ -1,7 +1,7 @@
 import { rememberLastUsedSender } from '#main/compose/composeWindows/NewMailSender.ts'
+import { messageIdForSending } from '#main/compose/upload/sentDrafts.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { originalAccountForSend } from '#main/identity/MailIdentityDAO.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
@@ -53,7 +53,8 @@ async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
   const error =
     missingAttachmentRefusal(attachments) ?? attachmentLimitRefusal(request.mail_body, attachments)
   if (error) return { ok: false, error }
-  const mail = { ...withOriginalAccount(request), messageId: generateStableMessageId(request.from) }
+  const messageId = messageIdForSending(request.from, request.draftPid)
+  const mail = { ...withOriginalAccount(request), messageId }
   const { isOnline } = networkMonitor
   try {
     // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.

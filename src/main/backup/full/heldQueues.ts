@@ -1,5 +1,6 @@
 import { BEGIN_NEW_FIRST_READINGS } from '#main/arrivals/appearance.ts'
 import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
+import { NOTE_RESTORE } from '#main/compose/upload/sentDrafts.ts'
 import type { Connection } from '#main/database/connection.ts'
 import type { HeldWork } from '../channels.ts'
 
@@ -7,7 +8,7 @@ const RESTORED_MARKER = 'backup:restored'
 
 /**
  * The first sync would take a draft that has left the server since, and it may be what the backup was restored for.
- * Without a UID it stays and goes up again, unless the server has it after all.
+ * Without a UID it stays and goes up again, unless the server has it after all, or its mail in Sent.
  */
 const RELEASE_DRAFTS = `
   UPDATE mails AS m SET uid = NULL, seq = NULL, uid_validity = NULL
@@ -19,9 +20,10 @@ const RELEASE_DRAFTS = `
  * the user sends it again, and a copy for the Sent folder first looks whether it is there.
  */
 export function holdRestoredQueues(conn: Connection): HeldWork {
-  const change = (sql: string, ...values: string[]) => conn.prepare(sql).run(...values).changes
+  const change = (sql: string, ...values: unknown[]) => conn.prepare(sql).run(...values).changes
   change('UPDATE pending_sent_copies SET probe_first = 1')
   change(RELEASE_DRAFTS)
+  change(NOTE_RESTORE, Date.now())
   // Rules and blocks have dealt with the mail since then, too.
   for (const sql of BEGIN_NEW_FIRST_READINGS) change(sql)
   return {

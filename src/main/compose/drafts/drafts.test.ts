@@ -14,9 +14,10 @@ import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
+import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { mailFrom, NOBODY, opened, rowOf, textPart } from '#test/mail/cryptoMail.ts'
 import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
-import { PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
+import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { createPki } from '#test/smimePki.ts'
 import {
   type AccountOptions,
@@ -345,6 +346,27 @@ test('a restored draft that has left the server since goes up again, and one tha
   await account.sync()
   await retryAllDrafts()
   assert.deepEqual((await subjectsOnServer(account)).sort(), ['Gone since', 'Still there'])
+})
+
+test('a draft that was sent after the backup does not come back with it', async t => {
+  const account = await addSendingAccount(world, t)
+  const [sent, discarded] = ['Sent since', 'Discarded since'].map(
+    subject => writeNewDraft({ mail_account_id: account.id, subject, forceAppend: true }, null).pid!,
+  )
+  await Promise.all([idle(sent!), idle(discarded!)])
+  const columns = db.prepare("SELECT name FROM pragma_table_info('mails') WHERE name <> 'pid'").pluck().all()
+  db.exec(`CREATE TEMP TABLE saved AS SELECT ${columns} FROM mails WHERE pid IN (${sent}, ${discarded})`)
+  await sendMailOrQueue(account.mail({ draftPid: sent }))
+  await deleteDraftEverywhere(discarded!)
+  await account.settled()
+  db.exec(`INSERT INTO mails (${columns}) SELECT * FROM saved`)
+  holdRestoredQueues(db)
+  await retryAllDrafts()
+  await account.sync()
+  assert.deepEqual(
+    [await subjectsOnServer(account), account.rows('Drafts').map(row => row.subject)],
+    [['Discarded since'], ['Discarded since']],
+  )
 })
 
 test('a draft from another program opens only with all its files and pictures', async () => {

@@ -52,6 +52,7 @@ import {
   findOwnCopies,
   removeOwnCopies,
 } from './draftRevisions.ts'
+import { wasSentSinceBackup } from './sentDrafts.ts'
 import { appendStateOf, isDraftDeleted } from './uploadState.ts'
 
 interface Upload {
@@ -122,6 +123,10 @@ async function keepOnDevice(upload: Upload): Promise<false> {
 
 async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   const { draft, previous, target } = upload
+  if (await wasSentSinceBackup(client, draft)) {
+    giveWay(upload)
+    return false
+  }
   const raw = await messageForServer(draft)
   if (!raw) return false
   await openDraftsFolder(client, target)
@@ -186,7 +191,7 @@ async function wasContinuedElsewhere(
   return copies.length > 0 && (await findOwnCopies(client, earlier)).length === 0
 }
 
-/** The next sync brings the newer text. */
+/** To the newer text, which the next sync brings, or to the sent mail. */
 function giveWay({ draft, target }: Upload): void {
   if (isDraftAheadOf(draft.pid, draft.revision)) return
   db.transaction(() => {

@@ -133,8 +133,12 @@ export async function findOwnCopies(
 
 /** In the selected folder. Throws when the server does not answer the search. */
 export async function findDraftUids(client: ImapFlow, messageId: string | null): Promise<number[]> {
-  if (!messageId) return []
-  const uids = await client.search({ header: { 'Message-ID': getFullMessageId(messageId) } }, { uid: true })
+  return messageId ? findMessageIds(client, getFullMessageId(messageId)) : []
+}
+
+/** As `findDraftUids`, by a part of the field. */
+export async function findMessageIds(client: ImapFlow, text: string): Promise<number[]> {
+  const uids = await client.search({ header: { 'Message-ID': text } }, { uid: true })
   // On a dead connection the client answers a search with nothing, not with an error.
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   if (!Array.isArray(uids)) throw new Error('The server refused to search for a draft')

@@ -21,13 +21,16 @@ export function namedRecipient(entry: string, names?: Record<string, string> | n
   return { name: singleLine(name || (known.toLowerCase() === key ? '' : known)), address }
 }
 
-/** With angle brackets. It is made before the first attempt, so that every later one sends the same mail. */
-export function generateStableMessageId(from: string): string {
+/**
+ * With angle brackets. It is made before the first attempt, so that every later one sends the same mail. `lastGroup`
+ * stands in for 12 of its random digits.
+ */
+export function generateStableMessageId(from: string, lastGroup = randomBytes(6).toString('hex')): string {
   const address = extractEmailAddress(from)
   const at = address.lastIndexOf('@')
   const domain = at > 0 ? messageIdDomain(address.slice(at + 1).trim()) : ''
-  const unique = [2, 2, 2, 6].map(bytes => randomBytes(bytes).toString('hex')).join('-')
-  return `<${unique}@${domain || 'localhost'}>`
+  const groups = [2, 2, 2].map(bytes => randomBytes(bytes).toString('hex'))
+  return `<${[...groups, lastGroup].join('-')}@${domain || 'localhost'}>`
 }
 
 function messageIdDomain(domain: string): string {

@@ -1,11 +1,11 @@
 import { sendCalendarReplyFromOutbox } from '#main/calendar/replies/deliverReply.ts'
+import { messageIdForSending } from '#main/compose/upload/sentDrafts.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -185,8 +185,8 @@ function mailOf(row: OutboxRow): OutgoingMail {
   }
 }
 
-function fixMessageId({ id, from_address }: OutboxRow): string {
-  const messageId = generateStableMessageId(from_address)
+function fixMessageId({ id, from_address, draft_pid }: OutboxRow): string {
+  const messageId = messageIdForSending(from_address, draft_pid)
   db.prepare('UPDATE outbox SET message_id = @messageId WHERE id = @id').run({ id, messageId })
   return messageId
 }
