@@ -1,7 +1,5 @@
 import { flushCompileCache } from 'node:module'
-import { join } from 'node:path'
 import { mock } from 'node:test'
-import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { closeForExit } from '#main/app/exit/teardown.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
@@ -13,18 +11,15 @@ import { countDraftsOwedToServer, loadOwedDraftUploads } from '#main/compose/upl
 import { flushDraftUploadOnClose } from '#main/compose/upload/uploadGate.ts'
 import { isUploadRunning, suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
 import { prepareDraftForEditing } from '#main/compose/windows/editDraftGate.ts'
-import { provideSyncCycle, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
-import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
-import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { beginTeardown } from '#main/runtime/exitState.ts'
-import { createFileStore } from '#main/runtime/settingsFile.ts'
-import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { flushDelayedSendsForShutdown, scheduleDelayedSend } from '#main/sending/outbox/delayedSends.ts'
 import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
 import { getOutboxItems } from '#main/sending/outbox/OutboxDAO.ts'
@@ -35,11 +30,10 @@ import {
   resetInterruptedSentCopies,
   resolveStrandedRawSentCopies,
 } from '#main/sending/sentCopies/SentCopyDAO.ts'
-import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
 import { ask } from '#test/mailWorldActions.ts'
-import { createTestProfile } from '#test/profile.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
 import { hurry } from './hurry.ts'
+import { startOnProfile } from './startOnProfile.ts'
 
 /** What the app does with drafts and outgoing mail, in a process of its own: one of the user's computers. */
 
@@ -51,14 +45,7 @@ interface DraftOnDevice {
   text: string
 }
 
-const folder = process.argv[2]!
-const { settings } = createTestProfile({ folder, settings: createFileStore(join(folder, 'config.json')) })
-settings.set('appSettings', { hasCompletedFirstRun: true, security: { databaseEncryption: false } })
-provideSchemaSetUp(setUpSchema)
-initDB()
-endStartupDbWindow()
-provideAccountsToConnections()
-provideSyncCycle(runSyncCycle)
+startOnProfile(process.argv[2]!)
 startImapPool()
 loadOwedDraftUploads()
 resetInterruptedActions()

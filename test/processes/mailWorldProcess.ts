@@ -1,19 +1,16 @@
 import { flushCompileCache } from 'node:module'
-import { join } from 'node:path'
 import { mock } from 'node:test'
-import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
-import { provideSyncCycle, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
-import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
-import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteMailboxFolder } from '#main/folders/operations/deleteFolder.ts'
 import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -24,18 +21,15 @@ import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { discardAction, retryAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
-import { createFileStore } from '#main/runtime/settingsFile.ts'
-import { setUpSchema } from '#main/schema/setUpSchema.ts'
-import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
 import type { SyncAsk } from '#main/sync/cycle/syncOptions.ts'
 import { createTag } from '#main/tags/catalogue/tagEditing.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
 import { describeMail } from '#test/describeMail.ts'
 import { ask } from '#test/mailWorldActions.ts'
-import { createTestProfile } from '#test/profile.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
 import { hurry } from './hurry.ts'
+import { startOnProfile } from './startOnProfile.ts'
 
 /** The app's mail work in a process of its own, which a test tells what to do and may kill at any moment. */
 
@@ -43,14 +37,7 @@ export interface ProcessRow extends MailPlace {
   subject: string
 }
 
-const folder = process.argv[2]!
-const { settings } = createTestProfile({ folder, settings: createFileStore(join(folder, 'config.json')) })
-settings.set('appSettings', { hasCompletedFirstRun: true, security: { databaseEncryption: false } })
-provideSchemaSetUp(setUpSchema)
-initDB()
-endStartupDbWindow()
-provideAccountsToConnections()
-provideSyncCycle(runSyncCycle)
+startOnProfile(process.argv[2]!)
 startImapPool()
 resetInterruptedActions()
 holdUnfinishedArrivals()

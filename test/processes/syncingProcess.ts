@@ -1,17 +1,11 @@
-import { join } from 'node:path'
-import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
-import { provideSyncCycle, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { isBackgroundHydrationRunning } from '#main/connections/SyncState.ts'
-import { db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
-import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { createFileStore } from '#main/runtime/settingsFile.ts'
-import { setUpSchema } from '#main/schema/setUpSchema.ts'
-import { runSyncCycle } from '#main/sync/cycle/syncCycle.ts'
 import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
-import { createTestProfile } from '../profile.ts'
 import { saveImapAccount, until } from '../syncedAccount.ts'
+import { startOnProfile } from './startOnProfile.ts'
 
 /**
  * The app's start and first sync as a process that can be killed. Takes a profile folder and the port
@@ -19,13 +13,7 @@ import { saveImapAccount, until } from '../syncedAccount.ts'
  */
 
 const [folder, port] = process.argv.slice(2) as [string, string]
-const { settings } = createTestProfile({ folder, settings: createFileStore(join(folder, 'config.json')) })
-settings.set('appSettings', { hasCompletedFirstRun: true, security: { databaseEncryption: true } })
-provideSchemaSetUp(setUpSchema)
-initDB()
-endStartupDbWindow()
-provideAccountsToConnections()
-provideSyncCycle(runSyncCycle)
+startOnProfile(folder, { databaseEncryption: true })
 if (findAll().length === 0)
   saveImapAccount({ port: Number(port), user: 'alice@example.test', password: 'secret' })
 

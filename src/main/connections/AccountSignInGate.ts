@@ -278,10 +278,6 @@ export function isSignInPaused(accountId: number): boolean {
   return imapGate.isPaused(accountId)
 }
 
-export function pausedSignInAccountIds(): number[] {
-  return imapGate.pausedIds()
-}
-
 export function signInPause(accountId: number): SignInPause | null {
   return imapGate.pause(accountId)
 }

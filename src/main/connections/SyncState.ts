@@ -18,10 +18,6 @@ let announcedMarks: string | null = null
 /** The accounts whose missing bodies are being fetched; the hydration adds and removes them. */
 export const hydratingAccounts = new Set<number>()
 
-export function isAccountHydrating(accountId: number): boolean {
-  return hydratingAccounts.has(accountId)
-}
-
 export function isBackgroundHydrationRunning(): boolean {
   return hydratingAccounts.size > 0
 }

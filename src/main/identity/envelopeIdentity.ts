@@ -20,7 +20,7 @@ export function identityOfEnvelope(envelope: Envelope): string {
 }
 
 /** The ids that a mail without Message-ID may be stored under. Only to recognise rows, never to store one. */
-export function fallbackIdsOfEnvelope(envelope: Envelope): string[] {
+function fallbackIdsOfEnvelope(envelope: Envelope): string[] {
   if (!envelope || messageIdOf(envelope)) return []
   return [generateFallbackFullMessageId(envelope), legacyFallbackMessageId(envelope)]
 }

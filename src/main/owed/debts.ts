@@ -22,7 +22,7 @@ export interface Debt {
   accountIds: readonly number[]
 }
 
-export type Scope = { pids: readonly number[] } | { mailboxIds: readonly string[] } | { accountId: number }
+type Scope = { pids: readonly number[] } | { mailboxIds: readonly string[] } | { accountId: number }
 
 const LEDGERS = {
   /** A queued change of mails that stay where they are, or of a label. */

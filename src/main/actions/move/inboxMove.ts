@@ -1,7 +1,5 @@
-import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
-import { byFolder, moveItemsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, moveItemsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { moveAheadOfServer, moveWithinAccount, newTally } from './folderMoves.ts'
-import { gmailRowsKeptInPlace } from './gmailRows.ts'
 import { runMove } from './moveSteps.ts'
 import type { RoleMove } from './roleMoves.ts'
 import { findInboxMailboxRow } from './roleTargets.ts'
@@ -44,10 +42,4 @@ export const moveMessagesToInboxMailbox: RoleMove = async (
   )
   if (report) report.failedPids = report.failedPids.concat(failedPids)
   return ok
-}
-
-/** The Gmail rows that a move to the inbox leaves alone, because their message is there already or goes there. */
-export function gmailRowsKeptInInbox(items: readonly MoveItem[], accountId: number): Set<number> {
-  const inbox = findInboxMailboxRow(accountId)
-  return inbox ? gmailRowsKeptInPlace(placesOf(items), { accountId, path: inbox.path }) : new Set()
 }

@@ -11,14 +11,14 @@ import { type DraftFolder, dropRowsOfCopy } from '../drafts/draftRows.ts'
 import { isDraftAheadOf } from './DraftUploadDebt.ts'
 import type { DraftUpload } from './draftMessage.ts'
 
-export interface AppendedCopy extends DraftFolder {
+interface AppendedCopy extends DraftFolder {
   mailboxId: string
   uid: number
   uidValidity: number
   size: number
 }
 
-export type CopyOnServer = Awaited<ReturnType<typeof fetchCopy>>
+type CopyOnServer = Awaited<ReturnType<typeof fetchCopy>>
 
 /** What the server made of the new copy; null when that cannot be had. */
 export async function fetchAppendedCopy(client: ImapFlow, appended: AppendedCopy): Promise<CopyOnServer> {

@@ -163,7 +163,7 @@ export function rowsOnUids(accountId: number, mailboxId: string, uids: readonly 
   return rows as (ExistingRow & { uid: number; uid_validity: number | null })[]
 }
 
-export function hasRealMailBody(body: unknown): boolean {
+function hasRealMailBody(body: unknown): boolean {
   return bodyStateOf(body) === 'present'
 }
 

@@ -9,7 +9,7 @@ import { hasLeftSnoozedSql, isUnsettledSnoozeSql, SNOOZED_FOLDER_IDS_SQL } from 
  * rows of `mails` tells it in the same transaction.
  */
 
-export interface NewSnooze {
+interface NewSnooze {
   pid: number
   accountId: number
   identity: string | null

@@ -33,7 +33,7 @@ export function isEmbeddedMessagePart(node: Structure): boolean {
 }
 
 /** The children of an embedded message are that message's parts, so it counts as one file. */
-export function isAttachmentLeaf(node: StructureNode): boolean {
+function isAttachmentLeaf(node: StructureNode): boolean {
   return isEmbeddedMessagePart(node) || !node.childNodes?.length
 }
 

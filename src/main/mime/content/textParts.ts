@@ -18,7 +18,7 @@ const MAX_KEY_FILE_BYTES = 512 * 1024
 export const MAX_TEXT_SECTIONS = 50
 
 /** The parts from which a message is shown without its source. */
-export interface TextPartChoice {
+interface TextPartChoice {
   texts: MessagePart[]
   /** The machine-readable parts of bounces and read receipts. */
   reports: MessagePart[]

@@ -89,7 +89,7 @@ export function isEncryptedContainerMessage({ bodyStructure, source }: Message):
   return bodyStructure ? isEncryptedContainerStructure(bodyStructure) : isEncryptedContainerSource(source)
 }
 
-export function isPgpMimeSignedStructure(structure: Structure): boolean {
+function isPgpMimeSignedStructure(structure: Structure): boolean {
   return isPgpMimeSigned(typeOfStructure(structure))
 }
 

@@ -5,7 +5,7 @@ import { type MessagePart, shownBytesOf } from './partRoles.ts'
 
 // The text of a message, put together from all its text parts in their order.
 
-export interface MailContent {
+interface MailContent {
   /** Null when no part with something to see is HTML. */
   html: string | null
   /** The plain parts alone. */
@@ -116,7 +116,7 @@ function joined(contents: readonly MailContent[]): MailContent {
   return { html: pieces.join('<br/>\n'), text }
 }
 
-export function isBlankHtml(html: string): boolean {
+function isBlankHtml(html: string): boolean {
   if (html.length > MAX_BLANK_CHARS || VISIBLE_TAG.test(html)) return false
   const text = html.replace(/<(style|script|title)\b.*?(?:<\/\1\s*>|$)|<!--.*?(?:-->|$)|<[^>]*>?/gis, '')
   return text.replace(/&nbsp;|&#160;|&#xa0;|&zwnj;|[\s\u200b-\u200d\ufeff]+/gi, '') === ''

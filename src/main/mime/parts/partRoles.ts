@@ -18,8 +18,7 @@ import { isEncryptedContainerStructure, wrappedEnvelope } from './cryptoStructur
  * "envelope": what the message is signed or encrypted with. "report": the machine-readable part of a report.
  * "reaction": an answer by emoji. All else is a file, also a picture that the text shows.
  */
-export type PartRole =
-  'text' | 'variant' | 'file' | 'signature' | 'envelope' | 'report' | 'reaction' | 'container'
+type PartRole = 'text' | 'variant' | 'file' | 'signature' | 'envelope' | 'report' | 'reaction' | 'container'
 
 export interface MessagePart {
   /** The IMAP section; '' for a multipart root. */

@@ -21,7 +21,7 @@ interface TnefApplyOptions {
   hasMimeHtml?: boolean
 }
 
-export interface TnefApplyOutcome {
+interface TnefApplyOutcome {
   /** When `applied`, null for a container that has only a text. */
   html: string | null
   text: string | null

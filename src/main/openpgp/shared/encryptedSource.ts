@@ -8,13 +8,13 @@ export interface CryptoStatusColumns {
 }
 
 /** The method is null while the mail has not been opened far enough to tell. */
-export interface EncryptedSource {
+interface EncryptedSource {
   method: 'pgp' | 'smime' | null
 }
 
 const UNOPENED_CONTENT = ['pending', 'locked', 'key-missing', 'failed', 'no-source']
 
-export function encryptedMethodOfStatus(pgpStatus: unknown, smimeStatus: unknown): 'pgp' | 'smime' | null {
+function encryptedMethodOfStatus(pgpStatus: unknown, smimeStatus: unknown): 'pgp' | 'smime' | null {
   if (typeof smimeStatus === 'string' && smimeStatus.includes('encrypted')) return 'smime'
   return isPgpEncryptedStatus(pgpStatus) ? 'pgp' : null
 }
