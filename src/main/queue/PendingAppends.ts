@@ -103,6 +103,16 @@ export function pendingAppendsOf(
   )
 }
 
+export function hasPendingAppend(
+  db: Connection,
+  accountId: number,
+  mailboxPath: string,
+  messageId: string | null,
+): boolean {
+  const condition = 'mail_account_id = ? AND mailbox_path = ? AND message_id = ?'
+  return readNotes(db, condition, accountId, mailboxPath, bareMessageId(messageId)).length > 0
+}
+
 /** For a draft, whose every revision has other bytes and the same Message-ID. */
 export function pendingDraftAppends(
   db: Connection,

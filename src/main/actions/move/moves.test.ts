@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { cleanUpBounce } from '#main/arrivals/BounceCleanupDAO.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
@@ -18,7 +19,8 @@ import {
   selection,
   subjectsOf,
 } from '#test/mailWorldActions.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { activeMovePids } from './activeMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
 import { fetchSequenceNumbers } from './sequenceNumbers.ts'
 import { moveMessageToMailbox } from './singleMove.ts'
@@ -256,19 +258,33 @@ test('a mail that was deleted while its move was cut off does not come back as t
   await assertFolder(account, 'Archive', '')
 })
 
-test('the copy that a discarded move has left is shown, also when another mail has gone meanwhile', async () => {
-  const account = await accountWithMails(world, 'a', { withoutExtensions: true })
-  await account.append('Archive', testMail({ subject: 'b' }))
-  await account.sync()
-  account.proxy.onCommand(/ UID COPY /, { cut: 'after' }, 1)
-  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
-  await account.sync()
-  await (await account.other('Archive')).messageDelete('1', { uid: true })
-  await discardAction(readActions(db)[0]!.id)
-  await account.sync()
-  await assertFolder(account, 'Archive', 'a')
-  await assertFolder(account, 'INBOX', 'a')
-})
+for (const target of ['the same account', 'another account']) {
+  test(`the copy that a discarded move left in ${target} is taken back, unless it is the last one`, async t => {
+    for (const isLast of [false, true]) {
+      const account = await accountWithMails(world, 'a', { withoutExtensions: true })
+      const other = target === 'the same account' ? account : await accountWithMails(world, '')
+      const [goOnline, mails] = [goOffline(t), selection(account, 'INBOX')]
+      await moveTo(mails, other.id, 'Archive')
+      goOnline()
+      other.proxy.onCommand(/ (COPY|APPEND) /, { cut: 'after' }, 1)
+      await processQueue()
+      assert.equal(subjectsOf(await other.onServer('Archive')), 'a')
+
+      if (isLast) await (await account.other('INBOX')).messageDelete('1', { uid: true })
+      const goOnlineAgain = goOffline(t)
+      await discardAction(readActions(db)[0]!.id)
+      goOnlineAgain()
+      await until(async () => {
+        for (const { id } of [account, other]) BackoffManager.clearBackoff(id)
+        await processQueue()
+        return readActions(db).length === 0 && activeMovePids.size === 0
+      })
+      for (const each of new Set([account, other])) await each.sync()
+      await assertFolder(account, 'INBOX', isLast ? '' : 'a')
+      await assertFolder(other, 'Archive', isLast ? 'a' : '')
+    }
+  })
+}
 
 test('the undo of a move into Junk takes back exactly its keywords', async () => {
   const account = await world.addAccount()

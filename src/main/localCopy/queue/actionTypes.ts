@@ -45,7 +45,7 @@ export type ActionType =
   | (typeof FLAG_WRITING_ACTION_TYPES)[number]
   | (typeof LABEL_ACTION_TYPES)[number]
   | 'delete'
-  /** Takes off the \Deleted that a discarded delete may have left. */
+  /** Takes back what a discarded delete or move may have left: its \Deleted, and with a target also its copies there. */
   | 'undelete'
   | 'append_draft'
 

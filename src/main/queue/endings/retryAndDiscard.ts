@@ -26,9 +26,12 @@ import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidH
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { QueueAnswer } from '../channels.ts'
+import { identityOfPid } from '../IdentityMetadataCarry.ts'
+import { hasPendingAppend } from '../PendingAppends.ts'
 import { processQueue } from '../run/processQueue.ts'
 import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
 import { endAction, PREDECESSOR_DISCARDED } from './endAction.ts'
+import { targetOfMove } from './moveRollback.ts'
 
 const BUSY: QueueAnswer = { ok: false, busy: true }
 
@@ -73,7 +76,7 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
       reason: PREDECESSOR_DISCARDED,
       andThen(changes) {
         deleteSnooze(snoozeId, changes)
-        hasQueued = takeDeletedMarksOff(mails)
+        hasQueued = takeBackOnServer(action, mails)
       },
     })
     return true
@@ -87,10 +90,10 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
 }
 
 /**
- * A try that lost its answer may have marked them, and another program's EXPUNGE would take them. A move marks them too,
- * on a server without MOVE or on its way to another one.
+ * A try that lost its answer may have marked them, and another program's EXPUNGE would take them. On a server without
+ * MOVE, or on its way to another one, a move marks them too, after it has put copies into its target.
  */
-function takeDeletedMarksOff(mails: readonly ReplayTarget[]): boolean {
+function takeBackOnServer(action: QueuedAction, mails: readonly ReplayTarget[]): boolean {
   // Behind an earlier move it was never tried. Without a pid it is the copy that a move left behind, and the mail itself lies elsewhere.
   const stillMoving = pidsWithUnfinishedMoves(
     db,
@@ -98,15 +101,30 @@ function takeDeletedMarksOff(mails: readonly ReplayTarget[]): boolean {
   )
   const saved = mails.filter(mail => mail.mailPid > 0 && !stillMoving.has(mail.mailPid))
   for (const [mailboxPath, group] of Map.groupBy(saved, mail => mail.mailboxPath)) {
-    const payload = {
-      mailUids: group.map(mail => mail.uid),
-      mailPids: group.map(mail => mail.mailPid),
+    const payloadOf = (part: readonly ReplayTarget[]) => ({
+      mailUids: part.map(mail => mail.uid),
+      mailPids: part.map(mail => mail.mailPid),
       mailbox_path: mailboxPath,
-      mailUidValidities: group.map(mail => mail.uidValidity),
-    }
-    enqueueAction('undelete', group[0]!.accountId, payload, { silent: true })
+      mailUidValidities: part.map(mail => mail.uidValidity),
+    })
+    enqueueAction('undelete', action.mail_account_id, payloadOf(group), { silent: true })
+    const copied = group.filter(mail => mayHaveLeftCopy(action, mail))
+    if (copied.length === 0) continue
+    const { target_mailbox_path, to_mail_account_id } = action.payload
+    const payload = { ...payloadOf(copied), target_mailbox_path, to_mail_account_id }
+    const id = enqueueAction('undelete', action.mail_account_id, payload, { silent: true })
+    // A copy is younger than the move, not than this action.
+    const sql = 'UPDATE pending_actions SET newest_mail_pid = ? WHERE id = ?'
+    prepared(db, sql).run(action.newest_mail_pid, id)
   }
   return saved.length > 0
+}
+
+/** Between accounts each APPEND leaves a note until the move is done. */
+function mayHaveLeftCopy(action: QueuedAction, { mailPid }: ReplayTarget): boolean {
+  const target = targetOfMove(action)
+  if (!target || target.accountId === action.mail_account_id) return target !== null
+  return hasPendingAppend(db, target.accountId, target.path, identityOfPid(db, mailPid))
 }
 
 function runAgain(action?: QueuedAction): QueueAnswer {

@@ -22,7 +22,7 @@ import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { allPidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { queuedAwayUids } from '#main/localCopy/queue/PendingMoveActions.ts'
-import { listIn } from '#main/localCopy/queue/payloads.ts'
+import { crossAccountTargetOf, listIn } from '#main/localCopy/queue/payloads.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
 import { APPEND_UNVERIFIED_FAILURE } from '../AppendLanding.ts'
@@ -49,6 +49,16 @@ export interface MoveTarget {
   path: string
   /** The uids that this replay has given to its mails so far. */
   taken: Set<number>
+}
+
+export function moveTargetOf(action: QueuedAction): MoveTarget {
+  const { mail_account_id: accountId, payload } = action
+  return {
+    action,
+    accountId: crossAccountTargetOf(payload, accountId) ?? accountId,
+    path: String(payload.target_mailbox_path),
+    taken: new Set(),
+  }
 }
 
 /** By uid, for those that the selected folder has. */

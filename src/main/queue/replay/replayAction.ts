@@ -28,6 +28,7 @@ import { placeOf, type ReplayTarget, resolveReplayUids } from '#main/localCopy/q
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { readOnlyFolderError } from '../refusalNotice.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
+import { takeCopiesBack } from './copiesOfDiscardedMove.ts'
 import { assertSelectedIsWritable, withReplayClient, withReplayUids } from './replayConnection.ts'
 import { replayMoveMessages } from './replayMove.ts'
 import { emptyReplayResult, type ReplayResult } from './replayResult.ts'
@@ -79,15 +80,18 @@ async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {
   // The user may have deleted the mail again meanwhile, on a server that only marks it.
   const deleted = flaggedDeletionUids(db, accountId, mailboxPath, uidValidity)
   const mails = marked.filter(mail => !deleted.has(mail.uid))
-  if (mails.length > 0)
-    await withReplayClient(accountId, client =>
+  const takeMarksOff = () =>
+    withReplayClient(accountId, client =>
       withReplayUids(client, mailboxPath, 'undelete', mails, uids =>
         storeFlagsChunkedOrThrow(client, uids, ['\\Deleted'], 'remove'),
       ),
-    ).catch(error => {
+    )
+  const { target_mailbox_path: target, to_mail_account_id: targetAccount } = action.payload
+  if (mails.length > 0)
+    await (target ? takeCopiesBack(action, mails) : takeMarksOff()).catch(error => {
       if (!isMissingMailboxError(error)) throw error
     })
-  return { ...emptyReplayResult(), staleAccounts: [accountId] }
+  return { ...emptyReplayResult(), staleAccounts: [accountId, idOf(targetAccount) || accountId] }
 }
 
 /** Read state, flag colour or a tag, folder by folder. */

@@ -5,10 +5,9 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
-import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
 import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
 import { historyFromPayload, isUndoMove } from '#main/threads/MoveHistory.ts'
-import type { MoveTarget } from './findCopies.ts'
+import { type MoveTarget, moveTargetOf } from './findCopies.ts'
 import { replayCrossAccountMove } from './moveAcrossAccounts.ts'
 import { moveWithinAccount } from './moveWithinAccount.ts'
 import { withReplayClient, withReplayUids } from './replayConnection.ts'
@@ -20,15 +19,10 @@ const STOP_AFTER_MS = 30_000
 
 /** Carries out a queued move, folder by folder. Throws only when it got no mail done. */
 export async function replayMoveMessages(action: QueuedAction): Promise<ReplayResult> {
-  const { mail_account_id: accountId, payload } = action
+  const { mail_account_id: accountId } = action
   const mails = resolveReplayUids(db, action)
   if (mails.length === 0) return emptyReplayResult()
-  const target: MoveTarget = {
-    action,
-    accountId: crossAccountTargetOf(payload, accountId) ?? accountId,
-    path: String(payload.target_mailbox_path),
-    taken: new Set(),
-  }
+  const target = moveTargetOf(action)
   const isAcross = target.accountId !== accountId
   const chunks = [...Map.groupBy(mails, mail => mail.mailboxPath).values()].flatMap(ofFolder =>
     chunkArray(ofFolder, isAcross ? MAILS_ACROSS_ACCOUNTS : IMAP_UID_CHUNK_SIZE),
