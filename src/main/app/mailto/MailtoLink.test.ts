@@ -31,6 +31,14 @@ for (const [url, parts] of links) {
   test(`reads ${url.trim()}`, () => assert.deepEqual(parseMailtoUrl(url), parts && { ...empty, ...parts }))
 }
 
+test('a link of endless brackets or addresses does not hold the app', () => {
+  const start = performance.now()
+  parseMailtoUrl(`mailto:?body=${'<'.repeat(2_000_000)}`)
+  const { to } = parseMailtoUrl(`mailto:${Array.from({ length: 200_000 }, (_, n) => `${n}@b`)}`)!
+  assert.ok(to.length < 20_000)
+  assert.ok(performance.now() - start < 1000)
+})
+
 test('links wait for the start, open in their order, and end with the app', () => {
   const warnings = mock.method(console, 'warn', () => {})
   const errors = mock.method(console, 'error', () => {})

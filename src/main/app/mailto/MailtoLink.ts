@@ -1,6 +1,8 @@
 import { runWhenUnlocked } from '#main/security/AppLockMain.ts'
 
 const SCHEME = 'mailto:'
+/** Browsers and systems pass on little more. A longer one would hold the windows. */
+const MAX_LINK_CHARS = 64 * 1024
 
 interface MailtoParts {
   to: string[]
@@ -17,7 +19,7 @@ export function isMailtoLink(value: unknown): value is string {
 /** Reads what RFC 6068 puts into a link, as plain text; null when it is no mailto link. */
 export function parseMailtoUrl(url: unknown): MailtoParts | null {
   if (!isMailtoLink(url)) return null
-  const content = url.trim().slice(SCHEME.length)
+  const content = url.trim().slice(SCHEME.length, MAX_LINK_CHARS)
   const queryStart = content.indexOf('?')
   const addressPart = queryStart < 0 ? content : content.slice(0, queryStart)
   const query = queryStart < 0 ? '' : content.slice(queryStart + 1)
@@ -68,7 +70,7 @@ function addressesOf(pieces: string[]): string[] {
 }
 
 function plainText(encoded: string): string {
-  return safeDecode(encoded).replace(/<[^>]*>/g, '')
+  return safeDecode(encoded).replace(/<[^<>]*>/g, '')
 }
 
 function safeDecode(text: string): string {

@@ -16,6 +16,8 @@ const STATE_HEADERS = [
   'x-status',
   'x-keywords',
 ]
+/** Mail programs write their fields in front; a header of megabytes would hold every window. */
+const MAX_HEADER_BYTES = 512 * 1024
 const MOZILLA_BITS = { [SEEN]: 0x1, '\\Answered': 0x2, [FLAGGED]: 0x4, $Forwarded: 0x1000 }
 const MOZILLA_DELETED = 0x8
 const MOZILLA_KEYS_WIDTH = 80
@@ -53,7 +55,8 @@ const flagKeyword = (token: string) => KEYWORDS.find(keyword => keyword.toLowerC
 const sameIn = (list: readonly string[], token: string) =>
   list.find(other => other.toLowerCase() === token.toLowerCase())
 
-function headerFields(message: Buffer): HeaderField[] {
+function headerFields(whole: Buffer): HeaderField[] {
+  const message = whole.subarray(0, MAX_HEADER_BYTES)
   const fields: HeaderField[] = []
   for (let start = 0, end = 0; start < message.length; start = end) {
     end = message.indexOf('\n', start) + 1 || message.length

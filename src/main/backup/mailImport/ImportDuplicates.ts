@@ -1,13 +1,25 @@
 import { createHash } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type EnvelopeFingerprint, sameEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
 
+const PIECE_BYTES = 1024 * 1024
+const LF = 0x0a
+const CR = 0x0d
+
 /** Stands in for a missing Message-ID. Line endings, blank lines at the end and noted states do not change it. */
-export function contentImportId(raw: Buffer): string {
-  const text = withoutStateHeaders(raw).toString('latin1').replaceAll('\r\n', '\n')
-  let end = text.length
-  while (text[end - 1] === '\n') end--
-  return `imported-${createHash('sha256').update(text.slice(0, end), 'latin1').digest('hex').slice(0, 32)}@local`
+export async function contentImportId(raw: Buffer): Promise<string> {
+  const message = withoutStateHeaders(raw)
+  let end = message.length
+  while (message[end - 1] === LF) end -= message[end - 2] === CR ? 2 : 1
+  const hash = createHash('sha256')
+  for (let start = 0, next: number; start < end; start = next) {
+    if (start > 0) await nextTurn()
+    next = Math.min(end, start + PIECE_BYTES)
+    while (message[next - 1] === CR && next < end) next++
+    hash.update(message.toString('latin1', start, next).replaceAll('\r\n', '\n'), 'latin1')
+  }
+  return `imported-${hash.digest('hex').slice(0, 32)}@local`
 }
 
 /** The mails that a server folder holds. */

@@ -112,7 +112,7 @@ function isLocalFolder({ accountId, mailboxId }: Place): boolean {
 /** Nothing when the folder holds the message already. Another message with the same id gets an id of its own. */
 async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): Promise<string | undefined> {
   const ownId = messageIdOf(parsed)
-  const identity = ownId || contentImportId(raw)
+  const identity = ownId || (await contentImportId(raw))
   const heldUnder = (id: string) =>
     db
       .prepare<object, { pid: number; message_id: string; subject: string | null }>(HELD_COPIES)
@@ -123,7 +123,7 @@ async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): 
     // One that came from a server is stored under another made-up id.
     for (const { pid } of heldUnder(storedMessageIdOf(parsed))) {
       const source = await readRawForPid(pid)
-      if (source && contentImportId(source) === identity) return undefined
+      if (source && (await contentImportId(source)) === identity) return undefined
     }
     return identity
   }

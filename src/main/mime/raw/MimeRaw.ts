@@ -77,6 +77,8 @@ export function parseMimeParams(header: string | null | undefined): MimeParams {
   }
 }
 
+/** No mail program writes as much before the type; a longer header would hold every window. */
+const MAX_HEADER_BYTES = 1024 * 1024
 const MEDIA_TYPE = /^[^\s/;,]+\/[^\s/;,]+/
 
 /** False for a type that a server could not read, and gives as "/" or "text/". */
@@ -120,7 +122,10 @@ export function headerBlocksOf(bytes: Uint8Array): HeaderBlock[] {
 }
 
 export function topLevelContentType(bytes: Uint8Array): string | null {
-  return headerBlocksOf(bytes).find(block => block.lowerName === 'content-type')?.value ?? null
+  return (
+    headerBlocksOf(bytes.subarray(0, MAX_HEADER_BYTES)).find(block => block.lowerName === 'content-type')
+      ?.value ?? null
+  )
 }
 
 /** The offset of the next delimiter at the start of a line, or -1. The caller checks what follows it. */

@@ -35,6 +35,13 @@ test('a file without a known extension is judged by its content, as the system d
     ['invoice.2026', Buffer.from(page, 'utf16le'), true],
     ['invoice', '# x\n[Desktop Entry]\nExec=sh', true],
     ['tool', '\x7fELF', true],
+    ['invoice', `<!-- ${'x'.repeat(2000)} --><script>`, true],
+    [
+      'bill.xml',
+      `<?xml version="1.0"?><!--${'x'.repeat(2000)}--><s xmlns="http://www.w3.org/1999/xhtml">`,
+      true,
+    ],
+    ['bill.xml', '<?xml version="1.0"?><Invoice xmlns="urn:oasis:names:Invoice-2">', false],
     ['page.txt', page, false],
     ['README', 'Two < three', false],
   ]

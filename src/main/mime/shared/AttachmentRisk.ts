@@ -8,7 +8,7 @@ const DANGEROUS_EXTENSIONS = setOf(`exe scr com bat cmd ps1 psm1 ps2 vbs vbe js 
   diagcab cab printerexport vsto settingcontent-ms appcontent-ms scf theme themepack wsb one onepkg ade adp
   mde accde mad maf mag mam maq mar mas mat mau mav maw command tool terminal term app scpt scptd workflow
   prefpane saver desktop run appimage sh csh ksh bin deb rpm flatpak flatpakref snap iso img vhd vhdx dmg
-  sparseimage pkg mpkg jar xll iqy slk`)
+  sparseimage pkg mpkg jar xll iqy slk oxt`)
 const SHORTCUT_EXTENSIONS = setOf(`url website rdp searchconnector-ms library-ms search-ms udl asx xnk oqy dqy
   rqy webloc inetloc fileloc afploc ftploc mailloc newsloc vncloc`)
 const MACRO_EXTENSIONS = setOf(`docm xlsm pptm dotm xltm potm xlam ppam sldm ppsm vsdm vssm vstm dot xlt pot
@@ -25,6 +25,10 @@ const DISGUISABLE_EXTENSIONS = new Set([
   ...WEB_CONTENT_EXTENSIONS,
   ...SYSTEM_SETTINGS_EXTENSIONS,
 ])
+/** Browsers show these, and run the page that such a file may hold. */
+const XML_EXTENSIONS = setOf('xml xsl xslt rss atom rdf')
+const PAGE_IN_XML =
+  /1999\/xhtml|<\?xml-stylesheet|<!ENTITY|xmlns(?::[\w.-]{1,99})?\s{0,99}=\s{0,99}["'][^"'<&]{0,99}&/
 const DANGEROUS_MIMETYPES =
   setOf(`application/x-msdownload application/x-msdos-program application/x-executable
   application/x-dosexec application/hta application/x-bat application/x-sh application/x-shellscript`)
@@ -73,15 +77,20 @@ export function classifyAttachmentRisk(filename: unknown, mimeType?: string | nu
  */
 export function classifyContentRisk(filename: unknown, content: Uint8Array): RiskVerdict {
   const ext = effectiveFilename(filename).toLowerCase().split('.').slice(1).pop() ?? ''
-  // The zeros of UTF-16 are left out.
-  const head = String.fromCharCode(...content.subarray(0, 1024)).replaceAll('\0', '')
+  const head = asText(content.subarray(0, 1024))
   if (DOCUMENT_EXTENSIONS.has(ext)) return { risky: false, ext }
   if (/^(?:MZ|\x7fELF|#!|(?:\s*#.*\n)*\s*\[Desktop Entry\])/.test(head))
     return { risky: true, kind: 'executable', ext }
-  if (/<(?:!doctype\s+html|html|head|title|body|h1|script|svg|iframe|meta)\b/i.test(head))
+  // A file that begins with a comment is a page to the system, wherever its first element stands.
+  if (/^\s*<!--|<(?:!doctype\s+html|html|head|title|body|h1|script|svg|iframe|meta)\b/i.test(head))
+    return { risky: true, kind: 'web_content', ext }
+  if (XML_EXTENSIONS.has(ext) && PAGE_IN_XML.test(asText(content)))
     return { risky: true, kind: 'web_content', ext }
   return { risky: false, ext }
 }
+
+/** Without the zeros of UTF-16. */
+const asText = (bytes: Uint8Array) => new TextDecoder('latin1').decode(bytes).replaceAll('\0', '')
 
 /** The name that the system acts on: Windows ignores dots and blanks at its end. */
 function effectiveFilename(filename: unknown): string {
