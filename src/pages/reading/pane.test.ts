@@ -218,3 +218,22 @@ test('a small mail that would keep the browser busy for minutes is drawn at once
     await page.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))')
   }
 })
+
+test('a mail is printed without a style sheet that ends early and brings elements of its own', async () => {
+  let html = ''
+  const page = await openFolder(
+    [String.raw`<style>.a { filter: blur(1px) } .b { content: "\3c/style>\3c i>" }</style><p>Pay now</p>`],
+    {
+      'get-inline-images-for-mail': () => ({}),
+      'print-mail': payload => {
+        html = payload.html
+        return true
+      },
+    },
+  )
+  await openRow(page)
+  await frameShows(page, 'Pay now')
+  await page.press('Control+p')
+  await eventually(() => html, 'the print')
+  assert.equal(html.split('</style>').length, 2, html)
+})

@@ -76,8 +76,10 @@ export function cleanMail(html: string): CleanMail {
     )
   }
 
-  for (const sheet of root.querySelectorAll('style'))
-    sheet.textContent = readCss(boundStyles(sheet.textContent))
+  for (const sheet of root.querySelectorAll('style')) {
+    // Written out anew, an escaped "</style>" stands in plain, and would end the sheet where the mail is printed or copied.
+    sheet.textContent = readCss(boundStyles(sheet.textContent)).replaceAll('</', '<\\/')
+  }
   for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
     withoutCostly(element.style)
     const css = element.getAttribute('style')!
