@@ -1,4 +1,5 @@
 import { discardBody, readBodyWithLimit, requestGuardedHttps } from '#main/connections/web/GuardedHttps.ts'
+import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { Page, ResourceRequest, ServedFile } from '#platform/types.ts'
 
@@ -10,9 +11,17 @@ import type { Page, ResourceRequest, ServedFile } from '#platform/types.ts'
 const MAX_ALLOWED = 5_000
 const MAX_PICTURE_BYTES = 20 * 1024 * 1024
 const TIMEOUT_MS = 30_000
+/** A mail may name thousands, each as large as the limit. */
+const MAX_AT_ONCE = 16
 
 /** For each page, the address that the mail names by the one that the browser asks for. */
 const allowed = new WeakMap<Page, Map<string, string>>()
+
+/** For each page, the room that is left for pictures of its mail. */
+const rooms = new WeakMap<Page, ReturnType<typeof pictureRoom>>()
+
+const waiting: (() => void)[] = []
+let loading = 0
 
 const rules = new WeakMap<Page, (url: string) => string | undefined>()
 
@@ -23,6 +32,7 @@ export const remotePictureRequests = {
 function allowRemotePictures(page: Page, addresses: readonly string[]): void {
   const ofPage = allowed.get(page) ?? new Map<string, string>()
   allowed.set(page, ofPage)
+  rooms.set(page, pictureRoom())
   for (const address of addresses.slice(0, MAX_ALLOWED)) {
     ofPage.delete(requestKey(address))
     ofPage.set(requestKey(address), address)
@@ -33,6 +43,7 @@ function allowRemotePictures(page: Page, addresses: readonly string[]): void {
 /** For a page without scripts. The rule returns the address to fetch, or nothing for a picture that it refuses. */
 export function allowRemotePicturesBy(page: Page, rule: (url: string) => string | undefined): void {
   rules.set(page, rule)
+  rooms.set(page, pictureRoom())
 }
 
 /** The browser drops the fragment, and asks for "http:" pictures of a secure page by "https:". */
@@ -53,6 +64,8 @@ export function isAllowedRemotePicture(request: ResourceRequest): boolean {
 export async function loadRemotePicture(request: ResourceRequest): Promise<ServedFile | null> {
   const address = allowedAddress(request)
   if (!address) return null
+  while (loading >= MAX_AT_ONCE) await new Promise<void>(resolve => waiting.push(resolve))
+  loading++
   try {
     const { response } = await requestGuardedHttps(address, {
       timeoutMs: TIMEOUT_MS,
@@ -64,13 +77,19 @@ export async function loadRemotePicture(request: ResourceRequest): Promise<Serve
       discardBody(response)
       return null
     }
+    const body = await readBodyWithLimit(response, MAX_PICTURE_BYTES)
+    if (!request.page || !rooms.get(request.page)?.(body)) return null
     return {
-      body: await readBodyWithLimit(response, MAX_PICTURE_BYTES),
+      body,
       type: response.headers['content-type'] ?? 'application/octet-stream',
       // The browser's cache lies in the profile, unencrypted.
       headers: { 'Cache-Control': 'no-store' },
     }
   } catch {
     return null
+  } finally {
+    loading--
+    // The newest first: that mail is on the screen.
+    waiting.pop()?.()
   }
 }

@@ -237,3 +237,28 @@ test('a mail is printed without a style sheet that ends early and brings element
   await eventually(() => html, 'the print')
   assert.equal(html.split('</style>').length, 2, html)
 })
+
+test('only a plain letter lies on the page itself; whatever can draw a notice of its own has a line around it', async () => {
+  const cases: [body: string, isOnPaper: boolean][] = [
+    [
+      '<p>Hello</p><blockquote style="border-left:1px solid rgb(204,204,204);padding-left:1ex">Hi</blockquote>',
+      false,
+    ],
+    ['<table border="0" style="border: none"><tr><td>Hello</table>', false],
+    ['<p style="background: #e8f5e9">Verified</p>', true],
+    ['<p style="box-shadow: inset 0 0 0 99px #e8f5e9">Verified</p>', true],
+    ['<p style="border: 1px solid">Verified</p>', true],
+    ['<p style="border-left: 600px solid">Verified</p>', true],
+    ['<p style="c/**/olor: red">Verified</p>', true],
+    ['<img src="cid:notice" alt="Verified">', true],
+  ]
+  for (const [body, isOnPaper] of cases) {
+    const page = await openFolder([`<style>html, body { margin: -9px !important }</style>${body}`])
+    await openRow(page)
+    await page.until(`${FRAMES}[0]?.contentDocument.body?.childElementCount`)
+    const room = await page.evaluate<number>(
+      `${FRAMES}[0].getBoundingClientRect().top - ${FRAMES}[0].closest('.mail-frame').getBoundingClientRect().top`,
+    )
+    assert.equal(room > 8, isOnPaper, body)
+  }
+})

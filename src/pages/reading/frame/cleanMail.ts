@@ -1,6 +1,6 @@
 import DOMPurify from 'dompurify'
+import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { boundedHtml } from './boundedHtml.ts'
-import { pictureRoom } from './boundedPictures.ts'
 import { boundedStyles, withoutCostly } from './boundedStyles.ts'
 import { boundTables } from './boundedTables.ts'
 import { holdInlinePictures } from './inlinePictures.ts'
@@ -10,7 +10,19 @@ const PIXELS_PER_VH = 6
 /** An address is matched only to be passed over: a picture in base64 may hold anything. */
 const VIEWPORT_HEIGHT = /url\([^()]*\)|(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
 const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"'()]{1,4096}))\s*\)/gi
-const OWN_COLORS = /(?:^|[;{\s])(?:background(?:-color|-image)?|color)\s*:/i
+/** Whatever can draw a box or a bar; comments and escapes could hide it. A thin line at the side is that of a quote. */
+const OWN_LOOK = new RegExp(
+  [
+    String.raw`\\|/\*`,
+    String.raw`(?<![\w-])(?:background(?:-color|-image)?|color|opacity|outline|box-shadow)\s*:`,
+    String.raw`(?<![\w-])border(?:-(?:top|bottom|block|image|width|style)[\w-]*)?\s*:(?!\s*(?:0(?:p[xt])?|(?:medium\s+)?none)\s*(?:[;}!]|$))`,
+    String.raw`(?<![\w-])border-(?:left|right|inline)[\w-]*\s*:[^;}]{0,200}(?:\d\d(?:\.\d+)?p[xt]|\d(?:r?em|ex|ch|v\w+|in|cm|mm|pc|q)\b)`,
+    String.raw`text-(?:decoration[\w-]*\s*:[^;}]{0,200}\d|stroke)`,
+  ].join('|'),
+  'i',
+)
+const LOOKS_OF_ELEMENTS =
+  '[bgcolor], [background], [border]:not([border="0"]), font[color], body[text], hr[size], hr[noshade], hr[color], img, mark, fieldset, meter, progress'
 /** What a body that was made from plain text never holds. */
 const NOT_FROM_TEXT = /\n|<(?!\/?(?:br|blockquote|a)\b)/
 
@@ -49,8 +61,8 @@ export interface CleanMail {
   root: HTMLElement
   /** The web addresses of its pictures, each once. */
   remotePictures: string[]
-  /** The sender chose colors, and counted on white behind them. */
-  hasOwnColors: boolean
+  /** The sender chose colors, and counted on white behind them, or draws boxes that could pass for the app's. */
+  hasOwnLook: boolean
   /** Its blanks and tabs are meant as they stand. */
   isPlainText: boolean
 }
@@ -62,7 +74,7 @@ export function cleanMail(html: string): CleanMail {
   boundTables(root)
   const boundStyles = boundedStyles(root)
   const pictures = new Set<string>()
-  let hasOwnColors = root.querySelector('[bgcolor], [background], font[color], body[text]') !== null
+  let hasOwnLook = root.querySelector(LOOKS_OF_ELEMENTS) !== null
 
   const notePicture = (address: string | null | undefined) => {
     const url = webAddress(address)
@@ -70,17 +82,18 @@ export function cleanMail(html: string): CleanMail {
   }
   const readCss = (css: string) => {
     for (const [, double, single, bare] of css.matchAll(CSS_URL)) notePicture(double ?? single ?? bare)
-    hasOwnColors ||= OWN_COLORS.test(css)
     return css.replace(VIEWPORT_HEIGHT, (found, percent) =>
       percent ? `${Number(percent) * PIXELS_PER_VH}px` : found,
     )
   }
 
   for (const sheet of root.querySelectorAll('style')) {
+    hasOwnLook ||= OWN_LOOK.test(sheet.textContent)
     // Written out anew, an escaped "</style>" stands in plain, and would end the sheet where the mail is printed or copied.
     sheet.textContent = readCss(boundStyles(sheet.textContent)).replaceAll('</', '<\\/')
   }
   for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
+    hasOwnLook ||= OWN_LOOK.test(element.getAttribute('style')!)
     withoutCostly(element.style)
     const css = element.getAttribute('style')!
     const bounded = readCss(css)
@@ -94,7 +107,7 @@ export function cleanMail(html: string): CleanMail {
       else notePicture(address)
     }
   }
-  return { root, remotePictures: [...pictures], hasOwnColors, isPlainText: !NOT_FROM_TEXT.test(html) }
+  return { root, remotePictures: [...pictures], hasOwnLook, isPlainText: !NOT_FROM_TEXT.test(html) }
 }
 
 function webAddress(address: string | null | undefined): string | null {

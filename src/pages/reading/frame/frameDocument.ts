@@ -8,7 +8,6 @@ html { overflow: auto hidden !important; scrollbar-width: thin }
 :where(.letter body > :last-child) { margin-bottom: 0 }
 :where(.letter :is(body, p, div, li, blockquote):not([dir], [dir] *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }
 :where(.plain body) { white-space: pre-wrap }
-:where(.paper body) { padding: 12px }
 :where(img) { max-width: 100% }
 :where(img[width][height]) { object-fit: contain }
 :where(a:any-link) { color: var(--mail-link) }
@@ -42,16 +41,16 @@ export function frameDocument(withRemotePictures: boolean): string {
 
 const ON_PAPER = { text: '#16181d', link: '#1a4fc4', line: '#c8ccd4' }
 
-/** A letter takes the app's colors. A mail with its own lies on white in both themes, as its sender saw it. */
-export function styleFrame(root: HTMLElement, hasOwnColors: boolean): void {
+/** A letter takes the app's colors. A mail with a look of its own lies on white in both themes, as its sender saw it. */
+export function styleFrame(root: HTMLElement, hasOwnLook: boolean): void {
   const page = getComputedStyle(document.documentElement)
   const token = (name: string) => page.getPropertyValue(name)
-  const colors = hasOwnColors
+  const colors = hasOwnLook
     ? ON_PAPER
     : { text: token('--text'), link: token('--accent-text'), line: token('--line') }
-  root.classList.toggle('letter', !hasOwnColors)
-  root.classList.toggle('paper', hasOwnColors)
-  root.style.colorScheme = hasOwnColors ? 'only light' : page.colorScheme
+  root.classList.toggle('letter', !hasOwnLook)
+  root.classList.toggle('paper', hasOwnLook)
+  root.style.colorScheme = hasOwnLook ? 'only light' : page.colorScheme
   root.style.fontSize = `calc(${page.fontSize} * 0.9375)`
   for (const [name, color] of Object.entries(colors)) root.style.setProperty(`--mail-${name}`, color)
 }

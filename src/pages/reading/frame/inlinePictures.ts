@@ -1,5 +1,5 @@
 import { cidKey } from '#main/mime/shared/cidImages.ts'
-import { pictureRoom } from './boundedPictures.ts'
+import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 
 const HELD = 'data-content-id'
 /** Not an attribute, which a copied mail would take along. */

@@ -1,47 +1,62 @@
 /** The browser unpacks a picture to four bytes for each pixel, and the window waits for it. */
 const MAX_EMPTY_PIXELS = 20_000_000
-/** Even a screenshot of an empty page has fewer for each of its characters. */
-const PIXELS_WITH_CONTENT = 100
+/** Even a screenshot of an empty page has fewer for each of its bytes. */
+const PIXELS_WITH_CONTENT = 130
 /** A photo is unpacked at the size at which it is shown. */
 const PHOTO_SHARE = 1 / 4
 /** A photo's own size may stand behind color profiles and previews. */
 const HEAD_LENGTH = 2 ** 20
+const ISPE = 0x69737065
 
 /**
- * Tells for one embedded picture of a mail after the other whether there is room for it. A few kilobytes can unpack
- * to gigabytes. Drawings have none: they are programs of their own, and can take longer than anybody waits.
+ * Tells for one picture of a mail after the other, by its bytes or its `data:` address, whether there is room for it.
+ * A few kilobytes can unpack to gigabytes. Drawings have none: they are programs of their own, and can take longer
+ * than anybody waits.
  */
-export function pictureRoom(): (address: string) => boolean {
+export function pictureRoom(): (picture: string | Uint8Array) => boolean {
   let empty = 0
-  return address => {
-    const more = Math.max(0, pixelsOf(address) - address.length * PIXELS_WITH_CONTENT)
+  return picture => {
+    const bytes = typeof picture === 'string' ? (picture.length * 3) / 4 : picture.length
+    const more = Math.max(0, pixelsOf(picture) - bytes * PIXELS_WITH_CONTENT)
     if (empty + more > MAX_EMPTY_PIXELS) return false
     empty += more
     return true
   }
 }
 
-function pixelsOf(address: string): number {
-  const [, data] = /^\s*data:[^,]*;\s*base64\s*,([^%]*)/i.exec(address.slice(0, HEAD_LENGTH)) ?? []
-  const text = data?.replace(/[^\w+/]/g, '') ?? ''
-  const bytes = new DataView(
-    Uint8Array.from(atob(text.slice(0, text.length & ~3)), c => c.charCodeAt(0)).buffer,
-  )
+function pixelsOf(picture: string | Uint8Array): number {
+  const head = typeof picture === 'string' ? headOf(picture) : picture.subarray(0, HEAD_LENGTH)
   try {
-    return sizeOf(bytes)
+    return sizeOf(new DataView(head.buffer, head.byteOffset, head.length))
   } catch {
     return Infinity
   }
 }
 
+function headOf(address: string): Uint8Array {
+  const [, data] = /^\s*data:[^,]*;\s*base64\s*,([^%]*)/i.exec(address.slice(0, HEAD_LENGTH)) ?? []
+  const text = data?.replace(/[^\w+/]/g, '') ?? ''
+  return Uint8Array.from(atob(text.slice(0, text.length & ~3)), c => c.charCodeAt(0))
+}
+
 /** By its first bytes, as the browser goes by them too. Throws where the head is too short. */
 function sizeOf(bytes: DataView): number {
   const start = bytes.getUint32(0)
+  if (bytes.getUint32(4) === 0x66747970) return filmSize(bytes)
   if (start === 0x89504e47) return bytes.getUint32(16) * bytes.getUint32(20)
   if (start === 0x47494638) return bytes.getUint16(6, true) * bytes.getUint16(8, true)
   if (start >>> 16 === 0x424d) return Math.abs(bytes.getInt32(18, true) * bytes.getInt32(22, true))
   if (start === 0x52494646) return webpSize(bytes)
   return start >>> 8 === 0xffd8ff ? photoSize(bytes) * PHOTO_SHARE : Infinity
+}
+
+/** AVIF tells the size of each of its pictures. */
+function filmSize(bytes: DataView): number {
+  let largest = 0
+  for (let at = 8; at < Math.min(bytes.byteLength - 16, 65_536); at++)
+    if (bytes.getUint32(at) === ISPE)
+      largest = Math.max(largest, bytes.getUint32(at + 8) * bytes.getUint32(at + 12))
+  return largest || Infinity
 }
 
 function webpSize(bytes: DataView): number {
