@@ -17,11 +17,17 @@ const MAX_AT_ONCE = 16
 /** For each page, the address that the mail names by the one that the browser asks for. */
 const allowed = new WeakMap<Page, Map<string, string>>()
 
-/** For each page, the room that is left for pictures of its mail. */
-const rooms = new WeakMap<Page, ReturnType<typeof pictureRoom>>()
+/** What the pictures of one mail may take. Those of another one do not wait for them. */
+interface Share {
+  hasRoomFor(picture: Uint8Array): boolean
+  loading: number
+  waiting: (() => void)[]
+}
 
-const waiting: (() => void)[] = []
-let loading = 0
+const newShare = (): Share => ({ hasRoomFor: pictureRoom(), loading: 0, waiting: [] })
+
+/** For each page, that of the mail whose pictures were allowed last. */
+const shares = new WeakMap<Page, Share>()
 
 const rules = new WeakMap<Page, (url: string) => string | undefined>()
 
@@ -32,7 +38,7 @@ export const remotePictureRequests = {
 function allowRemotePictures(page: Page, addresses: readonly string[]): void {
   const ofPage = allowed.get(page) ?? new Map<string, string>()
   allowed.set(page, ofPage)
-  rooms.set(page, pictureRoom())
+  shares.set(page, newShare())
   for (const address of addresses.slice(0, MAX_ALLOWED)) {
     ofPage.delete(requestKey(address))
     ofPage.set(requestKey(address), address)
@@ -43,7 +49,7 @@ function allowRemotePictures(page: Page, addresses: readonly string[]): void {
 /** For a page without scripts. The rule returns the address to fetch, or nothing for a picture that it refuses. */
 export function allowRemotePicturesBy(page: Page, rule: (url: string) => string | undefined): void {
   rules.set(page, rule)
-  rooms.set(page, pictureRoom())
+  shares.set(page, newShare())
 }
 
 /** The browser drops the fragment, and asks for "http:" pictures of a secure page by "https:". */
@@ -63,9 +69,10 @@ export function isAllowedRemotePicture(request: ResourceRequest): boolean {
 /** Null for a picture that can't be had; dead addresses are everyday, so nothing is logged. */
 export async function loadRemotePicture(request: ResourceRequest): Promise<ServedFile | null> {
   const address = allowedAddress(request)
-  if (!address) return null
-  while (loading >= MAX_AT_ONCE) await new Promise<void>(resolve => waiting.push(resolve))
-  loading++
+  const share = request.page && shares.get(request.page)
+  if (!address || !share) return null
+  while (share.loading >= MAX_AT_ONCE) await new Promise<void>(resolve => share.waiting.push(resolve))
+  share.loading++
   try {
     const { response } = await requestGuardedHttps(address, {
       timeoutMs: TIMEOUT_MS,
@@ -78,7 +85,7 @@ export async function loadRemotePicture(request: ResourceRequest): Promise<Serve
       return null
     }
     const body = await readBodyWithLimit(response, MAX_PICTURE_BYTES)
-    if (!request.page || !rooms.get(request.page)?.(body)) return null
+    if (!share.hasRoomFor(body)) return null
     return {
       body,
       type: response.headers['content-type'] ?? 'application/octet-stream',
@@ -88,8 +95,7 @@ export async function loadRemotePicture(request: ResourceRequest): Promise<Serve
   } catch {
     return null
   } finally {
-    loading--
-    // The newest first: that mail is on the screen.
-    waiting.pop()?.()
+    share.loading--
+    share.waiting.shift()?.()
   }
 }
