@@ -158,4 +158,5 @@ function isHeldAlready(mail: NewRow): boolean {
 export const BEGIN_NEW_FIRST_READINGS = [
   'DELETE FROM folder_readings',
   'DELETE FROM automation_pending_rules',
+  'DELETE FROM automation_deferred_actions',
 ]

@@ -6,13 +6,14 @@ import { after, test } from 'node:test'
 import { cancelBulkScopeAction } from '#main/actions/bulk/bulkJob.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
+import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t as translate } from '#main/i18n/mainI18n.ts'
 import { saveConfig } from '#main/integrations/configs.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { testRule } from '#test/rules.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
-import { processDeferredAutomationQueue } from './engine/deferredQueue.ts'
+import { loadDeferredActions, processDeferredAutomationQueue } from './engine/deferredQueue.ts'
 import { replaceAutomationRules } from './store/AutomationRuleDAO.ts'
 import { automationSubsystem } from './subsystem.ts'
 
@@ -204,6 +205,22 @@ test('a mail that arrives while the rules cannot be read meets them later', asyn
 
   db.exec('ALTER TABLE unreadable RENAME TO automation_rules')
   await until(() => settleArrivals().then(() => account.rows('Bills').length === 1))
+})
+
+test('what a rule still has to do when the app ends is done after the next start', async () => {
+  const account = await syncedAccount('March')
+  const { pid } = account.rows('INBOX')[0]!
+  replaceAutomationRules([
+    testRule([], [['move_to_mailbox', account.mailboxId('Bills')], ['mark_as_read']], { id: 'file' }),
+  ])
+  const sync = beginAccountBatchSync(account.id)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'file', mailPids: [pid] })
+  // As a new run of the app finds them, with nothing in memory.
+  loadDeferredActions()
+  endAccountBatchSync(account.id, sync)
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
+  assert.equal(db.prepare('SELECT count(*) FROM automation_deferred_actions').pluck().get(), 0)
 })
 
 test('an action that meets a locked database holds up those behind it, and is given up after three attempts', async t => {

@@ -4,10 +4,10 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import type { RuleEvaluationContext } from '#main/search/conditions/contextTypes.ts'
 import { collectExecutableActions, rulesUndecided } from '#main/search/conditions/RuleEvaluator.ts'
-import { AUTOMATION_MOVE_ACTIONS, integrationOf } from '#main/search/shared/catalogue.ts'
+import { AUTOMATION_MOVE_ACTIONS } from '#main/search/shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { automationSettings } from '../settings.ts'
-import { waitsForSync } from './deferredQueue.ts'
+import { canRepeat, waitsForSync } from './deferredQueue.ts'
 import { type Judgement, judgeMail } from './ruleRun.ts'
 
 interface ArrivingMail {
@@ -42,9 +42,7 @@ export function mustRulesWait(
 
 /** Whether nobody is harmed when the rules act a second time after a crash. A copy or a webhook would be there twice. */
 export function mayActAgain({ results }: Judgement): boolean {
-  return collectExecutableActions(results).every(
-    ({ type }) => type !== 'copy_to_mailbox' && !integrationOf(type),
-  )
+  return collectExecutableActions(results).every(canRepeat)
 }
 
 /** For the notifier, which keeps such a mail quiet. In doubt it is false, and the mail is announced. */

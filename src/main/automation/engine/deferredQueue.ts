@@ -12,11 +12,12 @@ import {
   targetsFolder,
 } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
+import { keepDeferredActions, readDeferredActions } from '../store/deferredActionRows.ts'
 import { executeAutomationActions, type RuleRun } from './actionExecutor.ts'
 import { reportActionGivenUp } from './actionNotices.ts'
 
 // A batch sync holds mailbox locks on the account's pooled client while it waits for the rules. An action that
-// wanted the same client would wait forever, so it waits here instead, in memory, until the sync has ended.
+// wanted the same client would wait forever, so it waits here instead until the sync has ended.
 
 const DEFERRED_RETRY_DELAY_MS = 30_000
 const RETRY_TIMER_MARGIN_MS = 50
@@ -34,6 +35,32 @@ interface DeferredAutomationItem {
 
 /** By the pid that the mail had when its rules ran. An item stays until it has run, and holds up those behind it. */
 const queue = new Map<number, DeferredAutomationItem[]>()
+
+/** Takes up what an earlier run of the app has left. */
+export function loadDeferredActions(): void {
+  for (const { pid, items } of readDeferredActions<DeferredAutomationItem>()) {
+    // They share what the earlier ones find out about the mail.
+    const [{ run }] = items as [DeferredAutomationItem]
+    queue.set(
+      pid,
+      items.map(item => ({ ...item, run, notBefore: 0 })),
+    )
+  }
+}
+
+function setWaiting(pid: number, items: DeferredAutomationItem[]): void {
+  if (items.length > 0) queue.set(pid, items)
+  else queue.delete(pid)
+  keep(pid, items)
+}
+
+/** While they can't be written they wait in memory alone. */
+function keep(pid: number, items: DeferredAutomationItem[]): void {
+  const { accountId } = items[0] ?? { accountId: 0 }
+  guarded('[automation] deferred actions could not be noted:', () =>
+    keepDeferredActions({ pid, accountId, items }),
+  )
+}
 
 /** Runs what can run now, and queues what needs a server that a sync is using. */
 export async function runOrDeferActions(
@@ -56,7 +83,7 @@ export async function runOrDeferActions(
   }))
   if (items.length === 0) return
   if (retryFrom < immediate.length) scheduleRetry(items[0]!)
-  queue.set(pid, [...(queue.get(pid) ?? []), ...items])
+  setWaiting(pid, [...(queue.get(pid) ?? []), ...items])
   console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
   // The sync may have ended while the other actions ran.
   if (isRunnable(queue.get(pid)![0]!)) void processDeferredAutomationQueue()
@@ -76,6 +103,10 @@ function shouldDeferAction({ type }: RuleAction): boolean {
     integrationOf(type) !== undefined
   )
 }
+
+/** Whether nobody is harmed when it acts a second time. */
+export const canRepeat = ({ type }: RuleAction) =>
+  type !== 'copy_to_mailbox' && integrationOf(type) === undefined
 
 function needsSyncingAccount(action: RuleAction, accountId: number): boolean {
   const target = targetsFolder(action) ? parseMailboxId(action.value) : null
@@ -113,14 +144,15 @@ async function drain(accountId: number): Promise<void> {
   let tagsChanged = false
   for (const pid of queue.keys()) {
     for (let item = firstOf(pid); item?.accountId === accountId && isRunnable(item); item = firstOf(pid)) {
+      // A copy or a webhook must not be there twice after a crash.
+      if (!canRepeat(item.action)) keep(pid, queue.get(pid)!.slice(1))
       const { failed, retryFrom } = await executeAutomationActions([item.action], item.run, {
         aggregatesBroadcast: true,
       })
       tagsChanged ||= item.run.tagsChanged === true
       if (retryFrom !== undefined && scheduleRetry(item)) break
       counts[failed.length > 0 ? 'failed' : 'processed']++
-      queue.get(pid)!.shift()
-      if (queue.get(pid)!.length === 0) queue.delete(pid)
+      setWaiting(pid, queue.get(pid)!.slice(1))
       await yieldToEventLoop()
     }
   }

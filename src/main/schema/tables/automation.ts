@@ -27,6 +27,13 @@ export function createAutomationRuleTables(db: Connection): void {
       created_at INTEGER NOT NULL
     );
 
+    -- Actions of rules that wait for the end of a sync, by the pid that the mail had when its rules ran.
+    CREATE TABLE IF NOT EXISTS automation_deferred_actions (
+      pid INTEGER PRIMARY KEY,
+      mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
+      items_json TEXT NOT NULL
+    );
+
     -- Folder targets of imported rules that wait for the first folder list of their account.
     CREATE TABLE IF NOT EXISTS imported_rule_folder_targets (
       rule_id TEXT NOT NULL,
