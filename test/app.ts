@@ -10,7 +10,7 @@ import { findBrowser } from '#platform/browser/findBrowser.ts'
 import type { TargetInfo } from '#platform/browser/protocol.ts'
 import { buildOnce } from './app/buildOnce.ts'
 import { type Launch, TAP_BROWSER, TAP_SOCKET } from './app/tapProtocol.ts'
-import { createHands, type Hands, PATIENCE_MS } from './pages/hands.ts'
+import { createHands, eventually, type Hands, PATIENCE_MS } from './pages/hands.ts'
 import { startVirtualDisplay } from './servers/display.ts'
 import { privateFolder, type ServerProcess, startProcess } from './servers/process.ts'
 import { startSecretService } from './servers/secretService.ts'
@@ -124,6 +124,7 @@ export async function startApp(options: AppOptions = {}) {
   }
 
   const windows = () => browsers.flatMap(browser => browser.windows())
+  const preparedWindows = () => browsers.flatMap(browser => browser.windows(true))
 
   /**
    * Waits for the window whose address or title contains the text, such as "#/settings";
@@ -159,6 +160,14 @@ export async function startApp(options: AppOptions = {}) {
     window,
     /** Every window that is open now. */
     windows,
+    preparedWindows,
+    /** Waits for the window that is ready out of sight for its mail. */
+    async preparedWindow(): Promise<AppWindow> {
+      await eventually(() => preparedWindows().length > 0, 'a prepared window')
+      const [window] = preparedWindows()
+      await window!.until(`document.querySelector('main')`)
+      return window!
+    },
     log,
     pid: () => current.child.pid!,
     /** What the app has printed since its last start. */
@@ -218,10 +227,22 @@ function tapBrowser(socket: Socket) {
   connection.on('Tap.launched' as never, (params: Launch) => {
     launch = params
   })
+  /** Tabs whose page is known. The first one tells of prepared pages, too. */
+  const tabs = new Map<string, boolean>()
   connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }, parent) => {
-    if (parent) owners.set(sessionId, owners.get(parent) ?? parent)
-    else if (targetInfo.type === 'page')
+    if (targetInfo.type === 'tab') tabs.set(sessionId, false)
+    else if (parent && !tabs.has(parent)) owners.set(sessionId, owners.get(parent) ?? parent)
+    else if (targetInfo.type === 'page' && !tabs.get(parent ?? '')) {
+      if (parent) tabs.set(parent, true)
       pages.set(sessionId, { info: targetInfo, window: createWindow(sessionId), hasDocument: false })
+    }
+  })
+  connection.on('Target.targetInfoChanged', ({ targetInfo }) => {
+    for (const { info } of pages.values()) {
+      if (info.targetId !== targetInfo.targetId || !info.subtype) continue
+      info.url = targetInfo.url
+      info.subtype = targetInfo.subtype
+    }
   })
   connection.on('Target.detachedFromTarget', ({ sessionId }) => {
     pages.delete(sessionId)
@@ -300,7 +321,10 @@ function tapBrowser(socket: Socket) {
       return launch
     },
     /** What is asked of a page before it has a document may never be answered. */
-    windows: () => [...pages.values()].filter(page => page.hasDocument).map(({ window }) => window),
+    windows: (isPrepared = false) =>
+      [...pages.values()]
+        .filter(({ hasDocument, info }) => hasDocument && (info.subtype === 'prerender') === isPrepared)
+        .map(({ window }) => window),
   }
 }
 

@@ -273,6 +273,14 @@ export interface Page extends Events<PageEvents> {
 
 export interface Windows {
   create(options: WindowOptions): AppWindow
+  /**
+   * Loads the page of a window ahead and out of sight, so that it opens at once with the first `show`. Until then it is
+   * in no list of windows, and may be lost at any moment, which 'closed' tells. Null when the browser does not do that.
+   * The address may be that of no other window.
+   */
+  prepare(options: WindowOptions, url: string): Promise<AppWindow | null>
+  /** Their pages must hear of what every page must hear of. */
+  prepared(): AppWindow[]
   all(): AppWindow[]
   focused(): AppWindow | null
   fromPage(page: Page): AppWindow | null

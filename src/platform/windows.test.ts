@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
+import { APP_BASE_ARGUMENT } from '#main/foundation/startArguments.ts'
 import { eventually } from '#test/pages/hands.ts'
-import { type Shell, startShell } from '#test/shell.ts'
+import { type Shell, startShell, TEST_ORIGIN } from '#test/shell.ts'
 import { windowBrowser } from './browser/browsers.ts'
 import type { AppWindow, WindowEvents } from './types.ts'
 import { windows } from './windows.ts'
@@ -127,6 +128,41 @@ test('a modal window keeps its parent from taking input, gives it the focus back
   const next = await shell.open('other', { parent })
   parent.destroy()
   await eventually(() => next.isDestroyed(), 'the other child closed')
+})
+
+test('a prepared window is nowhere to be seen before it is shown, and then has the page as it is by now', async () => {
+  for (const window of windows.all()) window.destroy()
+  const main = await shell.open('main')
+  shell.page('ahead', '<title>Ahead</title><p>Ahead</p>')
+  const url = (number: number) => `${TEST_ORIGIN}/ahead?${number}`
+  const prepare = (number: number) =>
+    windows.prepare(
+      { page: { bridge: 'app', bridgeArguments: [`${APP_BASE_ARGUMENT}${url(number)}`] } },
+      url(number),
+    )
+  const titles = () =>
+    execFileSync('xdotool', ['search', '--onlyvisible', '--name', '.']).toString().split('\n').length
+  const before = titles()
+
+  const window = (await prepare(1))!
+  await window.page.evaluate(`void (document.body.textContent = typeof channelAPI + ' and changed')`)
+  assert.deepEqual([windows.all(), windows.prepared(), titles()], [[main], [window], before])
+  window.setBounds({ x: 90, y: 70, width: 510, height: 420 })
+  window.show()
+  await eventually(() => window.isFocused() && window.getBounds().width === 510, 'the window')
+  assert.deepEqual([windows.all(), windows.prepared()], [[main, window], []])
+  assert.equal(await window.page.evaluate('document.body.textContent'), 'undefined and changed')
+  await shell.hands(window).until('window.channelAPI')
+  assert.ok(titles() > before)
+
+  // One that nobody needs any more leaves nothing behind, and one is lost with the window that it would open from.
+  const unused = (await prepare(2))!
+  unused.destroy()
+  const lost = (await prepare(3))!
+  main.destroy()
+  await eventually(() => lost.isDestroyed(), 'the loss')
+  assert.deepEqual(windows.all(), [window])
+  assert.equal(await prepare(4), null)
 })
 
 test('after the death of their browser all windows come back with their pages', async () => {

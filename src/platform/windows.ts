@@ -22,6 +22,8 @@ const STATE_CHANGES_WITHIN_MS = 500
 const STATE_CHECK_MS = 50
 
 const open = new Set<ShellWindow>()
+/** Those that are prepared and have not appeared yet. */
+const waiting = new Set<ShellWindow>()
 let lastId = 0
 
 class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
@@ -77,15 +79,21 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     // A page can't open a window with a file in it.
     const url = page.address.startsWith('file:') ? 'about:blank' : page.address
     const stateBefore = this.#state
+    const prepared = this.#target ?? undefined
+    this.#target = null
     const host = this.isOffscreen ? offscreenBrowser : windowBrowser
     try {
       if (!this.isOffscreen && displays.all().length === 0) await this.#placeAnew()
       const { x, y, width, height } = this.#normalBounds
-      await host.open({
+      this.#target = await host.open({
         url,
         takesFirstWindow: page.preferences.bridge === 'app',
         features: `left=${x},top=${y},width=${width},height=${height}`,
-        prepare: target => this.#attach(target, url),
+        prepared,
+        prepare: target => {
+          if (prepared) page.detach()
+          this.#attach(target, url)
+        },
       })
     } catch (error) {
       // What becomes of a window whose browser ends is decided where that is noticed.
@@ -98,6 +106,28 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     if (page.address !== url) void page.navigate()
     await this.#settle(stateBefore)
     this.#opened.resolve()
+  }
+
+  /** Loads the page ahead of the window. False when the browser does not do that. */
+  async prepare(url: string): Promise<boolean> {
+    waiting.add(this)
+    try {
+      const loaded = this.loadURL(url)
+      loaded.catch(() => {})
+      await windowBrowser.prepare(url, target => this.#attach(target, url))
+      await loaded
+    } catch {
+      this.destroy()
+    }
+    return !this.#isDestroyed
+  }
+
+  /** Gives a prepared window its place on the screen. */
+  async #appear(): Promise<void> {
+    waiting.delete(this)
+    open.add(this)
+    appEvents.emit('window-created', this)
+    await this.open()
   }
 
   /** For a window created before the displays were known. */
@@ -132,6 +162,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   showInactive(): void {
+    if (waiting.has(this)) void this.#appear()
     this.restore()
     this.#noteShown()
   }
@@ -220,8 +251,10 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
-    this.#bounds = { ...this.#bounds, ...bounds }
+    if (waiting.has(this)) this.#bounds = placeOf({ ...this.#options, ...bounds })
+    else this.#bounds = { ...this.#bounds, ...bounds }
     this.#normalBounds = this.#bounds
+    if (waiting.has(this)) return
     this.#changesUntil = 0
     const { x: left, y: top, width, height } = this.#bounds
     void this.#enqueue(async target => {
@@ -262,7 +295,12 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     target.on('refused-to-leave', () => void this.#noteRefusal(target))
     target.on('crashed', () => this.#losePage('crashed', target))
     void endWhenStuck(target)
-    target.on('gone', reason => (reason === 'closed' ? this.#finish() : this.#loseBrowser(target)))
+    target.on('gone', reason => {
+      // While a prepared window appears, the browser gives it a new page for one that it has lost.
+      if (target !== this.#target) return
+      if (reason === 'closed') this.#finish()
+      else this.#loseBrowser(target)
+    })
   }
 
   #notePaint(target: PageTarget): void {
@@ -325,12 +363,13 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
     this.#isFocused = false
-    open.delete(this)
+    const wasOpen = open.delete(this)
+    waiting.delete(this)
     for (const child of [...open]) if (child.parent === this) child.close()
     this.#blockParent()
     this.page.destroy()
     this.emit('closed')
-    if (!this.isOffscreen && ![...open].some(window => !window.isOffscreen))
+    if (wasOpen && !this.isOffscreen && ![...open].some(window => !window.isOffscreen))
       appEvents.emit('window-all-closed')
   }
 
@@ -338,7 +377,8 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
 
   /** `cause` is the same for all pages that ended together. */
   #losePage(reason: 'crashed' | 'killed', cause: object): void {
-    if (diedTooOften(cause)) leaveWithoutWindows('The browser that draws the windows keeps ending.')
+    if (waiting.has(this)) this.destroy()
+    else if (diedTooOften(cause)) leaveWithoutWindows('The browser that draws the windows keeps ending.')
     else if (this.page.hasListeners('page-gone')) this.page.emit('page-gone', reason)
     else this.page.reload()
   }
@@ -483,6 +523,12 @@ export const windows: Windows = {
     queueMicrotask(() => void window.open())
     return window
   },
+  async prepare(options, url) {
+    const window = new ShellWindow(options)
+    appEvents.emit('page-created', window.page)
+    return (await window.prepare(url)) ? window : null
+  },
+  prepared: () => [...waiting],
   all: () => [...open],
   focused: () => [...open].find(window => window.isFocused()) ?? null,
   fromPage: page => page.window,

@@ -1,3 +1,4 @@
+import { keepComposeWindowPrepared } from '#main/compose/composeWindows/preparedWindow.ts'
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { reopenUnsentMails } from '#main/compose/windows/unsentAtQuit.ts'
@@ -41,6 +42,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 0,
     run: removeLeftoversOfDiscardedDrafts,
     ifItFails: '[startup] taking down what discarded drafts left on the server failed:',
+  },
+  {
+    afterMs: 2_000,
+    run: keepComposeWindowPrepared,
+    ifItFails: '[startup] preparing a window to write in failed:',
   },
   { afterMs: 3_000, run: runFirstSync, ifItFails: 'Initial email sync failed:' },
   {

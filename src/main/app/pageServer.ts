@@ -25,7 +25,8 @@ const TYPES: Record<string, string> = {
  */
 const POLICY = [
   "default-src 'none'",
-  "script-src 'self'",
+  // Speculation rules run nothing; the shell has windows loaded ahead with them.
+  "script-src 'self' 'inline-speculation-rules'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: https: http:",
   "font-src 'self' data:",

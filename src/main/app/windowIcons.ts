@@ -13,7 +13,10 @@ export function keepWindowIcons(): void {
       app.commandLine.get('class') || 'pendravell',
       path.join(app.appPath, 'dist', 'icon.x11'),
     ).catch(error => console.debug('[icon] The windows keep the icon that the browser gave them:', error))
-  app.on('window-created', ({ page }) => {
-    page.on('did-finish-load', () => setTimeout(brand, AFTER_LOAD_MS).unref())
+  const brandSoon = () => void setTimeout(brand, AFTER_LOAD_MS).unref()
+  app.on('window-created', window => {
+    window.page.on('did-finish-load', brandSoon)
+    // The page may have loaded before its window opened.
+    window.once('ready-to-show', brandSoon)
   })
 }

@@ -142,8 +142,7 @@ function isProgressDue(payload: unknown): boolean {
 }
 
 function windowPages(): Page[] {
-  return windows
-    .all()
+  return [...windows.all(), ...windows.prepared()]
     .filter(window => !window.isDestroyed() && !window.page.isDestroyed())
     .map(window => window.page)
 }

@@ -24,6 +24,7 @@ export interface NotificationText {
 let appLock: AppLock<AppWindow> | null = null
 let isInstalled = false
 const lockListeners = new Set<() => void>()
+const unlockListeners = new Set<() => void>()
 /** On the monotonic clock: setting the wall clock must neither lock nor keep the app open. */
 let lastAppActivity = 0
 
@@ -91,10 +92,15 @@ export function onAppLocked(listener: () => void): () => void {
   return () => void lockListeners.delete(listener)
 }
 
+export function onAppUnlocked(listener: () => void): void {
+  unlockListeners.add(listener)
+}
+
 /** Only for whoever has just tested or removed the master password. */
 export function unlockApp(): void {
   recordAppActivity()
   theLock().unlock()
+  for (const listener of unlockListeners) listener()
 }
 
 /**

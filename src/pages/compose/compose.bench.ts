@@ -54,6 +54,7 @@ async function benchWindow(): Promise<void> {
   }
   const times = { compose: [] as number[], plain: [] as number[] }
   for (let round = 0; round < ROUNDS; round++) {
+    await app.preparedWindow()
     times.compose.push(
       await timeToOpen(`windowAPI.openComposeMailWindow({ type: 'new' })`, 'compose-mail', IS_READY),
     )
@@ -70,7 +71,7 @@ async function benchWindow(): Promise<void> {
     'New mail to a window that takes keys, against a blank window',
     median(times.compose),
     median(times.plain),
-    2,
+    1,
   )
 
   await main.evaluate(`document.querySelector('.mail-list').focus()`)

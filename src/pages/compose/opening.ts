@@ -17,7 +17,9 @@ let followsRecipient = false
 /** Fills the window with what it was opened for, and saves every change from then on. */
 export async function openMail(editorReady: Promise<Editor>): Promise<void> {
   const given = new Promise<ComposePayload>(resolve => window.windowAPI.onInitData(resolve))
-  const [payload] = await Promise.all([given, loadSenders(), loadSignatures()])
+  const payload = await given
+  // Not before: a window that was prepared may have waited for days.
+  await Promise.all([loadSenders(), loadSignatures()])
   const prefill = await prefillFor(payload)
   editor.value = await editorReady
 

@@ -13,12 +13,24 @@ type HostEvents = {
 
 interface Opening {
   url: string
+  /** The page that was loaded for this window out of sight. If the browser has given it up, the window gets a new one. */
+  prepared?: PageTarget
   /** Takes over the window that the browser opened at its start, if nobody has yet. */
   takesFirstWindow: boolean
   /** Place and size as features of a new window, such as "left=10,width=500". */
   features: string
   /** Called before the page's document runs. */
   prepare(target: PageTarget): void
+}
+
+/** A page that comes next. */
+interface Awaited {
+  prepare(target: PageTarget): void
+  opened: PromiseWithResolvers<PageTarget>
+  /** The window that a page out of sight will open from. */
+  opener?: PageTarget
+  /** The browser opens it by itself, at its start. */
+  isFirst?: boolean
 }
 
 const OPEN_TIMEOUT_MS = 10_000
@@ -36,7 +48,15 @@ export class BrowserHost extends Emitter<HostEvents> {
   #ending: Promise<unknown> | null = null
   #scripts: PageScripts | Promise<PageScripts> | null = null
   #firstWindow: PageTarget | null = null
-  #awaited: { prepare(target: PageTarget): void; opened: PromiseWithResolvers<PageTarget> } | null = null
+  #awaited: Awaited | null = null
+  /** The page that comes next out of sight. */
+  #preparing: Awaited | null = null
+  /** Settles when the last page out of sight, which has its window or is lost, is no longer wanted there. */
+  #forgotten: Promise<unknown> = Promise.resolve()
+  /** The page that the browser opened with. Only from here it opens others that were loaded out of sight. */
+  #starter: PageTarget | null = null
+  /** Sessions of tabs, with the page in each that is known from there. */
+  readonly #tabs = new Map<string, PageTarget | null>()
   #queue: Promise<unknown> = Promise.resolve()
 
   constructor(describeLaunch: () => LaunchOptions) {
@@ -90,6 +110,40 @@ export class BrowserHost extends Emitter<HostEvents> {
     return opened
   }
 
+  /**
+   * Loads a page out of sight, for a window that opens later with the same address; no other window may have that.
+   * Fails when the browser refuses. The page ends with the window that it would open from.
+   */
+  async prepare(url: string, prepare: (target: PageTarget) => void): Promise<PageTarget> {
+    // The browser would load the last page again if both were wanted when its window opens.
+    await this.#queue
+    await this.#forgotten
+    const opener = this.#openers().find(one => one === this.#starter)
+    if (!opener || this.#preparing) throw new Error('No window can be prepared now')
+    const opened = Promise.withResolvers<PageTarget>()
+    this.#preparing = { prepare, opened, opener }
+    const timer = setTimeout(
+      () => opened.reject(new Error('The browser prepares no window')),
+      OPEN_TIMEOUT_MS,
+    )
+    const forget = () => {
+      this.#forgotten = opener.callShell('loadAhead', url, false).catch(() => {})
+    }
+    opener.callShell('loadAhead', url, true).catch(opened.reject)
+    try {
+      const target = await opened.promise
+      target.on('shown', forget)
+      target.on('gone', forget)
+      return target
+    } catch (error) {
+      forget()
+      throw error
+    } finally {
+      clearTimeout(timer)
+      this.#preparing = null
+    }
+  }
+
   /** Ends the browser with all its windows, without asking their pages. */
   async stop(): Promise<void> {
     this.#end()
@@ -115,10 +169,13 @@ export class BrowserHost extends Emitter<HostEvents> {
     this.#current = running
     const { connection } = running
     const firstWindow = Promise.withResolvers<PageTarget>()
-    if (options.startPage) this.#awaited = { prepare: () => {}, opened: firstWindow }
+    if (options.startPage) this.#awaited = { prepare: () => {}, opened: firstWindow, isFirst: true }
 
     connection.on('Fetch.requestPaused', request => {
-      this.emit('request', connection, request, this.#targetOfFrame(request.frameId))
+      const ask = () => this.emit('request', connection, request, this.#targetOfFrame(request.frameId))
+      // A page out of sight may ask before the browser has told of it.
+      if (!this.#preparing || this.#targetOfFrame(request.frameId)) ask()
+      else this.#preparing.opened.promise.then(ask, ask)
     })
     // The gate stands before the first page can ask for anything.
     connection.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
@@ -127,7 +184,9 @@ export class BrowserHost extends Emitter<HostEvents> {
 
     const scripts = this.#scripts instanceof Promise ? await this.#scripts : this.#scripts
     this.#route(connection, scripts)
-    const ready = connection.call('Target.setAutoAttach', AUTO_ATTACH)
+    const ready = options.startPage
+      ? this.#watchTabs(connection)
+      : connection.call('Target.setAutoAttach', AUTO_ATTACH)
     // What it then said about itself tells more than the broken pipe.
     ready.catch(() => {})
     await Promise.race([
@@ -139,8 +198,22 @@ export class BrowserHost extends Emitter<HostEvents> {
       }),
     ])
     this.#awaited = null
-    if (options.startPage) this.#firstWindow = await firstWindow.promise
+    if (options.startPage) {
+      this.#firstWindow = await firstWindow.promise
+      this.#starter = this.#firstWindow
+      connection.tell('Target.setAutoAttach', AUTO_ATTACH)
+    }
     return running
+  }
+
+  /**
+   * A page that was attached through its tab may load others out of sight, but one that opens like that is not kept
+   * waiting for its scripts. So only the first window is attached like that, and what it has loaded out of sight.
+   */
+  async #watchTabs(connection: BrowserConnection): Promise<void> {
+    const { sessionId } = await connection.call<{ sessionId: string }>('Target.attachToBrowserTarget')
+    const filter = [{ type: 'tab' }, { exclude: true }]
+    await connection.call('Target.setAutoAttach', { ...AUTO_ATTACH, filter }, sessionId)
   }
 
   async #open(opening: Opening): Promise<PageTarget> {
@@ -153,9 +226,9 @@ export class BrowserHost extends Emitter<HostEvents> {
       first.navigateAhead(opening.url).catch(() => {})
       return first
     }
-    const windows = this.targets.filter(({ isWindow }) => isWindow)
-    const opener = windows.find(({ isClosing }) => !isClosing)
-    if (windows.length && !opener) {
+    const openers = this.#openers()
+    const opener = openers.find(one => one === opening.prepared?.opener) ?? openers[0]
+    if (!opener && this.targets.some(({ isWindow }) => isWindow)) {
       // The browser is about to end with its last window.
       this.#end()
       return this.#open(opening)
@@ -180,6 +253,11 @@ export class BrowserHost extends Emitter<HostEvents> {
     }
   }
 
+  /** Windows that can open another one. */
+  #openers(): PageTarget[] {
+    return this.targets.filter(({ isWindow, isClosing }) => isWindow && !isClosing)
+  }
+
   async #await(prepare: (target: PageTarget) => void, open: () => Promise<unknown>): Promise<PageTarget> {
     const opened = Promise.withResolvers<PageTarget>()
     this.#awaited = { prepare, opened }
@@ -194,33 +272,51 @@ export class BrowserHost extends Emitter<HostEvents> {
   }
 
   #route(connection: BrowserConnection, scripts: PageScripts): void {
-    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }, parent) => {
-      const owner = parent === undefined ? undefined : this.#sessions.get(parent)
-      if (owner && targetInfo.type === 'iframe') {
+    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }, parent = '') => {
+      // The first window, which is attached already.
+      if (!parent && targetInfo.targetId === this.#starter?.targetId)
+        return connection.tell('Target.detachFromTarget', { sessionId })
+      const owner = this.#sessions.get(parent)
+      const awaited = this.#awaitedAs(targetInfo, parent)
+      if (targetInfo.type === 'tab') {
+        if (this.#awaited?.isFirst || this.#preparing) {
+          this.#tabs.set(sessionId, null)
+          connection.tell('Target.setAutoAttach', AUTO_ATTACH, sessionId)
+        }
+      } else if (owner && targetInfo.type === 'iframe') {
         this.#sessions.set(sessionId, owner)
-        owner.addFrameSession(sessionId, targetInfo)
-      } else if (!owner && this.#isAwaited(targetInfo)) {
-        const target = new PageTarget(connection, sessionId, targetInfo, scripts)
+        return owner.addFrameSession(sessionId, targetInfo)
+      } else if (awaited) {
+        const target = new PageTarget(connection, sessionId, targetInfo, scripts, awaited.opener)
         this.#sessions.set(sessionId, target)
-        this.#awaited?.prepare(target)
-        target.resume()
-        this.#awaited?.opened.resolve(target)
-      } else {
-        connection.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
+        if (parent) this.#tabs.set(parent, target)
+        awaited.prepare(target)
+        awaited.opened.resolve(target)
+      } else if (this.#preparing && targetInfo.subtype === 'prerender') {
+        // The first window's tab tells of it too. It must not run before its own tab has.
+        const resume = () => connection.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
+        return void this.#preparing.opened.promise.then(resume, resume)
+      } else if (targetInfo.type === 'page' && !parent) {
         // A window that the shell didn't open: pages may not.
-        if (targetInfo.type === 'page')
-          connection.tell('Target.closeTarget', { targetId: targetInfo.targetId })
+        connection.tell('Target.closeTarget', { targetId: targetInfo.targetId })
       }
+      connection.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
     })
     // Developer tools that some key opened all the same.
     connection.tell('Target.setDiscoverTargets', { discover: true })
-    connection.on('Target.targetInfoChanged', ({ targetInfo: { url, targetId } }) => {
+    connection.on('Target.targetInfoChanged', ({ targetInfo: { url, targetId, subtype } }) => {
       const isUnwanted = url.startsWith('devtools:') && !this.targets.some(({ hasTools }) => hasTools)
       if (isUnwanted) connection.tell('Target.closeTarget', { targetId })
+      const shown = subtype ? undefined : this.targets.find(one => one.opener && one.targetId === targetId)
+      if (!shown || shown.isWindow) return
+      shown.isWindow = true
+      shown.emit('shown')
+      this.#awaited?.opened.resolve(shown)
     })
     connection.on('Target.detachedFromTarget', ({ sessionId }) => {
       const target = this.#sessions.get(sessionId)
       this.#sessions.delete(sessionId)
+      this.#tabs.delete(sessionId)
       if (target?.sessionId === sessionId) this.#closed(target)
     })
     for (const method of PAGE_EVENTS) {
@@ -230,8 +326,15 @@ export class BrowserHost extends Emitter<HostEvents> {
     }
   }
 
-  #isAwaited({ type, url }: TargetInfo): boolean {
-    return this.#awaited !== null && (type === 'page' || (type === 'other' && !url.startsWith('devtools:')))
+  #awaitedAs({ type, subtype, url, openerId }: TargetInfo, parent: string): Awaited | null {
+    const isInTab = this.#tabs.has(parent)
+    // The first window's tab tells of pages out of sight, too.
+    if (isInTab && (type !== 'page' || this.#tabs.get(parent))) return null
+    if (subtype === 'prerender') return this.#preparing
+    if (isInTab || this.#awaited?.isFirst) return isInTab && this.#awaited?.isFirst ? this.#awaited : null
+    // One with an opener only keeps the place of a page out of sight.
+    const isHidden = type === 'other' && !openerId && !url.startsWith('devtools:')
+    return !parent && (type === 'page' || isHidden) ? this.#awaited : null
   }
 
   #targetOfFrame(frameId: string): PageTarget | null {
@@ -240,6 +343,7 @@ export class BrowserHost extends Emitter<HostEvents> {
 
   #closed(target: PageTarget): void {
     if (this.#firstWindow === target) this.#firstWindow = null
+    if (this.#starter === target) this.#starter = null
     if (!this.#awaited && !this.targets.some(({ isWindow }) => isWindow)) this.#end()
     target.leave('closed')
   }
@@ -250,6 +354,7 @@ export class BrowserHost extends Emitter<HostEvents> {
       this.#current = null
       this.#running = null
       this.#firstWindow = null
+      this.#starter = null
     }
     const lost = this.targets.filter(({ connection }) => connection === running.connection)
     for (const [sessionId, target] of this.#sessions) {

@@ -32,6 +32,8 @@ type TargetEvents = {
   'started-loading': []
   loaded: []
   painted: []
+  /** A page that was out of sight has got its window. */
+  shown: []
   /** The document refused to be closed or left. */
   'refused-to-leave': []
   console: [text: string]
@@ -59,13 +61,15 @@ export class PageTarget extends Emitter<TargetEvents> {
   readonly connection: BrowserConnection
   readonly targetId: string
   readonly sessionId: string
-  /** False for the shell's own hidden pages. */
-  readonly isWindow: boolean
+  /** False for the shell's own hidden pages, and for one that waits out of sight for its window. */
+  isWindow: boolean
+  /** The window that a page out of sight opens from. */
+  readonly opener: PageTarget | null
   /** The object that the app knows this page by; none for the shell's own pages. */
   page: Page | null = null
   /** The address that the main process is loading itself. */
   ownNavigation: string | null = null
-  /** What the request gate waits for before it lets anything into the page. */
+  /** What the request gate waits for before it lets anything into the page, or into the document of one out of sight. */
   mayReceive: Promise<unknown> = Promise.resolve()
   /** Documents that the main process wrote, by their made-up addresses. */
   readonly writtenDocuments = new Map<string, string>()
@@ -84,14 +88,26 @@ export class PageTarget extends Emitter<TargetEvents> {
   #bridgeContext: Context | null = null
   #isGone = false
 
-  constructor(connection: BrowserConnection, sessionId: string, info: TargetInfo, scripts: PageScripts) {
+  constructor(
+    connection: BrowserConnection,
+    sessionId: string,
+    info: TargetInfo,
+    scripts: PageScripts,
+    opener: PageTarget | null = null,
+  ) {
     super()
     this.connection = connection
     this.sessionId = sessionId
     this.targetId = info.targetId
-    this.isWindow = info.type === 'page'
+    this.isWindow = info.type === 'page' && !opener
+    this.opener = opener
     this.#scripts = scripts
     this.#frames.set(info.targetId, { url: info.url, parentId: null })
+    if (this.#beginsLate) {
+      // Nobody has heard how it got its document.
+      const tree = this.call<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree')
+      tree.then(({ frameTree }) => this.#noteNavigation(frameTree.frame)).catch(() => {})
+    }
     this.#watchSession(sessionId)
     this.tell('Page.setLifecycleEventsEnabled', { enabled: true })
   }
@@ -121,6 +137,7 @@ export class PageTarget extends Emitter<TargetEvents> {
     if (preferences.bridge) this.#addBridge(preferences.bridge, preferences.bridgeArguments)
     this.#prepared = this.call('Page.enable')
     this.#prepared.catch(() => {})
+    if (this.#beginsLate) this.mayReceive = this.#prepared
   }
 
   setBackgroundColor(text: string): void {
@@ -152,6 +169,11 @@ export class PageTarget extends Emitter<TargetEvents> {
     await this.navigate(url)
   }
 
+  /** A page out of sight takes no commands before it has its document, whose own scripts therefore wait for them. */
+  get #beginsLate(): boolean {
+    return this.opener !== null
+  }
+
   #addBridge(name: keyof PageScripts, processArguments: string[] = []): void {
     const start = { processArguments, platform: process.platform }
     this.tell('Runtime.addBinding', { name: 'shellPost', executionContextName: BRIDGE_WORLD })
@@ -160,6 +182,7 @@ export class PageTarget extends Emitter<TargetEvents> {
       source:
         `if (window === window.top) { globalThis.shellStart = ${JSON.stringify(start)}\n` +
         `${this.#scripts[name]}\n}`,
+      runImmediately: this.#beginsLate,
     })
   }
 
@@ -222,7 +245,10 @@ export class PageTarget extends Emitter<TargetEvents> {
     tell('Page.enable')
     tell('Runtime.enable')
     tell('Runtime.addBinding', { name: 'shellReport', executionContextName: SHELL_WORLD })
-    tell('Page.addScriptToEvaluateOnNewDocument', { source: this.#scripts.pageWorld })
+    tell('Page.addScriptToEvaluateOnNewDocument', {
+      source: this.#scripts.pageWorld,
+      runImmediately: this.#beginsLate,
+    })
     tell('Page.addScriptToEvaluateOnNewDocument', {
       worldName: SHELL_WORLD,
       source: this.#scripts.shell,

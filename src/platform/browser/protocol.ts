@@ -3,6 +3,9 @@
 export interface TargetInfo {
   targetId: string
   type: string
+  /** "prerender" while a page waits out of sight. */
+  subtype?: string
+  openerId?: string
   url: string
 }
 

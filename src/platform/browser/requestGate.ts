@@ -17,7 +17,8 @@ export async function answerPageRequest(
   const { requestId } = paused
   try {
     const file = target && (await decide(connection, paused, target))
-    await target?.mayReceive
+    const isDocument = paused.frameId === target?.targetId && paused.resourceType === 'Document'
+    if (!isDocument || !target.opener) await target?.mayReceive
     if (file === 'continue') connection.tell('Fetch.continueRequest', { requestId })
     else if (file) connection.tell('Fetch.fulfillRequest', { requestId, ...asResponse(file) })
     else refuse(connection, paused, target)

@@ -64,6 +64,8 @@ export interface ShellFunctions {
   holdOpen(isHeld: boolean): void
   /** Whether a close was held since this was last asked. */
   takeHeldClose(): boolean
+  /** Has the browser load a page out of sight. Once that has a window or is lost it must be unwanted, or it comes again. */
+  loadAhead(url: string, isWanted: boolean): void
   /** Keeps the page from taking input while a window of its own stands before it. */
   block(blocked: boolean): void
   /** Replaces the word of the last right-click in editable text. */

@@ -245,6 +245,7 @@ function pointOf(place: MenuPlace): { x: number; y: number } {
 
 let isHeldOpen = false
 let hasHeldClose = false
+const pagesAhead = new Map<string, HTMLScriptElement>()
 let blocker: HTMLDialogElement | null = null
 
 const shell: ShellFunctions = {
@@ -255,6 +256,18 @@ const shell: ShellFunctions = {
     const wasHeld = hasHeldClose
     hasHeldClose = false
     return wasHeld
+  },
+  loadAhead(url, isWanted) {
+    pagesAhead.get(url)?.remove()
+    pagesAhead.delete(url)
+    if (!isWanted) return
+    const rules = document.createElement('script')
+    rules.type = 'speculationrules'
+    rules.textContent = JSON.stringify({
+      prerender: [{ urls: [url], target_hint: '_blank', eagerness: 'immediate' }],
+    })
+    pagesAhead.set(url, rules)
+    document.head.append(rules)
   },
   showMenu: (entries, place) => showMenu(entries, pointOf(place)),
   closeMenu,

@@ -3,7 +3,6 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
 import { loadOrClose } from '#main/runtime/modalChildWindow.ts'
 import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
-import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import { nextWindowPlacement } from '#main/runtime/windowCascade.ts'
 import { buildWindowTitle, retitleOnLocaleChange } from '#main/runtime/windowTitle.ts'
 import { displays } from '#platform/displays.ts'
@@ -11,8 +10,7 @@ import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { ComposePayload } from '../channels.ts'
 import { openComposeWindows, trackComposeWindow } from '../windows/DraftWindowRegistry.ts'
-
-const COMPOSE_WINDOW_SIZE = { width: 1_050, height: 720, minWidth: 720, minHeight: 540 }
+import { COMPOSE_WINDOW_SIZE, composeWindowOptions, takePreparedWindow } from './preparedWindow.ts'
 
 let rendererGoneHandler: ((window: AppWindow) => Promise<void>) | null = null
 let destroyedForExit = false
@@ -31,25 +29,24 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
       t('compose.newEmail'),
       payload?.subject || payload?.threadSubject,
     )
-  const window = windows.create({
-    ...COMPOSE_WINDOW_SIZE,
-    ...nextWindowPlacement(
-      openComposeWindows(),
-      COMPOSE_WINDOW_SIZE,
-      bounds => displays.matching(bounds).workArea,
-    ),
-    title: title(),
-    show: false,
-    page: appWindowWebPreferences(),
-  })
+  const place = nextWindowPlacement(
+    openComposeWindows(),
+    COMPOSE_WINDOW_SIZE,
+    bounds => displays.matching(bounds).workArea,
+  )
+  const prepared = takePreparedWindow()
+  const window = prepared ?? windows.create({ ...composeWindowOptions(), ...place, title: title() })
   trackComposeWindow(window)
   retitleOnLocaleChange(window, title)
 
-  window.page.once('did-finish-load', () => {
+  const fill = () => {
     window.setTitle(title())
     sendTo(window.page, 'init-compose-mail-data', payload)
+  }
+  const begin = () => {
+    fill()
     if (onReady) guarded('[Compose] onReady callback failed:', onReady)
-  })
+  }
   window.once('ready-to-show', () => {
     window.show()
     window.focus()
@@ -57,7 +54,16 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
   })
   window.page.on('page-gone', reason => void handOverCrashedWindow(window, reason))
   window.once('closed', refreshOtherWindows)
-  loadOrClose(window, buildRendererUrl('compose-mail'), 'Compose')
+  if (!prepared) {
+    window.page.once('did-finish-load', begin)
+    loadOrClose(window, buildRendererUrl('compose-mail'), 'Compose')
+    return window
+  }
+  begin()
+  // At the last moment the browser may still give the page up and load another one.
+  window.page.once('did-finish-load', fill)
+  window.setBounds(place ?? {})
+  window.show()
   return window
 }
 
