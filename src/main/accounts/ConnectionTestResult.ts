@@ -4,6 +4,7 @@ import {
   isCredentialRejection,
   isLoginWithoutTlsRefused,
 } from '#main/connections/imapErrors.ts'
+import { isSmtpSignInRefusal } from '#main/connections/smtpErrors.ts'
 import { certificateNamesOf, certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import type { ConnectionFailureReason, ConnectionTestResult } from './channels.ts'
 
@@ -17,11 +18,8 @@ const UNREACHABLE: [RegExp, ConnectionFailureReason][] = [
   [/ENOTFOUND|EAI_AGAIN|getaddrinfo|\bEDNS\b/, 'host-not-found'],
   [/ECONNREFUSED/, 'connection-refused'],
   [/WRONG_VERSION_NUMBER|wrong version number|packet length too long/i, 'security-mismatch'],
-  [/ETIMEDOUT|ETIMEOUT|timed? ?out/i, 'timeout'],
+  [/ETIMEDOUT|ETIMEOUT|timed? ?out|EHOSTUNREACH|ENETUNREACH/i, 'timeout'],
 ]
-
-/** Also for an account whose provider has sending switched off: no other server would take the password. */
-const SIGN_IN_REFUSALS = [534, 535]
 
 const CLOSED_CODES = ['ECONNRESET', 'EPIPE']
 
@@ -72,8 +70,8 @@ export function imapFailureReason(error: unknown): ConnectionFailureReason | und
 }
 
 function smtpFailureReason(error: unknown): ConnectionFailureReason | undefined {
-  const { code, message, responseCode } = fieldsOf(error)
-  if (code === 'EAUTH' && SIGN_IN_REFUSALS.includes(Number(responseCode))) return 'auth-failed'
+  if (isSmtpSignInRefusal(error)) return 'auth-failed'
+  const { code, message } = fieldsOf(error)
   const isClosed =
     CLOSED_CODES.includes(textOf(code)) || textOf(message).startsWith('Connection closed unexpectedly')
   return unreachableReason(error) ?? (isClosed ? 'connection-closed' : undefined)

@@ -111,6 +111,7 @@ test('the outgoing server is tested as it will be used', async () => {
       { ok: false, reason: 'auth-failed', error: 'Invalid login: 535 Wrong user name or secret' },
     ],
     [{ outgoing_port: smtpWithoutTls.port, outgoing_starttls: false }, { ok: true }],
+    [{ outgoing_port: smtpWithoutTls.port, outgoing_starttls: false, outgoing_username: '' }, { ok: true }],
     [
       { outgoing_port: smtpWithoutTls.port, outgoing_starttls: true },
       { ok: false, code: 'starttls-unavailable' },

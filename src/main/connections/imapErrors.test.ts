@@ -41,7 +41,19 @@ test('wrong credentials, and a login refused for now', () => {
     [{ message: 'Invalid credentials (Failure)' }, 'rejected'],
     [{ ...flagged, response: '3 NO [UNAVAILABLE] Try later' }, 'temporary'],
     [{ ...flagged, serverResponseCode: 'inuse' }, 'temporary'],
-    [{ ...flagged, responseText: 'Too many simultaneous connections. (Failure)' }, 'temporary'],
+    ...[
+      'Too many simultaneous connections. (Failure)',
+      'Account exceeded command or bandwidth limits. (Failure)',
+      'System Error (Failure)',
+      'Server Unavailable. 15',
+      'User is authenticated but not connected.',
+      'Temporary problem, please try again later',
+      'cleartext logins disabled',
+    ].map((responseText): [object, 'temporary'] => [{ ...flagged, responseText }, 'temporary']),
+    [
+      { ...flagged, serverResponseCode: 'AUTHENTICATIONFAILED', responseText: 'Wrong, try again later' },
+      'rejected',
+    ],
     [{ code: 'ECONNRESET', message: 'read ECONNRESET' }, 'other'],
   ]
   for (const [error, outcome] of cases) {

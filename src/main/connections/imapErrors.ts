@@ -3,13 +3,25 @@ import { fieldsOf, isObject, textOf } from './errorFields.ts'
 import { isNetworkError } from './networkErrors.ts'
 
 /** A refused login with one of these clears up by itself. */
-const TEMPORARY_REFUSAL_CODES = ['UNAVAILABLE', 'INUSE', 'LIMIT', 'SERVERBUG']
+const TEMPORARY_REFUSAL_CODES = [
+  'UNAVAILABLE',
+  'INUSE',
+  'LIMIT',
+  'SERVERBUG',
+  'OVERQUOTA',
+  'THROTTLED',
+  'INTERNALERROR',
+  'SYS/TEMP',
+]
 
 /** LIMIT is not among them: a refused APPEND may be too big for good. */
 const TRANSIENT_APPEND_CODES = ['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'THROTTLED']
 
 const CONNECTION_LIMIT_TEXT =
   /TOO MANY.*CONNECTIONS|MAXIMUM NUMBER OF CONNECTIONS|CONNECTION LIMIT|SIMULTANEOUS CONNECTIONS|TOO MANY CONCURRENT/
+/** Large providers refuse a good password or command with these words while a part of them is down or the account is too busy. */
+const TEMPORARY_REFUSAL_TEXT =
+  /TEMPORAR(Y|ILY)\b|TRY (AGAIN )?LATER|\bUNAVAILABLE\b|(SYSTEM|SERVER|INTERNAL) ERROR|(BANDWIDTH|RATE) LIMIT|AUTHENTICATED BUT NOT CONNECTED/
 const TRANSIENT_APPEND_TEXT = /\b(TEMPORAR\w*|TRY AGAIN|THROTTL\w*)\b/
 const QUOTA_TEXT = /QUOTA|MAILBOX (IS )?FULL|STORAGE (IS )?FULL|INSUFFICIENT STORAGE|OUT OF STORAGE/
 const SIZE_TEXT =
@@ -17,7 +29,8 @@ const SIZE_TEXT =
 const MISSING_MAILBOX_TEXT =
   /MAILBOX .*(DOES ?N.?T EXIST|DOES NOT EXIST)|(DOES ?N.?T EXIST|DOES NOT EXIST).*MAILBOX|NO SUCH (MAILBOX|FOLDER)/
 const SIGN_IN_TEXT = /INVALID CREDENTIALS|AUTHENTICATION FAILED|LOGIN FAILED/
-const NEEDS_TLS_TEXT = /LOGIN IS DISABLED|PRIVACYREQUIRED|PLAINTEXT AUTHENTICATION (DISALLOWED|DISABLED)/
+const NEEDS_TLS_TEXT =
+  /LOGIN IS DISABLED|PRIVACYREQUIRED|PLAINTEXT AUTHENTICATION (DISALLOWED|DISABLED)|CLEARTEXT LOGINS? DISABLED|ONLY AVAILABLE UNDER A LAYER/
 const MISSING_MESSAGE_TEXT = /NO MATCHING|NOT FOUND|NOT EXIST|UNKNOWN UID|INVALID UID/
 
 const MAX_REFUSAL_LENGTH = 300
@@ -77,7 +90,8 @@ export function isCredentialRejection(error: unknown): boolean {
   if (TEMPORARY_REFUSAL_CODES.includes(responseCode(error))) return false
   const text = errorText(error)
   if (TEMPORARY_REFUSAL_CODES.some(code => text.includes(`[${code}]`))) return false
-  return !CONNECTION_LIMIT_TEXT.test(text)
+  if (CONNECTION_LIMIT_TEXT.test(text)) return false
+  return responseCode(error) === 'AUTHENTICATIONFAILED' || !TEMPORARY_REFUSAL_TEXT.test(text)
 }
 
 export function isTemporaryLoginRefusal(error: unknown): boolean {
@@ -118,6 +132,16 @@ export function describeImapRefusal(error: unknown): string {
   // A message over the server's announced limit is refused before it is sent: only the message says so.
   const text = (textOf(responseText) || recorded.text).trim() || (code && textOf(message).trim())
   return [code && `[${code}]`, text].filter(Boolean).join(' ').slice(0, MAX_REFUSAL_LENGTH)
+}
+
+/** The server refused a command, and may take the same one a little later. */
+export function isPassingRefusal(error: unknown): boolean {
+  const refusal = describeImapRefusal(error).toUpperCase()
+  return (
+    TRANSIENT_APPEND_CODES.some(code => refusal.startsWith(`[${code}]`)) ||
+    TRANSIENT_APPEND_TEXT.test(refusal) ||
+    TEMPORARY_REFUSAL_TEXT.test(refusal)
+  )
 }
 
 /** The server's own wording; the client's message is the same for every refusal and comes last. */

@@ -6,6 +6,7 @@ import {
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { isSmtpSignInRefusal } from '#main/connections/smtpErrors.ts'
 import { staleTokenError } from '#main/connections/staleTokens.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
 import { mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
@@ -19,11 +20,9 @@ import type { Envelope } from './messageAssembly.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
 import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 
-/** Every other reply, 530 and 454 among them, says nothing about the password. */
-const CREDENTIAL_REJECTION_CODES = [534, 535]
 /** A server answers these only after the login, unless it asks for one. */
 const COMMANDS_AFTER_SIGN_IN = ['MAIL FROM', 'RCPT TO', 'DATA']
-const SIGN_IN_MISSING = 530
+const SIGN_IN_MISSING = [530, 534, 535]
 
 export interface SmtpRefusal {
   cause: SignInPauseCause
@@ -131,11 +130,10 @@ async function withSmtpSignIn<T>(
     smtpSignInGate.noteSignedIn(accountId)
     return result
   } catch (error) {
-    const { code, responseCode, response, command } = fieldsOf(error)
-    const isRejection = CREDENTIAL_REJECTION_CODES.includes(Number(responseCode))
-    if (textOf(code).toUpperCase() !== 'EAUTH' || !isRejection) {
+    const { responseCode, response, command } = fieldsOf(error)
+    if (!isSmtpSignInRefusal(error)) {
       const isSignedIn = COMMANDS_AFTER_SIGN_IN.includes(textOf(command))
-      if (isSignedIn && !isRejection && responseCode !== SIGN_IN_MISSING)
+      if (isSignedIn && !SIGN_IN_MISSING.includes(Number(responseCode)))
         smtpSignInGate.noteSignedIn(accountId)
       throw error
     }

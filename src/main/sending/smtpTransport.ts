@@ -30,7 +30,10 @@ export function smtpTransportOptionsFromCreds(credentials: Partial<MailAccountCr
     socketTimeout: SOCKET_TIMEOUT_MS,
     auth: accessToken
       ? { type: 'OAuth2' as const, user, accessToken }
-      : { user, pass: outgoing_password ?? '' },
+      : // Some servers inside a company want no sign-in.
+        user
+        ? { user, pass: outgoing_password ?? '' }
+        : undefined,
     secure,
     requireTLS: starttls,
     ignoreTLS: !secure && !starttls,
