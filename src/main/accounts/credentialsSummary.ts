@@ -1,4 +1,4 @@
-import { getDomain } from 'tldts'
+import { isSameCompany } from '#main/foundation/addresses/organization.ts'
 import {
   type MailAccountCredentials,
   starttlsFromRow,
@@ -46,18 +46,13 @@ export function getCredentialsSummaryForMailAccount(accountId: unknown): Credent
       (incoming_password ?? '') === (outgoing_password ?? ''),
     sharesPassword:
       incoming.username === outgoing.username &&
-      organizationOf(incoming.server) === organizationOf(outgoing.server) &&
+      isSameCompany(incoming.server, outgoing.server) &&
       (incoming_password ?? '') === (outgoing_password ?? ''),
     usesOAuth: Boolean(oauth_access_token || oauth_refresh_token),
     credentialsMissing: !stored,
     bridgeCertSha256: credentials.bridge_cert_sha256,
     bridgeCertPinnedAt: credentials.bridge_cert_pinned_at,
   }
-}
-
-function organizationOf(server: string): string {
-  const host = server.trim().toLowerCase()
-  return getDomain(host) ?? host
 }
 
 function sideOf(

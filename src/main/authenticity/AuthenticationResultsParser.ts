@@ -1,3 +1,4 @@
+import { organizationOf } from '#main/foundation/addresses/organization.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
 import {
   type AuthStatement,
@@ -6,7 +7,6 @@ import {
   storedDomainValue,
 } from './AuthResultsGrammar.ts'
 import { placeOf, withoutComments } from './fieldPlace.ts'
-import { organizationOf } from './organization.ts'
 import { type FieldWriter, type Trust, trustIn } from './ownServers.ts'
 import { isRelaxedAligned } from './shared/alignment.ts'
 

@@ -3,11 +3,11 @@ import addressparser from 'nodemailer/lib/addressparser'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { organizationOf } from '#main/foundation/addresses/organization.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { readAuthResultsHeader } from './AuthResultsGrammar.ts'
 import { type FieldPlace, placeOf } from './fieldPlace.ts'
-import { organizationOf } from './organization.ts'
 import { domainOfAuthValue } from './shared/alignment.ts'
 
 // Anybody can put an Authentication-Results field into a mail, under any name. It says something only where the user's

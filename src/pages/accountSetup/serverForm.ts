@@ -1,4 +1,5 @@
 import type { ConnectionTestResult, ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
+import { isSameCompany } from '#main/foundation/addresses/organization.ts'
 import { t } from '#pages/i18n.ts'
 
 export type Side = 'incoming' | 'outgoing'
@@ -74,6 +75,17 @@ export function missingIn({ host, port }: ServerFields): ServerErrors {
   return errors
 }
 
+/**
+ * Whether the outgoing server belongs to somebody who has no business with the mailbox's password, and the user has not
+ * yet said that it is the same there.
+ */
+export function needsOwnSignIn(
+  { incoming, outgoing }: Record<Side, ServerFields>,
+  hostAskedAbout: string,
+): boolean {
+  return outgoing.host !== hostAskedAbout && !isSameCompany(incoming.host, outgoing.host)
+}
+
 export function isCertificateProblem({ code }: ConnectionFailure): boolean {
   return code !== undefined && code !== 'starttls-unavailable'
 }
@@ -83,8 +95,17 @@ export function isUnreachable({ reason }: ConnectionFailure): boolean {
   return reason !== undefined && ['host-not-found', 'connection-refused', 'timeout'].includes(reason)
 }
 
+/** The server took the sign-in up, and did not let the user in. */
+export function hasAnswered({ code, reason }: ConnectionFailure): boolean {
+  return code === undefined && (reason === undefined || reason === 'auth-failed')
+}
+
 /** A failed test in words, beside the field that most likely fixes it. */
-export function errorsOf(failure: ConnectionFailure, { security, port }: ServerFields): ServerErrors {
+export function errorsOf(
+  failure: ConnectionFailure,
+  { security, port }: ServerFields,
+  hasPasswordField = true,
+): ServerErrors {
   switch (failure.code) {
     case 'starttls-unavailable':
       return { security: t('imapSmtpForm.noStartTls') }
@@ -99,7 +120,8 @@ export function errorsOf(failure: ConnectionFailure, { security, port }: ServerF
   }
   switch (failure.reason) {
     case 'auth-failed':
-      return { password: t('imapSmtpForm.refused') }
+      if (!hasPasswordField) break
+      return { password: withServerWords(t('imapSmtpForm.refused'), failure) }
     case 'host-not-found':
       return { host: t('imapSmtpForm.hostNotFound') }
     case 'connection-refused':
@@ -110,9 +132,13 @@ export function errorsOf(failure: ConnectionFailure, { security, port }: ServerF
       return { host: t('imapSmtpForm.noAnswer') }
     case 'connection-closed':
       return { host: t('imapSmtpForm.closed') }
-    default:
-      return { host: t('imapSmtpForm.serverSays', { error: failure.error }) }
   }
+  return { host: t('imapSmtpForm.serverSays', { error: failure.error }) }
+}
+
+/** Only the server knows whether the password is wrong or the provider wants something else first. */
+export function withServerWords(text: string, { error }: ConnectionFailure): string {
+  return error.trim() ? `${text} ${t('imapSmtpForm.serverSays', { error })}` : text
 }
 
 /** Signs in to the server that the credentials name for this side, and leaves again. */

@@ -13,12 +13,15 @@ import {
   endpointOf,
   errorsOf,
   fieldsOf,
+  hasAnswered,
   isCertificateProblem,
   isUnreachable,
   missingIn,
+  needsOwnSignIn,
   type ServerErrors,
   type Side,
   testServer,
+  withServerWords,
 } from './serverForm.ts'
 import { signInAt } from './signIn.ts'
 import { agreesToGoWithoutSending } from './withoutSending.ts'
@@ -80,6 +83,7 @@ export function useAccountSetup(finished: (address: string) => void) {
   let running = new AbortController()
   /** The address whose servers the form was filled with; later changes of the user's own stay. */
   let proposedFor = ''
+  let hostAskedAbout = ''
 
   watch(
     () => form.email,
@@ -105,10 +109,14 @@ export function useAccountSetup(finished: (address: string) => void) {
     if (way.value === 'password') {
       if (!form.password) errors.password = t('accountWizard.passwordMissing')
       if (step.value === 'servers') {
+        if (!form.signsInTwice && needsOwnSignIn(form, hostAskedAbout)) {
+          hostAskedAbout = form.outgoing.host
+          form.signsInTwice = true
+        }
         errors.incoming = missingIn(form.incoming)
         errors.outgoing = missingIn(form.outgoing)
         if (form.signsInTwice && !form.outgoing.password) {
-          errors.outgoing.password = t('accountWizard.passwordMissing')
+          errors.outgoing.password = t('imapSmtpForm.passwordMissing')
         }
       }
     }
@@ -204,8 +212,8 @@ export function useAccountSetup(finished: (address: string) => void) {
       const result = await stage(side, signal, () => testServer(side, credentials))
       if (result.ok) return { pair, credentials }
       failures.push({ endpoint, failure: result, tried: { pair, credentials } })
-      // The mailbox is there, and another server would only get the same wrong password.
-      if (result.reason === 'auth-failed') break
+      // It was the right server, and another one would only get the same password.
+      if (hasAnswered(result)) break
     }
     const worst =
       failures.find(({ failure }) => failure.reason === 'auth-failed') ??
@@ -233,12 +241,11 @@ export function useAccountSetup(finished: (address: string) => void) {
   function tell(side: Side, endpoint: ServerEndpoint, failure: ConnectionFailure): void {
     if (isCertificateProblem(failure)) {
       certificate.value = { side, host: endpoint.host, failure }
-    } else if (failure.reason === 'auth-failed' && way.value === 'password') {
-      errors.password = t(
-        provider.value?.appPassword ? 'accountWizard.appPasswordNeeded' : 'accountWizard.refused',
-      )
+    } else if (failure.reason === 'auth-failed' && way.value === 'password' && side === 'incoming') {
+      const text = provider.value?.appPassword ? 'accountWizard.appPasswordNeeded' : 'accountWizard.refused'
+      errors.password = withServerWords(t(text), failure)
     } else if (step.value === 'servers' && way.value === 'password') {
-      errors[side] = errorsOf(failure, form[side])
+      errors[side] = errorsOf(failure, form[side], form.signsInTwice)
     } else if (!isUnreachable(failure)) {
       errors.general = t('accountWizard.serverSays', { host: endpoint.host, error: failure.error })
     } else if (provider.value === BRIDGE) {

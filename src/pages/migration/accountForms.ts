@@ -1,4 +1,5 @@
 import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
+import { isSameCompany } from '#main/foundation/addresses/organization.ts'
 import type { ServerTestResult } from '#main/migration/channels.ts'
 import type { ParsedAccount, ParsedServer } from '#main/migration/importModel.ts'
 import type { MigrationOptions, OAuthTokens } from '#main/migration/importResults.ts'
@@ -35,7 +36,10 @@ export function formOf(account: ParsedAccount): AccountForm {
     account,
     incoming: fieldsOf(account.incomingServer),
     outgoing: fieldsOf(account.outgoingServer),
-    showsServers: Boolean(account.requiresServerConfig),
+    // The password for one company's server is none of another's business.
+    showsServers:
+      Boolean(account.requiresServerConfig) ||
+      !isSameCompany(account.incomingServer.hostname, account.outgoingServer.hostname),
     errors: { incoming: {}, outgoing: {} },
     hasPassed: false,
   }

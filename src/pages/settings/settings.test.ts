@@ -182,6 +182,35 @@ test('one new password goes to both servers', async () => {
   await page.close()
 })
 
+test("the mailbox's password goes to no other company unasked", async () => {
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...answers,
+      'test-imap-connection-verbose': () => ({ ok: true }),
+      'test-smtp-connection': () => ({ ok: true }),
+      'create-or-update-mailaccountcredentials': credentials => credentials as never,
+    },
+  })
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.click('button', 'Change')
+  await page.fill('Password', 'the new one')
+  await page.evaluate(`(server => {
+    server.value = 'smtp.relay.example'
+    server.dispatchEvent(new Event('input'))
+  })(document.querySelectorAll('fieldset')[1].querySelector('input'))`)
+  await page.click('button', 'Check and save')
+  await page.until("document.body.innerText.includes('Enter the password for this server.')")
+  assert.ok(!page.calls.some(([channel]) => channel === 'test-smtp-connection'))
+  await page.type('of the relay')
+  await page.press('Enter')
+  await page.sees('button', 'Change')
+  const [, saved] = page.calls.find(([channel]) => channel === 'create-or-update-mailaccountcredentials')!
+  const { incoming_password, outgoing_password } = saved as SubmittedCredentials
+  assert.deepEqual([incoming_password, outgoing_password], ['the new one', 'of the relay'])
+  await page.close()
+})
+
 test('the certificate that the user trusts is the one that was shown', async () => {
   const bridge = accountRecord(3, 'Bridge', {}, { provider: 'protonmail' })
   let pinned = 'AA:AA'

@@ -2,6 +2,7 @@ import { createHash, type X509Certificate } from 'node:crypto'
 import { gunzipSync } from 'node:zlib'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { VMC_ROOTS, type VmcRoot } from '#main/connections/trust/VmcTrustAnchors.ts'
+import { organizationOf } from '#main/foundation/addresses/organization.ts'
 import {
   type Asn1Node,
   boolOf,
@@ -24,7 +25,6 @@ import {
   validAt,
 } from '#main/smime/certificates/SmimeX509.ts'
 import { DIGESTS } from '#main/smime/cms/algorithms.ts'
-import { organizationOf } from '../organization.ts'
 import { domainOfAuthValue } from '../shared/alignment.ts'
 
 // The sender chose the bundle, so its certificates are mere candidates until a path reaches a pinned root.

@@ -1,6 +1,6 @@
 import { isIP } from 'node:net'
+import { organizationOf } from '#main/foundation/addresses/organization.ts'
 import type { PhishingSignal } from '../channels.ts'
-import { organizationOf } from '../organization.ts'
 import { isRelaxedAligned as sameSite } from '../shared/alignment.ts'
 import { impersonatedBrand, isOfAnyBrand, isOfSameBrand, lookalikeOf } from './brandLikeness.ts'
 import {
