@@ -3,8 +3,11 @@ import type { MailAccountCredentials } from '#main/foundation/records/MailAccoun
 /** What a token request of either provider answers. */
 export type TokenRefreshResult =
   | { ok: true; access_token: string; expires_at?: number; refresh_token?: string }
-  /** "transport": the provider was out of reach, and the stored token may still be good. */
-  | { ok: false; kind: 'invalid-grant' | 'transport'; error?: unknown }
+  /**
+   * "transport": the stored token may still be good. `isRefused`: not because the provider was out of reach, but because
+   * it wants something else, so that waiting does not help.
+   */
+  | { ok: false; kind: 'invalid-grant' | 'transport'; isRefused?: boolean; error?: unknown }
 
 /** The certificate of a local mail bridge, pinned on first contact. */
 export interface BridgeCertificate {

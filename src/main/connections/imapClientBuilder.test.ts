@@ -100,12 +100,15 @@ test('a revoked grant is reported once and dials nobody', async () => {
   assert.deepEqual(events[1]![1], pauses)
 })
 
-test('without an answer from the provider the stored token has its chance, and its refusal pauses nobody', async () => {
+test('without new tokens the stored one has its chance, and while the provider is away its refusal pauses nobody', async () => {
   answer = () => ({ ok: false, kind: 'transport' })
   assert.equal(await leaseFailure(newAccount({ oauth_access_token: server.accessToken(user) })), undefined)
   const id = newAccount()
   assert.equal(await leaseFailure(id), 'connect-failed')
   assert.equal(isSignInPaused(id), false)
+  // The provider wants something else of the user, who would never hear of it.
+  answer = () => ({ ok: false, kind: 'transport', isRefused: true })
+  assert.equal(await leaseFailure(newAccount()), 'auth-rejected')
   answer = () => {
     throw new Error('Unexpected')
   }

@@ -28,7 +28,7 @@ const OAUTH_PROVIDERS = ['gmail', ...MICROSOFT_OAUTH_PROVIDERS]
 /** An access token is renewed from this long before it expires. */
 const RENEWAL_MARGIN_MS = 30_000
 
-type Renewal = 'renewed' | 'out of reach' | 'invalid grant'
+type Renewal = 'renewed' | 'refused' | 'out of reach' | 'invalid grant'
 
 /** One renewal for each account at a time; every build that arrives meanwhile waits for it. */
 const activeRefreshes = new Map<number, Promise<Renewal>>()
@@ -142,7 +142,7 @@ async function renewTokens(
     console.warn(
       `OAuth token refresh could not reach ${providerLabel(credentials)} for account ${accountId}, using the stored token`,
     )
-    return 'out of reach'
+    return result.isRefused ? 'refused' : 'out of reach'
   }
   console.error(`CRITICAL: Refresh token is revoked for account ${accountId}. User needs to re-authenticate.`)
   if (noteSignInRejected(accountId, signInFingerprint(credentials), 'reauth-required') && toastOnReauth) {

@@ -4,7 +4,7 @@ import type { MailAccountCredentials } from '#main/foundation/records/MailAccoun
 import type { OAuthTokens } from '../channels.ts'
 import { isMicrosoftMailProvider, microsoftTenantForProvider } from '../shared/microsoftMailProviders.ts'
 import { PKCE_CHALLENGE_METHOD } from './OAuthPkce.ts'
-import { expiryOf, requestTokens, TokenRefusal } from './providerRequests.ts'
+import { expiryOf, refreshFailureOf, requestTokens, TokenRefusal } from './providerRequests.ts'
 import { OUTLOOK_RESOURCE, signInUrl } from './signInServers.ts'
 
 /** What the sign-ins at Microsoft's identity platform have in common, and what follows them. */
@@ -15,7 +15,6 @@ export const MICROSOFT_MAIL_SCOPES = [
   `${OUTLOOK_RESOURCE}/SMTP.Send`,
 ]
 
-const REVOKED_ERRORS = ['invalid_grant', 'invalid_client']
 const RENEWAL_MARGIN_MS = 30_000
 
 export function microsoftAuthorizeUrl(
@@ -95,13 +94,10 @@ export async function refreshMicrosoftTokenResult(
     return { ok: true, access_token, expires_at: expiryOf(tokens), ...(refresh_token && { refresh_token }) }
   } catch (error) {
     console.error('[OAuth] refreshMicrosoftToken exception:', errorMessage(error))
-    return { ok: false, kind: isMicrosoftRevocation(error) ? 'invalid-grant' : 'transport', error }
+    const { statusCode, oauthError } =
+      error instanceof TokenRefusal ? error : { statusCode: 0, oauthError: '' }
+    return { ...refreshFailureOf(statusCode, oauthError), error }
   }
-}
-
-/** The refresh token is dead, and only a new sign-in helps. */
-function isMicrosoftRevocation(error: unknown): boolean {
-  return error instanceof TokenRefusal && REVOKED_ERRORS.includes(error.oauthError.trim().toLowerCase())
 }
 
 /**

@@ -1,12 +1,11 @@
 import type { TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { fieldsOf, isObject, textOf } from '#main/connections/errorFields.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { askProvider, expiryOf, type ProviderAnswer } from './providerRequests.ts'
+import { askProvider, expiryOf, type ProviderAnswer, refreshFailureOf } from './providerRequests.ts'
 import { signInUrl } from './signInServers.ts'
 
 /** What Google is asked once the user has signed in. Answers can hold tokens, so none goes to the log. */
 
-const REVOKED_ERRORS = ['invalid_grant', 'invalid_client']
 const TIMEOUT_MESSAGE = 'Google OAuth request timed out'
 
 /** A new access token; Google keeps the refresh token as it is. Never fails. */
@@ -35,8 +34,7 @@ export async function refreshGoogleAccessTokenResult(
     console.error(
       `[OAuth] Google token refresh error response: error=${textOf(error)}, error_description=${textOf(error_description)}, error_uri=${textOf(error_uri)}`,
     )
-    const isRevoked = REVOKED_ERRORS.includes(textOf(error).toLowerCase())
-    return { ok: false, kind: isRevoked ? 'invalid-grant' : 'transport', error: answer.json }
+    return { ...refreshFailureOf(answer.status, textOf(error)), error: answer.json }
   }
   if (typeof access_token !== 'string' || access_token === '') {
     console.error(`[OAuth] Google token refresh returned no access_token (${describeTokenResponse(answer)})`)

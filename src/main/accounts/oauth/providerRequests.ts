@@ -4,8 +4,9 @@ import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { readBodyWithLimit } from '#main/connections/web/GuardedHttps.ts'
 import type { OAuthTokens } from '../channels.ts'
 
-/** Connecting included. */
+/** Without a sign of life, connecting included. */
 const OAUTH_TIMEOUT_MS = 15_000
+const LONGEST_ANSWER_MS = 60_000
 const MAX_ANSWER_BYTES = 1_048_576
 
 /** An access token counts as expired this long before it is. */
@@ -37,6 +38,7 @@ export function askProvider(
   const options = {
     method: form ? 'POST' : 'GET',
     timeout: OAUTH_TIMEOUT_MS,
+    signal: AbortSignal.timeout(LONGEST_ANSWER_MS),
     headers: {
       Accept: 'application/json',
       ...(body !== undefined && {
@@ -96,6 +98,26 @@ export async function requestTokens(url: URL, request: ProviderRequest): Promise
 export function expiryOf({ expires_in }: OAuthTokens): number | undefined {
   const seconds = Number(expires_in)
   return seconds ? Date.now() + seconds * 1000 - EXPIRY_MARGIN_MS : undefined
+}
+
+const REVOKED_ERRORS = [
+  'invalid_grant',
+  'invalid_client',
+  'interaction_required',
+  'consent_required',
+  'login_required',
+]
+const PASSING_ERRORS = ['temporarily_unavailable', 'server_error']
+
+/**
+ * What an answer without tokens says of the refresh token: it is dead, and only a new sign-in helps; or the provider is
+ * out of reach, unless `isRefused`.
+ */
+export function refreshFailureOf(status: number, oauthError: string) {
+  const error = oauthError.trim().toLowerCase()
+  if (REVOKED_ERRORS.includes(error)) return { ok: false, kind: 'invalid-grant' } as const
+  const isRefused = [400, 401].includes(status) && error !== '' && !PASSING_ERRORS.includes(error)
+  return { ok: false, kind: 'transport', isRefused } as const
 }
 
 /** The profile of a signed-in user; null when it cannot be read, for whatever reason. */

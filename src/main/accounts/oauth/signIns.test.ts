@@ -15,6 +15,7 @@ import { refreshMicrosoftTokenResult } from './MicrosoftOAuthShared.ts'
 import { googleSignInRequests } from './OAuthGoogle.ts'
 import { refreshGoogleAccessTokenResult } from './OAuthGoogleClient.ts'
 import { microsoftSignInRequests } from './OAuthMicrosoft.ts'
+import { refreshFailureOf } from './providerRequests.ts'
 
 const database = openTestDatabase()
 const provider = await startSignInServer()
@@ -163,4 +164,21 @@ test('refresh tokens rotate at Microsoft and Zoom, and a revoked grant is told f
   process.env.ZV_SIGN_IN_SERVER = provider.url
   const kinds = failures.map(result => !result.ok && result.kind)
   assert.deepEqual(kinds, ['invalid-grant', 'invalid-grant', 'transport'])
+})
+
+test('only a verdict on the sign-in sends the user to a new one, and an outage waits', () => {
+  const cases: [status: number, error: string, kind: string, isRefused?: boolean][] = [
+    [400, 'invalid_grant', 'invalid-grant'],
+    [401, 'INVALID_CLIENT', 'invalid-grant'],
+    [400, 'interaction_required', 'invalid-grant'],
+    [400, 'invalid_scope', 'transport', true],
+    [400, 'temporarily_unavailable', 'transport', false],
+    [429, 'rate_limit_exceeded', 'transport', false],
+    [500, 'internal_failure', 'transport', false],
+    [400, '', 'transport', false],
+  ]
+  for (const [status, error, kind, isRefused] of cases) {
+    const expected = { ok: false, kind, ...(isRefused !== undefined && { isRefused }) }
+    assert.deepEqual(refreshFailureOf(status, error), expected, `${status} ${error}`)
+  }
 })
