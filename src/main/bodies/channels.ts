@@ -62,8 +62,7 @@ export interface RegenerationStatus {
   errors: string[]
 }
 
-export type RegenerationStart =
-  { started: true } | { started: false; reason: 'already-running' | 'offline' | 'sync-running' }
+export type RegenerationStart = { started: true } | { started: false; reason: 'already-running' | 'offline' }
 
 export interface BodyRequests {
   /** Null when the body cannot be had now. Only `fullSource` downloads a mail that is too large. */

@@ -81,8 +81,7 @@ export interface ThreadRebuildStatus {
   errors: string[]
 }
 
-export type ThreadRebuildStart =
-  { started: true } | { started: false; reason: 'already-running' | 'sync-running' | 'error' }
+export type ThreadRebuildStart = { started: true } | { started: false; reason: 'already-running' | 'error' }
 
 export interface SyncRequests {
   'backoff:get-state': (accountId: number) => BackoffState | null

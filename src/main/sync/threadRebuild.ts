@@ -81,7 +81,6 @@ export async function runStartupThreadMaintenance(onProgress: ProgressHook): Pro
 
 export function startFullThreadRebuild(): ThreadRebuildStart {
   if (status.isRunning) return { started: false, reason: 'already-running' }
-  if (isEmailSyncActive()) return { started: false, reason: 'sync-running' }
   void rebuildAllThreads()
   return { started: true }
 }
@@ -90,7 +89,10 @@ export function getThreadRebuildStatus(): ThreadRebuildStatus {
   return structuredClone(status)
 }
 
-/** Never rejects: what fails is listed in the status, and the rest goes on. */
+/**
+ * Never rejects: what fails is listed in the status, and the rest goes on. No account waits for the server or the sync
+ * of another one.
+ */
 async function rebuildAllThreads(onProgress?: ProgressHook): Promise<void> {
   const report = (change: Partial<ThreadRebuildStatus>) => {
     Object.assign(status, change)
@@ -106,22 +108,32 @@ async function rebuildAllThreads(onProgress?: ProgressHook): Promise<void> {
     }
   }
 
+  const references = new Map<number, { done: number; total: number }>()
+  const repair = (id: number) =>
+    repairMissingReferences(id, (done, total) => {
+      references.set(id, { done, total })
+      const all = [...references.values()]
+      report({
+        referencesProcessed: all.reduce((sum, own) => sum + own.done, 0),
+        referencesTotal: all.reduce((sum, own) => sum + own.total, 0),
+      })
+    })
+  const rebuild = async (id: number) => {
+    await step('References repair', () => repair(id))
+    await waitForSyncToEnd(id)
+    if (isShuttingDown()) throw new Error('The app is closing')
+    report({ phase: 'threads' })
+    await step(`Account ${id}`, () => buildThreadsForAccount(id))
+    report({ processedAccounts: status.processedAccounts + 1 })
+    broadcast('refresh-all-mail-data-from-db')
+  }
+
   status = idleStatus()
   report({ isRunning: true, phase: 'references' })
-  await step('References repair', () =>
-    repairMissingReferences((referencesProcessed, referencesTotal) =>
-      report({ referencesProcessed, referencesTotal }),
-    ),
-  )
   await step('Rebuild', async () => {
     const accounts = findAll()
-    report({ phase: 'threads', totalAccounts: accounts.length })
-    for (const { id } of accounts) {
-      await waitForSyncToEnd(id)
-      if (isShuttingDown()) throw new Error('The app is closing')
-      await step(`Account ${id}`, () => buildThreadsForAccount(id))
-      report({ processedAccounts: status.processedAccounts + 1 })
-    }
+    report({ totalAccounts: accounts.length })
+    await Promise.all(accounts.map(({ id }) => rebuild(id)))
     await step('Cleanup', () => dbAsync.batch(CLEANUP.map(sql => ({ sql }))))
     if (status.errors.length === 0) markDone(REBUILD)
   })

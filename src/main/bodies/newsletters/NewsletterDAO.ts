@@ -1,3 +1,4 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
@@ -141,25 +142,29 @@ export function incrementReadCount(sender: string, accountId: number): void {
   changedRows('incrementReadCount', sql, { sender, accountId })
 }
 
-/** Before every mail is counted again. The rows stay: no server knows what the user unsubscribed from. */
-export function resetDetectionCounters(): number {
-  return changedRows(
-    'resetDetectionCounters',
-    'UPDATE newsletters SET email_count = 0, read_count = 0, updated_at = @now',
-  )
+/**
+ * Before every mail of the account is counted again, also those that arrive meanwhile. The rows stay: no server knows
+ * what the user unsubscribed from.
+ */
+export async function resetDetectionCounters(accountId: number): Promise<void> {
+  const counters = `UPDATE newsletters SET email_count = 0, read_count = 0, updated_at = @now
+    WHERE mail_account_id = @accountId`
+  const marks = 'UPDATE mails SET is_newsletter = 0 WHERE is_newsletter = 1 AND mail_account_id = @accountId'
+  await dbAsync.batch([
+    { sql: counters, params: [{ accountId, now: Date.now() }] },
+    { sql: marks, params: [{ accountId }] },
+  ])
 }
 
 export function newsletterKey(sender: string, accountId: number): string {
   return `${accountId}|${sender.trim().toLowerCase()}`
 }
 
-/** Deletes the subscribed rows whose key is not in `seen`; returns how many. */
-export function pruneUnseenNewsletters(seen: ReadonlySet<string>): number {
-  const ids = listNewsletters({ includeUnsubscribed: false })
-    .filter(row => !seen.has(newsletterKey(row.sender_email, row.mail_account_id)))
-    .map(row => row.id)
-  const sql = 'DELETE FROM newsletters WHERE id IN (SELECT value FROM json_each(@ids))'
-  return changedRows('pruneUnseenNewsletters', sql, { ids: JSON.stringify(ids) })
+/** Deletes the subscribed rows of an account that no mail was counted into; returns how many. */
+export function pruneUncountedNewsletters(accountId: number): number {
+  const sql = `DELETE FROM newsletters
+    WHERE mail_account_id = @accountId AND is_unsubscribed = 0 AND ifnull(email_count, 0) = 0`
+  return changedRows('pruneUncountedNewsletters', sql, { accountId })
 }
 
 export function getUnsubscribeCandidateByPid(pid: number): UnsubscribeCandidate | null {

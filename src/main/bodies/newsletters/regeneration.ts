@@ -2,7 +2,6 @@ import type { ImapFlow } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
-import { isEmailSyncActive } from '#main/connections/SyncState.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
@@ -26,13 +25,13 @@ import {
   getStats,
   listNewsletters,
   type NewsletterEntry,
-  newsletterKey,
-  pruneUnseenNewsletters,
+  pruneUncountedNewsletters,
   resetDetectionCounters,
 } from './NewsletterDAO.ts'
 
-// Goes through all mail once more for newsletters, by the headers on the servers. Rows are counted again and never
-// deleted to start over; those that were not met go only after a run that read everything.
+// Goes through all mail once more for newsletters, by the headers on the servers. Each account goes at its own pace, and
+// keeps its counts when it can't be reached. Rows are counted again and never deleted to start over; those that were not
+// met go only after everything of their account was read.
 
 const TAG = '[Newsletter Regeneration]'
 const MAILS_PER_FETCH = 500
@@ -52,7 +51,9 @@ interface AccountScan {
   client: ImapFlow
   account: MailAccount
   aliases: readonly SenderAlias[]
-  seenKeys: Set<string>
+  /** How many of its mails are in the status already. */
+  processed: number
+  hasFailures: boolean
 }
 
 let status: RegenerationStatus = { isRunning: false, processed: 0, total: 0, errors: [] }
@@ -65,11 +66,9 @@ export function broadcastNewsletters(): void {
   broadcast('newsletter-updated', listNewsletters())
 }
 
-/** Refuses while a sync runs, which counts arriving newsletters itself. */
 export function startNewsletterRegeneration(): RegenerationStart {
   if (status.isRunning) return { started: false, reason: 'already-running' }
   if (!networkMonitor.isOnline) return { started: false, reason: 'offline' }
-  if (isEmailSyncActive()) return { started: false, reason: 'sync-running' }
   status = { isRunning: true, processed: 0, total: 0, errors: [] }
   runNewsletterRegeneration()
     .catch(error => recordError('Regeneration', error))
@@ -94,34 +93,37 @@ async function runNewsletterRegeneration(): Promise<void> {
   status.total = counts.reduce((sum, { n }) => sum + n, 0)
   if (status.total === 0) return
 
-  resetDetectionCounters()
-  await dbAsync.run(`UPDATE mails SET is_newsletter = 0 WHERE is_newsletter = 1
-    AND NOT EXISTS (SELECT 1 FROM mail_accounts WHERE id = mail_account_id AND account_type = 'local')`)
-
-  const seenKeys = new Set<string>()
-  for (const account of findAll().filter(({ isLocal }) => !isLocal)) {
+  const regenerate = async (account: MailAccount) => {
     const mailCount = counts.find(({ id }) => id === account.id)?.n
-    if (!mailCount) continue
-    const processed = status.processed + mailCount
-    await scanAccount(account, seenKeys).catch(error => recordError(`Account ${account.id}`, error))
-    report({ processed })
+    if (!mailCount) return
+    const processed = await scanAccount(account).catch(error => {
+      recordError(`Account ${account.id}`, error)
+      return 0
+    })
+    if (isLeaving()) return
+    report({ processed: status.processed + mailCount - processed })
+    broadcastNewsletters()
   }
+  await Promise.all(
+    findAll()
+      .filter(({ isLocal }) => !isLocal)
+      .map(regenerate),
+  )
   if (isLeaving()) return
   report({ processed: status.total })
-
-  if (status.errors.length > 0) console.log(`${TAG} Skipping prune: the run did not read every mailbox.`)
-  else console.log(`${TAG} Pruned ${pruneUnseenNewsletters(seenKeys)} newsletter(s) no longer present.`)
-  broadcastNewsletters()
   announceEnd()
 }
 
-async function scanAccount(account: MailAccount, seenKeys: Set<string>): Promise<void> {
+/** Returns how many mails it has reported. */
+async function scanAccount(account: MailAccount): Promise<number> {
   const client = await useImapflow().getClientForMailaccountAsync(account.id)
   if (!client) throw new Error('no IMAP client (missing credentials or OAuth token)')
   logClientErrors(client, 'Newsletter Regeneration')
   try {
     await client.connect()
-    const scan = { client, account, aliases: listByAccount(account.id), seenKeys }
+    await resetDetectionCounters(account.id)
+    const aliases = listByAccount(account.id)
+    const scan: AccountScan = { client, account, aliases, processed: 0, hasFailures: false }
     const folders = db
       .prepare('SELECT id, path FROM mailboxes WHERE mail_account_id = @id')
       .all({ id: account.id })
@@ -130,10 +132,16 @@ async function scanAccount(account: MailAccount, seenKeys: Set<string>): Promise
         'SELECT pid, uid, mail_identity, sender_email, is_seen, date FROM mails WHERE mailbox_id = @id AND uid > 0 ORDER BY date'
       const mails = await dbAsync.all<StoredMail>(sql, [{ id: folder.id }])
       if (mails.length === 0) continue
-      await withMailboxLock(client, folder.path, () => scanFolder(scan, folder.path, mails)).catch(error =>
-        recordError(folder.path, error),
-      )
+      await withMailboxLock(client, folder.path, () => scanFolder(scan, folder.path, mails)).catch(error => {
+        scan.hasFailures = true
+        recordError(folder.path, error)
+      })
     }
+    if (scan.hasFailures || isLeaving())
+      console.log(`${TAG} Skipping prune: not every mailbox of account ${account.id} was read.`)
+    else
+      console.log(`${TAG} Pruned ${pruneUncountedNewsletters(account.id)} newsletter(s) no longer present.`)
+    return scan.processed
   } finally {
     await closeWithGrace(client)
   }
@@ -142,17 +150,16 @@ async function scanAccount(account: MailAccount, seenKeys: Set<string>): Promise
 async function scanFolder(scan: AccountScan, folder: string, mails: StoredMail[]): Promise<void> {
   for (const [index, slice] of chunkArray(mails, MAILS_PER_FETCH).entries()) {
     if (isLeaving()) return
-    await scanSlice(scan, slice).catch(error =>
-      recordError(`${folder} batch @${index * MAILS_PER_FETCH}`, error),
-    )
+    await scanSlice(scan, slice).catch(error => {
+      scan.hasFailures = true
+      recordError(`${folder} batch @${index * MAILS_PER_FETCH}`, error)
+    })
+    scan.processed += slice.length
     report({ processed: status.processed + slice.length })
   }
 }
 
-async function scanSlice(
-  { client, account, aliases, seenKeys }: AccountScan,
-  mails: StoredMail[],
-): Promise<void> {
+async function scanSlice({ client, account, aliases }: AccountScan, mails: StoredMail[]): Promise<void> {
   const answers = await client.fetchAll(
     mails.map(mail => mail.uid).join(','),
     { envelope: true, headers: true },
@@ -176,7 +183,6 @@ async function scanSlice(
   db.transaction(() => {
     for (const [pid, entry] of found) recordNewsletterMail(pid, entry)
   })()
-  for (const { senderEmail } of found.values()) seenKeys.add(newsletterKey(senderEmail, account.id))
 }
 
 /** The stored body is read only when the headers alone say no. */

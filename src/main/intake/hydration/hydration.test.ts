@@ -147,7 +147,7 @@ test('missing References are fetched, and a reaction is told from its source', a
     multipart('mixed', [entity(['Content-Disposition: reaction'], '👍')], headers),
   )
   await storeFolder(account, 'INBOX')
-  await repairMissingReferences()
+  await repairMissingReferences(account.id)
   await withImapClient(
     account.id,
     client => processReactionCandidatesForAccount(account.id, client),

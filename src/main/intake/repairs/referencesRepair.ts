@@ -25,29 +25,30 @@ const WRITE_REFERENCES = `
  * next time; only a failed write is thrown.
  */
 export async function repairMissingReferences(
+  accountId: number,
   onProgress?: (done: number, total: number) => void,
 ): Promise<{ scanned: number; updated: number }> {
-  const folders = await findServerMails(WITHOUT_REFERENCES)
+  const folders = await findServerMails(`${WITHOUT_REFERENCES} AND m.mail_account_id = ${Number(accountId)}`)
   const total = folders.reduce((sum, folder) => sum + folder.pidsByUid.size, 0)
   let done = 0
   let updated = 0
   onProgress?.(0, total)
-  for (const [accountId, own] of Map.groupBy(folders, folder => folder.accountId)) {
-    const client = await connect(accountId)
-    try {
-      for (const folder of own) {
-        if (client && isClientCurrent(client)) {
-          updated += await repairFolder(client, folder, seen => onProgress?.(done + seen, total))
-        }
-        done += folder.pidsByUid.size
-        onProgress?.(done, total)
+  if (total === 0) return { scanned: 0, updated: 0 }
+  const client = await connect(accountId)
+  try {
+    for (const folder of folders) {
+      if (client && isClientCurrent(client)) {
+        updated += await repairFolder(client, folder, seen => onProgress?.(done + seen, total))
       }
-    } finally {
-      if (client) await closeWithGrace(client)
+      done += folder.pidsByUid.size
+      onProgress?.(done, total)
     }
+  } finally {
+    if (client) await closeWithGrace(client)
   }
-  if (total > 0)
-    console.info(`[ReferencesRepair] Completed: ${updated}/${total} mails got References from headers`)
+  console.info(
+    `[ReferencesRepair] Account ${accountId}: ${updated}/${total} mails got References from headers`,
+  )
   return { scanned: total, updated }
 }
 
