@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { runBulkRefsJob, whenNoBulkJobRuns } from '#main/actions/bulk/bulkJob.ts'
+import { runBulkRefsJob, whenMailsAreFree } from '#main/actions/bulk/bulkJob.ts'
 import {
   REF_COLUMNS_SQL,
   type ScopeMailRef,
@@ -65,7 +65,7 @@ async function runBlockedSenderMove(
   let pids: number[] = []
   let removedFromList: number[] = []
 
-  const result = await whenNoBulkJobRuns(jobId, async () => {
+  const result = await whenMailsAreFree(jobId, async () => {
     const refs = await collectBlockedSenderRefs(selector)
     if (refs.length === 0) return null
     pids = refs.map(ref => ref.pid)

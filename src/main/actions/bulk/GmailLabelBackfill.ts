@@ -23,7 +23,7 @@ import {
 } from '#main/tags/gmail/GmailLabelWriter.ts'
 import { TAGGED_MAILS_SQL } from '#main/tags/tagAssignments.ts'
 import type { BulkJobAnswer } from '#main/triage/channels.ts'
-import { runBulkRefsJob, whenNoBulkJobRuns } from './bulkJob.ts'
+import { runBulkRefsJob, whenMailsAreFree } from './bulkJob.ts'
 import type { ChunkCounts } from './bulkWork.ts'
 import { REF_COLUMNS_SQL, type ScopeMailRef, toScopeMailRef } from './scopeRefs.ts'
 
@@ -74,7 +74,7 @@ export function scheduleGmailLabelBackfill(trigger: 'sync' | 'setting', accountI
 
 async function runGmailLabelBackfill(): Promise<void> {
   const jobId = `gmail-labels-${randomUUID()}`
-  const result = await whenNoBulkJobRuns(jobId, () => {
+  const result = await whenMailsAreFree(jobId, () => {
     isWaiting = false
     return collectAndLabel(jobId)
   })

@@ -24,7 +24,10 @@ import {
 } from './bulkWork.ts'
 import type { ScopeMailRef } from './scopeRefs.ts'
 
-/** The one runner of long jobs over many mails: one job at a time, in chunks, with progress and cancel. */
+/**
+ * The one runner of long jobs over many mails: in chunks, with progress and cancel. No mail is in two jobs at once, and
+ * none waits for a server that it does not need.
+ */
 
 /** The server's EXPUNGE for a moved mail may reach the live sync a little after the move. */
 const MOVING_MARK_GRACE_MS = 3_000
@@ -58,6 +61,8 @@ interface Run {
   job: BulkJob
   label: string
   signal: AbortSignal
+  /** Its part of `claimedPids`. */
+  claimed: Set<number>
   state: Exclude<BulkScopeProgress['state'], 'running'>
   stoppedOffline: boolean
   counts: Record<'total' | 'done' | 'failed' | 'queued' | 'keptInPlace' | 'deleted' | 'groups', number>
@@ -66,27 +71,32 @@ interface Run {
   endMove?: () => void
 }
 
-let active: { jobId: string; cancel: AbortController } | null = null
+const running = new Map<string, AbortController>()
+/** The mails that the running jobs have not come to yet, or are busy with. */
+const claimedPids = new Set<number>()
+let endedJobs = 0
 
-/** The chunk in progress finishes, and what is done stays done. */
+/** The chunks in progress finish, and what is done stays done. */
 export function cancelBulkScopeAction(jobId: string): { ok: boolean } {
-  const ok = active?.jobId === jobId
-  if (ok) active?.cancel.abort()
-  return { ok }
+  const cancel = running.get(jobId)
+  cancel?.abort()
+  return { ok: cancel !== undefined }
 }
 
 /** Returns when the job has ended; never rejects. */
 export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
   const { jobId } = job
   if (!jobId) return { jobId, error: 'invalid' }
-  if (active) return { jobId, error: 'busy' }
+  if (running.has(jobId)) return { jobId, error: 'busy' }
   if (!networkMonitor.isOnline) return { jobId, error: 'offline' }
-  active = { jobId, cancel: new AbortController() }
+  const cancel = new AbortController()
+  running.set(jobId, cancel)
 
   const run: Run = {
     job,
     label: `bulk-scope-action ${jobId}`,
-    signal: active.cancel.signal,
+    signal: cancel.signal,
+    claimed: new Set(),
     state: 'done',
     stoppedOffline: false,
     counts: { total: 0, done: 0, failed: 0, queued: 0, keptInPlace: 0, deleted: 0, groups: 0 },
@@ -94,7 +104,12 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
   }
   let hasCrashed = false
   try {
-    await work(run, await prepare(run))
+    const refs = await claimMails(run)
+    if (!refs) {
+      running.delete(jobId)
+      return { jobId, error: 'busy' }
+    }
+    await work(run, await prepare(run, refs))
   } catch (error) {
     console.error(`${run.label}: failed`, error)
     run.state = 'error'
@@ -102,7 +117,9 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
   }
 
   // Before the last event: who reacts to it may start the next job at once.
-  active = null
+  running.delete(jobId)
+  release(run, run.claimed)
+  endedJobs++
   run.endMove?.()
   if (run.releaseMovingMark) setTimeout(run.releaseMovingMark, MOVING_MARK_GRACE_MS).unref()
   if (job.custom?.reloadsList !== false) {
@@ -114,28 +131,53 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
 }
 
 /**
- * For work in the background, which waits where a user's request is refused. `attempt` is called again when
- * another job got in while it was collecting; null from it means that there was nothing to do.
+ * The mails as they are when the job has its turn. What others have in hand is left to them. Null when
+ * that is everything, or anything of a rule's or of work in the background, which must not pass over a mail.
  */
-export async function whenNoBulkJobRuns(
+async function claimMails({ job, claimed }: Run): Promise<ScopeMailRef[] | null> {
+  for (;;) {
+    const endedBefore = endedJobs
+    const refs = await job.collect()
+    // It may have changed some of them while they were read.
+    if (endedBefore !== endedJobs) continue
+    const free = refs.filter(ref => !claimedPids.has(ref.pid))
+    if (free.length < refs.length && (free.length === 0 || job.origin)) return null
+    for (const { pid } of free) {
+      claimed.add(pid)
+      claimedPids.add(pid)
+    }
+    return free
+  }
+}
+
+function release({ claimed }: Run, pids: Iterable<number>): void {
+  for (const pid of pids) {
+    claimed.delete(pid)
+    claimedPids.delete(pid)
+  }
+}
+
+/**
+ * For work in the background, which waits where a user's request is refused. `attempt` is called again when another job
+ * that had some of its mails has ended; null from it means that there was nothing to do.
+ */
+export async function whenMailsAreFree(
   jobId: string,
   attempt: () => Promise<BulkJobAnswer | null>,
 ): Promise<BulkJobAnswer | null> {
   const deadline = performance.now() + BUSY_GIVE_UP_MS
   while (performance.now() < deadline) {
-    if (!active) {
-      const answer = await attempt()
-      if (!answer || !('error' in answer) || answer.error !== 'busy') return answer
-    }
-    await sleep(BUSY_POLL_MS)
+    const endedBefore = endedJobs
+    const answer = await attempt()
+    if (!answer || !('error' in answer) || answer.error !== 'busy') return answer
+    while (endedBefore === endedJobs && performance.now() < deadline) await sleep(BUSY_POLL_MS)
   }
   return { jobId, error: 'busy' }
 }
 
 /** Each step walks all the mails, so the event loop gets a turn between them. */
-async function prepare(run: Run): Promise<BulkJobGroup[]> {
+async function prepare(run: Run, collected: ScopeMailRef[]): Promise<BulkJobGroup[]> {
   const { job, counts } = run
-  const collected = await job.collect()
   await yieldToEventLoop()
   const { refs, keptInPlace } = job.custom
     ? { refs: collected, keptInPlace: 0 }
@@ -157,25 +199,26 @@ async function prepare(run: Run): Promise<BulkJobGroup[]> {
   return groupsBy('mail_account_id', refs, { chunkSize: job.custom.chunkSize, run: job.custom.run })
 }
 
+/** Each account at its own pace. */
 async function work(run: Run, groups: BulkJobGroup[]): Promise<void> {
+  const ofAccounts = Map.groupBy(groups, group => group.accountId)
+  await Promise.all(Array.from(ofAccounts, ([accountId, own]) => workOnAccount(run, accountId, own)))
+  if (run.signal.aborted && handledCount(run) < run.counts.total) run.state = 'cancelled'
+}
+
+async function workOnAccount(run: Run, accountId: number, groups: BulkJobGroup[]): Promise<void> {
   const { job, label, signal } = run
   const signIn =
     job.custom && !job.custom.probe
       ? null
-      : await checkBatchSignIn(
-          targetAccountIds(job),
-          groups.map(group => group.accountId),
-          {
-            label,
-            isCancelled: () => signal.aborted,
-            isOnline: () => networkMonitor.isOnline,
-          },
-        )
-  if (signIn?.stopped) return stop(run, signIn.stopped)
-
+      : await checkBatchSignIn(targetAccountIds(job), [accountId], {
+          label,
+          isCancelled: () => signal.aborted,
+          isOnline: () => networkMonitor.isOnline,
+        })
+  const blocked = signIn?.blocked.get(signIn.blockedTarget ?? accountId)
   for (const group of groups) {
-    if (signal.aborted) return stop(run, 'cancelled')
-    const blocked = signIn?.blocked.get(signIn.blockedTarget ?? group.accountId)
+    if (signal.aborted) return
     if (blocked) {
       addSkip(run.skipped, { ...blocked, count: group.refs.length })
       run.counts.failed += group.refs.length
@@ -183,16 +226,19 @@ async function work(run: Run, groups: BulkJobGroup[]): Promise<void> {
       continue
     }
     for (const chunk of chunkArray(group.refs, group.chunkSize)) {
-      if (signal.aborted) return stop(run, 'cancelled')
-      if (!networkMonitor.isOnline) return stop(run, 'offline')
-      countChunk(
+      if (signal.aborted) return
+      if (!networkMonitor.isOnline) {
+        run.state = 'error'
+        run.stoppedOffline = true
+        return
+      }
+      const outcome = await guarded(`${label}: chunk failed`, () => group.run(chunk, { signal }), false)
+      countChunk(run, group, chunk.length, outcome)
+      release(
         run,
-        group,
-        chunk.length,
-        await guarded(`${label}: chunk failed`, () => group.run(chunk, { signal }), false),
+        chunk.map(ref => ref.pid),
       )
       reportProgress(run, 'running')
-      if (signal.aborted && handledCount(run) < run.counts.total) return stop(run, 'cancelled')
       await yieldToEventLoop()
     }
   }
@@ -206,11 +252,6 @@ function targetAccountIds(job: BulkJob): readonly number[] {
 function targetOf(job: BulkJob) {
   const target = job.custom ? null : job.target
   return target ? { accountId: target.toMailAccountId, path: target.toMailboxPath } : undefined
-}
-
-function stop(run: Run, why: 'cancelled' | 'offline'): void {
-  run.state = why === 'cancelled' ? 'cancelled' : 'error'
-  run.stoppedOffline = why === 'offline'
 }
 
 /** Mails that were not run are counted nowhere. */

@@ -123,18 +123,52 @@ test('a job is refused when invalid or offline, and skips an account that cannot
   assert.deepEqual(await counts('INBOX'), [1])
 })
 
-test('one job runs at a time, counts each chunk as it ended, and stops when cancelled', async () => {
-  const refs = Array.from({ length: 12 }, (_, pid) => {
-    return {
-      pid,
-      uid: pid,
-      message_id: '',
-      mail_account_id: 1,
-      mailbox_id: '1-A',
-      mailbox_path: 'A',
-      special_use: null,
-    }
-  })
+const refOf = (pid: number, accountId = 1) => ({
+  pid,
+  uid: pid,
+  message_id: '',
+  mail_account_id: accountId,
+  mailbox_id: `${accountId}-A`,
+  mailbox_path: 'A',
+  special_use: null,
+})
+
+test('a job that hangs holds up no other account and no other job, but keeps its mails', async () => {
+  const silent = Promise.withResolvers<boolean>()
+  const done: number[] = []
+  const job = (jobId: string, pids: number[], origin?: 'blockedSender') =>
+    runBulkRefsJob({
+      jobId,
+      origin,
+      action: 'applyRule',
+      // The odd ones lie in the account that does not answer.
+      collect: async () => pids.map(pid => refOf(pid, 1 + (pid % 2))),
+      custom: {
+        chunkSize: 1,
+        run: async ([ref]) => {
+          if (ref!.pid === 1) await silent.promise
+          done.push(ref!.pid)
+          return true
+        },
+      },
+    })
+  const hanging = job('hanging', [1, 3, 2, 4])
+  await until(() => done.length === 2)
+  assert.partialDeepStrictEqual(await job('beside', [1, 2, 5]), { total: 2, done: 2 })
+  assert.deepEqual(
+    [await job('same', [1, 3]), await job('background', [3, 6], 'blockedSender')].map(
+      answer => 'error' in answer && answer.error,
+    ),
+    ['busy', 'busy'],
+  )
+  silent.resolve(true)
+  assert.partialDeepStrictEqual(await hanging, { total: 4, done: 4 })
+  assert.deepEqual(done, [2, 4, 2, 5, 1, 3])
+  assert.partialDeepStrictEqual(await job('same', [1, 3]), { done: 2 })
+})
+
+test('a job counts each chunk as it ended, and stops when cancelled', async () => {
+  const refs = Array.from({ length: 12 }, (_, pid) => refOf(pid))
   const chunks: (() => ChunkOutcome)[] = [
     () => assert.fail('The server broke'),
     () => ({ notRun: 1, queued: 1, failed: 9 }),
