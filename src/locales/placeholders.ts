@@ -316,6 +316,7 @@ export interface Placeholders {
   'compose.recipients.invalid': 'address'
   'compose.quote.wrote': 'date' | 'sender'
   'compose.window.queuedText': 'subject'
+  'compose.window.slowText': 'subject'
   'compose.window.saved': 'time'
   'compose.window.keptOnDevice': 'time'
   'compose.files.unreadable': 'name'

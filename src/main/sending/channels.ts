@@ -48,7 +48,8 @@ export interface RejectedRecipient {
 /** The page shows `partialDeliveryToast` for `rejectedRecipients`, and `describeCryptoSendError` for a typed `error`. */
 export type SendOutcome =
   | { ok: true; queued?: undefined; messageId: string; rejectedRecipients?: RejectedRecipient[] }
-  | { ok: true; queued: true; outboxId: number }
+  /** `isSending`: the server is slow, and the outbox tells how it ends. */
+  | { ok: true; queued: true; outboxId: number; isSending?: true }
   | { ok: false; error: string; reauth_required?: true }
 
 /** The JSON text of a `T`. */

@@ -13,6 +13,7 @@ import { startSmtpServer } from '#test/servers/smtp.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import type { SendExtras } from './channels.ts'
 import { getOutboxItems } from './outbox/OutboxDAO.ts'
+import { processOutbox } from './outbox/processOutbox.ts'
 import { sendMailOrQueue, trySendMailOnce } from './sendMailOrQueue.ts'
 import { sendRequests } from './sendRequests.ts'
 
@@ -207,6 +208,27 @@ function pressSend(account: { id: number; user: string }, crypto: string | null,
     extras,
   )
 }
+
+test('a window does not wait for a slow server, and the outbox tells how it ended', async t => {
+  const account = await addSendingAccount(world, t)
+  account.line.onAnswer(/^354/, { delay: 11_000 }, 1)
+  const outcome = await pressSend(account, null)
+  assert.partialDeepStrictEqual(outcome, { ok: true, queued: true, isSending: true })
+  assert.deepEqual(
+    getOutboxItems().map(item => item.status),
+    ['sending'],
+  )
+  await until(() => world.sent('show-toast').some(({ message }) => message.includes('was sent')))
+  assert.deepEqual([getOutboxItems(), account.smtp.received.length], [[], 1])
+
+  account.line.onAnswer(/^354/, { delay: 11_000 }, 1)
+  account.smtp.refuse('data', 554, 'No spam')
+  await pressSend(account, null)
+  await until(() => getOutboxItems()[0]?.status === 'pending')
+  await processOutbox()
+  assert.match(getOutboxItems()[0]!.last_error!, /No spam/)
+  await account.settled()
+})
 
 test('a refused password is not tried again until the user presses Send', async t => {
   const account = await addSendingAccount(world, t)

@@ -3,19 +3,30 @@ import { messageIdForSending } from '#main/compose/upload/sentDrafts.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { originalAccountForSend } from '#main/identity/MailIdentityDAO.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import type { SendOutcome } from './channels.ts'
 import { suggestFollowUp } from './followUpSuggestion.ts'
 import type { OutgoingMail } from './messageAssembly.ts'
 import { clearAwayDelivered } from './outbox/deliveredMail.ts'
-import { addToOutbox, endDirectSend, holdWhileSending, removeFromOutbox } from './outbox/OutboxDAO.ts'
+import {
+  addToOutbox,
+  endDirectSend,
+  getOutboxItemForEdit,
+  holdWhileSending,
+  removeFromOutbox,
+} from './outbox/OutboxDAO.ts'
+import { announceDelivery } from './outbox/outboxNotices.ts'
 import { attachmentLimitRefusal, missingAttachmentRefusal } from './sendChecks.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { type SendResult, sendSMTPMail } from './sendSMTPMail.ts'
 
+/** A window waits this long for the server. */
+const PATIENCE_MS = 10_000
+
 /**
- * Sends a mail that the user wrote, or keeps it in the outbox. Only a network failure queues:
+ * Sends a mail that the user wrote, or keeps it in the outbox. Only a network failure and a slow server queue:
  * after any other failure the mail was refused, and the user must hear of that now. The draft goes
  * with the mail.
  */
@@ -60,20 +71,32 @@ async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
     // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.
     const outboxId = addToOutbox(mail, isOnline ? 'sending' : 'pending')
     if (!isOnline) return { ok: true, queued: true, outboxId }
-    return await holdWhileSending(outboxId, sendFromOutbox(outboxId, mail))
+    const caller = { isWaiting: true }
+    const sending = holdWhileSending(outboxId, sendFromOutbox(outboxId, mail, caller))
+    return await withTimeout(sending, PATIENCE_MS, () => {
+      caller.isWaiting = false
+      return { ok: true, queued: true, outboxId, isSending: true } as const
+    })
   } catch (error) {
     console.error('[send] Failed to queue mail in outbox:', error)
     return { ok: false, error: errorMessage(error) }
   }
 }
 
-async function sendFromOutbox(outboxId: number, mail: SendRequest): Promise<SendOutcome> {
+async function sendFromOutbox(
+  outboxId: number,
+  mail: SendRequest,
+  caller: { isWaiting: boolean },
+): Promise<SendOutcome> {
   const result = await attemptSend(mail)
   if (result.ok) {
+    const row = getOutboxItemForEdit(outboxId)
     clearAwayDelivered(outboxId, mail.draftPid)
+    if (row && !caller.isWaiting) announceDelivery(row, result.messageId, result.rejectedRecipients)
     return result
   }
-  if (result.offline) {
+  // To a caller who has gone, the outbox's own next try tells what is wrong.
+  if (result.offline || !caller.isWaiting) {
     endDirectSend(outboxId, 'pending')
     return { ok: true, queued: true, outboxId }
   }

@@ -117,7 +117,9 @@ async function submit(submitted: SubmittedMail): Promise<void> {
       ? {
           type: 'info',
           title: t('compose.window.queuedTitle'),
-          message: t('compose.window.queuedText', { subject }),
+          message: t(outcome.isSending ? 'compose.window.slowText' : 'compose.window.queuedText', {
+            subject,
+          }),
         }
       : (partialDeliveryToast(outcome, translate) ?? {
           type: 'success',
