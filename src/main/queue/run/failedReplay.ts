@@ -1,7 +1,7 @@
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
-import { describeImapRefusal, isMissingMessageError } from '#main/connections/imapErrors.ts'
+import { describeImapRefusal, isMissingMessageError, isPassingRefusal } from '#main/connections/imapErrors.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import { ImapAccountUnusableError, isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -34,7 +34,7 @@ export const MOVE_RESOLVED_EXTERNALLY = 'queued move resolved externally'
 
 /**
  * Decides what becomes of a claimed action whose replay failed. Only what the server says about the change itself
- * costs an attempt: an account that can't be reached, for however long, has refused nothing.
+ * costs an attempt: an account that can't be reached or is too busy, for however long, has refused nothing.
  */
 export async function handleConflict(action: QueuedAction, error: unknown): Promise<void> {
   if (error instanceof UidGenerationChangedError) return endOnUidGenerationChange(action, error)
@@ -54,7 +54,9 @@ export async function handleConflict(action: QueuedAction, error: unknown): Prom
   if (isMissingMessageError({ responseText: refusal }) && extractUidReplayTargets(action).length === 1)
     return endForMissingMail(action)
   const message = [errorMessage(error), refusal].filter(Boolean).join(': ')
-  if (action.attempts < action.max_attempts) return leaveForNextRun(action, message)
+  const isPassing = isPassingRefusal(error)
+  if (isPassing) giveAttemptBack(action.id)
+  if (isPassing || action.attempts < action.max_attempts) return leaveForNextRun(action, message)
   giveUp(action, message)
   // Between two accounts the source refuses the delete, and the target the rest.
   const isDelete = error instanceof ImapCommandRejectedError && error.operation === 'delete'

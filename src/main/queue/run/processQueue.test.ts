@@ -70,6 +70,25 @@ test('a refused move fails at its fifth try and holds up only its own mail, unti
   await account.assertRowsAgree()
 })
 
+test('a change that an overloaded server wants later waits for it, however often', async () => {
+  const account = await newAccount()
+  const id = queueMove([await account.receive('a')], 'Archive')
+  for (const words of [
+    'Request is throttled. Suggested Backoff Time: 30000',
+    '[UNAVAILABLE] Backend is down',
+  ]) {
+    account.proxy.clear()
+    account.proxy.onCommand(/UID (MOVE|COPY)/, { refuse: `NO ${words}` })
+    for (let run = 0; run < 6; run++) await processQueue()
+    const action = readAction(db, id)
+    assert.deepEqual([action?.status, action?.attempts], ['pending', 0])
+    assert.ok(action?.last_error?.includes(words))
+  }
+  account.proxy.clear()
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['Archive/a'])
+})
+
 test('a clock that was set back does not turn a chain around', async context => {
   const account = await newAccount()
   const pid = await account.receive('a')
