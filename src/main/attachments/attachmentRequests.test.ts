@@ -165,9 +165,9 @@ test('pictures and invitations are found on the server when they have no row', a
   db.prepare('DELETE FROM attachments WHERE mail_pid = ?').run(pid)
   db.prepare(`UPDATE mails SET mail_body = '<img src="cid:logo%40x">' WHERE pid = ?`).run(pid)
   const url = 'data:image/png;base64,cG5n'
-  assert.deepEqual(await requests['get-inline-images-for-mail'](event, pid), {
-    'Logo@x': url,
-    '<Logo@x>': url,
+  assert.deepEqual(await requests['get-inline-images-for-mail'](event, pid, 0), {
+    pictures: { 'Logo@x': url },
+    next: null,
   })
   assert.equal(await readMailInvitationIcsText(pid), 'BEGIN:VCALENDAR')
 })

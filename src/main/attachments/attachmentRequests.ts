@@ -81,8 +81,11 @@ export const attachmentRequests = {
     guarded('getAttachmentPreview failed:', () => getAttachmentPreview(id), null),
   'get-attachment-text': (_event, id) =>
     guarded('getAttachmentText failed:', () => getAttachmentText(id), null),
-  'get-inline-images-for-mail': (_event, pid) =>
-    guarded('getInlineImagesForMail failed:', () => getInlineImagesForMail(pid), {}),
+  'get-inline-images-for-mail': (_event, pid, from) =>
+    guarded('getInlineImagesForMail failed:', () => getInlineImagesForMail(pid, from), {
+      pictures: {},
+      next: null,
+    }),
 
   'open-attachment-with-default-app': ({ page }, id) =>
     isRowId(id) ? openAttachmentWithDefaultApp(id, page) : REFUSED,

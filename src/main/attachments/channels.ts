@@ -109,6 +109,14 @@ export interface CacheStats {
   maxSize: number
 }
 
+/** A portion of the pictures that a mail's text shows. */
+export interface InlinePictures {
+  /** Data URLs by Content-ID. */
+  pictures: Record<string, string>
+  /** Where the next portion begins; null after the last one. */
+  next: number | null
+}
+
 export interface AttachmentRequests {
   'get-attachments-for-mailpid': (mailPid: number) => MailAttachment[]
   'attachments:list-paged': (request?: AttachmentPageRequest) => AttachmentPageRow[]
@@ -120,7 +128,7 @@ export interface AttachmentRequests {
   'get-attachment-preview': (attachmentId: number) => AttachmentPreview | null
   'get-attachment-text': (attachmentId: number) => AttachmentText | null
   /** Content-ID, bare and in angle brackets, to data URL; what `replaceCidImages` needs. */
-  'get-inline-images-for-mail': (mailPid: number) => Record<string, string>
+  'get-inline-images-for-mail': (mailPid: number, from?: number) => InlinePictures
   'open-attachment-with-default-app': (attachmentId: number) => OpenResult
   'open-attachment-with-quick-look': (attachmentId: number) => OpenResult
   'attachment:open-confirm': (accepted: boolean, requestId: number) => { handled: boolean }

@@ -7,6 +7,13 @@ export interface ListBodyState {
   mail_preview: string | null
 }
 
+/** The text of a mail that came without it. */
+export interface MailText {
+  html: string
+  /** False when only the beginning was asked for and more follows. */
+  isWhole: boolean
+}
+
 /** Times are epoch milliseconds. */
 export interface Newsletter {
   id: number
@@ -71,6 +78,7 @@ export interface BodyRequests {
   'fetch-mail-bodies-batch': (mailPids: number[], priorityPid?: number | null) => Mail[]
   'get-list-body-states-for-pids': (mailPids: number[]) => ListBodyState[]
   'mail-needs-body-fetch': (mailPid: number) => boolean
+  'get-mail-text': (pid: number, inFull: boolean) => MailText | null
   'mail-body-state': (mailPid: number) => BodyState | null
 
   'newsletters:list': (filter?: NewsletterFilter) => ListedNewsletter[]

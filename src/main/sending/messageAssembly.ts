@@ -11,6 +11,7 @@ import { loadReferenceContext } from '#main/identity/MailIdentityDAO.ts'
 import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
 import { htmlToSendPlainText } from '#main/mime/content/htmlToSendText.ts'
 import { extractInlineImages, stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
+import { bytesOfStream } from '#main/runtime/longBytes.ts'
 import type { SendAttachment } from './channels.ts'
 import { withHeaderFields } from './crypto/wrappers.ts'
 import type { SendRequest } from './sendRequest.ts'
@@ -159,7 +160,7 @@ export async function compileMessage(
   root.keepBcc = keepBcc
   writeFileNamesByTheStandard(root)
   const { from, to } = root.getEnvelope()
-  return { raw: await root.build(), envelope: { from: from || '', to } }
+  return { raw: await bytesOfStream(root.createReadStream()), envelope: { from: from || '', to } }
 }
 
 /**

@@ -15,6 +15,7 @@ import type { MailAccountCredentials } from '#main/foundation/records/MailAccoun
 import { t } from '#main/i18n/mainI18n.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { streamOfBytes } from '#main/runtime/longBytes.ts'
 import type { RejectedRecipient } from './channels.ts'
 import type { Envelope } from './messageAssembly.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
@@ -101,7 +102,7 @@ export async function deliverRawMessage(
     done()
   })
   try {
-    const send = () => transport.sendMail({ raw: message.raw, envelope: message.envelope })
+    const send = () => transport.sendMail({ raw: streamOfBytes(message.raw), envelope: message.envelope })
     return rejectedRecipientsOf(await withSmtpSignIn(accountId, credentials, send, !upgrade))
   } catch (error) {
     if (isHandedOver && isNetworkError(error)) Object.assign(error as Error, { answerWasLost: true })

@@ -18,6 +18,8 @@ export const THREAD_OF_MESSAGE_ID_SQL = `
 
 /** The texts of earlier mails are read when one is opened: a conversation of years holds many megabytes. */
 const MAILS_WITH_TEXT = 25
+/** A longer text goes to the page by itself, and not with each change of the conversation. */
+const LONGEST_TEXT_BYTES = 64 * 1024
 
 const MAIL_COLUMNS = ['pid', ...STORED_MAIL_COLUMNS]
   .filter(column => column !== 'mail_body' && column !== 'body_search_text')
@@ -34,14 +36,14 @@ export function getThread(threadId: string): Thread | undefined {
 
 /**
  * Every row of a conversation, newest first; the page folds the copies of one message. Only the latest have their
- * text; of the others `listBodyState` tells whether there is one.
+ * text, if it is short; of the others `listBodyState` tells whether there is one.
  */
 export function getAllMailsForThreadId(threadId: string): Mail[] {
   const sql = `
     SELECT ${MAIL_COLUMNS}, ${LIST_BODY_STATE_SQL},
       CASE WHEN m.pid IN (
         SELECT pid FROM mails WHERE thread_id = @threadId ORDER BY +date DESC, pid DESC LIMIT ${MAILS_WITH_TEXT}
-      ) THEN m.mail_body END AS mail_body,
+      ) AND octet_length(m.mail_body) <= ${LONGEST_TEXT_BYTES} THEN m.mail_body END AS mail_body,
       ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL},
       ${FOLLOW_UP_STATUS_SQL} AS follow_up_status, ${MAILBOX_COLUMNS},
       thread.root_uid AS thread_root_uid, thread.number_of_mails, thread.created_at AS thread_created_at

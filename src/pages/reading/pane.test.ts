@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { getMailForMailPid, getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
@@ -8,6 +9,7 @@ import { findByMailboxPaged } from '#main/search/lists/listPages.ts'
 import { getAllMailsForThreadId } from '#main/threads/ThreadDAO.ts'
 import { getThreadTimeline } from '#main/threads/timeline.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -36,6 +38,7 @@ async function openFolder(bodies: string[], answers: Answers = {}): Promise<Test
       ...calmAnswers([accountRecord(1, 'Studio', { Work: 0 })]),
       'get-mails-for-mailboxid-paged': findByMailboxPaged,
       'get-mail-for-mailpid': getMailForMailPid,
+      'get-mail-text': (pid, inFull) => bodyRequests['get-mail-text'](NOBODY, pid, inFull),
       'get-mails-for-mailpids': getMailsForPidsFull,
       'get-all-mails-for-threadid': getAllMailsForThreadId,
       'get-thread-timeline': getThreadTimeline,
@@ -224,7 +227,7 @@ test('a mail is printed without a style sheet that ends early and brings element
   const page = await openFolder(
     [String.raw`<style>.a { filter: blur(1px) } .b { content: "\3c/style>\3c i>" }</style><p>Pay now</p>`],
     {
-      'get-inline-images-for-mail': () => ({}),
+      'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
       'print-mail': payload => {
         html = payload.html
         return true

@@ -1,4 +1,5 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
@@ -16,20 +17,25 @@ export type MessageBody = ReturnType<typeof useMessageBody>
 export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   const { isOnline } = useOnlineState()
   const pid = mail.value.pid
-  const { data: stored, isLoading } = useQuery(async () =>
-    isTextLeftOut(mail.value) ? window.emailAPI.getMailForMailPid(pid) : undefined,
+  const isShownWhole = ref(false)
+  const isLeftOut = computed(() => isTextLeftOut(mail.value))
+  const { data: stored, isLoading } = useQuery(
+    async () => (isLeftOut.value ? window.emailAPI.getMailText(pid, isShownWhole.value) : null),
+    { staleOn: ['mail-crypto-content-updated'] },
   )
   const fetched = shallowRef<Mail | null>(null)
   const isFetching = ref(false)
   const current = computed(() => {
     if (mailBodyStateOf(mail.value) === 'present') return mail.value
-    return (isTextLeftOut(mail.value) ? stored.value : fetched.value) ?? mail.value
+    if (isLeftOut.value) return { mail_body: stored.value?.html ?? null }
+    return fetched.value ?? mail.value
   })
   const state = computed(() => mailBodyStateOf(current.value))
   const html = computed(() => (state.value === 'present' ? (current.value.mail_body ?? '') : null))
-  const isShownWhole = ref(false)
   const beginning = computed(() => (html.value === null ? null : beginningOf(html.value)))
-  const isCutShort = computed(() => !isShownWhole.value && beginning.value !== html.value)
+  const isCutShort = computed(() =>
+    beginning.value !== html.value ? !isShownWhole.value : isLeftOut.value && stored.value?.isWhole === false,
+  )
   const clean = computed(() => {
     const shown = isCutShort.value ? beginning.value : html.value
     return shown === null ? null : cleanMail(drawableHtml(pid, shown))
@@ -46,7 +52,7 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
       isFetching.value = false
     }
   }
-  watch(isOnline, () => !isTextLeftOut(mail.value) && bodyNeedsFetch(state.value) && fetchBody(), {
+  watch(isOnline, () => !isLeftOut.value && bodyNeedsFetch(state.value) && fetchBody(), {
     immediate: true,
   })
 
@@ -64,7 +70,7 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
       isShownWhole.value = true
     },
     /** The text is on this device and will be here in a moment. */
-    isBeingRead: computed(() => isTextLeftOut(mail.value) && isLoading.value),
+    isBeingRead: computed(() => isLeftOut.value && isLoading.value),
     isFetching,
     fetchBody,
     inlinePictures,
@@ -72,19 +78,7 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   }
 }
 
-/** The browser would need seconds to lay out more, and the window could do nothing else meanwhile. */
-const LONGEST_AT_ONCE = 500_000
-const BEGINNING = 200_000
-const PICTURE_DATA = /data:image\/[^"')\s>]{1000,}/g
-
-/** All of it unless its markup is very long; pictures inside cost little. */
-function beginningOf(html: string): string {
-  if (html.length <= LONGEST_AT_ONCE || html.replace(PICTURE_DATA, '').length <= LONGEST_AT_ONCE) return html
-  // Never within a tag. Plain text without any is cut where it stands.
-  return html.slice(0, html.lastIndexOf('>', BEGINNING) + 1 || BEGINNING)
-}
-
-/** A long conversation comes without the texts of its earlier messages. */
+/** A conversation comes without long texts, and without those of its earlier messages. */
 function isTextLeftOut(mail: Mail): boolean {
   return mail.listBodyState === 'present' && !mail.mail_body
 }

@@ -10,6 +10,7 @@ export function bodiesBridge({ request, directSubscription }: Calls) {
       fetchFullMailBody: (mailPid: number) => fetchBody(mailPid, { fullSource: true }),
       fetchMailBodiesBatch: request('fetch-mail-bodies-batch'),
       getListBodyStatesForPids: request('get-list-body-states-for-pids'),
+      getMailText: request('get-mail-text'),
       mailNeedsBodyFetch: request('mail-needs-body-fetch'),
       mailBodyState: request('mail-body-state'),
     },

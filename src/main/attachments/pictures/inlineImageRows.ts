@@ -8,8 +8,10 @@ import { MAX_INLINE_IMAGE_BYTES } from '#main/mime/InlineAttachmentRule.ts'
 import { isEncryptedContainerStructure, isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { cidKey, findCidImageRefs, withoutCidBrackets } from '#main/mime/shared/cidImages.ts'
+import type { InlinePictures } from '../channels.ts'
 import { downloadAttachmentFromServer, readEach } from '../reading/attachmentBytes.ts'
 import { dataUrlOf } from '../reading/attachmentPreviews.ts'
+import { prefetchAttachmentsToCache } from '../reading/prefetch.ts'
 import { type AttachmentReadRow, readRowsOfMail, serverPlaceOfMail } from '../reading/readRows.ts'
 import { type OpenMail, visitOnServer } from '../reading/serverVisit.ts'
 import { INSERT_ATTACHMENT_SQL } from '../rows/attachmentRows.ts'
@@ -23,6 +25,8 @@ import { hasCachedCopy } from '../stores/AttachmentCache.ts'
 type RowsState = 'complete' | 'checked' | 'unavailable'
 
 const MAX_PREFETCHED = 30
+/** Of data URLs. */
+const PORTION_LENGTH = 256 * 1024
 
 const comparedPids = new Set<number>()
 const comparisons = new Map<number, Promise<RowsState>>()
@@ -123,15 +127,25 @@ async function compareWithServer(mailPid: number): Promise<RowsState> {
   return inlineImageCidsWithoutRow(mailPid, stored?.mail_body).size === 0 ? 'complete' : 'checked'
 }
 
-/** Content-ID, bare and in angle brackets, to data URL. A picture that cannot be had now is left out. */
-export async function getInlineImagesForMail(mailPid: number): Promise<Record<string, string>> {
-  await ensureInlineImageRows(mailPid)
-  const pictures = new Map<string, string>()
-  await readEach(pictureRowsOf(mailPid), { caller: 'getInlineImagesForMail' }, read => {
-    if (read.kind !== 'bytes') return
-    const cid = withoutCidBrackets(read.row.cid!)
-    const url = dataUrlOf(read)
-    pictures.set(cid, url).set(`<${cid}>`, url)
-  })
-  return Object.fromEntries(pictures)
+/**
+ * The pictures from the given one on, as many as can go to a page without holding up the windows. One that cannot be had
+ * now is left out.
+ */
+export async function getInlineImagesForMail(mailPid: number, from = 0): Promise<InlinePictures> {
+  if (from === 0) await ensureInlineImageRows(mailPid)
+  const rows = pictureRowsOf(mailPid)
+  // Over one connection, and not over one for each portion.
+  if (from === 0 && rows.length > 1) await prefetchAttachmentsToCache(rows.map(({ id }) => id))
+  const pictures: Record<string, string> = {}
+  let length = 0
+  let next = from
+  while (next < rows.length && length < PORTION_LENGTH) {
+    await readEach([rows[next++]!], { caller: 'getInlineImagesForMail' }, read => {
+      if (read.kind !== 'bytes') return
+      const url = dataUrlOf(read)
+      pictures[withoutCidBrackets(read.row.cid!)] = url
+      length += url.length
+    })
+  }
+  return { pictures, next: next < rows.length ? next : null }
 }

@@ -1,8 +1,9 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { bodyNeedsFetch, bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { bodyNeedsFetch, bodyStateSql, contentBodyOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import type { ListBodyState } from '../channels.ts'
+import type { ListBodyState, MailText } from '../channels.ts'
+import { beginningOf } from '../shared/textBeginning.ts'
 import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from './MailBodyFetchDAO.ts'
 import { readBodyRows } from './storedBody.ts'
 
@@ -11,6 +12,17 @@ function getListBodyStatesForPids(pids: readonly number[]): Promise<ListBodyStat
   const sql = `SELECT pid, ${bodyStateSql('mail_body')} AS body_state, mail_preview FROM mails
     WHERE pid IN (SELECT value FROM json_each(@pids))`
   return dbAsync.all<ListBodyState>(sql, [{ pids: JSON.stringify(pids) }])
+}
+
+async function getMailText(pid: number, inFull: boolean): Promise<MailText | null> {
+  const row = await dbAsync.get<{ mail_body: string | null }>(
+    'SELECT mail_body FROM mails WHERE pid = ?',
+    [pid],
+    { lane: 'ui' },
+  )
+  const body = contentBodyOf(row?.mail_body)
+  const html = inFull ? body : beginningOf(body)
+  return body ? { html, isWhole: html === body } : null
 }
 
 function pidsIn(list: unknown): number[] {
@@ -24,5 +36,6 @@ export const bodyRequests = {
   'get-list-body-states-for-pids': (_event, pids) =>
     guarded('getListBodyStatesForPids failed:', () => getListBodyStatesForPids(pidsIn(pids)), []),
   'mail-needs-body-fetch': (_event, pid) => readBodyRows([pid]).some(row => bodyNeedsFetch(row.state)),
+  'get-mail-text': (_event, pid, inFull) => getMailText(Number(pid), inFull === true),
   'mail-body-state': (_event, pid) => readBodyRows([pid])[0]?.state ?? null,
 } satisfies Handlers

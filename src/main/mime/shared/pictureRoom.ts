@@ -6,6 +6,8 @@ const PIXELS_WITH_CONTENT = 130
 const PHOTO_SHARE = 1 / 4
 /** A photo's own size may stand behind color profiles and previews. */
 const HEAD_LENGTH = 2 ** 20
+/** Where the size mostly stands; reading more of every picture takes long. */
+const SHORT_HEAD_LENGTH = 2 ** 17
 const ISPE = 0x69737065
 
 /**
@@ -25,7 +27,12 @@ export function pictureRoom(): (picture: string | Uint8Array) => boolean {
 }
 
 function pixelsOf(picture: string | Uint8Array): number {
-  const head = typeof picture === 'string' ? headOf(picture) : picture.subarray(0, HEAD_LENGTH)
+  if (typeof picture !== 'string') return pixelsInHead(picture.subarray(0, HEAD_LENGTH))
+  const pixels = pixelsInHead(headOf(picture, SHORT_HEAD_LENGTH))
+  return pixels < Infinity ? pixels : pixelsInHead(headOf(picture, HEAD_LENGTH))
+}
+
+function pixelsInHead(head: Uint8Array): number {
   try {
     return sizeOf(new DataView(head.buffer, head.byteOffset, head.length))
   } catch {
@@ -33,8 +40,8 @@ function pixelsOf(picture: string | Uint8Array): number {
   }
 }
 
-function headOf(address: string): Uint8Array {
-  const [, data] = /^\s*data:[^,]*;\s*base64\s*,([^%]*)/i.exec(address.slice(0, HEAD_LENGTH)) ?? []
+function headOf(address: string, length: number): Uint8Array {
+  const [, data] = /^\s*data:[^,]*;\s*base64\s*,([^%]*)/i.exec(address.slice(0, length)) ?? []
   const text = data?.replace(/[^\w+/]/g, '') ?? ''
   return Uint8Array.from(atob(text.slice(0, text.length & ~3)), c => c.charCodeAt(0))
 }

@@ -1,0 +1,38 @@
+import { Readable } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
+// The main thread answers every window, so it touches a long message piece by piece, a turn of its own for each.
+
+const PIECE_BYTES = 256 * 1024
+
+/** All that a stream gives. What is long lies in memory that threads can read without a copy. */
+export async function bytesOfStream(stream: AsyncIterable<Buffer>): Promise<Buffer> {
+  const pieces: Buffer[] = []
+  for await (const piece of stream) pieces.push(piece)
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
+  if (length <= PIECE_BYTES) return Buffer.concat(pieces)
+  const whole = Buffer.from(new SharedArrayBuffer(length))
+  let at = 0
+  for (const [index, piece] of pieces.entries()) {
+    whole.set(piece, at)
+    const isTurnOver = Math.floor(at / PIECE_BYTES) < Math.floor((at + piece.length) / PIECE_BYTES)
+    at += piece.length
+    delete pieces[index]
+    if (isTurnOver) await nextTurn()
+  }
+  return whole
+}
+
+/** For a library that would else take all of it at once. */
+export function streamOfBytes(content: Buffer | string): Readable {
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content
+  return Readable.from(
+    (async function* () {
+      for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
+        yield bytes.subarray(at, at + PIECE_BYTES)
+        await nextTurn()
+      }
+    })(),
+    { objectMode: false },
+  )
+}
