@@ -1,8 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import type { CryptoStatusColumns } from '#main/openpgp/shared/encryptedSource.ts'
 import type { CryptoMethod } from '#main/sending/channels.ts'
-import { parseContentProtection } from '#main/sending/protection/confidential.ts'
+import { cameProtectedBy, parseContentProtection } from '#main/sending/protection/confidential.ts'
 import { canEncryptToSelf } from '#main/sending/protection/protect.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type { DraftCryptoChoice, DraftProtection } from '../channels.ts'
@@ -13,7 +14,7 @@ import { parseDraftCryptoChoice } from '../shared/draftCryptoChoice.ts'
  * server in plain. Once it has a protection, no save takes it away.
  */
 
-interface DraftCryptoRow {
+interface DraftCryptoRow extends CryptoStatusColumns {
   draft_protection: unknown
   draft_crypto_choice: unknown
 }
@@ -59,8 +60,10 @@ export function windowDraftProtection(window: AppWindow | null): DraftProtection
   return (window && windowProtections.get(window)) ?? null
 }
 
+/** Of one from elsewhere that no window here has saved yet, only the copy tells. */
 export function storedDraftProtection(pid: number): DraftProtection | null {
-  return parseContentProtection(cryptoColumns(pid)?.draft_protection)
+  const draft = cryptoColumns(pid)
+  return parseContentProtection(draft?.draft_protection) ?? cameProtectedBy(draft)
 }
 
 export function writeDraftProtection(pid: number, protection: DraftProtection | null): void {
@@ -104,7 +107,8 @@ export function isProtectedDraftContent(pid: number): boolean {
 function cryptoColumns(pid: unknown): DraftCryptoRow | undefined {
   return db
     .prepare<[number | null], DraftCryptoRow>(
-      'SELECT draft_protection, draft_crypto_choice FROM mails WHERE pid = ?',
+      `SELECT draft_protection, draft_crypto_choice, pgp_status, smime_status, crypto_content_status
+       FROM mails WHERE pid = ?`,
     )
     .get(positiveInt(pid))
 }

@@ -468,4 +468,6 @@ test('an encrypted draft from another computer opens once its key is unlocked, n
   assert.match(account.rows('Drafts')[0]!.mail_body, /Private words/)
   assert.equal(contentProtection({ draftPid: arrived }), 'pgp')
   assert.equal(rowOf(arrived).mdn_requested, account.user)
+  const written = writeDraftUpdate({ mail_account_id: account.id, mail_body: 'More', pid: arrived }, null)
+  assert.equal(written.protection, 'pgp')
 })

@@ -228,7 +228,7 @@ export function releaseReopenedOutboxItem(id: number, handedOver: boolean): void
 }
 
 function moveStatus(sql: string, id: number): boolean {
-  const changed = db.prepare(sql).run(id).changes > 0
+  const changed = commitDurably(() => db.prepare(sql).run(id).changes > 0)
   if (changed) broadcastOutboxStatus()
   return changed
 }

@@ -58,7 +58,8 @@ export function parseContentProtection(raw: unknown): ContentProtection | null {
   return raw === 'pgp' || raw === 'smime' || raw === 'device' ? raw : null
 }
 
-function cameProtectedBy(row: CryptoStatusColumns | undefined): ContentProtection | null {
+/** Of the mail itself, whatever it answers. */
+export function cameProtectedBy(row: CryptoStatusColumns | undefined): ContentProtection | null {
   const source = encryptedSourceOf(row)
   return source && (source.method ?? 'device')
 }
