@@ -1,20 +1,25 @@
 import type { ImapFlow } from 'imapflow'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { type LeaseResult, useImapflow } from './useImapflow.ts'
 
 type LeaseRefusal = Extract<LeaseResult, { client: null }>
 
+/** How long a change of the user's waits for a connection. The queue can wait longer. */
+export const CHANGE_PATIENCE_MS = 10_000
+
 /**
  * Runs the work with the account's pooled client and releases the lease whatever happens.
  * Without a client the result is what `whenRefused` returns or throws. Work that leaves the
- * connection in doubt calls `closeAfterwards`.
+ * connection in doubt calls `closeAfterwards`. What the queue can do as well passes `leaseSoon`.
  */
 export async function withImapClient<T, Refused>(
   accountId: number,
   work: (client: ImapFlow, closeAfterwards: () => void) => Promise<T>,
   whenRefused: (refusal: LeaseRefusal) => Refused,
+  leaseClient: (accountId: number) => Promise<LeaseResult> = useImapflow().leaseImapClientResult,
 ): Promise<T | Awaited<Refused>> {
   const pool = useImapflow()
-  const lease = await pool.leaseImapClientResult(accountId)
+  const lease = await leaseClient(accountId)
   if (!lease.client) return await whenRefused(lease)
   let forceClose = false
   try {
@@ -24,4 +29,14 @@ export async function withImapClient<T, Refused>(
   } finally {
     pool.releaseImapClient(accountId, lease.client, { forceClose })
   }
+}
+
+/** A server that does not answer soon counts as out of reach. */
+export function leaseSoon(accountId: number): Promise<LeaseResult> {
+  const pool = useImapflow()
+  const leasing = pool.leaseImapClientResult(accountId)
+  return withTimeout(leasing, CHANGE_PATIENCE_MS, (): LeaseResult => {
+    void leasing.then(({ client }) => pool.releaseImapClient(accountId, client))
+    return { client: null, cause: 'connect-failed' }
+  })
 }

@@ -63,10 +63,11 @@ type Fingerprint = ReturnType<typeof fingerprintOfEnvelope>
 /** The caller releases what it gets. */
 export async function leaseAppendTarget(
   folder: Folder,
+  leaseClient = useImapflow().leaseImapClientResult,
 ): Promise<AppendTarget | { cause: LeaseFailureReason }> {
-  const { leaseImapClient, leaseImapClientResult, releaseImapClient } = useImapflow()
+  const { leaseImapClient, releaseImapClient } = useImapflow()
   const { accountId, path } = folder
-  const lease = await leaseImapClientResult(accountId)
+  const lease = await leaseClient(accountId)
   if (!lease.client) return lease
   let { client } = lease
   let isHeld = true

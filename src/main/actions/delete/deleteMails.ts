@@ -7,7 +7,7 @@ import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { withImapClient } from '#main/connections/withImapClient.ts'
+import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -139,7 +139,7 @@ function deleteOnServer(mails: MailPlace[], folder: Folder): Promise<MailDeleteO
       return 'failed'
     }
   }
-  return withImapClient(accountId, run, () => 'unreachable' as const)
+  return withImapClient(accountId, run, () => 'unreachable' as const, leaseSoon)
 }
 
 /** Rows and queue change in one transaction: a mail whose delete was not queued would come back with the next sync. */

@@ -15,7 +15,7 @@ import {
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
-import { withImapClient } from '#main/connections/withImapClient.ts'
+import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -118,6 +118,7 @@ export async function batchMoveMessagesWithSingleConnection(
       )
       return { ...result, offline: [...mails] }
     },
+    leaseSoon,
   )
 }
 

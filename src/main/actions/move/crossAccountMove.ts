@@ -2,8 +2,9 @@ import type { ImapFlow } from 'imapflow'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { withImapClient } from '#main/connections/withImapClient.ts'
+import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -60,7 +61,7 @@ interface Crossing {
   ledger: { mail: MailPlace; deletion: WorkInProgress }[]
   /** Identities whose tags and notes did not reach the target account. */
   uncarried: Set<string>
-  /** Not carried because a connection was lost. */
+  /** Not carried because there was no connection, or it was lost. */
   cutOff: MailPlace[]
 }
 
@@ -103,12 +104,12 @@ export async function moveAcrossAccounts(
         await deleteSourceCopies(crossing, source)
       },
       ({ cause }) => {
+        const rows = group.flatMap(mail => rowsOf(crossing, mail))
+        if (!isPermanentLeaseFailure(cause)) return void crossing.cutOff.push(...rows)
         tally.skipped.push(unavailableAccount(accountId, cause))
-        countFailed(
-          tally,
-          group.flatMap(mail => rowsOf(crossing, mail)),
-        )
+        countFailed(tally, rows)
       },
+      leaseSoon,
     )
   }
   await moveAheadOfServer(crossing.cutOff, order, options, tally)

@@ -180,6 +180,36 @@ test('a refused sign-in refuses the move and names the account', async () => {
   await assertFolder(account, 'INBOX', 'a')
 })
 
+test('moves from and to an account that does not answer show at once, and follow when it does', async () => {
+  const [silent, well] = [await accountWithMails(world, 'a b'), await accountWithMails(world, 'c')]
+  await useImapflow().cleanupImapConnectionForAccount(silent.id)
+  silent.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { delay: 60_000 })
+  const outcomes = await Promise.all([
+    moveTo(selection(silent, 'INBOX', 'a'), well.id, 'Archive'),
+    moveTo(selection(well, 'INBOX'), silent.id, 'Junk'),
+    ask('move-messages-to-archive-mailbox', ...selection(silent, 'INBOX', 'b')),
+  ])
+  assert.deepEqual(
+    outcomes.map(outcome => (typeof outcome === 'object' ? outcome.ok : outcome)),
+    [true, true, true],
+  )
+  assert.equal(
+    subjectsOf([...well.rows('Archive'), ...silent.rows('Junk'), ...silent.rows('Archive')]),
+    'a b c',
+  )
+
+  silent.proxy.clear()
+  silent.proxy.cut()
+  await until(async () => {
+    BackoffManager.clearAll()
+    await processQueue()
+    return readActions(db).length === 0
+  })
+  await assertFolder(well, 'Archive', 'a')
+  await assertFolder(silent, 'Junk', 'c')
+  await assertFolder(silent, 'Archive', 'b')
+})
+
 test('no uid of a renumbered folder, and none that a window only remembers, reaches the server', async () => {
   const account = await accountWithMails(world, 'a b')
   const [pids, , ids, , paths] = selection(account, 'INBOX', 'a')

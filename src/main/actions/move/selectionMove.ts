@@ -1,5 +1,6 @@
 import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { leaseSoon } from '#main/connections/withImapClient.ts'
 import { accountNameOf, isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { ensureTargetFolder, TargetGoneError } from '#main/localCopy/folders/serverFolders.ts'
@@ -94,11 +95,11 @@ async function moveOnline(
 ): Promise<MoveOutcome | undefined> {
   const { target } = order
   const [own, foreign] = partition(mails, mail => mail.accountId === target.accountId)
-  const connection = await leaseAppendTarget(target)
+  const connection = await leaseAppendTarget(target, leaseSoon)
   if ('cause' in connection) {
-    if (foreign.length > 0 || isPermanentLeaseFailure(connection.cause))
+    if (isPermanentLeaseFailure(connection.cause))
       return refusal(refusalFromLeaseCause(connection.cause), target)
-    await moveAheadOfServer(own, order, options, tally)
+    await moveAheadOfServer(mails, order, options, tally)
     return
   }
   try {

@@ -4,8 +4,9 @@ import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import { mayExpungeSelected } from '#main/connections/folderRights.ts'
 import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { leaseOnDemandImapClient, releaseOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
-import { withImapClient } from '#main/connections/withImapClient.ts'
+import { CHANGE_PATIENCE_MS, leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Folder } from '../mails/mailPlaces.ts'
 import { mailboxIdOf, uidsOf } from '../mails/mailPlaces.ts'
@@ -66,14 +67,22 @@ export async function isSelectedReadOnly(client: ImapFlow): Promise<boolean> {
   return readOnly === true || !mayDelete || !(await mayExpungeSelected(client))
 }
 
-/** For small changes that the user waits for: a connection that no sync holds, else the pooled one. */
+/**
+ * For small changes that the user waits for: a connection that no sync holds, else the pooled one. A server that does
+ * not answer soon counts as out of reach.
+ */
 export async function withInteractiveClient<T, Refused>(
   accountId: number,
   work: (client: ImapFlow) => Promise<T>,
   whenRefused: () => Refused,
 ): Promise<T | Awaited<Refused>> {
-  const client = await leaseOnDemandImapClient(accountId)
-  if (!client) return withImapClient(accountId, work, whenRefused)
+  const leasing = leaseOnDemandImapClient(accountId)
+  const client = await withTimeout(leasing, CHANGE_PATIENCE_MS, () => 'late' as const)
+  if (client === 'late') {
+    void leasing.then(late => late && releaseOnDemandImapClient(accountId, late))
+    return await whenRefused()
+  }
+  if (!client) return withImapClient(accountId, work, whenRefused, leaseSoon)
   try {
     return await work(client)
   } finally {

@@ -1,9 +1,9 @@
 import type { ImapFlow } from 'imapflow'
-import { leaseOnDemandImapClient, releaseOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { accountLabelsAreTags, writesGmailLabels } from '#main/localCopy/accounts/GmailAccount.ts'
+import { withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
 import { UidGenerationChangedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
 import { noteLabelSet } from '../gmail/GmailLabelSeen.ts'
@@ -55,13 +55,8 @@ export async function withTagClient<T>(
   interactive: boolean,
   work: (client: ImapFlow) => Promise<T>,
 ): Promise<T | null> {
-  const client = interactive ? await leaseOnDemandImapClient(accountId) : null
-  if (!client) return withImapClient(accountId, work, () => null)
-  try {
-    return await work(client)
-  } finally {
-    releaseOnDemandImapClient(accountId, client)
-  }
+  const run = interactive ? withInteractiveClient : withImapClient
+  return run(accountId, work, () => null)
 }
 
 /** The writes share account, folder and direction. Several rows may share a UID, which is written once. */
