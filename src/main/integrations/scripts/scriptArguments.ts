@@ -17,7 +17,7 @@ interface Interpreter {
 /** Each reads its first argument that is no option as its program, be that a file, a module or the text itself. */
 const INTERPRETERS: readonly Interpreter[] = [
   {
-    name: /^(sh|bash|zsh|dash|ash|ksh|mksh|csh|tcsh)$/,
+    name: /^(r?bash|r?sh|zsh|dash|ash|yash|[or]?ksh(93)?|mksh|csh|tcsh|nu|xonsh|elvish)$/,
     valued: /^([-+][A-Za-z]*[oO]|--rcfile|--init-file)$/,
   },
   { name: /^fish$/, valued: /^-[dfop]$/, repeatedCode: /^(-[A-Za-z]*[cC]|--(init-)?command)$/ },
@@ -30,14 +30,16 @@ const INTERPRETERS: readonly Interpreter[] = [
   },
   { name: /^(perl|ruby)[\d.]*$/, valued: /^-[Ir]$/, repeatedCode: /^-[A-Za-z]*[eE]$/ },
   { name: /^php[\d.]*$/, valued: /^-[cdz]$/ },
+  { name: /^(octave|guile|swift|groovy|scala|elixir)$/, repeatedCode: /^(-[ec]|--eval)$/ },
   { name: /^lua(jit)?[\d.]*$/, valued: /^-l$/, repeatedCode: /^-e$/ },
 ]
 
 /** They read program text in any of their arguments, or make a command line of them. */
-const READS_ALL_AS_CODE = /^(cmd|[gmn]?awk|g?sed|ssh)$/
+const READS_ALL_AS_CODE =
+  /^(cmd|[gmn]?awk|g?sed|ssh|u?xterm|x-terminal-emulator|[a-z\d]+-terminal(-emulator)?|emacsclient)$/
 /** The same, for names that may as well be a word among the arguments of another program. */
 const COMMAND_READS_ALL_AS_CODE =
-  /^(rsh|mosh|su|runuser|eval|watch|script|flock|parallel|expect|tclsh|tmux|screen|g?make|deno|rscript|julia|gdb|vim?|nvim|emacs|sqlite3|psql|mysql|wsl|mshta)$/
+  /^(rsh|mosh|su|runuser|eval|watch|script|flock|parallel|expect|tclsh|tmux|screen|g?make|deno|rscript|julia|gdb|vim?|nvim|emacs|sqlite3|psql|mysql|wsl|mshta|forfiles|schtasks|wmic|dc)$/
 
 /** They run the program that their arguments name, behind options and this many other arguments. */
 const WRAPPERS: readonly { name: RegExp; valued?: RegExp; others?: number }[] = [
@@ -48,6 +50,9 @@ const WRAPPERS: readonly { name: RegExp; valued?: RegExp; others?: number }[] = 
   { name: /^(sudo|doas)$/, valued: /^-[ughpCDRrtTU]$/ },
   { name: /^xargs$/, valued: /^-[ILnPsdEa]$/ },
 ]
+
+/** What curl and its like take for the name of a file to send, in a field such as "text={{subject}}". */
+const SENDS_A_FILE = /^[@<]|;\s*headers\s*=/i
 
 export type Refusal =
   /** The script, as it is set up, is unsafe for every mail. */
@@ -70,6 +75,10 @@ export function renderScriptArguments(
   const fill = (text: string) => text.replace(PLACEHOLDER, (_, variable) => values.get(variable) ?? '')
   for (const template of templates) {
     const first = template.matchAll(PLACEHOLDER).find(([, variable]) => values.get(variable!))
+    const [before = ''] = template.split('{{', 1)
+    const value = fill(template.slice(before.length))
+    if (first && before.endsWith('=') && SENDS_A_FILE.test(value))
+      return { refusal: { kind: 'option-like', variable: first[1]!, lead: value.charAt(0) } }
     const lead = fill(template).charAt(0)
     if (first && fill(template.slice(0, first.index)) === '' && optionLeads.includes(lead))
       return { refusal: { kind: 'option-like', variable: first[1]!, lead } }

@@ -62,10 +62,15 @@ test('a value never stands where it would be read as code or as an option', () =
     ['/usr/bin/python3 -u hook.py {{subject}}', undefined],
     ['/bin/notify {{unknown}}{{preview}}', 'option-like'],
     ['/bin/notify --text={{preview}}', undefined],
+    ['/usr/bin/curl -F text={{from}} https://example.org', 'option-like'],
+    ['/usr/bin/curl -F text=From:{{from}} https://example.org', undefined],
+    ['/usr/bin/nohup xterm -e {{subject}}', 'reparsed'],
   ] as const
+  const from = [{ address: '@/home/ann/.ssh/id_rsa', name: '' }]
+  const context = contextOf({ subject: 'x', preview: ' -rf', from })
   for (const [line, expected] of cases) {
     const [command, ...args] = line.split(' ')
-    const rendered = renderScriptArguments(command!, args, contextOf({ subject: 'x', preview: ' -rf' }))
+    const rendered = renderScriptArguments(command!, args, context)
     assert.equal('refusal' in rendered ? rendered.refusal.kind : undefined, expected, line)
   }
 })
