@@ -45,7 +45,7 @@ export function readCopiedDatabase<T>(path: string, read: (db: ForeignDatabase) 
 
 function readOpened<T>(db: ForeignDatabase, read: (db: ForeignDatabase) => T): T {
   try {
-    hideViews(db)
+    hideComputed(db)
     return read(db)
   } finally {
     db.close()
@@ -85,9 +85,15 @@ function open(path: string): ForeignDatabase {
   return new Database(bytes, { readonly: true })
 }
 
-/** A view in the place of a table could run forever. Temporary ones are found first and live in memory. */
-function hideViews(db: ForeignDatabase): void {
+/**
+ * A view in the place of a table, or a column that is worked out at each reading, could run forever. Temporary views
+ * are found first and live in memory.
+ */
+function hideComputed(db: ForeignDatabase): void {
   db.pragma('temp_store = MEMORY')
-  const views = db.prepare<[], string>("SELECT name FROM sqlite_master WHERE lower(type) = 'view'").pluck()
-  for (const name of views.all()) db.exec(`CREATE TEMP VIEW ${quoteSqlIdentifier(name)} AS SELECT 1 WHERE 0`)
+  const computed = db.prepare<[], string>(`
+    SELECT name FROM sqlite_master AS entry WHERE lower(type) = 'view' OR lower(type) = 'table' AND rootpage > 0
+      AND EXISTS (SELECT 1 FROM pragma_table_xinfo(entry.name) WHERE hidden IN (2, 3))`)
+  for (const name of computed.pluck().all())
+    db.exec(`CREATE TEMP VIEW ${quoteSqlIdentifier(name)} AS SELECT 1 WHERE 0`)
 }

@@ -56,15 +56,17 @@ test('XML is read whole or not at all', () => {
 })
 
 for (const locking of ['NORMAL', 'EXCLUSIVE'])
-  test(`a database in use (${locking}) is read with its latest rows, and an endless view is not run`, t => {
+  test(`a database in use (${locking}) is read with its latest rows, and nothing endless is worked out`, t => {
     const path = join(folderWith(t, {}), 'db')
     const running = new Database(path)
     t.after(() => running.close())
     running.exec(`PRAGMA locking_mode = ${locking}; PRAGMA journal_mode = WAL; CREATE TABLE "a""; --" (n); INSERT INTO "a""; --" VALUES (7);
-    CREATE VIEW accounts AS WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) SELECT max(n) FROM r`)
+    CREATE VIEW accounts AS WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) SELECT max(n) FROM r;
+    CREATE TABLE rules (id, text AS (replace(hex(zeroblob(9)), '0', 'ab'))); INSERT INTO rules VALUES (1)`)
     const rowsOf = (table: string) =>
       readDatabase(path, db => db.prepare(`SELECT * FROM ${quoteSqlIdentifier(table)}`).all())
     assert.deepEqual(rowsOf('a"; --'), [{ n: 7 }])
     assert.deepEqual(rowsOf('accounts'), [])
+    assert.deepEqual(rowsOf('rules'), [])
     assert.throws(() => quoteSqlIdentifier('a\0b'), /NUL/)
   })
