@@ -1,8 +1,8 @@
 import { readFileSync, type Stats, statSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 
-// For files that anybody may have made. Both throw for a file over the limit, and for anything but a regular file:
-// a pipe would block forever, and a device never ends.
+// For files that anybody may have made. The readers throw for a file over the limit, and for anything but a regular
+// file: a pipe would block forever, and a device never ends.
 
 export async function readBoundedFile(path: string, maxBytes: number): Promise<Buffer> {
   checkFile(await stat(path), maxBytes)
@@ -12,6 +12,15 @@ export async function readBoundedFile(path: string, maxBytes: number): Promise<B
 export function readBoundedFileSync(path: string, maxBytes: number): Buffer {
   checkFile(statSync(path), maxBytes)
   return readFileSync(path)
+}
+
+/** False also for a folder, a pipe or a device, and for what cannot be asked. */
+export function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
 }
 
 function checkFile(stats: Stats, maxBytes: number): void {

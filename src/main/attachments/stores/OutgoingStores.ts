@@ -1,5 +1,5 @@
-import fs from 'node:fs'
 import path from 'node:path'
+import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 import { app } from '#platform/app.ts'
 import {
   hasSealedName,
@@ -28,7 +28,9 @@ function isSealedStoreFile(file: string): boolean {
 }
 
 export function readStoredFile(file: string): Buffer {
-  return hasSealedName(file) ? readOutgoingFile(roots(), file, storeReadKey()) : fs.readFileSync(file)
+  return hasSealedName(file)
+    ? readOutgoingFile(roots(), file, storeReadKey())
+    : readBoundedFileSync(file, Infinity)
 }
 
 export function storedFileSize(file: string): number {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
@@ -129,6 +130,12 @@ test('a stored file of outgoing mail is sealed, and only its content is ever han
     content: SECRET,
     filename: 'attachment',
   })
+
+  // The user may have been given a folder with one that is called a photo; reading it would never end.
+  const pipe = inProfile('photo.jpg')
+  execFileSync('mkfifo', [pipe])
+  assert.throws(() => readStoredFile(pipe), /regular/)
+  assert.equal(missingAttachmentName([{ filePath: pipe }]), 'photo.jpg')
 
   const renamed = path.join(path.dirname(file), `${randomUUID()}.zvseal`)
   fs.renameSync(file, renamed)

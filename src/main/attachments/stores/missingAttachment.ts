@@ -1,4 +1,4 @@
-import fs from 'node:fs'
+import { isFile } from '#main/foundation/boundedFile.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import type { OutgoingAttachment } from './OutgoingFiles.ts'
@@ -14,7 +14,7 @@ export function missingAttachmentName(
 ): string | null {
   for (const attachment of attachments ?? []) {
     const file = attachment.path || attachment.filePath
-    if (typeof file !== 'string' || !file || isRemoteAttachmentPath(file) || fs.existsSync(file)) continue
+    if (typeof file !== 'string' || !file || isRemoteAttachmentPath(file) || isFile(file)) continue
     return String(attachment.filename || fallbackAttachmentName(file))
   }
   return null

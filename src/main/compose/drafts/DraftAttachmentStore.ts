@@ -8,6 +8,7 @@ import {
   storeFileInSlot,
 } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { isFile } from '#main/foundation/boundedFile.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import {
@@ -24,6 +25,9 @@ import { draftRowExists } from './draftRows.ts'
  * folder. Every file gets a slot of its own there: two may bear one name. Read them through
  * `readStoredFile`; next to an encrypted database they are sealed.
  */
+
+/** A larger file stays where it lies: copying it would hold the windows for seconds with every first save. */
+export const MAX_DRAFT_FILE_BYTES = 100 * 1024 * 1024
 
 interface FileRow {
   id: number
@@ -45,7 +49,8 @@ export function storeDraftAttachments<A extends DraftAttachment>(
 ): A[] {
   return attachments.map((attachment, position) => {
     const { filePath, filename } = attachment
-    if (!filePath || isStoredDraftAttachment(pid, filePath) || !fs.existsSync(filePath)) return attachment
+    if (!filePath || isStoredDraftAttachment(pid, filePath) || !isFile(filePath)) return attachment
+    if (draftFileSize(filePath) > MAX_DRAFT_FILE_BYTES) return attachment
     const name = safeStoredFileName(filename || path.basename(filePath), position)
     let slot: string | undefined
     try {

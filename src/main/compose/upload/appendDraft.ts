@@ -43,6 +43,7 @@ import {
   computeDraftAppendFingerprint,
   type DraftUpload,
   holdDraftWithMissingFiles,
+  isTooLargeToUpload,
 } from './draftMessage.ts'
 import { fetchAppendedCopy, takeOverCopy } from './draftReadBack.ts'
 import {
@@ -73,7 +74,7 @@ export async function appendDraftToImap(draft: DraftUpload, skipEnqueue: boolean
     if (!previous || !target) return false
     const upload = { draft, previous, target }
     if (draft.protection === 'device') return await keepOnDevice(upload)
-    if (holdDraftWithMissingFiles(draft)) return false
+    if (holdDraftWithMissingFiles(draft) || isTooLargeToUpload(draft)) return false
 
     const isUp = await withDraftClient(draft.accountId, client => uploadOver(client, upload))
     if (isUp) finishUpload(upload)

@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import { getDraftAttachmentDescriptors } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { isFile } from '#main/foundation/boundedFile.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -18,6 +19,7 @@ import {
 } from '#main/sending/messageAssembly.ts'
 import { parseContentProtection } from '#main/sending/protection/confidential.ts'
 import type { DraftProtection } from '../channels.ts'
+import { draftFileSize, MAX_DRAFT_FILE_BYTES } from '../drafts/DraftAttachmentStore.ts'
 import { draftRevision, draftUploadTarget } from './DraftUploadDebt.ts'
 import { newDraftMessageId } from './draftsOnlyHere.ts'
 
@@ -137,10 +139,15 @@ function storedCids(pid: number): string[] {
     .map(({ cid }) => getSanitizedMessageId(cid))
 }
 
+/** No server takes as much, and putting it together would fill the memory. The draft stays here until a file goes. */
+export function isTooLargeToUpload({ files }: DraftUpload): boolean {
+  return files.some(({ filePath }) => draftFileSize(filePath) > MAX_DRAFT_FILE_BYTES)
+}
+
 /** True when a file is gone: a revision without it would replace the one that still has it. Tells the user once. */
 export function holdDraftWithMissingFiles({ pid, files }: DraftUpload): boolean {
   const names = files
-    .filter(({ filePath }) => !fs.existsSync(filePath))
+    .filter(({ filePath }) => !isFile(filePath))
     .map(({ filename }) => sanitizeDisplayFilename(filename))
   if (names.length > 0 && !draftsWithMissingAttachments.has(pid)) {
     draftsWithMissingAttachments.add(pid)
