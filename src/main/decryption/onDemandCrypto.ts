@@ -3,7 +3,7 @@ import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
-import { openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
+import { beginsArmored } from '#main/mime/parts/armoredMessage.ts'
 import { isEncryptedContainerStructure, smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { isPgpSignatureAttachment } from '#main/openpgp/signatures/DetachedSignedParts.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -34,7 +34,7 @@ export async function settleCryptoOfSource(
 /** For a stored mail whose whole message is at hand, which saves a second fetch. Never rejects. */
 export async function decryptOrVerify(pid: number, source: Buffer, parsed: ParsedMessage): Promise<void> {
   await guarded(`[CryptoContent] pid=${pid} could not be decrypted or checked:`, async () => {
-    if (isEncryptedContainerStructure(parsed.structure) || openingArmoredMessage(parsed.text)) {
+    if (isEncryptedContainerStructure(parsed.structure) || beginsArmored(parsed.text)) {
       await decryptStoredMail(pid, { source, mode: 'follow-up' })
     } else if (parsed.pgpInlineSigned || parsed.attachments.some(isPgpSignatureAttachment)) {
       await verifyStoredMailSignature(pid, { source })

@@ -1,7 +1,7 @@
 import type { FetchMessageObject } from 'imapflow'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
-import { openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
+import { beginsArmored } from '#main/mime/parts/armoredMessage.ts'
 import {
   isEncryptedContainerMessage,
   isPgpMimeSignedMessage,
@@ -23,7 +23,7 @@ export function owedCryptoColumns(
   } else if (smimeSignedKindOfMessage(message)) {
     Object.assign(columns, { smime_status: 'signed', smime_signature_valid: null })
   }
-  if (hasBody && (isEncryptedContainerMessage(message) || openingArmoredMessage(parsed?.text))) {
+  if (hasBody && (isEncryptedContainerMessage(message) || beginsArmored(parsed?.text))) {
     columns.crypto_content_status = 'pending'
   }
   return columns

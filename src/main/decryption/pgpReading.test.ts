@@ -74,7 +74,7 @@ for (const algorithms of [
         crlf(
           gpg.run(
             ['-u', signer, '--armor', ...args],
-            `${TEXT} \n- dash\n${isLong ? 'One more line\n'.repeat(8_000) : ''}`,
+            `${TEXT} \n- dash\n${isLong ? 'One more line\n'.repeat(12_000) : ''}`,
           ).text,
         ),
       )
@@ -92,7 +92,7 @@ for (const algorithms of [
       ],
       ['inline cleartext', inline('--clearsign'), 'signed', 'valid', {}],
       ['inline signed', inline('--sign'), 'signed', 'valid', {}],
-      ['inline encrypted', inline('-r', me, '--sign', '--encrypt'), 'decrypted', 'valid', {}],
+      ['inline encrypted', inline('-r', me, '--sign', '--encrypt', '-z', '0'), 'decrypted', 'valid', {}],
     ]
     for (const [name, content, ...expected] of cases) {
       const row = await receive(account, mailFrom(from, content))

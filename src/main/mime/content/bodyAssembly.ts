@@ -1,5 +1,5 @@
 import type { HeaderLine } from '../parser/parsedMessage.ts'
-import { findArmoredMessageBlock } from '../parts/armoredMessage.ts'
+import { beginsArmored, findArmoredMessageBlock } from '../parts/armoredMessage.ts'
 import { unwrapInlineSignedText } from '../parts/inlineSignedText.ts'
 import { contentOf } from '../parts/mailContent.ts'
 import { type MessagePart, partsOfStructure, shownBytesOf } from '../parts/partRoles.ts'
@@ -135,7 +135,8 @@ function assemble(
 /** Inline OpenPGP is invisible in the structure, and is decrypted and verified over the source. */
 export function shouldFallBackToSource({ parsed, deferredForBackground }: AssembledBody): boolean {
   if (!parsed || deferredForBackground) return true
-  return Boolean(parsed.pgpInlineSigned || (parsed.text && findArmoredMessageBlock(parsed.text)))
+  const { pgpInlineSigned, text } = parsed
+  return Boolean(pgpInlineSigned || beginsArmored(text) || findArmoredMessageBlock(text))
 }
 
 /** Signed and encrypted content is read from the source alone; an attached file of that kind is a file. */

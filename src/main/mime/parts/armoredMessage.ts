@@ -19,3 +19,8 @@ export function openingArmoredMessage(text: string | null | undefined): ArmoredM
   const block = findArmoredMessageBlock(text)
   return block?.before.trim() === '' ? block : null
 }
+
+/** Also for a long text, which is cut before the end of its block. */
+export function beginsArmored(text: string | null | undefined): boolean {
+  return /^\s*-----BEGIN PGP MESSAGE-----/.test(text ?? '')
+}
