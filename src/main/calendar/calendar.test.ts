@@ -160,6 +160,23 @@ test('an answer given offline reaches the organizer and the calendar once the ne
   await account.settled()
 })
 
+test('who accepts one date of a series that the calendar lacks hears that it is not in there', async t => {
+  const { account, receive } = await inbox(t)
+  const toasts = () => world.sent('show-toast').filter(({ title }) => /Calendar/.test(title))
+  const invitation = {
+    uid: 'only-one',
+    times: ['RECURRENCE-ID:20260821T140000Z', 'DTSTART:20260821T160000Z'],
+  }
+  const before = toasts().length
+  await (await receive(invitation)).answer('DECLINED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.equal(toasts().length, before)
+  await (await receive(invitation)).answer('ACCEPTED')
+  await until(() => toasts().length > before)
+  assert.equal(await entry('only-one'), '')
+  await account.settled()
+})
+
 test('a moved or cancelled date changes the stored series, also while that still waits', async t => {
   const { account, receive } = await inbox(t)
   for (const isOffline of [false, true]) {

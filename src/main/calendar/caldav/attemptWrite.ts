@@ -66,7 +66,11 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
     })
     signInReported.delete(account.id)
     if (outcome.status === 'failed')
-      log(`${row.action} left out, the entry in the calendar is another sender's`)
+      log(
+        outcome.reason
+          ? `${row.action} left out, the entry in the calendar is another sender's`
+          : 'a single date left out, the calendar does not have its series',
+      )
     return finish(outcome)
   } catch (failure) {
     if (!(failure instanceof CalDAVFailure)) throw failure
@@ -98,8 +102,8 @@ async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<Write
   const facts = entry && calendarEventFacts(entry.ics)
   const isSingleDate = row.action === 'put' && holdsOnlySingleDates(row.ics)
   if (isSingleDate && !entry?.ics) {
-    // Who answers needs no entry; who wants to add the date hears why there is none.
-    if (row.source === 'invitation-reply') return { status: 'done' }
+    // Nothing is left to cancel; who accepts or adds the date hears why there is no entry.
+    if (cancelsOnlyDates(row.ics)) return { status: 'done' }
     return { status: 'failed', error: t(`${CALDAV_RESULT}.occurrenceOnly`) }
   }
   const change = judged(row)
