@@ -79,6 +79,8 @@ export interface SelectionItem {
   pendingSnoozeId: number | null
 }
 
+export type MailMark = 'seen' | 'flag' | 'pin' | 'tags'
+
 export interface MessageMenuRequest {
   /** The pids of the selected rows. */
   selectedPids?: number[]
@@ -167,6 +169,8 @@ export interface FinishedMove {
   origins: MailOrigin[]
   /** Says what was done. */
   message: string
+  /** Tells which mail it was, when it was a single one. */
+  mailName?: string
 }
 
 export interface DesktopRequests {
@@ -270,6 +274,8 @@ export interface DesktopEvents {
     action: 'move-to-inbox' | 'move-to-archive' | 'move-to-junk' | 'delete'
     selection: SelectionItem[]
   }) => void
+  /** Comes before the menu marks its mails, so that the page can offer to take it back. */
+  'message-context-marks': (change: { mark: MailMark; label: string }) => void
   'message-context-print': (mail: { pid: number }) => void
   'message-context-menu-closed': (rowPids: number[]) => void
   'group-selection:confirm-expansion-request': (question: {

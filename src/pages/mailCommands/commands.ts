@@ -39,6 +39,7 @@ import { defineAsyncComponent } from 'vue'
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import type { ComposePayload, SourceMailPayload } from '#main/compose/channels.ts'
+import type { MailMark } from '#main/desktop/channels.ts'
 import { FLAG_COLOR_META, type FlagColor, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
@@ -60,6 +61,7 @@ import { t } from '#pages/i18n.ts'
 import { askAndRunRule } from '#pages/rules/ruleCommands.ts'
 import { shortTime } from '#pages/times.ts'
 import { askAndSnooze, askForFollowUp, editNote, pickTags, snooze } from '#pages/triage/triageActions.ts'
+import type { MailSummary } from './MailSummary.ts'
 import { setFlag, setSeen } from './markMails.ts'
 import {
   canMoveTo,
@@ -71,6 +73,7 @@ import {
   moveToRole,
 } from './moveMails.ts'
 import { allLieIn, allMailsOf, type CommandTarget, columnsOf } from './target.ts'
+import { rememberMarks } from './undoMarks.ts'
 import { canUndo, undoLatest } from './undoSteps.ts'
 import { runOnWholeView } from './wholeViewJob.ts'
 
@@ -261,8 +264,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'treat',
     isOffered: target => hasUnread(target) || target.wholeView !== undefined,
     isEnabled: anySelection,
-    run: async target =>
-      target.wholeView ? runOnWholeView(target.wholeView, 'seen') : setSeen(await allMailsOf(target), true),
+    run: target =>
+      target.wholeView
+        ? runOnWholeView(target.wholeView, 'seen')
+        : mark('seen', 'messageContextMenu.markAsRead', target, mails => setSeen(mails, true)),
   },
   {
     id: 'markUnread',
@@ -272,10 +277,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'treat',
     isOffered: target => !hasUnread(target) || target.leads.length > 1,
     isEnabled: anySelection,
-    run: async target =>
+    run: target =>
       target.wholeView
         ? runOnWholeView(target.wholeView, 'unseen')
-        : setSeen(await allMailsOf(target), false),
+        : mark('seen', 'messageContextMenu.markAsUnread', target, mails => setSeen(mails, false)),
   },
   {
     id: 'junk',
@@ -304,7 +309,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'treat',
     isOffered: target => pinsAreOn() && !hasPin(target),
     isEnabled: someRows,
-    run: async target => window.emailAPI.bulkSetPin(columnsOf(await allMailsOf(target)).pids, true),
+    run: target =>
+      mark('pin', 'messageContextMenu.pinToTop', target, mails =>
+        window.emailAPI.bulkSetPin(columnsOf(mails).pids, true),
+      ),
   },
   {
     id: 'unpin',
@@ -313,8 +321,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'treat',
     isOffered: target => pinsAreOn() && hasPin(target),
     isEnabled: someRows,
-    run: ({ mails }) =>
-      window.emailAPI.bulkSetPin(columnsOf(mails.filter(mail => mail.isPinned)).pids, false),
+    run: target =>
+      mark('pin', 'messageContextMenu.unpin', { ...target, loadRest: undefined }, mails =>
+        window.emailAPI.bulkSetPin(columnsOf(mails.filter(mail => mail.isPinned)).pids, false),
+      ),
   },
   {
     id: 'note',
@@ -488,8 +498,21 @@ async function askAndCopy(target: CommandTarget): Promise<void> {
   if (folder) await copyToFolder(target, folder)
 }
 
-const flag = async (target: CommandTarget, color: FlagColor | null) =>
-  setFlag(await allMailsOf(target), color)
+const flag = (target: CommandTarget, color: FlagColor | null) =>
+  mark('flag', color ? 'messageContextMenu.flag' : 'messageContextMenu.removeFlag', target, mails =>
+    setFlag(mails, color),
+  )
+
+async function mark(
+  kind: MailMark,
+  label: MessageKey,
+  target: CommandTarget,
+  change: (mails: MailSummary[]) => Promise<unknown>,
+): Promise<void> {
+  const mails = await allMailsOf(target)
+  rememberMarks(kind, t(label), mails)
+  await change(mails)
+}
 
 async function openComposeWindow(payload: ComposePayload): Promise<void> {
   const release = holdKeysForNextWindow()

@@ -78,4 +78,9 @@ test('a conversation is flagged and marked as unread whole', async () => {
   await holds('INBOX', '', 'unseen')
   await main.press('Control+z')
   await holds('INBOX', 'anna,bob,dmitri', 'unseen', 'subject', 'Stairs')
+
+  await main.press('Control+z')
+  await holds('INBOX', 'anna,bob,dmitri', 'flagged')
+  await main.press('Control+z')
+  await holds('INBOX', '', 'flagged')
 })

@@ -2,6 +2,7 @@ import type { FolderRecord } from '#main/accounts/channels.ts'
 import type { MoveOutcome, PageHistory } from '#main/actions/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -77,7 +78,8 @@ export async function moveToFolder(target: CommandTarget, folder: FolderRecord):
   const history = newHistory()
   const hasWayBack = !isLocal(accountId) || target.mails.every(mail => isLocal(mail.mail_account_id))
   if (!hasWayBack && !(await confirmLeavingServer(folder))) return
-  const text = (count: number) => counted('mailCommands.moved.folder', count, { folder: folderLabel(folder) })
+  const text = (count: number) =>
+    counted('mailCommands.moved.folder', count, { folder: nameFor(target, folder) })
   return takeOut(target, {
     takes: mail => mail.mailbox_id !== id,
     batchOf: () => id,
@@ -96,6 +98,14 @@ export async function moveToFolder(target: CommandTarget, folder: FolderRecord):
     },
     undoText: hasWayBack ? text : undefined,
   })
+}
+
+/** Each account may have a folder of that name. */
+function nameFor({ mails }: CommandTarget, folder: FolderRecord): string {
+  const account = findAccount(folder.mail_account_id)
+  return !account || mails.every(mail => mail.mail_account_id === account.id)
+    ? folderLabel(folder)
+    : `${folderLabel(folder)} (${account.email_address || accountDisplayName(account)})`
 }
 
 /** Only ever takes mails that lie in the trash. */

@@ -1,18 +1,16 @@
 import type { FinishedMove, MailOrigin } from '#main/desktop/channels.ts'
-import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { Mail } from '#main/foundation/records/Mail.ts'
+import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
+import { senderOf } from '#pages/people.ts'
 import { settleLeaving } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
+import { readAgain } from './readAgain.ts'
 import { columnsOf, pathOf } from './target.ts'
 import { addUndoStep } from './undoSteps.ts'
-
-/** The mails come with their bodies. */
-const MAILS_PER_READ = 100
 
 /** The notice shows at once; an undo that comes early waits for the move to end. */
 export function offerUndo(
@@ -21,7 +19,7 @@ export function offerUndo(
   text: (count: number) => string,
 ): void {
   showUndoNotice(
-    text(mails.length),
+    { message: text(mails.length), mailName: nameOf(mails) },
     running.then(report => finishedMove(mails, report, text)),
   )
 }
@@ -37,7 +35,7 @@ export async function handOverUndo(
 }
 
 export function takeOverUndos(): void {
-  useEvent('offer-undo', move => showUndoNotice(move.message, Promise.resolve(move)))
+  useEvent('offer-undo', move => showUndoNotice(move, Promise.resolve(move)))
 }
 
 function finishedMove(
@@ -49,11 +47,21 @@ function finishedMove(
   const origins = mails
     .filter(mail => !stayed.has(mail.pid))
     .map(({ pid, mail_account_id, mailbox_id, isSeen }) => ({ pid, mail_account_id, mailbox_id, isSeen }))
-  return { origins, message: text(origins.length) }
+  return { origins, message: text(origins.length), mailName: nameOf(mails) }
 }
 
-function showUndoNotice(message: string, finished: Promise<FinishedMove>): void {
-  const step = addUndoStep(message, async () => moveBack((await finished).origins))
+/** In a conversation, nothing else may show which mail has gone. */
+function nameOf([mail, ...others]: MailSummary[]): string | undefined {
+  if (!mail || others.length > 0) return undefined
+  const subject = visibleDisplayText(mail.subject) || t('threadContent.noSubject')
+  return `${senderOf(mail).name}: ${subject}`
+}
+
+function showUndoNotice(
+  { message, mailName }: Omit<FinishedMove, 'origins'>,
+  finished: Promise<FinishedMove>,
+): void {
+  const step = addUndoStep(message, async () => moveBack((await finished).origins), mailName)
   void finished.then(({ origins, message }) => (origins.length > 0 ? step.reword(message) : step.drop()))
 }
 
@@ -85,16 +93,4 @@ async function moveBack(before: MailOrigin[]): Promise<void> {
   tellOfStayedMails(await reportOf(requests))
   settleLeaving([])
   if (found.length < before.length) useToast().warning(t('mailCommands.undoFailed'))
-}
-
-async function readAgain(mails: MailOrigin[]): Promise<Map<number, MailSummary>> {
-  const now = new Map<number, MailSummary>()
-  for (const pids of chunkArray(
-    mails.map(mail => mail.pid),
-    MAILS_PER_READ,
-  )) {
-    for (const record of await window.emailAPI.getMailsForPids(pids))
-      now.set(record.pid, new Mail({ ...record, mail_body: null }))
-  }
-  return now
 }

@@ -6,8 +6,8 @@ const NOTICE_MS = 8000
 const MAX_STEPS = 100
 
 interface UndoStep {
-  /** Neither for a step whose owner tells of it. */
   noticeId?: number
+  /** What the undo says that it took back; nothing when the step's owner tells of that. */
   message?: string
   takeBack(): Promise<unknown>
 }
@@ -28,27 +28,31 @@ export function forgetUndoSteps(): void {
   steps.value = []
 }
 
-/** Tells the user what was done, with its undo. The step can be reworded, or dropped when nothing came of it. */
-export function addUndoStep(message: string, takeBack: () => Promise<unknown>) {
+/**
+ * Tells the user what was done, with its undo, and in a second line to what.
+ * The step can be reworded, or dropped when nothing came of it.
+ */
+export function addUndoStep(message: string, takeBack: () => Promise<unknown>, toWhat?: string) {
   const toast = useToast()
   const latest = steps.value.at(-1)
   if (latest?.noticeId !== undefined) toast.remove(latest.noticeId)
   const action = { label: t('mailCommands.undo'), callback: () => void undo(step) }
-  const noticeId = toast.add({ type: 'success', message, timeoutMs: NOTICE_MS, action })
+  const texts = (done: string) => (toWhat ? { title: done, message: toWhat } : { message: done })
+  const noticeId = toast.add({ type: 'success', ...texts(message), timeoutMs: NOTICE_MS, action })
   const step: UndoStep = { noticeId, message, takeBack }
   steps.value = [...steps.value, step].slice(-MAX_STEPS)
   return {
     reword(changed: string): void {
       step.message = changed
-      toast.update(noticeId, { message: changed })
+      toast.update(noticeId, texts(changed))
     },
     drop: () => drop(step),
   }
 }
 
-/** For what has a notice of its own. Returns what ends the step when it can no longer be taken back. */
-export function addQuietUndoStep(takeBack: () => Promise<unknown>): () => void {
-  const step: UndoStep = { takeBack }
+/** For what needs no notice. Returns what ends the step when it can no longer be taken back. */
+export function addQuietUndoStep(takeBack: () => Promise<unknown>, message?: string): () => void {
+  const step: UndoStep = { takeBack, message }
   steps.value = [...steps.value, step].slice(-MAX_STEPS)
   return () => drop(step)
 }

@@ -1,10 +1,17 @@
 import { FLAG_COLOR_META, FLAG_COLORS } from '#main/foundation/flags/flagColors.ts'
 import { MailTag } from '#main/foundation/records/MailTag.ts'
+import { listSettings } from '#main/search/settings.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
+
+/** Whether a tag goes to all mails of a conversation, also to those in other folders. */
+export function tagsWholeConversations(): boolean {
+  const grouping = useSetting(listSettings.groupingMode).value
+  return grouping === 'thread' || grouping === 'hybrid'
+}
 
 export const useTags = () =>
   useQuery(() => window.mailtagAPI.getAllMailTags(), { initial: [], staleOn: ['mail-tags-updated'] })

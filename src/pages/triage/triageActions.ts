@@ -10,6 +10,7 @@ import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
+import { rememberMarks } from '#pages/mailCommands/undoMarks.ts'
 import { addUndoStep } from '#pages/mailCommands/undoSteps.ts'
 import { personOf, senderOf } from '#pages/people.ts'
 import { shortTime } from '#pages/times.ts'
@@ -24,7 +25,8 @@ const DAY_MS = 24 * 60 * 60 * 1000
 
 export async function pickTags(target: CommandTarget): Promise<void> {
   const mails = await allMailsOf(target)
-  if (mails.length > 0) await showDialog(TagPicker, { mails })
+  if (mails.length > 0 && (await showDialog<boolean>(TagPicker, { mails })))
+    rememberMarks('tags', t('messageContextMenu.tags'), mails)
 }
 
 export async function askAndSnooze(target: CommandTarget): Promise<void> {
@@ -109,8 +111,11 @@ export async function setFollowUp(
     note,
     notify,
   })
-  if (isSet) useToast().success(t('reading.history.followUpSet', { time: shortTime(at) }))
-  else useToast().error(t('triage.followUp.failed'))
+  if (!isSet) return void useToast().error(t('triage.followUp.failed'))
+  const ids = (await window.emailAPI.listPendingFollowUps()).map(({ id }) => id)
+  addUndoStep(t('reading.history.followUpSet', { time: shortTime(at) }), () =>
+    window.emailAPI.cancelFollowUp(Math.max(...ids)),
+  )
 }
 
 export async function rescheduleFollowUp({ id, remind_at }: FollowUp): Promise<void> {

@@ -46,6 +46,7 @@ export function desktopBridge({ request, directSubscription, allow }: Calls) {
     'message-context-open-note-modal',
     'message-context-open-create-rule',
     'message-context-run-mail-action',
+    'message-context-marks',
     'message-context-print',
     'message-context-menu-closed',
     'group-selection:confirm-expansion-request',

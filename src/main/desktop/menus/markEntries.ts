@@ -43,7 +43,7 @@ export function markEntries(context: MessageMenuContext): MenuItems {
   )
 }
 
-function flagEntry({ page, selection, asking }: MessageMenuContext): MenuItem | null {
+function flagEntry({ page, selection, marking }: MessageMenuContext): MenuItem | null {
   if (!selection.some(item => item.mailboxPath)) return null
   const colors = getEnabledFlagColors(readSetting(actionSettings.disabledFlagColors))
   const carried = new Set(selection.flatMap(item => item.flagColor ?? []))
@@ -54,13 +54,13 @@ function flagEntry({ page, selection, asking }: MessageMenuContext): MenuItem | 
       label: t(FLAG_COLOR_META[color].labelKey),
       icon: getMenuIcon('flag', FLAG_COLOR_META[color].hex),
       checked: color === current,
-      click: asking(() => applyFlagColorForSelection(color, selection, page)),
+      click: marking('flag', 'flag', () => applyFlagColorForSelection(color, selection, page)),
     }),
   )
   const remove = entry(
     'removeFlag',
     'x',
-    asking(() => applyFlagColorForSelection(null, selection, page)),
+    marking('flag', 'removeFlag', () => applyFlagColorForSelection(null, selection, page)),
   )
   return {
     ...entry('flag', null, [...choices, SEPARATOR, remove]),
@@ -68,18 +68,18 @@ function flagEntry({ page, selection, asking }: MessageMenuContext): MenuItem | 
   }
 }
 
-function readEntry({ request, selection, asking }: MessageMenuContext): MenuItem | null {
+function readEntry({ request, selection, marking }: MessageMenuContext): MenuItem | null {
   if (request.showMarkAsRead)
     return entry(
       'markAsRead',
       'mark-read',
-      asking(() => applySeenState('seen', selection)),
+      marking('seen', 'markAsRead', () => applySeenState('seen', selection)),
     )
   return request.showMarkAsUnread
     ? entry(
         'markAsUnread',
         'mark-unread',
-        asking(() => applySeenState('unseen', selection)),
+        marking('seen', 'markAsUnread', () => applySeenState('unseen', selection)),
       )
     : null
 }
@@ -109,7 +109,7 @@ function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): 
   ])
 }
 
-function tagsEntry({ page, request, selection, asking }: MessageMenuContext): MenuItem | null {
+function tagsEntry({ page, request, selection, marking }: MessageMenuContext): MenuItem | null {
   if (!readSetting(tagSettings.enabled)) return null
   const pids = pidsOf(selection)
   const assigned = Map.groupBy(
@@ -128,7 +128,9 @@ function tagsEntry({ page, request, selection, asking }: MessageMenuContext): Me
       label: name,
       icon: getMenuIcon('tag', color_hex ? `#${color_hex}` : undefined),
       checked,
-      click: asking(() => applyTagToSelection(id, !checked, selection, request.conversationPids ?? [])),
+      click: marking('tags', 'tags', () =>
+        applyTagToSelection(id, !checked, selection, request.conversationPids ?? []),
+      ),
     }
   })
   return entry('tags', 'tag', [
@@ -150,12 +152,13 @@ function noteEntry({ page, selection, target }: MessageMenuContext): MenuItem | 
     : entry('addNote', 'note', edit)
 }
 
-function pinEntry({ page, selection, representatives, asking }: MessageMenuContext): MenuItem | null {
+function pinEntry({ page, selection, representatives, marking }: MessageMenuContext): MenuItem | null {
   if (!readSetting(listSettings.pinToTopEnabled)) return null
   const areAllPinned = pidsOf(representatives).every(isPinned)
+  const label = areAllPinned ? 'unpin' : 'pinToTop'
   return entry(
-    areAllPinned ? 'unpin' : 'pinToTop',
+    label,
     'pin',
-    asking(() => pinSelection(selection, !areAllPinned, page)),
+    marking('pin', label, () => pinSelection(selection, !areAllPinned, page)),
   )
 }

@@ -1,6 +1,7 @@
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
+import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { MenuItem, Page } from '#platform/types.ts'
-import type { MessageMenuRequest, SelectionItem } from '../channels.ts'
+import type { MailMark, MessageMenuRequest, SelectionItem } from '../channels.ts'
 import { requestGroupExpansionConfirm } from '../selection/groupExpansionConfirm.ts'
 import { readSelection } from '../selection/selectionItems.ts'
 import { getMenuIcon, type MenuIconName } from './menuIcons.ts'
@@ -16,6 +17,8 @@ export interface MessageMenuContext {
   target: SelectionItem | undefined
   /** Wraps an action that would also take mails which the list has not loaded: the user is asked first. */
   asking(action: () => unknown): () => Promise<void>
+  /** The same for one that marks the mails, which the page can take back. */
+  marking(mark: MailMark, label: KeyEnding<'messageContextMenu.'>, action: () => unknown): () => Promise<void>
 }
 
 export function readMessageMenuRequest(page: Page, request: MessageMenuRequest): MessageMenuContext {
@@ -26,6 +29,10 @@ export function readMessageMenuRequest(page: Page, request: MessageMenuRequest):
   }
   const targets = request.targetDetail ? readSelection([request.targetDetail]) : selection
   const count = Math.floor(Number(request.senderExpansion?.count)) || 0
+  const asking = (action: () => unknown) => async () => {
+    if (count <= 0 || (await requestGroupExpansionConfirm({ ...request.senderExpansion, count }, page)))
+      await action()
+  }
   return {
     page,
     request,
@@ -33,11 +40,18 @@ export function readMessageMenuRequest(page: Page, request: MessageMenuRequest):
     moveSet: orSelection(request.moveDetails),
     representatives: orSelection(request.representativeDetails),
     target: (request.rowCount ?? selection.length) === 1 && targets.length === 1 ? targets[0] : undefined,
-    asking: action => async () => {
-      if (count <= 0 || (await requestGroupExpansionConfirm({ ...request.senderExpansion, count }, page)))
-        await action()
-    },
+    asking,
+    marking: (mark, label, action) =>
+      asking(() => {
+        sendTo(page, 'message-context-marks', { mark, label: labelOf(label) })
+        return action()
+      }),
   }
+}
+
+function labelOf(label: KeyEnding<'messageContextMenu.'>): string {
+  const key: string = `messageContextMenu.${label}`
+  return t(key)
 }
 
 /** An item of the message menu; a list makes it a submenu. */
@@ -46,9 +60,8 @@ export function entry(
   icon: MenuIconName | null,
   does: (() => unknown) | MenuItem[],
 ): MenuItem {
-  const key: string = `messageContextMenu.${label}`
   return {
-    label: t(key),
+    label: labelOf(label),
     icon: icon ? getMenuIcon(icon) : undefined,
     ...(Array.isArray(does) ? { submenu: does } : { click: does }),
   }

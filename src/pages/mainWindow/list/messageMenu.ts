@@ -9,6 +9,7 @@ import { attempt, commandById, isOffered, runCommand } from '#pages/mailCommands
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { staysBehind } from '#pages/mailCommands/moveMails.ts'
 import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
+import { rememberMarks } from '#pages/mailCommands/undoMarks.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
 import { snooze } from '#pages/triage/triageActions.ts'
 import type { MailGroup } from './grouping.ts'
@@ -102,6 +103,10 @@ export function followMessageMenu(): void {
   useEvent('message-context-open-copy-to-mailbox', () => run('copy', 'confirmed'))
   useEvent('message-context-open-note-modal', () => run('note'))
   useEvent('message-context-run-mail-action', ({ action }) => run(FILING_COMMANDS[action]))
+  useEvent(
+    'message-context-marks',
+    ({ mark, label }) => shown && rememberMarks(mark, label, shown.confirmed.mails),
+  )
   useEvent('message-context-open-create-rule', createRuleFromMail)
   useEvent('contact-blocked-status-changed', tellOfBlock)
   useEvent('message-context-print', () => run('print'))

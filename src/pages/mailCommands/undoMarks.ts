@@ -1,0 +1,67 @@
+import type { MailMark } from '#main/desktop/channels.ts'
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
+import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
+import { tagsWholeConversations } from '#pages/tags/tagActions.ts'
+import { setFlag, setSeen } from './markMails.ts'
+import { readAgain } from './readAgain.ts'
+import { addQuietUndoStep } from './undoSteps.ts'
+
+/** For a command that is about to mark these mails. The list shows what it does, so only the undo tells of it. */
+export function rememberMarks(mark: MailMark, label: string, before: readonly MailSummary[]): void {
+  if (before.length === 0) return
+  addQuietUndoStep(
+    async () => {
+      const now = await readAgain(before)
+      await RESTORE[mark](before.flatMap(mail => (now.has(mail.pid) ? [[mail, now.get(mail.pid)!]] : [])))
+    },
+    label.replace('…', ''),
+  )
+}
+
+type Change = [before: MailSummary, now: Mail]
+
+const colorOf = (mail: MailSummary) =>
+  mail.isFlagged ? ((mail.flag_color as FlagColor | null) ?? 'red') : null
+
+const RESTORE: Record<MailMark, (changes: Change[]) => Promise<unknown>> = {
+  async seen(changes) {
+    for (const isSeen of [true, false])
+      await setSeen(
+        changes.filter(([before]) => before.isSeen === isSeen).map(([, now]) => now),
+        isSeen,
+      )
+  },
+  async flag(changes) {
+    const changed = changes.filter(([before, now]) => colorOf(before) !== colorOf(now))
+    for (const [color, group] of Map.groupBy(changed, ([before]) => colorOf(before)))
+      await setFlag(
+        group.map(([, now]) => now),
+        color,
+      )
+  },
+  async pin(changes) {
+    for (const [isPinned, group] of Map.groupBy(changes, ([before]) => before.isPinned))
+      await window.emailAPI.bulkSetPin(
+        group.map(([, now]) => now.pid),
+        isPinned,
+      )
+  },
+  async tags(changes) {
+    const ids = new Set(changes.flat().flatMap(mail => mail.tags.map(({ id }) => id)))
+    for (const id of ids) {
+      const hasTag = (mail: MailSummary) => mail.tags.some(tag => tag.id === id)
+      const pidsThat = (had: boolean) =>
+        changes
+          .filter(([before, now]) => hasTag(before) === had && hasTag(now) !== had)
+          .map(([, now]) => now.pid)
+      const [add, remove] = [pidsThat(true), pidsThat(false)]
+      if (add.length + remove.length === 0) continue
+      // The tag went to the mails of the conversation in other folders too, unless only some of these lacked it.
+      const isWhole =
+        tagsWholeConversations() && [add, remove].some(({ length }) => length === changes.length)
+      const conversations = isWhole ? { addThreadsOf: add, removeThreadsOf: remove } : null
+      await window.mailtagAPI.applyTagsToMails(id, add, remove, conversations)
+    }
+  },
+}
