@@ -73,7 +73,7 @@ test('a reply opens with its quote folded, and its conversation counts as read o
   await eventually(async () => (await unread()).trim() === '', 'read on the server')
 })
 
-test('a reply joins the conversation in its own window too, and is read only once a window shows it in front', async () => {
+test('a reply joins the conversation in its own window too, and is read only once it is in sight there, in front', async () => {
   await open('Pictures', 'With a picture')
   const inbox = await main.evaluate<{ pid: number; subject: string }[]>(
     `emailAPI.getMailsForVirtualMailboxPaged('inbox')`,
@@ -92,7 +92,14 @@ test('a reply joins the conversation in its own window too, and is read only onc
   await thread.until('focusChecks > 1')
   const unread = async () => (await imap.doveadm('search', '-u', ALICE, 'unseen', 'subject', 'again')).trim()
   assert.notEqual(await unread(), '')
-  await thread.evaluate('document.hasFocus = () => true')
+  // The reply lies below what the window shows.
+  const setHeight = (height: string) => `document.querySelector('.scroller').style.height = '${height}'`
+  await thread.evaluate(
+    `${setHeight('90px')}; window.focusChecks = 0; document.hasFocus = () => ++focusChecks > 0`,
+  )
+  await thread.until('focusChecks > 2')
+  assert.notEqual(await unread(), '')
+  await thread.evaluate(setHeight(''))
   await eventually(async () => (await unread()) === '', 'read on the server')
   await thread.click('button', 'More')
   await thread.sees('menuitem', 'Mark as unread')

@@ -6,25 +6,32 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { entrance } from '#pages/entrance.ts'
 import { readingSettings } from './settings.ts'
 
-const FOCUS_CHECK_MS = 1000
+const SIGHT_CHECK_MS = 1000
 
 export const isUnread = (mail: Mail) => !hasMailFlag(mail.flags, 'seen')
 
 /**
  * Marks the mails as read when the settings say so; the returned function tells of a click into them.
  * Each is looked at once, so a mail that the user marks as unread while it is open stays so.
+ * One that joins the opened ones later waits until it is in sight.
  */
-export function useMarkAsRead(shown: () => Mail[]): () => void {
+export function useMarkAsRead(shown: () => Mail[], isInSight: (mail: Mail) => boolean): () => void {
   const mode = useSetting(readingSettings.markAsReadMode)
   const delaySeconds = useSetting(readingSettings.markAsReadDelaySeconds)
+  const marksByItself = () => mode.value === 'delay' || mode.value === 'both'
   const known = new Set<number>()
   const waiting = new Set<number>()
+  const joined = new Set<number>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function mark(): void {
     clearTimeout(timer)
-    const mails = shown().filter(mail => waiting.has(mail.pid) && isUnread(mail))
+    const unread = shown().filter(mail => waiting.has(mail.pid) && isUnread(mail))
+    const isLeft = (mail: Mail) => joined.has(mail.pid) && !isInSight(mail)
+    const { later = [], now: mails = [] } = Object.groupBy(unread, mail => (isLeft(mail) ? 'later' : 'now'))
     waiting.clear()
+    for (const { pid } of later) waiting.add(pid)
+    if (later.length > 0 && marksByItself()) timer = setTimeout(markWhenInFront, SIGHT_CHECK_MS)
     if (mails.length === 0) return
     window.emailAPI
       .setMailsAsSeenOrUnseen(
@@ -40,7 +47,7 @@ export function useMarkAsRead(shown: () => Mail[]): () => void {
   /** Asks again and again: the window gets no event when the focus returns into a mail's frame. */
   function markWhenInFront(): void {
     if (document.hasFocus()) mark()
-    else timer = setTimeout(markWhenInFront, FOCUS_CHECK_MS)
+    else timer = setTimeout(markWhenInFront, SIGHT_CHECK_MS)
   }
 
   // Nobody reads what arrives behind the lock screen, or joins the conversation while the user is elsewhere.
@@ -52,8 +59,9 @@ export function useMarkAsRead(shown: () => Mail[]): () => void {
       for (const mail of added) {
         known.add(mail.pid)
         if (isUnread(mail)) waiting.add(mail.pid)
+        if (!isOpening) joined.add(mail.pid)
       }
-      if (!added.some(isUnread) || (mode.value !== 'delay' && mode.value !== 'both')) return
+      if (!added.some(isUnread) || !marksByItself()) return
       clearTimeout(timer)
       timer = setTimeout(isOpening ? mark : markWhenInFront, delaySeconds.value * 1000)
     },
