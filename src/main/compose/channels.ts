@@ -267,8 +267,6 @@ export interface ComposeRequests {
   'toggle-favorite-template': (id: number) => Template | null
   'templates:delete-all': () => { deleted: number }
 
-  /** JSON text: every contact with its addresses, for the suggestions of the address fields. */
-  'contacts:recipient-directory': () => string
   'recipient-intel:check': (request: { emails: string[]; skipDns?: boolean }) => {
     insights: RecipientInsight[]
   }

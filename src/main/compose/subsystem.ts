@@ -10,7 +10,6 @@ import { draftRequests } from './drafts/draftRequests.ts'
 import { ensureDomainIntelTable } from './insights/domainDns.ts'
 import { recipientInsights } from './insights/RecipientIntelligenceService.ts'
 import { libraryRequests } from './libraryRequests.ts'
-import { getRecipientDirectory } from './recipientDirectory.ts'
 import { forgetAllDraftDebt } from './upload/DraftUploadDebt.ts'
 import { forgetUploadStates } from './upload/uploadState.ts'
 import { recoverCrashedComposeWindow } from './windows/ComposeCrashRecovery.ts'
@@ -30,7 +29,6 @@ export const composeSubsystem: Subsystem<ComposeRequests> = {
         sealed === true || windowDraftProtection(event.page.window) !== null,
       ),
     'cleanup-compose-temp-files': (_event, filePaths) => cleanupComposeTempFiles(filePaths),
-    'contacts:recipient-directory': getRecipientDirectory,
     'recipient-intel:check': async (_event, { emails, skipDns }) => ({
       insights: await recipientInsights(Array.isArray(emails) ? emails : [], skipDns === true),
     }),

@@ -106,6 +106,8 @@ export interface ContactRequests extends ImportRequests {
   /** By the address in lower case. */
   'contacts:get-by-emails': (emails: string[]) => Record<string, Contact | null>
   'search-contacts': (term: string, limit?: number, options?: ContactSearchOptions) => Contact[]
+  /** JSON text: every contact with its addresses, for the suggestions of the address fields. */
+  'contacts:recipient-directory': () => string
   'contacts:list-paged': (request?: ContactPageRequest) => Contact[]
   'contacts:count': (query?: ContactListQuery) => number
   'contacts:count-active': (request: { since?: number }) => number

@@ -89,7 +89,8 @@ async function readNewMails(mode: string): Promise<void> {
     await pause(PAUSE_MS)
   }
   console.log(`Contact synchronization completed. Processed ${processed} of ${total} mails.`)
-  broadcast('contact:list-refresh')
+  // Whoever hears of it may ask for the contacts, and so begin the next run.
+  if (processed > 0) broadcast('contact:list-refresh')
 }
 
 function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Sighting> {

@@ -395,6 +395,18 @@ test('a snippet and an alias are made in the settings, and leaving asks for what
   assert.equal((await send(window)).headers.from, 'Alice <sales@example.test>')
 })
 
+test('somebody who wrote a moment ago is suggested', async () => {
+  await world.imap.deliver(ALICE, 'From: Nina Berg <nina@example.org>\r\nSubject: Cinema\r\n\r\nTonight?')
+  const hasCome = async () => (await mailsIn('inbox')).some(({ subject }) => subject === 'Cinema')
+  await eventually(hasCome, 'the mail is here')
+  const window = await open({ type: 'new' })
+  await window.type('nina')
+  await window.until(`document.querySelector('[role=option]')?.innerText.includes('nina@example.org')`)
+  await window.fill('To', '', 'combobox')
+  await window.close()
+  await closed()
+})
+
 test('a quit saves the last words', async () => {
   const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Leaving' })
   await window.type('Good night')

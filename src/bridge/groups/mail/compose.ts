@@ -18,7 +18,6 @@ export function composeBridge(calls: Calls) {
       senderForRecipient: request('compose:sender-for-recipient'),
     },
     windowAPI: windowMethods(calls),
-    contactAPI: { getRecipientDirectory: request('contacts:recipient-directory') },
     signatureAPI: {
       list: request('list-signatures'),
       upsert: request('create-or-update-signature'),

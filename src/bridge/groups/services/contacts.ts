@@ -33,6 +33,7 @@ function contactMethods({ request }: Calls) {
   const setPrimaryEmail = request('contacts:set-primary-email')
   const setPreference = request('contact:set-preference')
   return {
+    getRecipientDirectory: request('contacts:recipient-directory'),
     listPaged: request('contacts:list-paged'),
     count: request('contacts:count'),
     countActiveSince: (since?: number) => countActive({ since }),
