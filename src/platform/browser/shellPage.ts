@@ -29,6 +29,7 @@ const HEARD_KEYS: Partial<Record<keyof typeof EDIT_COMMANDS, object>> = {
   undo: { key: 'z', code: 'KeyZ', modifiers: COMMAND_MODIFIER },
   redo: { key: 'Z', code: 'KeyZ', modifiers: COMMAND_MODIFIER | SHIFT_MODIFIER },
   selectAll: { key: 'a', code: 'KeyA', modifiers: COMMAND_MODIFIER },
+  delete: { key: 'Delete', code: 'Delete' },
 }
 
 /** Address of documents that the main process wrote. It belongs to no other page, so it shares no storage. */

@@ -103,6 +103,8 @@ function isBrowserCommand(event: KeyboardEvent): boolean {
   // On a Mac, Option types characters and moves by words, and Control with a letter moves and deletes in a text.
   if (isMac && !event.metaKey) return !/^[a-z]$/.test(key) && event.ctrlKey && key.length === 1
   if (!event.ctrlKey && !event.metaKey) return /^(.|arrowleft|arrowright|home)$/.test(key)
+  // Outside a text it would change the one that was edited last, also behind a dialog.
+  if ('yz'.includes(key) && !isText(event.composedPath()[0])) return true
   if (event.shiftKey) return (key.length === 1 && !'vz'.includes(key)) || /^(tab|page|delete)/.test(key)
   if ('acvxyz'.includes(key)) return false
   if ('biu'.includes(key)) return !isContentEditable(event.composedPath()[0])
@@ -159,7 +161,7 @@ function watchMenuButton(): void {
 
 function describePlace(event: MouseEvent): ClickedPlace {
   const target = event.composedPath()[0]
-  const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+  const isField = isTextField(target)
   const isEditable = isField ? !target.readOnly && !target.disabled : isContentEditable(target)
   return {
     selectionText: isField
@@ -169,6 +171,11 @@ function describePlace(event: MouseEvent): ClickedPlace {
     word: noteClickedWord(event),
   }
 }
+
+const isTextField = (target: EventTarget | null | undefined) =>
+  target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+
+const isText = (target: EventTarget | undefined) => isTextField(target) || isContentEditable(target)
 
 function isContentEditable(target: EventTarget | undefined): boolean {
   return target instanceof HTMLElement && target.isContentEditable
