@@ -1,10 +1,12 @@
 import type { BootLayout } from './bootCache.ts'
 
 const WITH_SIDEBAR = 1280
-const WITH_LIST = 1024
+const WITH_LIST = 800
 const SIDEBAR_SHARE = 15
 const MAIN_SHARE = 85
 const LIST_HEIGHT = 300
+/** Of columns whose width the user has chosen; others have room for their names by the style sheet. */
+const LEAST_CHOSEN = { sidebar: '160px', list: '240px' }
 
 /** Draws the outline of the inbox with the columns that the user left. */
 export function showSkeleton(layout: BootLayout = {}): void {
@@ -17,6 +19,8 @@ export function showSkeleton(layout: BootLayout = {}): void {
   if (!skeleton || !sidebar || !main || !list || !detail) return
 
   const { splitter } = layout
+  if (isShare(splitter?.sidebar)) sidebar.style.minWidth = LEAST_CHOSEN.sidebar
+  if (isShare(splitter?.threadList)) list.style.minWidth = LEAST_CHOSEN.list
   const position = layout.detailPosition
   if (position === 'bottom' || position === 'hidden') {
     skeleton.classList.add(`qx-boot--${position}`)

@@ -14,8 +14,8 @@ const MIN = { sidebar: 160, list: 240, pane: 450, listHeight: 120, paneHeight: 1
 const SHARES = { sidebar: 15, list: 21, pane: 64 }
 const SHARES_WITHOUT_SIDEBAR = { list: 25.4, pane: 74.6 }
 const MAIN_SHARE = 85
-/** Until the user chooses a width, the app's own names fit in every language. */
-const SIDEBAR_FOR_NAMES = 216
+/** Until the user chooses a width, the app's own names fit in nearly every language. */
+const FOR_NAMES = { sidebar: 248, list: 280 }
 const LIST_HEIGHT = 300
 /** The reading pane's content: its greatest width, and the least room at its sides. */
 const READING = { width: 896, padding: 32 }
@@ -53,17 +53,22 @@ export function useColumns() {
     return { sidebar: own.sidebar ?? SHARES.sidebar, ...pair, sheet }
   })
 
+  const least = computed(() => ({
+    sidebar: own.sidebar === null ? FOR_NAMES.sidebar : MIN.sidebar,
+    list: own.list === null ? FOR_NAMES.list : MIN.list,
+  }))
+
   /** Each divider's place in the window, and between which places it can stand. */
   const dividers = computed(() => {
     const { sidebar, list, pane, sheet } = shares.value
     const { width, height } = size
-    const least = own.sidebar === null ? SIDEBAR_FOR_NAMES : MIN.sidebar
-    const sidebarEnd = isShown('sidebar') ? Math.max((width * sidebar) / (sidebar + sheet), least) : 0
+    const sidebarShare = (width * sidebar) / (sidebar + sheet)
+    const sidebarEnd = isShown('sidebar') ? Math.max(sidebarShare, least.value.sidebar) : 0
     const highest = height - HEADER_HEIGHT - BAND - MIN.paneHeight
     return {
       sidebar: { at: sidebarEnd, min: MIN.sidebar, max: width / 3 },
       list: {
-        at: sidebarEnd + Math.max(((width - sidebarEnd) * list) / (list + pane), MIN.list),
+        at: sidebarEnd + Math.max(((width - sidebarEnd) * list) / (list + pane), least.value.list),
         min: sidebarEnd + MIN.list,
         max: width - MIN.pane,
       },
@@ -107,7 +112,18 @@ export function useColumns() {
     saveSettingsValue(COLLAPSED[column], isCollapsed)
   }
 
-  return { position, shares, dividers, toolbarAt, hasRoomFor, isShown, moveDivider, keepDividers, collapse }
+  return {
+    position,
+    shares,
+    least,
+    dividers,
+    toolbarAt,
+    hasRoomFor,
+    isShown,
+    moveDivider,
+    keepDividers,
+    collapse,
+  }
 }
 
 /** In the pixels of the style sheet, which the page's zoom makes larger or smaller. */
