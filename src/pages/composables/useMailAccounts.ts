@@ -2,11 +2,22 @@ import { computed, ref, shallowReadonly, shallowRef } from 'vue'
 import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
 import type { CounterUpdate } from '#main/actions/channels.ts'
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
+import { t } from '#pages/i18n.ts'
 
 /** Why nothing can be fetched for an account until the user does something about it. */
 export type AccountProblem = SignInPauseCause | 'credentials-missing'
 
-const accounts = shallowRef<AccountRecord[]>([])
+/** As the main process names the account that keeps its mail on this computer. */
+const LOCAL_FOLDERS = 'Local Folders'
+
+const records = shallowRef<AccountRecord[]>([])
+const accounts = computed(() =>
+  records.value.map(account =>
+    account.account_type === 'local' && account.internal_name === LOCAL_FOLDERS
+      ? { ...account, internal_name: t('newMailboxModal.local') }
+      : account,
+  ),
+)
 const isLoaded = ref(false)
 const problems = shallowRef<ReadonlyMap<number, AccountProblem>>(new Map())
 const foldersById = computed(
@@ -28,7 +39,7 @@ export function useMailAccounts() {
 async function loadAccounts(): Promise<void> {
   try {
     // Taken as soon as it is there, or it would overwrite counters that were pushed meanwhile.
-    const takeAccounts = async () => (accounts.value = await window.emailAPI.loadMailAccountsFromDB())
+    const takeAccounts = async () => (records.value = await window.emailAPI.loadMailAccountsFromDB())
     await Promise.all([takeAccounts(), loadProblems()])
     isLoaded.value = true
   } catch (error) {
@@ -48,7 +59,7 @@ function adoptCounters(updates: readonly CounterUpdate[]): void {
     const { messages, unseen } = byId.get(folder.id)!
     return { ...folder, amountMessages: messages, amountUnseen: unseen }
   }
-  accounts.value = accounts.value.map(account => {
+  records.value = records.value.map(account => {
     if (!account.mailboxes.some(isStale)) return account
     return {
       ...account,

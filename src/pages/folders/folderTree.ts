@@ -51,8 +51,9 @@ export function folderLabel(folder: FolderRecord): string {
 
 /** With the folders above it, for lists that do not show the tree. */
 export function folderPathLabel(folder: FolderRecord): string {
-  if (isInbox(folder)) return folderLabel(folder)
-  return folder.delimiter ? folder.path.split(folder.delimiter).join(' / ') : folder.path
+  const { path, delimiter } = folder
+  const above = delimiter ? path.split(delimiter).slice(0, -1) : []
+  return [...above, folderLabel(folder)].join(' / ')
 }
 
 export function folderIcon(folder: FolderRecord): IconNode {
