@@ -378,5 +378,5 @@ test('a list of snoozed mail tells when each comes back', async t => {
     )
   await shows('May 14, 2025; May 14, 2025')
   await page.click('treeitem', 'All Snoozed')
-  await shows('May 14, 2025; Jan 6, 2031, 9:00 AM')
+  await shows('May 14, 2025; Jan 6, 2031')
 })

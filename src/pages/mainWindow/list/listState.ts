@@ -47,12 +47,19 @@ export const groupingOptions = computed(
   }),
 )
 
+const staysAway = computed(() => {
+  const [leaving, deleted] = [leavingPids.value, deletedPids.value]
+  return (row: ListRow) => leaving.has(row.pid) || (deleted.has(row.pid) && roleOf(row) === 'trash')
+})
+
+/** Of the loaded rows, those that the user has just taken out of the list. */
+export const takenOutCount = computed(() =>
+  deletedPids.value.size + leavingPids.value.size > 0 ? loadedRows.value.filter(staysAway.value).length : 0,
+)
+
 const isShown = computed(() => {
-  const leaving = leavingPids.value
-  const hides = hidesReactions.value
-  const deleted = deletedPids.value
-  return (row: ListRow) =>
-    !(hides && row.is_reaction) && !leaving.has(row.pid) && !(deleted.has(row.pid) && roleOf(row) === 'trash')
+  const [hides, isAway] = [hidesReactions.value, staysAway.value]
+  return (row: ListRow) => !(hides && row.is_reaction) && !isAway(row)
 })
 
 /** A further page costs only its own rows, however long the list is. */

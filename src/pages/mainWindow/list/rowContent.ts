@@ -58,7 +58,7 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
     ...correspondentOf(mail),
     subject: subjectOf(mail),
     preview: cleanDisplayText(mail.body_snippet || mail.mail_preview),
-    time: dueAt === undefined ? listTime(mail.date, now) : shortTime(dueAt),
+    time: dueAt === undefined ? listTime(mail.date, now) : dueTime(new Date(dueAt), now),
     count: (isConversation && mail.thread.number_of_mails) || displayed.length,
     isUnread: displayed.some(one => !one.isSeen),
     tags: showsTags.value ? [...tags.values()] : [],
@@ -128,6 +128,14 @@ function marksOf(mails: readonly ListRow[], isConversation: boolean): RowMark[] 
     showsBounce && mark(MailWarning, 'bounce'),
     mail.has_read_receipt && mark(CheckCheck, 'receipt'),
   ].filter(one => !!one)
+}
+
+/** The hour of another day would leave no room for the name. */
+function dueTime(date: Date, now: Date): string {
+  if (date.toDateString() === now.toDateString()) return shortTime(date)
+  const isThisYear = date.getFullYear() === now.getFullYear()
+  const more = isThisYear ? ({ weekday: 'short' } as const) : ({ year: 'numeric' } as const)
+  return formatLocaleDateTime(date, formatLocale(), { ...more, day: 'numeric', month: 'short' })
 }
 
 /** The nearer the day, the finer. */
