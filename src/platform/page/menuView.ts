@@ -41,7 +41,12 @@ let closeCurrent: (() => void) | null = null
 export const closeMenu = (): void => closeCurrent?.()
 
 /** Shows a menu with its upper left corner at a point, and returns what was chosen. */
-export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Promise<number | null> {
+export function showMenu(
+  entries: MenuEntry[],
+  at: { x: number; y: number },
+  /** The first entry is marked from the beginning. */
+  marksFirst: boolean,
+): Promise<number | null> {
   closeMenu()
   const { root, remove } = createLayer(CSS)
   const before = document.activeElement as HTMLElement | null
@@ -205,7 +210,8 @@ export function showMenu(entries: MenuEntry[], at: { x: number; y: number }): Pr
   root.addEventListener('contextmenu', event => event.preventDefault())
   window.addEventListener('pointerdown', onOutside, true)
   window.addEventListener('resize', cancel)
-  openLevel(entries, 0, () => at).focus()
+  const menu = openLevel(entries, 0, () => at)
+  ;((marksFirst && rowsOf(menu)[0]) || menu).focus()
   window.addEventListener('blur', onWindowBlur)
   return answer.promise
 }

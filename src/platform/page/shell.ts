@@ -117,6 +117,8 @@ function stopsLoading({ key }: KeyboardEvent): boolean {
   return key === 'Escape' && (isFirstDocument || document.readyState !== 'complete')
 }
 
+let isMenuByKey = false
+
 function watchPointer(): void {
   // The browser would go back and forward with the mouse's side buttons, and zoom with Ctrl and the wheel.
   window.addEventListener('mouseup', event => event.button > 2 && event.preventDefault(), true)
@@ -127,7 +129,11 @@ function watchPointer(): void {
 
   window.addEventListener(
     'contextmenu',
-    ({ screenX, screenY }) => report({ kind: 'pointer', screenX, screenY }),
+    ({ button, ctrlKey, screenX, screenY }) => {
+      // On a Mac, Control makes a click with the first button a right-click.
+      isMenuByKey = button !== 2 && !ctrlKey
+      report({ kind: 'pointer', screenX, screenY })
+    },
     true,
   )
   afterPage('contextmenu', event => {
@@ -276,7 +282,7 @@ const shell: ShellFunctions = {
     pagesAhead.set(url, rules)
     document.head.append(rules)
   },
-  showMenu: (entries, place) => showMenu(entries, pointOf(place)),
+  showMenu: (entries, place) => showMenu(entries, pointOf(place), isMenuByKey && place !== 'application'),
   closeMenu,
   showMessageBox,
   block(blocked) {
