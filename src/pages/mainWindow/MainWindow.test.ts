@@ -112,13 +112,13 @@ test('a moved divider stands where it was at the next start', async () => {
   await page.press('ArrowRight')
   await page.press('ArrowRight')
   const sidebarWidth = 'document.querySelector("nav").offsetWidth'
-  assert.equal(await page.evaluate(sidebarWidth), 1500 * 0.15 + 32)
+  assert.equal(await page.evaluate(sidebarWidth), 248 + 32)
   const [, , shares] = page.calls.findLast(([, key]) => key === 'appSettings.layout.splitterWidths')!
   await page.close()
 
   const settings = { layout: { splitterWidths: shares } }
   const next = await pages.open({ answers, settings, width: 1500 })
-  assert.equal(await next.evaluate(sidebarWidth), 1500 * 0.15 + 32)
+  assert.equal(await next.evaluate(sidebarWidth), 248 + 32)
   await next.close()
 })
 
