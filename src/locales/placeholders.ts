@@ -170,7 +170,6 @@ export interface Placeholders {
   'mainProcess.toast.pinNoMessageId': 'count'
   'mainProcess.toast.contactBlockFailed': 'email'
   'mainProcess.toast.contactUnblockFailed': 'email'
-  'mainProcess.toast.contactsBlocked': 'emails'
   'mainProcess.toast.contactsUnblocked': 'emails'
   'mainProcess.toast.genericError': 'error'
   'mainProcess.toast.exportMboxStarted': 'mailbox'

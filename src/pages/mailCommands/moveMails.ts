@@ -131,6 +131,7 @@ export async function deleteForGood(target: CommandTarget): Promise<void> {
 
 export async function copyToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
   const mails = (await allMailsOf(target)).filter(mail => !staysBehind(mail, target))
+  forgetUndoSteps()
   if (isLocal(folder.mail_account_id)) return copyToLocalFolder(mails, folder)
   const selection = mails.map(selectionItemOf)
   const copy = { selection, targetAccountId: folder.mail_account_id, targetMailboxPath: folder.path }

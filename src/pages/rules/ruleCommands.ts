@@ -7,6 +7,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { allMailsOf, type CommandTarget } from '#pages/mailCommands/target.ts'
+import { forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
 import type { RuleDraft, RuleSource } from './ruleDrafts.ts'
 
 const RuleEditor = defineAsyncComponent(() => import('./RuleEditor.vue'))
@@ -51,6 +52,7 @@ export async function askAndRunRule(target: CommandTarget): Promise<void> {
 
 async function runOnMails(rule: AutomationRule, mailPids: number[]): Promise<void> {
   const toast = useToast()
+  forgetUndoSteps()
   const { applied, undecided, skipped, skippedAccounts, reason } = await window.automationRulesAPI.runOnMails(
     rule.id,
     mailPids,

@@ -62,9 +62,11 @@ async function setSendersBlocked(senders: Sender[], blocked: boolean, page: Page
       done.push(email)
     else sendToast(page, 'error', 'mainProcess.toast.contactsTitle', failure, { email })
   }
-  const success = blocked ? 'mainProcess.toast.contactsBlocked' : 'mainProcess.toast.contactsUnblocked'
-  if (done.length > 0)
-    sendToast(page, 'success', 'mainProcess.toast.contactsTitle', success, { emails: done.join(', ') })
+  // Of a block the main window tells by itself, and offers to take it back.
+  if (!blocked && done.length > 0)
+    sendToast(page, 'success', 'mainProcess.toast.contactsTitle', 'mainProcess.toast.contactsUnblocked', {
+      emails: done.join(', '),
+    })
   broadcast('contact:list-refresh', { emails: senders.map(({ email }) => email) })
 }
 

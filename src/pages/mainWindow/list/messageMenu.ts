@@ -1,8 +1,10 @@
 import { ref } from 'vue'
 import type { ContactEvents } from '#main/contacts/channels.ts'
 import type { SelectionItem } from '#main/desktop/channels.ts'
+import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { attempt, commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
@@ -10,6 +12,7 @@ import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { staysBehind } from '#pages/mailCommands/moveMails.ts'
 import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
 import { rememberMarks } from '#pages/mailCommands/undoMarks.ts'
+import { addUndoStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
 import { snooze } from '#pages/triage/triageActions.ts'
 import type { MailGroup } from './grouping.ts'
@@ -126,5 +129,14 @@ function tellOfBlock(change: Parameters<ContactEvents['contact-blocked-status-ch
   const { emails } = change
   const named = emails.slice(0, MAX_NAMED)
   if (emails.length > MAX_NAMED) named.push(t('reading.more', { count: emails.length - MAX_NAMED }))
-  useToast().success(named.join(', '), t('contactManagement.blocked'))
+  const blocked = t('contactManagement.blocked')
+  if (useSetting(triageSettings.moveBlockedWhen).value === 'new_only')
+    return void addUndoStep(
+      blocked,
+      () => Promise.all(emails.map(email => window.contactAPI.unblockContact(email))),
+      named.join(', '),
+    )
+  // Their mails are on the way to another folder.
+  forgetUndoSteps()
+  useToast().success(named.join(', '), blocked)
 }
