@@ -127,6 +127,8 @@ export interface DraftSavePayload {
   /** HTML, with its pictures as data: addresses. */
   mail_body?: string
   in_reply_to?: string | null
+  /** The Message-ID of the mail that it forwards. */
+  forwarded_of?: string | null
   /** Absent keeps what is stored. */
   requests_receipt?: boolean
   attachments?: DraftAttachment[]

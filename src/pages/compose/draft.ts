@@ -40,6 +40,7 @@ function draftPayload(): DraftSavePayload | null {
     subject,
     mail_body: mailBody(),
     in_reply_to: origin.value.inReplyTo ?? null,
+    forwarded_of: origin.value.forwardedOf ?? null,
     requests_receipt: requestsReceipt,
     attachments: files.map(({ resized, ...file }) => ({ ...file, retainPath: resized?.original.filePath })),
     draft_protection: protection.value.encrypt ? protection.value.method : null,

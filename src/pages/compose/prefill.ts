@@ -163,7 +163,7 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
       crypto: draftCryptoChoice ?? untouchedCrypto(),
     },
     html: unwrappedText(html),
-    origin: { inReplyTo: source.in_reply_to },
+    origin: { inReplyTo: source.in_reply_to, forwardedOf: source.forwarded_of },
     draftPid: mailPid,
     files: files.map(({ filepath, filename, size }) => ({ filePath: filepath, filename, size })),
   }

@@ -15,7 +15,7 @@ const HIDDEN = 'hidden@example.org'
 for (const address of [ALICE, BOB, HIDDEN]) gpg.createKey(address)
 const keydata = gpg.run(['--export', BOB]).bytes.toString('base64').replace(/.{70}/g, '$&\r\n ')
 
-const { app, main, smtp, openMail, close } = await startAppWithMail({
+const { app, main, imap, smtp, openMail, close } = await startAppWithMail({
   mails: [
     mailFrom(
       BOB,
@@ -231,6 +231,8 @@ test('a forward of an encrypted mail that lay in Drafts, also without a key to p
   const { files, isEncrypted } = await send(await forward())
   assert.deepEqual([files, isEncrypted], [['data.bin'], true])
   await eventually(async () => !(await findMail('Fwd: Secret', 'drafts')), 'the draft goes')
+  const flags = () => imap.doveadm('fetch', '-u', ALICE, 'flags', 'mailbox', 'INBOX', 'subject', 'Secret')
+  await eventually(async () => (await flags()).includes('$Forwarded'), 'the forwarded mail is marked')
 
   const before = smtp.received.length
   const window = await forward(() =>

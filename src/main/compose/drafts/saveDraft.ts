@@ -229,6 +229,7 @@ function contentColumns(payload: DraftSavePayload, sender: AddressEntry | undefi
     mail_preview: previewFromHtml(body),
     ...(sender && { mail_from: JSON.stringify([sender]), mail_sender: JSON.stringify([sender]) }),
     ...(payload.in_reply_to && { in_reply_to: getSanitizedMessageId(payload.in_reply_to) }),
+    ...(payload.forwarded_of && { forwarded_of: getSanitizedMessageId(payload.forwarded_of) }),
     ...(sender &&
       payload.requests_receipt !== undefined && {
         mdn_requested: payload.requests_receipt ? sender.address : null,

@@ -50,7 +50,7 @@ function parseSessionEndSnapshot(raw: unknown): ComposeSnapshot | null {
     isObject(value) && Boolean(value.filePath) && hasTexts(value, 'filePath', 'filename', 'retainPath')
   const isValid =
     positiveInt(payload.mail_account_id) &&
-    hasTexts(payload, 'subject', 'mail_body', 'in_reply_to') &&
+    hasTexts(payload, 'subject', 'mail_body', 'in_reply_to', 'forwarded_of') &&
     [payload.to, payload.cc, payload.bcc, payload.reply_to].every(list =>
       optional(list, listOf(isAddress)),
     ) &&

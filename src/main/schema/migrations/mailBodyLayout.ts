@@ -11,7 +11,13 @@ import { app } from '#platform/app.ts'
 
 const LONG_COLUMNS = ['body_search_text', 'mail_body']
 /** Small columns that lists seldom read; they may stay behind the long ones. */
-const LIGHT_COLUMNS = ['crypto_content_status', 'is_newsletter', 'mdn_requested', 'mdn_response_sent']
+const LIGHT_COLUMNS = [
+  'crypto_content_status',
+  'is_newsletter',
+  'mdn_requested',
+  'mdn_response_sent',
+  'forwarded_of',
+]
 
 const FAILURE_MARK = 'mail_body_layout_failed'
 const SPARE_BYTES = 256 * 1024 * 1024
