@@ -13,6 +13,8 @@ const NO_MEMORY: Members = {
   history: { saving_disabled: true },
   // Holds the zoom levels.
   partition: undefined,
+  // It would lay its offer over a window with mail in another language than its own.
+  translate: { enabled: false },
 }
 
 /** Only while no browser uses the profile, for it writes the file itself. */

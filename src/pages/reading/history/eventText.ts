@@ -9,9 +9,11 @@ import {
   NotebookPen,
   Tag,
 } from 'lucide'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { parseRowJsonObject, type Row } from '#main/foundation/rowShaping.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { folderPathLabel } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
 import { shortTime } from '#pages/times.ts'
 
@@ -69,10 +71,11 @@ function transferText(kind: 'moved' | 'copied', data: Row): string {
 }
 
 function folderLabel({ to, to_account, from_account }: Row): string {
-  const folder = to === 'INBOX' ? t('reading.history.inbox') : String(to)
   const account = useMailAccounts().accounts.value.find(({ id }) => id === to_account)
+  const known = account?.mailboxes.find(({ path }) => path === to)
+  const folder = to === 'INBOX' ? t('reading.history.inbox') : known ? folderPathLabel(known) : String(to)
   return account && to_account !== from_account
-    ? `${folder} (${account.email_address || account.name})`
+    ? `${folder} (${account.email_address || accountDisplayName(account)})`
     : folder
 }
 
