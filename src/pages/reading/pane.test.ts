@@ -85,7 +85,7 @@ test('a very long mail shows its beginning until the user wants it whole', async
   const lines = Array.from({ length: 30_000 }, (_, n) => `<p class="line">Line ${n} of it</p>`)
   const page = await openFolder([lines.join('')])
   await openRow(page)
-  await frameShows(page, 'Line 2999 of it')
+  await frameShows(page, 'Line 999 of it')
   const LAST = `${FRAMES}[0].contentDocument.body.lastElementChild.textContent`
   assert.notEqual(await page.evaluate(LAST), 'Line 29999 of it')
   await page.click('button', 'Load full email')

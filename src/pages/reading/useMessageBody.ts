@@ -1,4 +1,5 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import type { InlinePictures } from '#main/attachments/channels.ts'
 import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -56,9 +57,17 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
     immediate: true,
   })
 
-  const { data: inlinePictures } = useQuery(
-    async () => (/cid:/i.test(html.value ?? '') ? window.attachmentAPI.getInlineImagesForMail(pid) : {}),
-    { initial: {}, staleOn: ['network:status-changed'] },
+  const inlinePictures = shallowRef<Record<string, string>>({})
+  useQuery(
+    async () => {
+      for (let from: number | null = /cid:/i.test(html.value ?? '') ? 0 : null; from !== null; ) {
+        const portion: InlinePictures = await window.attachmentAPI.getInlineImagePortion(pid, from)
+        // Shown as they come: all at once would hold the window.
+        inlinePictures.value = { ...inlinePictures.value, ...portion.pictures }
+        from = portion.next
+      }
+    },
+    { staleOn: ['network:status-changed'] },
   )
 
   return {

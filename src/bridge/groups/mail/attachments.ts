@@ -18,6 +18,7 @@ export function attachmentsBridge({ request, subscription, allow }: Calls) {
       quickLookAttachment: request('open-attachment-with-quick-look'),
       copyAttachmentToClipboard: request('copy-attachment-to-clipboard'),
       exportMailAttachmentsToTemp: request('export-mail-attachments-to-temp'),
+      getInlineImagePortion: inlinePictures,
       /** Data URLs by Content-ID. */
       async getInlineImagesForMail(mailPid: number): Promise<Record<string, string>> {
         const all: Record<string, string> = {}

@@ -14,11 +14,14 @@ export function holdInlinePictures(root: ParentNode): void {
   }
 }
 
-/** Puts in the pictures that were held. `pictures` holds `data:` addresses by Content-ID. */
-export function placeInlinePictures(root: ParentNode, pictures: Record<string, string>): void {
+/** Puts in the pictures that were held. `pictures` holds `data:` addresses by Content-ID; more may come later. */
+export function placeInlinePictures(
+  root: ParentNode,
+  pictures: Record<string, string>,
+  hasRoomFor = pictureRoom(),
+): void {
   const byKey = new Map(Object.entries(pictures).map(([id, address]) => [cidKey(id), address]))
   if (byKey.size === 0) return
-  const hasRoomFor = pictureRoom()
   for (const picture of root.querySelectorAll(`img[${HELD}]:not([src])`)) {
     const key = picture.getAttribute(HELD)!
     const address = byKey.get(key)
