@@ -7,6 +7,7 @@ import {
   sealAttachmentCacheAtStart,
   sealOutgoingStoresAtStart,
 } from '#main/attachments/stores/storesAtStart.ts'
+import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
@@ -70,6 +71,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: openDatabase },
   { run: () => loadHeldBackTagChanges(db) },
+  { run: loadDeferredActions, ifItFails: '[automation] actions of rules could not be taken up again:' },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
   { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },
   {

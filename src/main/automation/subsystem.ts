@@ -9,7 +9,6 @@ import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import { installRegexTimeoutNotice } from '#main/search/conditions/regexTimeoutNotice.ts'
 import { type AutomationRule, RUN_RULE_ON_MAILS_MAX } from '#main/search/shared/ruleTypes.ts'
 import type { AutomationRequests, FolderRunRefusal, FolderRunRequest, RuleRefusal } from './channels.ts'
-import { loadDeferredActions } from './engine/deferredQueue.ts'
 import { runRuleOnMails } from './engine/runRuleOnMails.ts'
 import { previewRuleOnFolder } from './folderRun/folderPreview.ts'
 import { runRuleOnFolder } from './folderRun/runRuleOnFolder.ts'
@@ -29,7 +28,6 @@ export const automationSubsystem: Subsystem<AutomationRequests> = {
   join() {
     installRegexTimeoutNotice()
     onBodyArrivals(scheduleSettleArrivals)
-    loadDeferredActions()
   },
 
   requests: {

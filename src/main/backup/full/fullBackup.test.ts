@@ -101,6 +101,7 @@ before(async () => {
       VALUES (1, '', '', '', 1, 'pending', '[{ "path": "${PRIVATE}" }]');
     INSERT INTO pending_actions (mail_account_id, action_type, payload, created_at, status)
       VALUES (1, 'move', '{}', 1, 'pending');
+    INSERT INTO automation_deferred_actions (pid, mail_account_id, items_json) VALUES (1, 1, '[]');
     INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, 'imap.new.example');
     INSERT INTO attachments (mail_pid, filename, size, filepath, draft_local)
       VALUES (1, 'a', 1, '${PRIVATE}', 1), (1, 'b', 1, '${PROFILE}/draft_attachments/../../private', 1);
@@ -149,6 +150,7 @@ test('a backup from under another keyring is restored with the recovery key, and
     scriptsSwitchedOff: true,
   })
   assert.equal(getConfig('script_runner').enabled, false)
+  assert.equal(db.prepare('SELECT count(*) FROM automation_deferred_actions').pluck().get(), 0)
   const states = db.prepare('SELECT status FROM outbox UNION ALL SELECT status FROM pending_actions')
   assert.deepEqual(states.pluck().all(), ['failed', 'failed'])
   assert.equal(takeRestoreReport(), null)
