@@ -40,6 +40,10 @@ test('somebody new comes from the first start to a working account', async () =>
   await setup.fill('Server', 'localhost')
   await setup.fill('Port', String(stranger.tlsPort))
   await setup.press('Enter')
+  // The outgoing server seems to be another company's, until the user says otherwise.
+  await shown('Enter the password for this server')
+  await setup.click('checkbox', 'The outgoing server has its own user name and password')
+  await setup.press('Enter')
   await shown('certificate is not trusted')
   assert.equal(stranger.logins(), 0)
   assert.deepEqual(await setup.accessibilityFaults(), [])
