@@ -69,6 +69,7 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
     open.add(client)
     for (const socket of [client, server]) socket.setNoDelay().on('error', cut).on('close', cut)
     const cutAfter = new Set<string>()
+    const refusedSelects = new Map<string, string>()
 
     relay(
       client,
@@ -79,6 +80,11 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
         if (!action) return line
         const tag = line.split(' ', 1)[0]!
         if ('refuse' in action) {
+          // A server that refuses to open a folder has closed the one before.
+          if (/^\S+ SELECT /.test(line)) {
+            refusedSelects.set(tag, `${tag} ${action.refuse}`)
+            return `${tag} SELECT "no such folder"`
+          }
           client.write(`${tag} ${action.refuse}\r\n`)
           return null
         }
@@ -98,6 +104,8 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
           cut()
           return null
         }
+        const refusal = refusedSelects.get(line.split(' ', 1)[0]!)
+        if (refusal) return refusal
         const action = match(answerRules, line)
         const shown = line.replace(unreadable, '')
         return action && !('refuse' in action) ? disturb(action, shown, cut) : shown
