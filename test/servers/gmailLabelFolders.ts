@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 
 interface Message {
   uid?: number
+  raw?: string
   MODSEQ: number
   flags: string[]
   'X-GM-MSGID': string
@@ -42,6 +43,7 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
   const folders = () => Object.values(server.folderCache)
   const messages = () => folders().flatMap(folder => folder.messages)
   const isLabel = (folder: Folder) => folder.path !== 'INBOX' && !folder.path.startsWith('[Gmail]')
+  const labelOf = ({ path }: Folder) => (path === 'INBOX' ? '\\Inbox' : path)
   const labelFolder = (name: string) =>
     folders().find(folder => isLabel(folder) && folder.path.toLowerCase() === name.toLowerCase())
   const answer = (session: Session, command: Command, status: string, value: string) =>
@@ -58,7 +60,10 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
     }
     for (const folder of folders().filter(isLabel)) {
       const carriers = all.filter(message => message['X-GM-LABELS'].includes(folder.path))
-      folder.messages = carriers.map(message => ({ ...message, uid: folder.uidnext++ }))
+      folder.messages = carriers.map(message => {
+        const copy = folder.messages.find(each => each['X-GM-MSGID'] === message['X-GM-MSGID'])
+        return copy ?? { ...message, uid: folder.uidnext++ }
+      })
     }
   }
 
@@ -90,6 +95,35 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
             'X-GM-LABELS': [...labels],
             MODSEQ: ++folder.HIGHESTMODSEQ,
           })
+        }
+      }
+    })
+  }
+
+  // A message is in All Mail once, whatever labels come and go, and in Trash alone.
+  for (const name of ['UID MOVE', 'UID COPY']) {
+    wrap(name, (run, session, command) => {
+      const source = session.selectedMailbox
+      const target = server.folderCache[command.attributes[1]!.value]
+      const known = new Set(messages())
+      const before = [...source.messages]
+      run()
+      if (!target) return
+      const copies = target.messages.filter(message => !known.has(message))
+      for (const copy of copies) {
+        const original = before.find(message => message.raw === copy.raw)!
+        const id = original['X-GM-MSGID']
+        const labels = new Set(original['X-GM-LABELS'])
+        if (name === 'UID MOVE') labels.delete(labelOf(source))
+        if (target.path !== allMail) labels.add(labelOf(target))
+        copy['X-GM-MSGID'] = id
+        for (const folder of folders()) {
+          if (folder === target || target.path.endsWith('/Trash'))
+            folder.messages = folder.messages.filter(
+              message => message === copy || message['X-GM-MSGID'] !== id,
+            )
+          for (const twin of folder.messages.filter(message => message['X-GM-MSGID'] === id))
+            Object.assign(twin, { 'X-GM-LABELS': [...labels], MODSEQ: ++folder.HIGHESTMODSEQ })
         }
       }
     })

@@ -8,6 +8,11 @@ export function mailboxPathSql(id: string): string {
   return `substr(${id}, instr(${id}, '-') + 1)`
 }
 
+/** Whether the folder's missing row is no loss: Gmail's All Mail never gets one, and holds every archived mail. */
+export function needsNoFolderRowSql(path: string): string {
+  return `(${path} LIKE '[Gmail]/%' OR ${path} LIKE '[Google Mail]/%')`
+}
+
 export interface MailboxAddress {
   accountId: number
   path: string

@@ -7,6 +7,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
+import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import {
   gmailTagLabelsEnabled,
@@ -37,8 +38,8 @@ const SYNC_TRIGGER_INTERVAL_MS = 10 * 60_000
 const BLOCK_SIZE = 200
 
 const UNSEEN_ASSIGNMENTS = `
-  SELECT ${REF_COLUMNS_SQL}, mb.path AS mailbox_path, mb.special_use, tmd.identity, tmd.tag_id
-  FROM ${TAGGED_MAILS_SQL} JOIN mailboxes mb ON mb.id = m.mailbox_id
+  SELECT ${REF_COLUMNS_SQL}, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, mb.special_use, tmd.identity, tmd.tag_id
+  FROM ${TAGGED_MAILS_SQL} LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id
   WHERE tmd.mail_account_id = ? AND tmd.label_seen = 0 AND m.uid > 0
   ORDER BY m.date DESC, m.pid`
 

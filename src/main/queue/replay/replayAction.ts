@@ -5,7 +5,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { formatMailboxId, mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import {
   FLAG_SET_ACTION_TYPES,
@@ -126,8 +126,9 @@ function followMovedRows(action: QueuedAction): ReplayTarget[] {
   const placeOfRow = prepared<{ accountId: number; path: string; uid: number; uidValidity: number }>(
     db,
     `
-    SELECT m.mail_account_id AS accountId, path, uid, ifnull(m.uid_validity, 0) AS uidValidity
-    FROM mails AS m JOIN mailboxes ON mailboxes.id = m.mailbox_id WHERE pid = ?
+    SELECT mail_account_id AS accountId, ${mailboxPathSql('mailbox_id')} AS path, uid,
+      ifnull(uid_validity, 0) AS uidValidity
+    FROM mails WHERE pid = ?
   `,
   )
   return mails.flatMap(mail => {

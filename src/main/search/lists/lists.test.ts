@@ -10,6 +10,7 @@ import { writeSetting } from '#main/foundation/settings.ts'
 import { getMailsForPidsFull, missingMailPids } from '#main/localCopy/mails/mailsByPid.ts'
 import { openTestDatabase } from '#test/database.ts'
 import type { GroupMembersRequest } from '../channels.ts'
+import { searchMailsPaged } from '../query/mailSearch.ts'
 import { listSettings } from '../settings.ts'
 import { findMailsForCriteriaAsync } from '../smartFolders/smartFolderMails.ts'
 import { findGroupMemberRows, normalizeGroupMembersRequest } from './groupMembers.ts'
@@ -296,4 +297,5 @@ test('what lost its folder or account is cleaned up, and nothing else', async ()
     {},
   )
   assert.deepEqual([pidsOf(listed), listed[1]?.mailbox_id], [[1, 3], '1-[Gmail]/All Mail'])
+  assert.deepEqual(pidsOf(await searchMailsPaged({})), [1, 3])
 })

@@ -1,7 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
+import { mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
 import { announceThreadCounts, settleThreads } from '#main/localCopy/mails/ThreadSettle.ts'
@@ -17,10 +17,9 @@ const MAILS_PER_TRANSACTION = 500
 
 const HAS_NO_ACCOUNT = 'mail_account_id NOT IN (SELECT id FROM mail_accounts)'
 
-/** Gmail's All Mail never gets a folder row, but holds every archived mail, and a state that must outlive restarts. */
 const hasLostFolder = (mailboxId: string, path: string) => `
   NOT EXISTS (SELECT 1 FROM mailboxes WHERE mailboxes.id = ${mailboxId})
-  AND (${HAS_NO_ACCOUNT} OR NOT (${path} LIKE '[Gmail]/%' OR ${path} LIKE '[Google Mail]/%'))`
+  AND (${HAS_NO_ACCOUNT} OR NOT ${needsNoFolderRowSql(path)})`
 
 const IS_ORPHANED = hasLostFolder('mails.mailbox_id', mailboxPathSql('mails.mailbox_id'))
 

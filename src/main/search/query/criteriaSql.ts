@@ -6,6 +6,7 @@ import {
 } from '#main/database/textMatching.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
+import { mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
@@ -99,6 +100,8 @@ const FILTERS: Record<FilterField, Filter> = {
 
 const FILTER_FIELDS = Object.keys(FILTERS) as FilterField[]
 
+const HAS_FOLDER = `(+m.mailbox_id IN (SELECT id FROM mailboxes) OR ${needsNoFolderRowSql(mailboxPathSql('m.mailbox_id'))})`
+
 /** To be joined with AND. An invalid date or size is logged and sets no filter. */
 export function buildCriteriaWhereParts(criteria: SearchCriteria, bind: Bind): string[] {
   const filterOf = (field: FilterField, value: unknown) =>
@@ -110,7 +113,7 @@ export function buildCriteriaWhereParts(criteria: SearchCriteria, bind: Bind): s
   })
   const leftOut = criteria.skipExclusions ? [] : getExcludedMailboxIds()
   return [
-    '+m.mailbox_id IN (SELECT id FROM mailboxes)',
+    HAS_FOLDER,
     criteria.mailAccountId && `m.mail_account_id = ${bind(criteria.mailAccountId)}`,
     criteria.excludeReactions && '+m.pid NOT IN (SELECT pid FROM mails WHERE is_reaction = 1)',
     contactFilter(criteria, bind),

@@ -177,7 +177,10 @@ function scanPlan(typed: string, criteria: SearchCriteria): Plan {
 }
 
 function scanOf(parts: string[]): Pick<Plan, 'fromWhere' | 'order'> {
-  return { fromWhere: `FROM mails m WHERE ${parts.join(' AND ')}`, order: 'm.date DESC, m.pid DESC' }
+  return {
+    fromWhere: `FROM mails m WHERE ${parts.join(' AND ')}`,
+    order: 'm.date DESC, m.pid DESC',
+  }
 }
 
 /** SQLite sorts every match, so it sorts bare pids; the wide rows are built for the page alone. */
