@@ -8,6 +8,8 @@ const statementsOf = new WeakMap<Connection, Map<string, Statement>>()
  * indexes and triggers costs more than running it. Statements are shared, so don't `pluck` or `iterate` them.
  */
 export function prepared<Row = unknown>(db: Connection, sql: string): Statement<unknown[], Row> {
+  // What a quit has cut off ends after the database was closed.
+  if (!db) throw new Error('The database is closed')
   let statements = statementsOf.get(db)
   if (!statements) {
     statements = new Map()

@@ -130,6 +130,26 @@ test('a row that cannot be stored takes no other with it', async t => {
   )
 })
 
+test('a mail whose copy has landed is not moved once more from where its row has stayed', async () => {
+  const account = await accountWithMails(world, 'a', { withoutExtensions: true })
+  db.exec(
+    `CREATE TEMP TRIGGER refuse AFTER UPDATE OF mailbox_id ON mails BEGIN SELECT raise(ABORT, 'refused'); END`,
+  )
+  account.proxy.onCommand(/ UID STORE /, { cut: 'before' }, 1)
+  const mails = selection(account, 'INBOX')
+  await moveTo(mails, account.id, 'Archive')
+  db.exec('DROP TRIGGER refuse')
+  assert.deepEqual(await moveTo(mails, account.id, 'Trash'), { ok: false, failedPids: mails[0] })
+  await until(async () => {
+    BackoffManager.clearBackoff(account.id)
+    await processQueue()
+    return readActions(db).length === 0 && activeMovePids.size === 0
+  })
+  await account.sync()
+  for (const [path, subjects] of Object.entries({ INBOX: '', Archive: 'a', Trash: '' }))
+    await assertFolder(account, path, subjects)
+})
+
 test('an OK that moved nothing keeps the row', async () => {
   const account = await accountWithMails(world, 'a')
   const mails = selection(account, 'INBOX')

@@ -4,6 +4,7 @@ import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { uidValidityOf } from '../folders/UidGenerationGuard.ts'
 import { pidsWithUnfinishedMoves } from '../queue/movingMails.ts'
+import { queuedSourceCopyUids } from '../queue/SourceCopyDeletes.ts'
 
 /** A mail as a caller names it. Only the pid is sure; the rest is where the caller last saw it. */
 export interface MoveItem {
@@ -89,11 +90,19 @@ export interface LocatedMails {
 export function locateMails(items: readonly MoveItem[], label: string): LocatedMails {
   const places = new Map(placesOf(items).map(place => [place.pid, place]))
   const queued = pidsBehindQueuedMoves([...places.keys()], label)
+  // The copy of such a mail is in its target already, and its row could not follow: one more move would double it.
+  const leftBehind = new Map(
+    byFolder([...places.values()]).map(({ folder, mails }) => [
+      mailboxIdOf(folder),
+      queuedSourceCopyUids(db, folder.accountId, folder.path, mails[0]!.uidValidity),
+    ]),
+  )
   const located: LocatedMails = { settled: [], behind: [], stalePids: [] }
   for (const [pid, item] of new Map(items.map(item => [item.mailPid, item]))) {
     const place = places.get(pid)
     if (place?.accountId !== item.mail_account_id) located.stalePids.push(pid)
     else if (queued.has(pid) && place.uid > 0) located.behind.push(place)
+    else if (leftBehind.get(place.mailboxId)!.has(place.uid)) located.stalePids.push(pid)
     else if (place.path === item.current_mailbox_path) located.settled.push(place)
     else located.stalePids.push(pid)
   }
