@@ -9,7 +9,6 @@ import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
 import { ensureBimiCacheTable } from '#main/authenticity/bimi/bimiCache.ts'
 import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
 import { provideMailtoOpener } from '#main/authenticity/urlSafety.ts'
-import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
 import { applyStagedRestore } from '#main/backup/full/stagedRestore.ts'
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
@@ -144,7 +143,6 @@ const AFTER_DATABASE: readonly Step[] = [
     ifItFails: '[ThreadBuilder] Could not restore the accounts due a thread build:',
   },
   { run: () => holdUnfinishedArrivals(), ifItFails: 'holdUnfinishedArrivals failed:' },
-  { run: loadDeferredActions, ifItFails: 'loadDeferredActions failed:' },
   { run: startImapLiveSyncForAccounts, ifItFails: 'startImapLiveSyncForAccounts failed:' },
   { run: startNetworkMonitor, ifItFails: 'NetworkMonitor start failed:' },
   { run: startWakeHandling, ifItFails: 'Wake handling start failed:' },

@@ -26,7 +26,6 @@ export function holdRestoredQueues(conn: Connection): HeldWork {
   change(NOTE_RESTORE, Date.now())
   // Rules and blocks have dealt with the mail since then, too.
   for (const sql of BEGIN_NEW_FIRST_READINGS) change(sql)
-  change('DELETE FROM automation_deferred_actions')
   return {
     outboxHeld: change(
       `UPDATE outbox SET status = 'failed', attempts = 0, last_error = ? WHERE status IN ('pending', 'sending', 'editing')`,
