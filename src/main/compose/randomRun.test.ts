@@ -260,7 +260,10 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       if (!draft) return
       const { pid, subject } = draft
       await computer.run('file', computer.accountId, pid, pick(FILED_IN))
-      if (await isThere(computer, subject)) return
+      // After a kill the queue may have the move, while the draft still stands in its folder.
+      const { queue } = await computer.insist('waiting')
+      const isQueued = JSON.stringify(queue).includes(`"mailPids":[${pid}]`)
+      if (!isQueued && (await isThere(computer, subject))) return
       const wasLive = live.has(subject)
       await settle(subject, computer)
       if (wasLive) filed.add(subject)
