@@ -41,7 +41,9 @@ export function broadcast<C extends EventName>(channel: C, ...payload: Parameter
   if (channel === 'refresh-all-mail-data-from-db') {
     scheduleRefresh(payload[0] as RefreshPayload)
   } else if (channel !== 'imap-sync-progress' || isProgressDue(payload[0])) {
-    for (const page of windowPages()) sendTo(page, channel, ...payload)
+    // What a prepared window has to say would stand in it when it opens, days later.
+    const receivers = channel === 'show-toast' ? pagesOf(windows.all()) : windowPages()
+    for (const page of receivers) sendTo(page, channel, ...payload)
   }
 }
 
@@ -142,7 +144,9 @@ function isProgressDue(payload: unknown): boolean {
 }
 
 function windowPages(): Page[] {
-  return [...windows.all(), ...windows.prepared()]
-    .filter(window => !window.isDestroyed() && !window.page.isDestroyed())
-    .map(window => window.page)
+  return pagesOf([...windows.all(), ...windows.prepared()])
+}
+
+function pagesOf(all: AppWindow[]): Page[] {
+  return all.filter(window => !window.isDestroyed() && !window.page.isDestroyed()).map(({ page }) => page)
 }
