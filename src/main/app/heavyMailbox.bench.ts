@@ -69,9 +69,12 @@ await main.evaluate(`
       return longest
     }
   }
-  emailAPI.getMailsByMailboxIdPaged('1-INBOX', 2000, ${TAGGED}).then(mails => {
-    window.older = mails.map(({ pid, uid, message_id }) => ({ pid, uid, message_id }))
-  })`)
+  window.older = []
+  ;(async () => {
+    for (let from = 2000; older.length < ${TAGGED}; from += 500)
+      for (const { pid, uid, message_id } of await emailAPI.getMailsByMailboxIdPaged('1-INBOX', from, 500))
+        older.push({ pid, uid, message_id })
+  })()`)
 
 const works: Record<string, () => Promise<unknown>> = {
   'a conversation of 1,500 mails opens': () => openMail(main, 'Long'),
