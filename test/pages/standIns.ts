@@ -71,6 +71,7 @@ export function calmAnswers(accounts: AccountRecord[]): Answers {
     'get-all-mailtags': () => [],
     'contacts:update-email-counts': () => ({ success: true }),
     'contacts:with-group-by-sender': () => [],
+    'contacts:suggest-recipients': () => [],
     'saved-searches:list': () => [],
     'smart-folders:list': () => [],
     'sender-search:take-request': () => null,

@@ -1,3 +1,4 @@
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import type { ContactLink } from '#main/foundation/contactLinks.ts'
 import type { Contact, ContactEmail } from '#main/foundation/records/Contact.ts'
 import type { SuggestionPurpose } from '#main/foundation/suggestionRanking.ts'
@@ -106,8 +107,10 @@ export interface ContactRequests extends ImportRequests {
   /** By the address in lower case. */
   'contacts:get-by-emails': (emails: string[]) => Record<string, Contact | null>
   'search-contacts': (term: string, limit?: number, options?: ContactSearchOptions) => Contact[]
-  /** JSON text: every contact with its addresses, for the suggestions of the address fields. */
+  /** JSON text: every contact with its addresses. */
   'contacts:recipient-directory': () => string
+  /** The addresses that fit best to what is typed, without those that are taken. */
+  'contacts:suggest-recipients': (query: string, taken: string[]) => AddressEntry[]
   'contacts:list-paged': (request?: ContactPageRequest) => Contact[]
   'contacts:count': (query?: ContactListQuery) => number
   'contacts:count-active': (request: { since?: number }) => number

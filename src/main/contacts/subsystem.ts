@@ -26,11 +26,11 @@ import {
   deleteContacts,
   updateContactFromForm,
 } from './contactChanges.ts'
-import { syncContacts } from './contactSync.ts'
 import { exportRequests } from './export/contactExport.ts'
 import { importRequests } from './import/importRequests.ts'
 import { countContacts, getContactsByIds, listContacts, searchContactsRanked } from './list/contactReads.ts'
 import { getRecipientDirectory } from './list/recipientDirectory.ts'
+import { suggestRecipients } from './list/recipientSuggestions.ts'
 import { updateAllContactEmailCounts } from './mailCounts.ts'
 import { photoRequests } from './photos.ts'
 import { normalizeEmail } from './shared/contactInput.ts'
@@ -56,11 +56,8 @@ const readRequests = {
   },
   'search-contacts': (_event, term, limit, options) =>
     guarded('search-contacts failed', () => searchContactsRanked(term, limit, options), []),
-  'contacts:recipient-directory'() {
-    // Who wrote a minute ago is told by the event that follows.
-    void syncContacts()
-    return getRecipientDirectory()
-  },
+  'contacts:recipient-directory': getRecipientDirectory,
+  'contacts:suggest-recipients': (_event, query, taken) => suggestRecipients(query, taken),
   'contacts:list-paged': (_event, request) => listContacts(request),
   'contacts:count': (_event, query) => countContacts(query),
   'contacts:count-active': (_event, request) => {

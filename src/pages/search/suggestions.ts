@@ -1,8 +1,8 @@
 import { Folder, History, type IconNode, ListFilter, Tag, User } from 'lucide'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { foldCase } from '#main/foundation/foldCase.ts'
 import type { MailTag } from '#main/foundation/records/MailTag.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
-import { suggest } from '#pages/compose/recipients/directory.ts'
 import { t } from '#pages/i18n.ts'
 import { quotedIfNeeded } from './searchInput.ts'
 
@@ -33,6 +33,8 @@ const OPERATORS = {
   snoozed: 'is:snoozed',
 } as const
 
+const PEOPLE: string[] = [OPERATORS.from, OPERATORS.to, OPERATORS.cc]
+
 export interface Suggestion {
   icon: IconNode
   label: string
@@ -41,18 +43,27 @@ export interface Suggestion {
   input: string
 }
 
+const lastWord = (input: string) => /(?<=^|\s)(-?)([a-z]+:)?("[^"]*|[^\s"]*)$/i.exec(input) ?? []
+
+/** What the last word of the input says of a person; empty when it can name none. */
+export function typedPerson(input: string): string {
+  const [, , operator = '', typed = ''] = lastWord(input)
+  const isPerson = operator ? PEOPLE.includes(foldCase(operator)) : typed.length > 1
+  return isPerson ? typed.replace('"', '') : ''
+}
+
 /** Earlier searches, and ways to finish the last word of the input. */
 export function suggestionsFor(
   input: string,
   history: readonly string[],
   tags: readonly MailTag[],
+  people: readonly AddressEntry[],
 ): Suggestion[] {
   const recent = history
     .filter(earlier => earlier !== input.trim() && foldCase(earlier).startsWith(foldCase(input.trim())))
     .slice(0, MAX_RECENT)
     .map(earlier => ({ icon: History, label: earlier, input: earlier }))
-  const [last = '', minus = '', operator = '', typed = ''] =
-    /(?<=^|\s)(-?)([a-z]+:)?("[^"]*|[^\s"]*)$/i.exec(input) ?? []
+  const [last = '', minus = '', operator = '', typed = ''] = lastWord(input)
   if (input.trim() && !last) return recent
   const finished = (token: string) =>
     input.slice(0, input.length - last.length) + minus + token + (token.endsWith(':') ? '' : ' ')
@@ -70,10 +81,12 @@ export function suggestionsFor(
       detail: t(`search.operators.${name}`),
       input: finished(OPERATORS[name]),
     }))
-  const values = valuesOf(foldCase(operator), typed.replace('"', ''), tags).map(({ value, ...shown }) => ({
-    ...shown,
-    input: finished((operator || OPERATORS.from) + quotedIfNeeded(value)),
-  }))
+  const values = valuesOf(foldCase(operator), typed.replace('"', ''), tags, people).map(
+    ({ value, ...shown }) => ({
+      ...shown,
+      input: finished((operator || OPERATORS.from) + quotedIfNeeded(value)),
+    }),
+  )
   return [...recent, ...operators, ...values]
 }
 
@@ -81,6 +94,7 @@ function valuesOf(
   operator: string,
   typed: string,
   tags: readonly MailTag[],
+  found: readonly AddressEntry[],
 ): (Omit<Suggestion, 'input'> & { value: string })[] {
   const named = (icon: IconNode, names: string[]) =>
     [...new Set(names)]
@@ -88,20 +102,17 @@ function valuesOf(
       .slice(0, MAX_VALUES)
       .map(name => ({ icon, label: name, value: name }))
   const people = (most: number) =>
-    suggest
-      .value(typed, [])
-      .slice(0, most)
-      .map(({ name, address }) => ({
-        icon: User,
-        label: name || address,
-        detail: name ? address : undefined,
-        value: address,
-      }))
+    found.slice(0, most).map(({ name, address }) => ({
+      icon: User,
+      label: name || address,
+      detail: name ? address : undefined,
+      value: address,
+    }))
   const accounts = useMailAccounts().accounts.value
 
   switch (operator) {
     case '':
-      return typed.length > 1 ? people(MAX_PEOPLE_FOR_A_WORD) : []
+      return people(MAX_PEOPLE_FOR_A_WORD)
     case OPERATORS.from:
     case OPERATORS.to:
     case OPERATORS.cc:

@@ -34,6 +34,7 @@ function contactMethods({ request }: Calls) {
   const setPreference = request('contact:set-preference')
   return {
     getRecipientDirectory: request('contacts:recipient-directory'),
+    suggestRecipients: request('contacts:suggest-recipients'),
     listPaged: request('contacts:list-paged'),
     count: request('contacts:count'),
     countActiveSince: (since?: number) => countActive({ since }),

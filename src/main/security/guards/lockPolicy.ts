@@ -64,6 +64,7 @@ const ANSWERED = [
   'compose:sender-for-recipient',
   'contacts:image-dataurl',
   'contacts:recipient-directory',
+  'contacts:suggest-recipients',
   'contacts:update-email-counts',
   'contacts:with-group-by-sender',
   'dkim:verify',

@@ -1,7 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { directoryContact } from '#test/pages/directoryContact.ts'
-import { buildRecipientIndex } from './recipientIndex.ts'
 import { replyAddressing } from './replyAddressing.ts'
 import { typedAddresses } from './typedAddresses.ts'
 
@@ -42,16 +40,4 @@ test('a reply goes to the author, and never to the user unless nobody else is th
     const lists = Object.values(replyAddressing(mail, true, ['me', 'home'], [holder]))
     assert.equal(lists.map(entries => entries.map(({ address }) => address).join()).join(' / '), expected)
   }
-})
-
-test('the best suggestions are found among more matches than are ranked', async () => {
-  const contacts = [
-    ...Array.from({ length: 300 }, (_, n) => directoryContact(`Joanna ${n}`, `inside${n}@x.org`, 50)),
-    ...Array.from({ length: 300 }, (_, n) => directoryContact(`Anna ${n}`, `start${n}@x.org`, n)),
-    directoryContact('Ann', 'exact@x.org', 0),
-    { ...directoryContact('Ann', 'blocked@x.org', 999), is_blocked: 1 },
-  ]
-  const suggest = await buildRecipientIndex(contacts, async () => {})
-  const best = suggest('ANN', ['Start299@x.org']).map(({ address }) => address)
-  assert.deepEqual(best.slice(0, 3), ['exact@x.org', 'start298@x.org', 'start297@x.org'])
 })

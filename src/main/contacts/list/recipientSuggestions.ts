@@ -1,0 +1,90 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import {
+  buildSuggestionKey,
+  normalizeSuggestionText,
+  rankSuggestions,
+} from '#main/foundation/suggestionRanking.ts'
+import { syncContacts } from '../contactSync.ts'
+import { IS_LIVE_SQL } from '../store/contactSql.ts'
+import { contactSearchWords, containsWordsSql, type SqlValues, TEXT_FIELDS } from './searchCondition.ts'
+
+const SHOWN = 8
+/** The full ranking is too slow for every contact; the database leaves it those that begin like the text and are most in touch. */
+const SHORTLIST = 128
+const WORD_STARTS = [' ', '.', '@', '-', '_', '+', "'", '(', '"']
+
+/** `zv_lower` leaves SQLite for every row; a text that has as many bytes as characters is ASCII. */
+const FOLDED_NAME = 'iif(length(c.name) < octet_length(c.name), zv_lower(c.name), lower(c.name))'
+
+interface CandidateRow {
+  name: string | null
+  company: string | null
+  contact_group: string | null
+  email_count_from: number | null
+  last_email_date: number | null
+  email: string
+  is_primary: number | null
+  sent_count: number | null
+  last_sent_at: number | null
+}
+
+const AFTER_TYPING_MS = 300
+let whenTyped: NodeJS.Timeout | undefined
+
+/** The addresses that fit best to what is typed, without those that are `taken` and those of blocked contacts. */
+export function suggestRecipients(query: string, taken: readonly string[]): Promise<AddressEntry[]> {
+  // Who wrote a minute ago is told by the event that follows.
+  clearTimeout(whenTyped)
+  whenTyped = setTimeout(syncContacts, AFTER_TYPING_MS).unref()
+  return guarded('contacts:suggest-recipients failed:', () => bestRecipients(query, taken), [])
+}
+
+async function bestRecipients(query: string, taken: readonly string[]): Promise<AddressEntry[]> {
+  const words = contactSearchWords(query)
+  if (words.length === 0) return []
+  const values: SqlValues = {
+    whole: normalizeSuggestionText(query),
+    taken: JSON.stringify(taken.map(normalizeSuggestionText)),
+  }
+  const matches = containsWordsSql(TEXT_FIELDS, words, values)
+  const begins = words.map(
+    (_, word) =>
+      `(${WORD_STARTS.map(start => `instr(text, '${start.replace("'", "''")}' || @search_word_${word})`).join(' OR ')})`,
+  )
+  const rows = await dbAsync.all<CandidateRow>(
+    `WITH candidates AS MATERIALIZED (
+      SELECT c.id AS contact, e.id AS address, c.email_count_from AS received, e.sent_count AS sent,
+        ${FOLDED_NAME} = @whole OR lower(e.email) = @whole AS is_exact, concat(' ', ${FOLDED_NAME}, ' ', lower(e.email)) AS text
+      FROM contacts c JOIN contact_emails e ON e.contact_id = c.id
+      WHERE ${IS_LIVE_SQL} AND NOT coalesce(c.is_blocked, 0) AND e.email <> '' AND ${matches}
+        AND lower(e.email) NOT IN (SELECT value FROM json_each(@taken))),
+    shortlist AS MATERIALIZED (
+      SELECT contact, address FROM candidates
+      ORDER BY is_exact DESC, ${begins.join(' AND ')} DESC, 3 * ln(1 + coalesce(sent, 0)) + ln(1 + coalesce(received, 0)) DESC
+      LIMIT ${SHORTLIST})
+    SELECT c.name, c.company, c.contact_group, c.email_count_from, c.last_email_date,
+      e.email, e.is_primary, e.sent_count, e.last_sent_at
+    FROM shortlist JOIN contacts c ON c.id = contact JOIN contact_emails e ON e.id = address`,
+    [values],
+    { lane: 'ui' },
+  )
+  const ranked = rankSuggestions(rows, keyOf, query, { limit: SHOWN, purpose: 'recipient' })
+  return ranked.map(({ email, name }) => ({
+    address: email,
+    name: normalizeSuggestionText(name) === normalizeSuggestionText(email) ? '' : (name ?? ''),
+  }))
+}
+
+const keyOf = (row: CandidateRow) =>
+  buildSuggestionKey({
+    names: [row.name],
+    addresses: [row.email],
+    extra: [row.company, row.contact_group],
+    sentCount: row.sent_count,
+    receivedCount: row.email_count_from,
+    lastSentAt: row.last_sent_at,
+    lastActivityAt: row.last_email_date,
+    variant: row.is_primary ? 0 : 1,
+  })

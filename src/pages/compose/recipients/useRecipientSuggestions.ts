@@ -1,0 +1,21 @@
+import { computed } from 'vue'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
+
+/** Never rejects: an address can always be typed in full. */
+export async function suggestRecipients(typed: string, taken: readonly string[]): Promise<AddressEntry[]> {
+  if (!typed.trim()) return []
+  return window.contactAPI.suggestRecipients(typed, [...taken]).catch(error => {
+    console.warn('No suggestions:', error)
+    return []
+  })
+}
+
+/** The contacts that fit to what `typed` returns. While an answer is on its way, the last one stays. */
+export function useRecipientSuggestions(typed: () => string, taken: () => readonly string[] = () => []) {
+  const { data, isLoading } = useQuery(() => suggestRecipients(typed(), taken()), {
+    initial: [],
+    staleOn: ['contact:list-refresh'],
+  })
+  return { suggestions: computed(() => (typed() ? data.value : [])), isLoading }
+}
