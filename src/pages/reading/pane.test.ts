@@ -84,8 +84,10 @@ test('a long conversation shows its end first, and then also an early message th
 test('a very long mail shows its beginning until the user wants it whole', async () => {
   const lines = Array.from({ length: 30_000 }, (_, n) => `<p class="line">Line ${n} of it</p>`)
   const page = await openFolder([lines.join('')])
+  db.exec(`UPDATE mails SET pgp_status = 'decrypted', crypto_content_status = 'done'`)
   await openRow(page)
   await frameShows(page, 'Line 999 of it')
+  assert.doesNotMatch(await page.evaluate('document.body.innerText'), /could not be decrypted/)
   const LAST = `${FRAMES}[0].contentDocument.body.lastElementChild.textContent`
   assert.notEqual(await page.evaluate(LAST), 'Line 29999 of it')
   await page.click('button', 'Load full email')

@@ -72,7 +72,9 @@ export const closedMailNotice: NoticeSource = ({ mail }) => {
     })
     if (areFilesLocked.value) return locked(t('reading.crypto.filesLocked'), unlockFiles)
     const source = encryptedSourceOf(mail.value)
-    const isShown = isDecrypted(pgp_status, smime_status) && mailBodyStateOf(mail.value) === 'present'
+    // A long text comes apart from its mail.
+    const hasText = mail.value.listBodyState === 'present' || mailBodyStateOf(mail.value) === 'present'
+    const isShown = isDecrypted(pgp_status, smime_status) && hasText
     if (!source || isShown) return null
     if (status === 'locked') return locked(t('reading.crypto.locked'), unlock)
 
