@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 
 /** Which files below the folder hold which of the secrets, however it is written there. */
@@ -18,10 +19,15 @@ export function findSecrets(folder: string, secrets: Record<string, Buffer>): st
   return [...new Set(found)]
 }
 
-/** A running app and its browser remove files of their own. */
+/**
+ * A running app and its browser remove files of their own. Another process reads the database: closing one of its files
+ * here would drop the locks that this process may have on it.
+ */
 function readIfThere(path: string): Buffer {
   try {
-    return readFileSync(path)
+    return /\/mails(-\w+)?$/.test(path) && existsSync(path)
+      ? execFileSync('cat', [path], { maxBuffer: Infinity })
+      : readFileSync(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     return Buffer.alloc(0)

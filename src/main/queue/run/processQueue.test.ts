@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { allowSignInRetry, forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
@@ -127,6 +128,22 @@ test('an account that does not answer, or drops its line, holds up no other one'
   assert.deepEqual(await drainQueue(), [])
   assert.deepEqual(await well.onServer(), ['Archive/behind', 'Archive/own'])
   assert.deepEqual(await silent.onServer(), ['Archive/slow', 'INBOX/across'])
+})
+
+test('a change that waits for a server that does not answer can be taken back', async () => {
+  const account = await newAccount({ plain: true })
+  const id = queueMove([await account.receive('a')], 'Archive')
+  await useImapflow().cleanupImapConnectionForAccount(account.id)
+  account.proxy.onCommand(/LOGIN|AUTHENTICATE/, { delay: 60_000 })
+  account.proxy.commands.length = 0
+  const running = processQueue()
+  await until(() => account.proxy.commands.some(line => /LOGIN|AUTHENTICATE/.test(line)))
+  assert.deepEqual(await discardAction(id), { ok: true })
+  account.proxy.clear()
+  account.proxy.cut()
+  await running
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['INBOX/a'])
 })
 
 test('an account that refuses its sign-in or its certificate costs its changes no attempt', async () => {

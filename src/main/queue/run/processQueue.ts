@@ -2,10 +2,11 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { ImapConnectUnavailableError } from '#main/connections/leaseErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { MailboxSwitchedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -33,6 +34,7 @@ import { namesOldMailboxUids } from '../endings/moveRollback.ts'
 import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
 import { quarantineInvalidAction } from '../endings/sweeps.ts'
 import { replayAction } from '../replay/replayAction.ts'
+import { withReplayClient } from '../replay/replayConnection.ts'
 import { actionsInProgress } from '../WorkInProgress.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 import { giveAttemptBack, handleConflict, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'
@@ -161,15 +163,18 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
   busyLanes.add(lane.key)
   const run: LaneRun = { isToRepeat: false, staleAccounts: new Set() }
   let done = 0
+  let isConnected = false
   try {
     for (const [index, id] of lane.actionIds.entries()) {
       if (index % ACTIONS_IN_TURN === ACTIONS_IN_TURN - 1) await nextTurn()
       if (isLeaving() || lane.accountIds.some(isOutOfReach)) break
-      // Read again: the user, or the end of an earlier action, may have changed it meanwhile.
-      const action = readAction(db, id)
-      if (action?.status !== 'pending' || isNonRetryableError(action.last_error)) continue
-      if (mustWait(action) || isBehindAnother(action, lane, actionsOfMail)) continue
-      if (await runAction(action, run)) done++
+      let action = readyAction(id, lane, actionsOfMail)
+      if (action && !isConnected) {
+        isConnected = await connectsTo(lane)
+        if (!isConnected) break
+        action = readyAction(id, lane, actionsOfMail)
+      }
+      if (action && (await runAction(action, run))) done++
     }
   } finally {
     busyLanes.delete(lane.key)
@@ -184,6 +189,30 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
       void guarded('[OfflineQueue] rerun failed:', () => runLanes(({ key }) => next.has(key)))
   }
   return done
+}
+
+/** Reads it again: the user, or the end of an earlier action, may have changed it meanwhile. */
+function readyAction(id: number, lane: Lane, actionsOfMail: ActionsOfMail): QueuedAction | undefined {
+  const action = readAction(db, id)
+  if (action?.status !== 'pending' || isNonRetryableError(action.last_error)) return undefined
+  return mustWait(action) || isBehindAnother(action, lane, actionsOfMail) ? undefined : action
+}
+
+/**
+ * Nothing is claimed before: what waits for a server that does not answer can still be taken back. What else may be wrong
+ * with an account, its actions find out.
+ */
+async function connectsTo({ accountIds }: Lane): Promise<boolean> {
+  for (const accountId of accountIds) {
+    try {
+      await withReplayClient(accountId, async () => {})
+    } catch (error) {
+      if (!(error instanceof ImapConnectUnavailableError)) continue
+      if (!isLeaving()) BackoffManager.recordFailure(accountId, errorMessage(error))
+      return false
+    }
+  }
+  return true
 }
 
 function isOutOfReach(accountId: number): boolean {
