@@ -29,6 +29,14 @@ test('the next start looks as the settings were left', async () => {
   })()`
   assert.deepEqual(await page.evaluate(look), ['dark', '19px', '#1d6fd1', '#1D6FD1'])
   await page.close()
+
+  // Imported settings may lack what was never changed where they come from.
+  await earlier.push('app-settings-updated', {})
+  await earlier.until(`document.documentElement.className === ''`)
+  const later = await firstFrame(await earlier.evaluate(`localStorage.getItem('qx.boot')`))
+  for (const one of [earlier, later])
+    assert.deepEqual(await one.evaluate(look), ['', '16px', '#5b4cdb', '#5b4cdb'])
+  await later.close()
 })
 
 test('the outline of the inbox has the columns that the user left', async () => {

@@ -1,4 +1,4 @@
-import { generateColorPalette, isValidHexColor } from '#pages/theme/accentColor.ts'
+import { DEFAULT_ACCENT, generateColorPalette, isValidHexColor } from '#pages/theme/accentColor.ts'
 import { type Appearance, isTheme } from '#pages/theme/appearance.ts'
 import { FONT_SIZE_STEPS, type FontSizeStep } from '#pages/theme/fontSize.ts'
 
@@ -56,20 +56,18 @@ export function syncBootCacheFromAppSettings(appSettings: unknown): void {
   })
 }
 
-/** Leaves out every setting that is missing or of no use. */
-export function appearanceOf(theme: unknown, accentColor: unknown, fontSize: unknown): Appearance {
-  const appearance: Appearance = {}
-  if (isTheme(theme)) appearance.theme = theme
-  if (isValidHexColor(accentColor)) {
-    const palette = { ...generateColorPalette(accentColor), base: accentColor }
-    appearance.accentPalette = Object.fromEntries(
+/** The default stands in for a setting that is missing or of no use, so that going back to it shows, too. */
+export function appearanceOf(theme: unknown, accentColor: unknown, fontSize: unknown): Required<Appearance> {
+  const base = isValidHexColor(accentColor) ? accentColor : DEFAULT_ACCENT
+  const palette = { ...generateColorPalette(base), base }
+  const isStep = typeof fontSize === 'string' && Object.hasOwn(FONT_SIZE_STEPS, fontSize)
+  return {
+    theme: isTheme(theme) ? theme : 'system',
+    accentPalette: Object.fromEntries(
       Object.entries(palette).map(([shade, color]) => [`--color-accent-${shade}`, color]),
-    )
+    ),
+    fontSizePx: FONT_SIZE_STEPS[isStep ? (fontSize as FontSizeStep) : 'md'],
   }
-  if (typeof fontSize === 'string' && Object.hasOwn(FONT_SIZE_STEPS, fontSize)) {
-    appearance.fontSizePx = FONT_SIZE_STEPS[fontSize as FontSizeStep]
-  }
-  return appearance
 }
 
 function layoutOf(appSettings: Record<string, unknown>): BootLayout {

@@ -21,9 +21,9 @@ export async function followLookAndLanguage(): Promise<void> {
       getSettingsValueSync(accent.key),
       getSettingsValueSync(textSize.key),
     )
-    if (look.theme) applyTheme(look.theme)
-    if (look.accentPalette) applyAccent(look.accentPalette)
-    if (look.fontSizePx) applyFontSize(look.fontSizePx)
+    applyTheme(look.theme)
+    applyAccent(look.accentPalette)
+    applyFontSize(look.fontSizePx)
   })
   onSystemThemeChange(() => applyTheme(getSettingsValueSync(theme.key)))
 
