@@ -28,12 +28,12 @@ beforeEach(() => {
 })
 
 test('one read brings all settings under their dotted keys', async () => {
-  stored = { theme: 'dark', sidebar: { colorBorderWidth: 4 }, layout: {}, ids: [1, 2], hint: null }
+  stored = { theme: 'dark', sidebar: { colorBorderWidth: 4 }, shown: { role: true }, ids: [1, 2], hint: null }
   await Promise.all([preloadSettings(), preloadSettings(), getSettingsValue('theme')])
-  assert.deepEqual(['theme', 'sidebar.colorBorderWidth', 'layout', 'ids', 'hint'].map(getSettingsValueSync), [
+  assert.deepEqual(['theme', 'sidebar.colorBorderWidth', 'shown', 'ids', 'hint'].map(getSettingsValueSync), [
     'dark',
     4,
-    undefined,
+    { role: true },
     [1, 2],
     null,
   ])

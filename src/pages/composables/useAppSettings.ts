@@ -100,8 +100,9 @@ function invalidateCache(): void {
 
 function flatten(settings: Settings, prefix = ''): void {
   for (const [name, value] of Object.entries(settings)) {
+    // A setting may be a record itself.
+    cache.set(prefix + name, value)
     if (isObject(value)) flatten(value, `${prefix}${name}.`)
-    else cache.set(prefix + name, value)
   }
 }
 
