@@ -325,6 +325,19 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
   await page.close()
 })
 
+test('one language stays chosen for the spell checker', async () => {
+  const page = await pages.open({
+    route: 'settings/writing',
+    answers: { ...answers, 'apply-spellcheck-settings': () => true },
+  })
+  await page.click('checkbox', 'Deutsch')
+  await page.click('checkbox', 'English')
+  await page.until(`document.querySelector('fieldset [lang=de] input').disabled`)
+  await page.click('checkbox', 'English')
+  await page.until(`!document.querySelector('fieldset [lang=de] input').disabled`)
+  await page.close()
+})
+
 test('a master password is set once both entries agree', async () => {
   const set: object[] = []
   const page = await pages.open({
