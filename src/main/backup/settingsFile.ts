@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import { answerOrFailure } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
+import { updateLogLevel } from '#main/foundation/log/Logger.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
@@ -97,6 +98,7 @@ function applySettings(token: string): ReturnType<BackupRequests['settings:impor
   }
   if (payload.appSettings !== undefined) {
     applyLanguage(store.get('appSettings.language'))
+    updateLogLevel()
     broadcastAppSettings()
   }
   return { success: true, applied: Object.keys(values), scriptsSwitchedOff }
