@@ -122,6 +122,7 @@ test('a mail never looks more trustworthy than it is', async () => {
   const { account, fingerprint: me } = await accountWithKey()
   const good = gpg.signed(textPart('Pay 100'), BOB)
   const clear = crlf(gpg.run(['-u', BOB, '--clearsign'], 'Pay 100\n').text)
+  const longer = crlf(gpg.run(['-u', BOB, '--clearsign'], `Pay 100\n${'if it rains\n'.repeat(30_000)}`).text)
   const sealed = crlf(gpg.run(['-u', BOB, '-r', me, '--armor', '--sign', '--encrypt'], 'Pay 100\n').text)
   const stranger = gpg.createKey('stranger@example.org')
   const forger = gpg.createKey(`${BOB.toUpperCase()}`)
@@ -150,6 +151,14 @@ test('a mail never looks more trustworthy than it is', async () => {
     ['cut off', good.replace('--sig--', ''), 'error malformed'],
     ['wrapped in unsigned parts', mixed(textPart('to Mallory'), good), 'none'],
     ['text around the block', textPart(`To Mallory:\r\n${clear}`), 'valid partial'],
+    [
+      'a long text that somebody else cut',
+      mixed(textPart(clear.replace('100', '100\r\n[…]'), 'text/markdown'), textPart(longer)).replace(
+        'mixed',
+        'alternative',
+      ),
+      'invalid unsigned-content',
+    ],
     [
       'a file beside the block',
       mixed(textPart(clear), filePart('bill.pdf', FILE)),
@@ -182,6 +191,18 @@ test('a mail never looks more trustworthy than it is', async () => {
   ]
   for (const [name, content, expected, from = BOB] of cases)
     assert.equal(verdictOf(await receive(account, mailFrom(from, content))), expected, name)
+})
+
+test('a signed text that is too long to be shown whole is checked, and its beginning shows without armor', async () => {
+  const account = await world.addAccount()
+  const clear = gpg.run(['-u', BOB, '--clearsign'], `Pay 100\n${'One more line\n'.repeat(30_000)}`).text
+  for (const [text, expected] of [
+    [clear, 'valid'],
+    [clear.replace('100', '900'), 'invalid bad-signature'],
+  ] as const) {
+    const row = await receive(account, mailFrom(BOB, textPart(crlf(text))))
+    assert.deepEqual([verdictOf(row), /^Pay .00<br>.*\[…\]<br>$/s.test(row.mail_body)], [expected, true])
+  }
 })
 
 test('blanks that a signature does not cover join none of its lines', async () => {

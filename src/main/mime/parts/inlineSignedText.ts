@@ -60,6 +60,12 @@ export function unwrapInlineSignedText(text: string | null | undefined): Unwrapp
   }
 }
 
+/** For a text that is cut: a block that it ends in gets an end, so that it is still read as one. */
+export function withClosedSignedBlock(text: string): string {
+  const ends = ['', `\n${END_SIGNATURE}`, `\n${BEGIN_SIGNATURE}\n${END_SIGNATURE}`]
+  return ends.map(end => text + end).find(findInlineSignedBlock) ?? text
+}
+
 /** What the signature in a text part covers. The part is read byte by byte, whatever its charset. */
 export function extractCleartextSignedBytes(part: Buffer) {
   const block = findInlineSignedBlock(part.toString('latin1'))

@@ -1,6 +1,6 @@
 import { decodeBodyPart } from '../content/partDecoding.ts'
 import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
-import { unwrapInlineSignedText } from './inlineSignedText.ts'
+import { unwrapInlineSignedText, withClosedSignedBlock } from './inlineSignedText.ts'
 import { type MessagePart, shownBytesOf } from './partRoles.ts'
 
 // The text of a message, put together from all its text parts in their order.
@@ -21,6 +21,8 @@ const EMBEDDED_PICTURE = /data:image\/[\w.+-]{1,30};base64,/g
 const NOT_BASE64 = /[^\w+/=]/g
 /** A text is cut at the end of a line, unless that is further away. */
 const MAX_LINE_CHARS = 1_000
+/** Ends a text that is cut. */
+export const CUT_MARK = '\n[…]'
 /** A longer HTML text is not searched for something to see. */
 const MAX_BLANK_CHARS = 200_000
 /** What stands for something to see where a part has no words. */
@@ -85,7 +87,10 @@ function contentOfText(part: MessagePart, bytes: Uint8Array, isCut: boolean): Ma
   const decoded = decodedText(part, bytes)
   if (type === 'text/html') return { html: isBlankHtml(decoded) ? null : decoded, text: null }
   let text = decoded.replaceAll('\r\n', '\n')
-  if (isCut) text = `${text.slice(0, Math.max(text.lastIndexOf('\n'), text.length - MAX_LINE_CHARS))}\n[…]`
+  if (isCut) {
+    const end = Math.max(text.lastIndexOf('\n'), text.length - MAX_LINE_CHARS)
+    text = withClosedSignedBlock(text.slice(0, end) + CUT_MARK)
+  }
   if (type === 'text/enriched' || type === 'text/richtext') text = textOfEnriched(text)
   // Blanks at the ends of signed lines are not covered by the signature, and must not join the lines.
   else if (parameter('format') === 'flowed' && !unwrapInlineSignedText(text))

@@ -2,9 +2,20 @@ import { structurePartFilename } from '#main/mime/content/EmbeddedMessageFilter.
 import { decodeBodyPart } from '#main/mime/content/partDecoding.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { isPgpMimeSignedMessage } from '#main/mime/parts/cryptoStructure.ts'
-import { canonicalSignedText, extractCleartextSignedBytes } from '#main/mime/parts/inlineSignedText.ts'
+import {
+  canonicalSignedText,
+  extractCleartextSignedBytes,
+  unwrapInlineSignedText,
+} from '#main/mime/parts/inlineSignedText.ts'
+import { CUT_MARK, contentOf } from '#main/mime/parts/mailContent.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
-import { extractMimePartWithCharset, readMimeParts } from '#main/mime/raw/RawMimeWalk.ts'
+import { bodyBytes } from '#main/mime/parts/splitSource.ts'
+import {
+  extractMimePartWithCharset,
+  type MimePart,
+  readMimeParts,
+  toImapflowBodyStructure,
+} from '#main/mime/raw/RawMimeWalk.ts'
 import {
   isEncryptedMessage,
   type LocatedPgpMessage,
@@ -77,17 +88,27 @@ async function checkInlineSigned(
     part => part.contentType === 'text/plain' && part.disposition !== 'attachment',
   )
   let verdict = keylessVerdict('error', 'malformed')
-  for (const { partId } of texts.slice(0, MAX_TEXT_PARTS_TRIED)) {
-    const part = extractMimePartWithCharset(raw, partId)
+  for (const text of texts.slice(0, MAX_TEXT_PARTS_TRIED)) {
+    const part = extractMimePartWithCharset(raw, text.partId)
     const block = part && extractCleartextSignedBytes(part.buf)
     if (!block) continue
     verdict = keylessVerdict('invalid', 'unsigned-content')
     // Decoded as the shown text was, so that the two can differ only when the bytes do.
-    if (canonicalSignedText(decodeBodyPart(block.blockBytes, part.charset)) !== shown.signedText) continue
+    const signedText = canonicalSignedText(decodeBodyPart(block.blockBytes, part.charset))
+    if (signedText !== shown.signedText && !isShownCut(raw, text, signedText, shown.signedText)) continue
     const coverage = { partial: block.partial || shown.partial, attachments: shown.attachments }
     return withCoverage(await verifyDetached(block.signedBytes, block.armoredSignature, context), coverage)
   }
   return verdict
+}
+
+/** Whether `shown` is the beginning of the signed text, and ends where the app itself cuts this part. */
+function isShownCut(raw: Buffer, text: MimePart, signedText: string, shown: string): boolean {
+  if (!shown.endsWith(CUT_MARK) || !signedText.startsWith(shown.slice(0, -CUT_MARK.length).trimEnd()))
+    return false
+  const alone = partsOfStructure(toImapflowBodyStructure([{ ...text, partId: '1', parentPartId: null }])!)
+  const cut = contentOf(alone, new Map([['1', bodyBytes(raw, text.source)]])).text
+  return unwrapInlineSignedText(cut)?.signedText === shown
 }
 
 /** Whether the mail shows files that lie outside its OpenPGP message. */
