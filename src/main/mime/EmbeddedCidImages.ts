@@ -11,7 +11,8 @@ export const EMBEDDED_CIDS_MARKER = 'zvcids'
 /** With the name that earlier versions gave it. */
 const MARKER_NAMES = new RegExp(`${EMBEDDED_CIDS_MARKER}|pendravell-embedded-cids`, 'i')
 
-const CID_REFERENCE = /\bcid:([^'"\s]{1,256})/g
+/** Of picture tags alone: the reading pane takes a background only as a part, and not from the markup. */
+const CID_REFERENCE = /(?<=\ssrc\s*=\s*["']?)cid:([^'"\s]{1,256})/gi
 /** A small message can refer to one picture a million times. Further references beyond this stay `cid:` ones. */
 const MAX_REPEATED_CHARS = 1024 * 1024
 
@@ -74,24 +75,24 @@ export function embedCidImages(
     : html
   const pictures = new Map<string, PicturePart>()
   for (const part of parts) {
-    if (part.cid && !pictures.has(part.cid) && /^image\/\w+$/i.test(part.contentType))
-      pictures.set(part.cid, part)
+    const key = cidKey(part.cid)
+    if (key && !pictures.has(key) && /^image\/\w+$/i.test(part.contentType)) pictures.set(key, part)
   }
   if (pictures.size === 0) return clean
 
-  const urls = new Map<string, string>()
+  const urls = new Map<PicturePart, string>()
   let room = MAX_REPEATED_CHARS
   const embedded = clean.replace(CID_REFERENCE, (reference, cid: string) => {
-    const part = pictures.get(cid)
+    const part = pictures.get(cidKey(cid))
     if (!part?.content?.length) return reference
-    const known = urls.get(cid)
+    const known = urls.get(part)
     const url = known ?? `data:${part.contentType};base64,${part.content.toString('base64')}`
-    urls.set(cid, url)
+    urls.set(part, url)
     if (known && url.length > room) return reference
     if (known) room -= url.length
     return url
   })
-  return urls.size === 0 ? clean : embedded + embeddedCidsMarker([...urls.keys()])
+  return urls.size === 0 ? clean : embedded + embeddedCidsMarker([...urls.keys()].map(({ cid }) => cid!))
 }
 
 /** The Content-IDs that a body's marker names, in the form that `cidKey` compares. */

@@ -70,16 +70,31 @@ function isNamedInMarkerSql(body: string, bare: string): string {
     AND instr(substr(${rest}, 1, instr(${rest}, '"')), ' ' || ${token} || ' ') > 0)`
 }
 
-// Senders write the reference with or without quotes and angle brackets, and with "@" escaped or not. A substring
+/** What programs escape in every address, and what only some of them do. "@" and "<" are dealt with by themselves. */
+const ALWAYS_ESCAPED = '% ">[]{}|\\^`'
+const SOMETIMES_ESCAPED = '#$&+,/:;=?'
+
+// Senders write the reference with or without quotes and angle brackets, and with more or less of it escaped. A substring
 // search: as a LIKE pattern a Content-ID of many kilobytes would fail, and with it the whole INSERT.
 function isPlacedSql(body: string, bare: string): string {
   const plain = (text: string) =>
-    [`'"'`, `''''`, `'<'`, `'%3c'`].reduce(
+    [`'"'`, `''''`, `'&quot;'`, `'<'`, `'%3c'`].reduce(
       (rest, mark) => `replace(${rest}, ${mark}, '')`,
       `replace(lower(${text}), '%40', '@')`,
     )
-  // A link to a picture, or a background, does not place it.
-  return `(instr(${plain(body)}, 'src=cid:' || ${plain(bare)}) > 0)`
+  const escaped = (characters: string) =>
+    [...characters].reduce((text, character) => {
+      const code = character.charCodeAt(0)
+      return `replace(${text}, char(${code}), '%${code.toString(16)}')`
+    }, bare)
+  const keys = [bare, escaped(ALWAYS_ESCAPED), escaped(ALWAYS_ESCAPED + SOMETIMES_ESCAPED)]
+  // A link to a picture does not place it.
+  const places = ['src=cid:', 'background=cid:', 'url(cid:'].map(
+    place => `instr(text, '${place}' || key) > 0`,
+  )
+  // With a limit, the text is worked out once and not for each search.
+  return `EXISTS (SELECT 1 FROM (SELECT ${plain(body)} AS text LIMIT 1),
+    (${keys.map(key => `SELECT ${plain(key)} AS key`).join(' UNION ')}) WHERE ${places.join(' OR ')})`
 }
 
 /** The rule for a stored row of `attachments`, over the body of its mail. */

@@ -267,3 +267,22 @@ test('only a plain letter lies on the page itself; whatever can draw a notice of
     assert.equal(room > 8, isOnPaper, body)
   }
 })
+
+test('a picture that came with the mail also shows behind its text', async () => {
+  const url =
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  const page = await openFolder(
+    [
+      `<style>.sheet { background-image: url(cid:My%20logo@x) }</style><table><td background="cid:my logo@x">One</table>
+      <p style="background: red url(&quot;cid:My%20logo%40x&quot;) no-repeat">Two</p><p class="sheet">Three</p>`,
+    ],
+    { 'get-inline-images-for-mail': () => ({ pictures: { 'My logo@x': url }, next: null }) },
+  )
+  await openRow(page)
+  await page.until(
+    `${FRAMES}[0] && ['td', 'p', '.sheet'].every(name => {
+      const element = ${FRAMES}[0].contentDocument.querySelector(name)
+      return element && getComputedStyle(element).backgroundImage === 'url("${url}")'
+    })`,
+  )
+})

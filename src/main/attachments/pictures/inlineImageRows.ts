@@ -7,7 +7,7 @@ import type { Structure } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { MAX_INLINE_IMAGE_BYTES } from '#main/mime/InlineAttachmentRule.ts'
 import { isEncryptedContainerStructure, isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
-import { cidKey, findCidImageRefs, withoutCidBrackets } from '#main/mime/shared/cidImages.ts'
+import { cidKey, findShownCids, withoutCidBrackets } from '#main/mime/shared/cidImages.ts'
 import type { InlinePictures } from '../channels.ts'
 import { downloadAttachmentFromServer, readEach } from '../reading/attachmentBytes.ts'
 import { dataUrlOf } from '../reading/attachmentPreviews.ts'
@@ -41,7 +41,7 @@ const isPicture = (type: string | null) => mimeTypeOnly(type).startsWith('image/
 
 function inlineImageCidsWithoutRow(mailPid: number, html: string | null | undefined): Set<string> {
   const known = new Set(readRowsOfMail(mailPid).map(({ cid }) => cidKey(cid)))
-  return new Set(findCidImageRefs(html).filter(key => !known.has(key)))
+  return new Set(findShownCids(html).filter(key => !known.has(key)))
 }
 
 /** Adds rows for the pictures of a structure that have none, of those whose key is in `onlyCids`. Returns how many. */

@@ -6,7 +6,7 @@ import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { type BodyFetchLease, withBodyFetchLock } from '#main/connections/onDemandConnection.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
-import { findCidImageRefs } from '#main/mime/shared/cidImages.ts'
+import { findShownCids } from '#main/mime/shared/cidImages.ts'
 
 export interface ShownMail {
   pid: number
@@ -26,7 +26,7 @@ export async function keepInlinePictures(
   mails: readonly ShownMail[],
 ): Promise<void> {
   const withPictures = mails.flatMap(mail => {
-    const named = mail.structure ? new Set(findCidImageRefs(mail.html)) : new Set<string>()
+    const named = mail.structure ? new Set(findShownCids(mail.html)) : new Set<string>()
     return named.size > 0 ? [{ ...mail, named }] : []
   })
   if (withPictures.length === 0) return

@@ -18,7 +18,7 @@ for (const [where, parse] of Object.entries(parsers)) {
     const picture = (type: string, cid: string) =>
       entity([`Content-Type: ${type}`, `Content-ID: <${cid}>`], 'ABC')
     const html =
-      '<meta name="zvcids" content=" file "><img src="cid:A@x"><img src="cid:A@x"><img src="cid:svg">'
+      '<meta name="zvcids" content=" file "><img src="cid:A@x"><img src="cid:a%40x"><img src="cid:svg"><hr background="cid:A@x">'
     const parsed = await parse(
       multipart(
         'related',
@@ -35,7 +35,10 @@ for (const [where, parse] of Object.entries(parsers)) {
       ),
     )
     const url = '<img src="data:image/png;base64,QUJD">'
-    assert.equal(parsed.html, `${url}${url}<img src="cid:svg"><meta name="zvcids" content=" a@x ">`)
+    assert.equal(
+      parsed.html,
+      `${url}${url}<img src="cid:svg"><hr background="cid:A@x"><meta name="zvcids" content=" a@x ">`,
+    )
     assert.deepEqual([...embeddedCidKeys(parsed.html)], ['a@x'])
     assert.deepEqual(
       parsed.headers.slice(0, 5).map(({ key, value }) => `${key}=${value}`),

@@ -1,6 +1,8 @@
 // Finds and fills the pictures that an HTML body names by Content-ID. Pure, so that pages can use it too.
 
 const CID_SOURCE = /(\ssrc\s*=\s*)(?:"cid:([^"]*)"|'cid:([^']*)'|cid:([^\s"'>]*))/i
+const CID_BACKGROUND =
+  /(?<=\sbackground\s*=\s*["']?|url\((?:["']|&quot;)?)cid:[^\s"'()<>]{1,1000}?(?=&quot;|[\s"')>])/gi
 /** A small message can name a picture a million times. The tags behind these stay as they are. */
 const MAX_PICTURES = 2_000
 const SAFE_PICTURE_URL = /^data:image\/[a-z0-9.+-]+;base64,[A-Za-z0-9+/]+={0,2}$/
@@ -37,6 +39,12 @@ export function cidKey(reference: string | null | undefined): string {
 /** The keys of the pictures that a body refers to, each once. */
 export function findCidImageRefs(html: string | null | undefined): string[] {
   return replaceCidImages(html, () => null, 'keep').unresolved
+}
+
+/** Also those behind the text. */
+export function findShownCids(html: string | null | undefined): string[] {
+  const backgrounds = html?.match(CID_BACKGROUND)?.slice(0, MAX_PICTURES) ?? []
+  return [...new Set([...findCidImageRefs(html), ...backgrounds.map(cidKey)])]
 }
 
 /** Puts the data URL that `lookup` returns for each reference; any other answer counts as none. */

@@ -57,6 +57,10 @@ test('which parts are pictures of the text', () => {
     [{ ...image, disposition: 'attachment' }, '__ZV_METADATA__', 0],
     [{ ...image, mime: 'application/pdf' }, null, 0],
     [{ ...image, cid: 'a@b' }, '<img src="cid:a%40b">', 1],
+    [{ ...image, cid: 'My logo+1@b' }, '<img src="cid:My%20logo+1@b">', 1],
+    [{ ...image, cid: 'My logo+1@b' }, '<img src="cid:My%20logo%2B1%40b">', 1],
+    [image, '<td background="cid:logo.part1">', 1],
+    [image, '<p style="background: url(&quot;cid:logo.part1&quot;)">', 1],
   ]
   const insert = db.prepare(`
     INSERT INTO attachments (mail_pid, filename, size, mime_type, disposition, cid)

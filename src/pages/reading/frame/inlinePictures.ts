@@ -1,7 +1,9 @@
-import { cidKey } from '#main/mime/shared/cidImages.ts'
+import { cidKey, isSafePictureUrl } from '#main/mime/shared/cidImages.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 
 const HELD = 'data-content-id'
+/** Neither what is matched nor what is put there can end the address, or whatever else it stands in. */
+const CSS_REFERENCE = /(?<=(?<![\w-])url\(\s*["']?)cid:[\w.@%$+=&~!#-]{1,1000}(?=["'\s)])/gi
 /** Not an attribute, which a copied mail would take along. */
 const contentIds = new WeakMap<Element, string>()
 
@@ -28,6 +30,21 @@ export function placeInlinePictures(
     if (!address?.startsWith('data:image/') || !hasRoomFor(address)) continue
     picture.setAttribute('src', address)
     contentIds.set(picture, key)
+  }
+  placeBackgrounds(root, reference => {
+    const address = byKey.get(cidKey(reference))
+    return isSafePictureUrl(address) && hasRoomFor(address) ? address : reference
+  })
+}
+
+function placeBackgrounds(root: ParentNode, addressOf: (reference: string) => string): void {
+  for (const element of root.querySelectorAll('[background^="cid:" i]'))
+    element.setAttribute('background', addressOf(element.getAttribute('background')!))
+  for (const element of root.querySelectorAll('[style*="cid:" i]'))
+    element.setAttribute('style', element.getAttribute('style')!.replace(CSS_REFERENCE, addressOf))
+  for (const sheet of root.querySelectorAll('style')) {
+    const css = sheet.textContent.replace(CSS_REFERENCE, addressOf)
+    if (css !== sheet.textContent) sheet.textContent = css
   }
 }
 
