@@ -1,7 +1,12 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { endSnooze } from '#main/localCopy/mails/snoozeRows.ts'
-import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '#main/localCopy/queue/actionTypes.ts'
+import {
+  FLAG_WRITING_ACTION_TYPES,
+  isOneOf,
+  type QueuedAction,
+  SNOOZE_RECONCILIATION_ACTION,
+} from '#main/localCopy/queue/actionTypes.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
@@ -43,7 +48,9 @@ export function endAction(action: QueuedAction, ending: Ending): Promise<void> {
     if (lastError) failAction(db, action.id, lastError)
     else deleteAction(db, action.id)
     // One that could never run has taken its dependants along already; later ones counted on the present state.
-    if (!isNonRetryableError(action.last_error)) {
+    // Nothing counts on a mark that the user takes back.
+    const isMark = reason === PREDECESSOR_DISCARDED && isOneOf(FLAG_WRITING_ACTION_TYPES, action.action_type)
+    if (!isMark && !isNonRetryableError(action.last_error)) {
       const dragged = cascadeDependencyFailure(action, actionMailPids(action.payload), reason, changes)
       rollBackEndedMoves(
         [...(mode ? [{ action, mode }] : []), ...dragged.moves],

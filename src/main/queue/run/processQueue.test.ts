@@ -197,13 +197,25 @@ for (const what of ['delete', 'move'])
     while ((await marked())?.toString()) await account.other.noop()
   })
 
+test('a later move goes on when the mark before it is discarded', async () => {
+  const account = await newAccount()
+  const pid = await account.receive('a')
+  const mark = queueFlags('set_seen_bulk', [pid])
+  queueMove([pid], 'Archive')
+  account.proxy.onCommand(/UID STORE/, { refuse: 'NO Never' })
+  await drainQueue()
+  assert.deepEqual(await discardAction(mark), { ok: true })
+  assert.deepEqual(await drainQueue(), [])
+  await account.assertRowsAgree()
+})
+
 test('discarding the middle of a chain puts the row where the server has the mail, without its history', async () => {
   const account = await newAccount()
   await account.receive('holds uid 1', { path: 'Archive' })
   const pid = await account.receive('a')
   threadArrivingRow(db, account.id, pid)
   queueMove([pid], 'Archive')
-  const flag = queueFlags('set_seen_bulk', [pid])
+  const middle = queueMove([pid], 'Junk')
   queueMove([pid], 'Trash', { history_action_id: 'second' })
   createEvent({
     thread_id: `${account.id}:a@example.org`,
@@ -211,10 +223,10 @@ test('discarding the middle of a chain puts the row where the server has the mai
     event_type: 'moved',
     action_id: 'second',
   })
-  account.proxy.onCommand(/UID STORE/, { refuse: 'NO Never' })
+  account.proxy.onCommand(/UID (MOVE|COPY) .*Junk/, { refuse: 'NO Never' })
   await drainQueue()
 
-  assert.deepEqual(await discardAction(flag), { ok: true })
+  assert.deepEqual(await discardAction(middle), { ok: true })
   assert.deepEqual(await drainQueue(), ['dependency: predecessor discarded'])
   assert.equal(db.prepare('SELECT 1 FROM thread_events WHERE mail_pid = ?').get(pid), undefined)
   await account.assertRowsAgree()
