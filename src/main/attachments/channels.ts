@@ -127,7 +127,7 @@ export interface AttachmentRequests {
   'calendar:open-ics-text': (text: string, title?: string) => string | null
   'get-attachment-preview': (attachmentId: number) => AttachmentPreview | null
   'get-attachment-text': (attachmentId: number) => AttachmentText | null
-  /** Content-ID, bare and in angle brackets, to data URL; what `replaceCidImages` needs. */
+  /** Data URLs by Content-ID. */
   'get-inline-images-for-mail': (mailPid: number, from?: number) => InlinePictures
   'open-attachment-with-default-app': (attachmentId: number) => OpenResult
   'open-attachment-with-quick-look': (attachmentId: number) => OpenResult

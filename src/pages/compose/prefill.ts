@@ -18,7 +18,7 @@ import {
 } from '#main/foundation/addresses/senderIdentity.ts'
 import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
-import { findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
+import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -237,11 +237,8 @@ async function loadMail(pid: number, known?: KnownMail) {
   const cids = findCidImageRefs(body)
   const pictures: Record<string, string> =
     cids.length > 0 ? await window.attachmentAPI.getInlineImagesForMail(pid).catch(() => ({})) : {}
-  const { html, unresolved } = replaceCidImages(
-    body,
-    (reference, bare) => pictures[reference] ?? pictures[bare],
-    'remove',
-  )
+  const byKey = new Map(Object.entries(pictures).map(([cid, url]) => [cidKey(cid), url]))
+  const { html, unresolved } = replaceCidImages(body, key => byKey.get(key), 'remove')
   return {
     source,
     html,

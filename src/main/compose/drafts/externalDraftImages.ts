@@ -46,7 +46,7 @@ export async function inlineExternalDraftImages(pid: number, body: string): Prom
       const uris = new Map(files.map(file => [cidKey(file.cid!), dataUriOf(file)]))
       const failed = files.filter(file => !uris.get(cidKey(file.cid!)))
       if (failed.length === 0)
-        replaceBody(pid, body, replaceCidImages(body, cid => uris.get(cidKey(cid)), 'keep').html, rows)
+        replaceBody(pid, body, replaceCidImages(body, key => uris.get(key), 'keep').html, rows)
       return failed.map(({ filename }) => filename)
     },
   )

@@ -16,7 +16,7 @@ test('nothing but a picture in base64 is put into a tag', () => {
   assert.deepEqual(
     replaceCidImages(
       '<img src=cid:a alt="$&"><img src="cid:b"><img src="cid:c">.',
-      (_, bare) => urls[bare],
+      key => urls[key],
       'remove',
     ),
     {

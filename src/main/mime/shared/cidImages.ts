@@ -21,19 +21,15 @@ export function withoutCidBrackets(cid: string): string {
   return cid.replace(/^<|>$/g, '')
 }
 
-function bareReference(reference: string): string {
-  let text = reference.trim().replace(/^cid:/i, '').trim()
+/** A reference and a stored Content-ID name the same picture when their keys are equal. */
+export function cidKey(reference: string | null | undefined): string {
+  let text = (reference ?? '').trim().replace(/^cid:/i, '').trim()
   try {
     text = decodeURIComponent(text)
   } catch {
     // A "%" that is no escape belongs to the id.
   }
-  return withoutCidBrackets(text).trim()
-}
-
-/** A reference and a stored Content-ID name the same picture when their keys are equal. */
-export function cidKey(reference: string | null | undefined): string {
-  return bareReference(reference ?? '').toLowerCase()
+  return withoutCidBrackets(text).trim().toLowerCase()
 }
 
 /** The keys of the pictures that a body refers to, each once. */
@@ -47,10 +43,10 @@ export function findShownCids(html: string | null | undefined): string[] {
   return [...new Set([...findCidImageRefs(html), ...backgrounds.map(cidKey)])]
 }
 
-/** Puts the data URL that `lookup` returns for each reference; any other answer counts as none. */
+/** Puts the data URL that `lookup` returns for the key of each reference; any other answer counts as none. */
 export function replaceCidImages(
   html: string | null | undefined,
-  lookup: (reference: string, bare: string) => string | null | undefined,
+  lookup: (key: string) => string | null | undefined,
   unanswered: 'keep' | 'remove',
 ): { html: string; unresolved: string[] } {
   if (!html || !/cid:/i.test(html)) return { html: html ?? '', unresolved: [] }
@@ -58,10 +54,10 @@ export function replaceCidImages(
   const replaced = replacePictureTags(html, tag => {
     const source = CID_SOURCE.exec(tag)
     if (!source) return tag
-    const reference = source[2] ?? source[3] ?? source[4]!
-    const url = lookup(reference, bareReference(reference))
+    const key = cidKey(source[2] ?? source[3] ?? source[4])
+    const url = lookup(key)
     if (isSafePictureUrl(url)) return tag.replace(CID_SOURCE, () => `${source[1]}"${url}"`)
-    unresolved.add(cidKey(reference))
+    unresolved.add(key)
     return unanswered === 'keep' ? tag : ''
   })
   return { html: replaced, unresolved: [...unresolved].filter(Boolean) }

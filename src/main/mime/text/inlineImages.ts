@@ -1,4 +1,5 @@
 import { OWN_INLINE_CID_SUFFIX } from '../EmbeddedCidImages.ts'
+import { cidKey } from '../shared/cidImages.ts'
 import { startTags } from './LinearScan.ts'
 
 // A body that is being written holds its pictures as data URIs; on the wire they are parts named by `cid:`.
@@ -75,9 +76,10 @@ export function extractInlineImages(html: Html): { html: string; attachments: In
 /** Removes the pictures that refer to a part which the message will not have. */
 export function stripDanglingCidImages(html: Html, knownCids: ReadonlySet<string>): string {
   if (!html?.includes('cid:')) return html ?? ''
+  const known = new Set([...knownCids].map(cidKey))
   return rewriteTags(html, startTags(html, IMG_TAG_START), ({ tag }) => {
     const source = sourceOf(tag)
-    return /^cid:/i.test(source) && !knownCids.has(source.slice(4).replace(/^<|>$/g, '')) ? '' : tag
+    return /^cid:/i.test(source) && !known.has(cidKey(source)) ? '' : tag
   })
 }
 

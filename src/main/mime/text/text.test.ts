@@ -82,6 +82,8 @@ test('pasted pictures become parts, equal ones the same part; dangling ones are 
   const converted = `<img alt="a > b" src="cid:${cid}">`
   assert.equal(stripDanglingCidImages(html, new Set([cid])), converted + broken + converted)
   assert.equal(estimateInlineImageBytes(source), 8)
+  const escaped = '<img src="cid:My%20logo%40x">'
+  assert.equal(stripDanglingCidImages(escaped, new Set(['my logo@x'])), escaped)
 })
 
 test('link targets are decoded and listed once', () => {
