@@ -325,6 +325,37 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
   await page.close()
 })
 
+test('a folder with a role is not offered for another one', async () => {
+  const account = accountRecord(1, 'Studio', { INBOX: 0, Sent: 0, Trash: 0, Copies: 0 })
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: { ...answers, ...calmAnswers([account]) },
+  })
+  await page.click('button', `Studio ${account.email_address}`)
+  await page.sees('combobox', 'Sent')
+  const offered = `[...document.querySelectorAll('select.folder')].map(({ options }) =>
+    [...options].slice(1).map(({ text }) => text).join())`
+  assert.deepEqual(await page.evaluate(offered), [
+    'Sent,Copies',
+    'Copies',
+    'Copies',
+    'Copies',
+    'Trash,Copies',
+  ])
+  await page.close()
+})
+
+test('what is being typed when the window closes is saved', async () => {
+  const page = await pages.open({ route: 'settings/reading', answers })
+  await page.sees('textbox', 'Extra header fields')
+  await page.fill('Extra header fields', 'X-Mailer')
+  await page.evaluate(`void window.dispatchEvent(new Event('beforeunload'))`)
+  await page.until(`document.querySelector('input.headers') !== document.activeElement`)
+  const saved = page.calls.findLast(([channel]) => channel === 'store-set')
+  assert.deepEqual(saved, ['store-set', 'appSettings.emailDetail.extraHeaders', ['X-Mailer']])
+  await page.close()
+})
+
 test('one language stays chosen for the spell checker', async () => {
   const page = await pages.open({
     route: 'settings/writing',
