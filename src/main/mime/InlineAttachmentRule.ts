@@ -89,12 +89,12 @@ function isPlacedSql(body: string, bare: string): string {
     }, bare)
   const keys = [bare, escaped(ALWAYS_ESCAPED), escaped(ALWAYS_ESCAPED + SOMETIMES_ESCAPED)]
   // A link to a picture does not place it.
-  const places = ['src=cid:', 'background=cid:', 'url(cid:'].map(
-    place => `instr(text, '${place}' || key) > 0`,
-  )
+  const isBehind = (place: string) => `instr(text, '${place}cid:' || key) > 0`
+  // In a style, the reading pane replaces no address with other characters.
+  const isInStyle = `${isBehind('url(')} AND key NOT GLOB '*[^a-z0-9_.@%$+=&~!# -]*'`
   // With a limit, the text is worked out once and not for each search.
   return `EXISTS (SELECT 1 FROM (SELECT ${plain(body)} AS text LIMIT 1),
-    (${keys.map(key => `SELECT ${plain(key)} AS key`).join(' UNION ')}) WHERE ${places.join(' OR ')})`
+    (${keys.map(key => `SELECT ${plain(key)} AS key`).join(' UNION ')}) WHERE ${isBehind('src=')} OR ${isBehind('background=')} OR ${isInStyle})`
 }
 
 /** The rule for a stored row of `attachments`, over the body of its mail. */

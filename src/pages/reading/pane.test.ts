@@ -274,7 +274,7 @@ test('a picture that came with the mail also shows behind its text', async () =>
   const page = await openFolder(
     [
       `<style>.sheet { background-image: url(cid:My%20logo@x) }</style><table><td background="cid:my logo@x">One</table>
-      <p style="background: red url(&quot;cid:My%20logo%40x&quot;) no-repeat">Two</p><p class="sheet">Three</p>`,
+      <p style="background: red url(&quot;cid:My logo%40x&quot;) no-repeat">Two</p><p class="sheet">Three</p>`,
     ],
     { 'get-inline-images-for-mail': () => ({ pictures: { 'My logo@x': url }, next: null }) },
   )

@@ -60,6 +60,7 @@ test('which parts are pictures of the text', () => {
     [{ ...image, cid: 'My logo+1@b' }, '<img src="cid:My%20logo+1@b">', 1],
     [{ ...image, cid: 'My logo+1@b' }, '<img src="cid:My%20logo%2B1%40b">', 1],
     [image, '<td background="cid:logo.part1">', 1],
+    [{ ...image, cid: 'a(1)@b' }, `<p style="background: url('cid:a(1)@b')">`, 0],
     [image, '<p style="background: url(&quot;cid:logo.part1&quot;)">', 1],
   ]
   const insert = db.prepare(`

@@ -3,7 +3,7 @@ import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 
 const HELD = 'data-content-id'
 /** Neither what is matched nor what is put there can end the address, or whatever else it stands in. */
-const CSS_REFERENCE = /(?<=(?<![\w-])url\(\s*["']?)cid:[\w.@%$+=&~!#-]{1,1000}(?=["'\s)])/gi
+const CSS_REFERENCE = /(?<=(?<![\w-])url\(\s*["']?)cid:[\w.@%$+=&~!# -]{1,1000}(?=["'\s)])/gi
 /** Not an attribute, which a copied mail would take along. */
 const contentIds = new WeakMap<Element, string>()
 
