@@ -325,6 +325,55 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
   await page.close()
 })
 
+test('every choice is still there when the page opens again', async () => {
+  const system = { mail: false, start: false }
+  const withSystem: Answers = {
+    ...answers,
+    'app:is-default-mail-client': () => system.mail,
+    'app:set-default-mail-client': isWanted => {
+      system.mail = isWanted
+      return true
+    },
+    'app:get-launch-at-startup': () => system.start,
+    'app:set-launch-at-startup': isWanted => {
+      system.start = isWanted
+      return true
+    },
+    'apply-spellcheck-settings': () => true,
+    'logging:update-level': () => true,
+  }
+  const choices = `[...document.querySelectorAll('main :is([type=checkbox], select)')]`
+  const shown = `${choices}.map(({ type, checked, value }) => type === 'checkbox' ? checked : value)`
+  // From below, since a switch stands above what it hides.
+  const changeAll = `(async () => {
+    for (let at = ${choices}.length - 1; at >= 0; at--) {
+      const choice = ${choices}[at]
+      if (choice.type === 'checkbox') choice.click()
+      else {
+        choice.selectedIndex = (choice.selectedIndex + 1) % choice.options.length
+        choice.dispatchEvent(new Event('change'))
+      }
+      await new Promise(done => setTimeout(done, 20))
+    }
+  })()`
+  for (const name of ['appearance', 'mail-list', 'reading', 'writing', 'sounds', 'privacy', 'general']) {
+    const route = `settings/${name}`
+    const page = await pages.open({ route, answers: withSystem })
+    await page.until(`${choices}.length > 0`)
+    const before = await page.evaluate<unknown[]>(shown)
+    await page.evaluate(changeAll)
+    const after = await page.evaluate<unknown[]>(shown)
+    assert.notDeepEqual(after, before, name)
+    const settings = await page.evaluate<Record<string, unknown>>(`store.get('appSettings')`)
+    await page.close()
+
+    const later = await pages.open({ route, answers: withSystem, settings })
+    await later.until(`${choices}.length > 0`)
+    assert.deepEqual(await later.evaluate(shown), after, name)
+    await later.close()
+  }
+})
+
 test('a folder with a role is not offered for another one', async () => {
   const account = accountRecord(1, 'Studio', { INBOX: 0, Sent: 0, Trash: 0, Copies: 0 })
   const page = await pages.open({
