@@ -106,7 +106,7 @@ test('an enlarged page still fits into its window', async () => {
   await page.close()
 })
 
-test('a moved divider stands where it was at the next start', async () => {
+test('a moved divider stands where it was at the next start, and follows imported settings', async () => {
   const page = await pages.open({ answers, width: 1500 })
   await page.evaluate('document.querySelector("[role=separator]").focus()')
   await page.press('ArrowRight')
@@ -119,6 +119,8 @@ test('a moved divider stands where it was at the next start', async () => {
   const settings = { layout: { splitterWidths: shares } }
   const next = await pages.open({ answers, settings, width: 1500 })
   assert.equal(await next.evaluate(sidebarWidth), 248 + 32)
+  await next.push('app-settings-updated', {})
+  await next.until(`${sidebarWidth} === 248`)
   await next.close()
 })
 

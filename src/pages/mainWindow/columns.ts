@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import { useAppSettings } from '#pages/composables/useAppSettings.ts'
 
 /** Where the reading pane stands. */
@@ -31,12 +31,22 @@ export function useColumns() {
   onScopeDispose(() => observer.disconnect())
 
   const savedShare = (name: string) => numberOr(setting(`layout.splitterWidths.${name}`), null)
-  const own = reactive({
+  const savedShares = () => ({
     sidebar: savedShare('sidebar'),
     list: savedShare('threadList'),
     pane: savedShare('content'),
   })
-  const ownHeight = ref(numberOr(setting('layout.bottomLayoutTopHeight'), LIST_HEIGHT))
+  const savedHeight = () => numberOr(setting('layout.bottomLayoutTopHeight'), LIST_HEIGHT)
+  const own = reactive(savedShares())
+  const ownHeight = ref(savedHeight())
+  // Imported settings bring others.
+  watch(
+    () => JSON.stringify([savedShares(), savedHeight()]),
+    () => {
+      Object.assign(own, savedShares())
+      ownHeight.value = savedHeight()
+    },
+  )
 
   const position = computed<PanePosition>(() => {
     const chosen = setting('emailDetail.position')
