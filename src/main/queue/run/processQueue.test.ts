@@ -74,10 +74,7 @@ test('a refused move fails at its fifth try and holds up only its own mail, unti
 test('a change that an overloaded server wants later waits for it, however often', async () => {
   const account = await newAccount()
   const id = queueMove([await account.receive('a')], 'Archive')
-  for (const words of [
-    'Request is throttled. Suggested Backoff Time: 30000',
-    '[UNAVAILABLE] Backend is down',
-  ]) {
+  for (const words of ['Request is throttled. Suggested Backoff Time: 10', '[UNAVAILABLE] Backend is down']) {
     account.proxy.clear()
     account.proxy.onCommand(/UID (MOVE|COPY)/, { refuse: `NO ${words}` })
     for (let run = 0; run < 6; run++) await processQueue()
