@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -47,7 +48,13 @@ export function syncMessageIdInMailbox(
     }
     return areAllWritten
   }
-  return guarded('syncMessageIdInMailbox error:', () => withOwnClient(accountId, sync, () => false), false)
+  const run = () =>
+    withOwnClient(accountId, sync, () => false).catch(error => {
+      if (!isNetworkError(error)) throw error
+      console.warn('syncMessageIdInMailbox: the connection was lost, the next sync brings the mail')
+      return false
+    })
+  return guarded('syncMessageIdInMailbox error:', run, false)
 }
 
 async function findCopies(
