@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { withoutBody } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
@@ -18,6 +18,7 @@ import {
   writeFindings,
 } from './cryptoMailRow.ts'
 import { checkSignedMessage, tryDecryptPgpMessage } from './pgpDecryption.ts'
+import { type RunningChecks, sharedCheck } from './sharedCheck.ts'
 
 /** The root's second part, else the last signature file that has no part id. */
 const DELETE_SIGNATURE_FILE = `
@@ -26,23 +27,14 @@ const DELETE_SIGNATURE_FILE = `
     WHERE mail_pid = ? AND mime_type LIKE 'application/pgp-signature%' AND ifnull(part_id, '2') = '2'
     ORDER BY part_id IS NULL, id DESC LIMIT 1)`
 
-const runningChecks = new Map<number, Promise<VerifyAnswer>>()
+const runningChecks: RunningChecks = new Map()
 
 /** Checks a stored mail that owes it; callers at the same time share the check. `source` saves the fetch. Never rejects. */
 export function verifyStoredMailSignature(
   pid: number,
   { source }: { source?: Buffer } = {},
 ): Promise<VerifyAnswer> {
-  const check =
-    runningChecks.get(pid) ??
-    checkStoredMail(pid, source)
-      .catch((error): VerifyAnswer => {
-        console.error(`[PgpVerifyMail] checking the signature of pid=${pid} failed:`, error)
-        return { ok: false, error: errorMessage(error) }
-      })
-      .finally(() => runningChecks.delete(pid))
-  runningChecks.set(pid, check)
-  return check
+  return sharedCheck(runningChecks, pid, () => checkStoredMail(pid, source))
 }
 
 async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<VerifyAnswer> {

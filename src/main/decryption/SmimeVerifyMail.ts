@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
@@ -16,6 +16,7 @@ import {
   writeFindings,
 } from './cryptoMailRow.ts'
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
+import { type RunningChecks, sharedCheck } from './sharedCheck.ts'
 
 const AWAITS_CHECK = `smime_status = 'signed' AND smime_signature_valid IS NULL`
 
@@ -26,7 +27,7 @@ interface VerifyOptions {
   announce?: boolean
 }
 
-const running = new Map<number, Promise<VerifyAnswer>>()
+const running: RunningChecks = new Map()
 
 function holds(pid: number, condition: string): boolean {
   return db.prepare(`SELECT 1 FROM mails WHERE pid = ? AND ${condition}`).get(pid) !== undefined
@@ -43,16 +44,7 @@ export async function verifyStoredSmimeSignature(
   options: VerifyOptions = {},
 ): Promise<VerifyAnswer> {
   if (!Number.isInteger(pid) || pid <= 0) return { ok: false, error: 'Missing mail id.' }
-  const check =
-    running.get(pid) ??
-    verify(pid, options)
-      .catch((error): VerifyAnswer => {
-        console.error(`[SmimeVerifyMail] checking the signature of pid=${pid} failed:`, error)
-        return { ok: false, error: errorMessage(error) }
-      })
-      .finally(() => running.delete(pid))
-  running.set(pid, check)
-  return check
+  return sharedCheck(running, pid, () => verify(pid, options))
 }
 
 async function verify(pid: number, { source: given, announce = true }: VerifyOptions): Promise<VerifyAnswer> {

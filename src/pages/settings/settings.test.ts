@@ -161,15 +161,17 @@ test('an expired sign-in is shown with its way back, and a wrong account is name
   await page.close()
 })
 
+const SERVERS_LET_IN: typeof answers = {
+  ...answers,
+  'test-imap-connection-verbose': () => ({ ok: true }),
+  'test-smtp-connection': () => ({ ok: true }),
+  'create-or-update-mailaccountcredentials': credentials => credentials as never,
+}
+
 test('one new password goes to both servers', async () => {
   const page = await pages.open({
     route: 'settings/accounts',
-    answers: {
-      ...answers,
-      'test-imap-connection-verbose': () => ({ ok: true }),
-      'test-smtp-connection': () => ({ ok: true }),
-      'create-or-update-mailaccountcredentials': credentials => credentials as never,
-    },
+    answers: SERVERS_LET_IN,
   })
   await page.click('button', `Studio ${studio.email_address}`)
   await page.click('button', 'Change')
@@ -185,12 +187,7 @@ test('one new password goes to both servers', async () => {
 test("the mailbox's password goes to no other company unasked", async () => {
   const page = await pages.open({
     route: 'settings/accounts',
-    answers: {
-      ...answers,
-      'test-imap-connection-verbose': () => ({ ok: true }),
-      'test-smtp-connection': () => ({ ok: true }),
-      'create-or-update-mailaccountcredentials': credentials => credentials as never,
-    },
+    answers: SERVERS_LET_IN,
   })
   await page.click('button', `Studio ${studio.email_address}`)
   await page.click('button', 'Change')

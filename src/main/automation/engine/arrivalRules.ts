@@ -4,10 +4,10 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import type { RuleEvaluationContext } from '#main/search/conditions/contextTypes.ts'
 import { collectExecutableActions, rulesUndecided } from '#main/search/conditions/RuleEvaluator.ts'
-import { AUTOMATION_MOVE_ACTIONS } from '#main/search/shared/catalogue.ts'
+import { AUTOMATION_MOVE_ACTIONS, canRepeat } from '#main/search/shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { automationSettings } from '../settings.ts'
-import { canRepeat, waitsForSync } from './deferredQueue.ts'
+import { waitsForSync } from './deferredQueue.ts'
 import { type Judgement, judgeMail } from './ruleRun.ts'
 
 interface ArrivingMail {

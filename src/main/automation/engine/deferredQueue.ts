@@ -7,7 +7,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
 import {
   AUTOMATION_MOVE_ACTIONS,
-  integrationOf,
+  canRepeat,
   SERVER_MARK_ACTIONS,
   targetsFolder,
 } from '#main/search/shared/catalogue.ts'
@@ -95,18 +95,11 @@ export function waitsForSync(actions: readonly RuleAction[], accountId: number):
 }
 
 /** An integration may have to fetch the mail's text or a file first. */
-function shouldDeferAction({ type }: RuleAction): boolean {
+function shouldDeferAction(action: RuleAction): boolean {
   return (
-    AUTOMATION_MOVE_ACTIONS.has(type) ||
-    SERVER_MARK_ACTIONS.has(type) ||
-    type === 'copy_to_mailbox' ||
-    integrationOf(type) !== undefined
+    AUTOMATION_MOVE_ACTIONS.has(action.type) || SERVER_MARK_ACTIONS.has(action.type) || !canRepeat(action)
   )
 }
-
-/** Whether nobody is harmed when it acts a second time. */
-export const canRepeat = ({ type }: RuleAction) =>
-  type !== 'copy_to_mailbox' && integrationOf(type) === undefined
 
 function needsSyncingAccount(action: RuleAction, accountId: number): boolean {
   const target = targetsFolder(action) ? parseMailboxId(action.value) : null
@@ -150,7 +143,11 @@ async function drain(accountId: number): Promise<void> {
         aggregatesBroadcast: true,
       })
       tagsChanged ||= item.run.tagsChanged === true
-      if (retryFrom !== undefined && scheduleRetry(item)) break
+      if (retryFrom !== undefined && scheduleRetry(item)) {
+        // It has not acted, and is still to do after a crash.
+        keep(pid, queue.get(pid)!)
+        break
+      }
       counts[failed.length > 0 ? 'failed' : 'processed']++
       setWaiting(pid, queue.get(pid)!.slice(1))
       await yieldToEventLoop()

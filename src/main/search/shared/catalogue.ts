@@ -330,5 +330,9 @@ export const SERVER_MARK_ACTIONS: ReadonlySet<string> = new Set<ActionType>([
   'remove_tag',
 ])
 
+/** Whether nobody is harmed when it acts a second time: a copy or a webhook would be there twice. */
+export const canRepeat = ({ type }: { type: string }) =>
+  type !== 'copy_to_mailbox' && integrationOf(type) === undefined
+
 export const targetsFolder = ({ type }: { type: string }) =>
   type === 'move_to_mailbox' || type === 'copy_to_mailbox'
