@@ -2,7 +2,7 @@ import { embeddedMessageFilename } from '#main/mime/content/EmbeddedMessageFilte
 import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedAttachment, ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
-import { leavesOf, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
+import { filesOf, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
 import { partContent } from '#main/mime/parts/splitSource.ts'
 import {
   type AttachmentRowFacts,
@@ -32,10 +32,7 @@ const nameOf = (part: MimePart) => part.filename ?? part.name ?? ''
 
 function attachmentParts(entity: Uint8Array): MimePart[] {
   const parts = readMimeParts(entity)
-  const files = leavesOf(partsOfStructure(toImapflowBodyStructure(parts)!)).filter(
-    ({ role }) => role === 'file',
-  )
-  const ids = new Set(files.map(({ id }) => id))
+  const ids = new Set(filesOf(partsOfStructure(toImapflowBodyStructure(parts)!)).map(({ id }) => id))
   return parts.filter(({ partId }) => ids.has(partId))
 }
 

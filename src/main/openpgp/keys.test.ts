@@ -168,12 +168,14 @@ test('an expired confirmed key stops the mail, and a revoked one gives way only 
 test('the files and pictures of a decrypted mail are listed, and a row opens its own or none', async () => {
   const picture = `Content-ID: <logo>\r\n${filePart('logo.png', FILE, 'image/png')}`
   const [html, bill] = [textPart('<img src="cid:logo">', 'text/html'), filePart('bill.pdf', FILE)]
-  const files = await listInnerAttachments(Buffer.from(mixed(html, picture, bill)))
+  const notes = 'Content-Type: text/plain\r\nContent-Disposition: inline; filename="notes.txt"\r\n\r\nHi'
+  const files = await listInnerAttachments(Buffer.from(mixed(html, picture, bill, notes)))
   assert.deepEqual(
     files.map(({ partId, filename, mimeType }) => [partId, filename, mimeType]),
     [
       ['ENC:2', 'logo.png', 'image/png'],
       ['ENC:3', 'bill.pdf', 'application/pdf'],
+      ['ENC:4', 'notes.txt', 'text/plain'],
     ],
   )
   const row = {
