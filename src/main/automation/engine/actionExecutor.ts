@@ -9,26 +9,23 @@ import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
-import { playAlertSound } from '#main/desktop/sounds.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
-import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '#main/search/shared/catalogue.ts'
+import { effectOf } from '#main/search/shared/catalogue.ts'
 import { valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { ruleHistory } from '#main/threads/MoveHistory.ts'
-import { setNoteForMail } from '#main/triage/NoteDAO.ts'
 import { targetMailboxIsGone } from '../store/folderReferences.ts'
 import {
   reportActionFailed,
   reportCopyRefused,
   reportLocalTransferLeftOut,
   reportMoveRefused,
-  showRuleNotification,
 } from './actionNotices.ts'
 import { executeIntegrationAction } from './integrationActions.ts'
-import { changeMark, changeTag, moveToRole } from './mailOperations.ts'
+import { changeInPlace, moveToRole } from './mailOperations.ts'
 
 /** One mail on its way through the actions of its rules. The queued actions of the mail share the record. */
 export interface RuleRun {
@@ -60,13 +57,13 @@ export async function executeAutomationActions(
   const failed: string[] = []
   for (const [index, action] of actions.entries()) {
     const { type } = action
-    if (run.mustStay && AUTOMATION_MOVE_ACTIONS.has(type)) {
+    if (run.mustStay && effectOf(type) === 'move') {
       console.warn(`[automation] ${type} skipped for pid ${run.mailPid}: a copy of it did not land`)
       continue
     }
     const outcome = await runAction(action, run, aggregatesBroadcast).catch((error): Outcome => {
       console.error('automation action failed:', type, error)
-      return isSqliteBusyError(error) && (SERVER_MARK_ACTIONS.has(type) || type === 'set_note') && 'locked'
+      return isSqliteBusyError(error) && ['mark', 'note'].includes(effectOf(type) ?? '') && 'locked'
     })
     if (outcome === true) continue
     failed.push(type)
@@ -86,41 +83,25 @@ async function runAction(
     console.log(`[automation] skipping ${action.type} for mailPid`, run.mailPid, '- mail no longer exists')
     return true
   }
-  if (AUTOMATION_MOVE_ACTIONS.has(action.type)) {
-    if (mail.mailbox_id !== run.mailboxId) {
-      console.log(`[automation] ${action.type} dropped for pid ${mail.pid}: the mail was moved meanwhile`)
-      return true
+  switch (effectOf(action.type)) {
+    case 'move': {
+      if (mail.mailbox_id !== run.mailboxId) {
+        console.log(`[automation] ${action.type} dropped for pid ${mail.pid}: the mail was moved meanwhile`)
+        return true
+      }
+      const isMoved = await moveByRule(action, mail, run)
+      run.mailboxId = readScopeRefsByPids(db, [run.mailPid]).get(run.mailPid)?.mailbox_id ?? run.mailboxId
+      return isMoved
     }
-    const isMoved = await moveByRule(action, mail, run)
-    run.mailboxId = readScopeRefsByPids(db, [run.mailPid]).get(run.mailPid)?.mailbox_id ?? run.mailboxId
-    return isMoved
-  }
-  switch (action.type) {
-    case 'copy_to_mailbox':
+    case 'copy':
       return sendToFolder(action, mail, run)
-    case 'mark_as_read':
-    case 'mark_as_unread':
-    case 'set_flag_color':
-    case 'clear_flag_color':
-      return changeMark(action, [mail])
-    case 'add_tag':
-    case 'remove_tag': {
-      const result = await changeTag(action, [mail.pid], aggregatesBroadcast)
-      run.tagsChanged ||= result?.localApplied
-      return result?.localFailure === 'busy' ? 'locked' : !result?.failedPids.length
+    case 'integration':
+      return handToIntegration(action, run)
+    default: {
+      const { failedPids, isLocked, tagsChanged } = await changeInPlace(action, [mail], aggregatesBroadcast)
+      run.tagsChanged ||= tagsChanged
+      return isLocked ? 'locked' : failedPids.length === 0
     }
-    case 'set_note':
-      return setNoteForMail(mail.pid, action.value).ok
-    case 'notify':
-      showRuleNotification(action.value)
-      return true
-    case 'run_sound':
-      playAlertSound()
-      return true
-    default:
-      if (integrationOf(action.type)) return handToIntegration(action, run)
-      console.warn('[automation] unknown action', action.type)
-      return true
   }
 }
 

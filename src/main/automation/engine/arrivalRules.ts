@@ -4,7 +4,7 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import type { RuleEvaluationContext } from '#main/search/conditions/contextTypes.ts'
 import { collectExecutableActions, rulesUndecided } from '#main/search/conditions/RuleEvaluator.ts'
-import { AUTOMATION_MOVE_ACTIONS, canRepeat } from '#main/search/shared/catalogue.ts'
+import { canRepeat, effectOf } from '#main/search/shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { automationSettings } from '../settings.ts'
 import { waitsForSync } from './deferredQueue.ts'
@@ -60,7 +60,7 @@ function leadsAway(
   { type, value }: RuleAction,
   { mailboxId, mailboxSpecialUse }: RuleEvaluationContext,
 ): boolean {
-  if (!AUTOMATION_MOVE_ACTIONS.has(type)) return false
+  if (effectOf(type) !== 'move') return false
   if (type === 'move_to_mailbox') return valueAsText(value) !== mailboxId
   return type !== `move_to_${normalizeImapflowValue(mailboxSpecialUse ?? '')}`
 }

@@ -5,12 +5,7 @@ import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
-import {
-  AUTOMATION_MOVE_ACTIONS,
-  canRepeat,
-  SERVER_MARK_ACTIONS,
-  targetsFolder,
-} from '#main/search/shared/catalogue.ts'
+import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { keepDeferredActions, readDeferredActions } from '../store/deferredActionRows.ts'
 import { executeAutomationActions, type RuleRun } from './actionExecutor.ts'
@@ -95,10 +90,8 @@ export function waitsForSync(actions: readonly RuleAction[], accountId: number):
 }
 
 /** An integration may have to fetch the mail's text or a file first. */
-function shouldDeferAction(action: RuleAction): boolean {
-  return (
-    AUTOMATION_MOVE_ACTIONS.has(action.type) || SERVER_MARK_ACTIONS.has(action.type) || !canRepeat(action)
-  )
+function shouldDeferAction({ type }: RuleAction): boolean {
+  return ['move', 'copy', 'mark', 'integration'].includes(effectOf(type) ?? '')
 }
 
 function needsSyncingAccount(action: RuleAction, accountId: number): boolean {

@@ -7,19 +7,48 @@ import {
   moveMessagesToJunkMailbox,
   moveMessagesToTrashMailbox,
 } from '#main/actions/move/roleMoves.ts'
+import { playAlertSound } from '#main/desktop/sounds.ts'
+import type { ActionWith } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
+import { setNoteForMail } from '#main/triage/NoteDAO.ts'
+import { showRuleNotification } from './actionNotices.ts'
 
 // What an action does to some mails, for the run on one mail and the run over a folder alike.
 
+interface ChangeResult {
+  failedPids: readonly number[]
+  /** The database was locked, and nothing has changed. */
+  isLocked?: boolean
+  tagsChanged?: boolean
+}
+
+type Change = (
+  value: unknown,
+  refs: readonly ScopeMailRef[],
+  suppressBroadcast: boolean,
+) => ChangeResult | Promise<ChangeResult>
+
+const NOTHING_FAILED: ChangeResult = { failedPids: [] }
+const pidsOf = (refs: readonly ScopeMailRef[]) => refs.map(ref => ref.pid)
+
 function columnsOf(refs: readonly ScopeMailRef[]) {
   return {
-    pids: refs.map(ref => ref.pid),
+    pids: pidsOf(refs),
     uids: refs.map(ref => ref.uid),
     paths: refs.map(ref => ref.mailbox_path),
     uidValidities: refs.map(ref => ref.uid_validity ?? null),
   }
+}
+
+const ROLE_MOVES: Record<
+  Exclude<ActionWith<'move'>, 'move_to_mailbox'>,
+  typeof moveMessagesToTrashMailbox
+> = {
+  move_to_trash: moveMessagesToTrashMailbox,
+  move_to_archive: moveMessagesToArchiveMailbox,
+  move_to_junk: moveMessagesToJunkMailbox,
 }
 
 /** To the trash, the archive or the junk folder. The mails must be of one account. */
@@ -29,13 +58,7 @@ export function moveToRole(
   options: MoveOptions,
 ): Promise<boolean> {
   const { pids, uids, paths, uidValidities } = columnsOf(refs)
-  const move =
-    type === 'move_to_trash'
-      ? moveMessagesToTrashMailbox
-      : type === 'move_to_junk'
-        ? moveMessagesToJunkMailbox
-        : moveMessagesToArchiveMailbox
-  return move(
+  return ROLE_MOVES[type as keyof typeof ROLE_MOVES](
     pids,
     uids,
     refs.map(ref => ref.message_id),
@@ -45,40 +68,83 @@ export function moveToRole(
   )
 }
 
-/** The read mark or the flag. Mails that are on no server are left out. */
-export async function changeMark(
+/** The actions that leave their mails in their folders. */
+const CHANGES: Record<ActionWith<'mark' | 'note' | 'alert'>, Change> = {
+  mark_as_read: (_, refs) => setSeen('seen', refs),
+  mark_as_unread: (_, refs) => setSeen('unseen', refs),
+  set_flag_color: (color, refs) =>
+    typeof color === 'string' && color ? setFlag(color, 'add', refs) : NOTHING_FAILED,
+  clear_flag_color: (_, refs) => setFlag('none', 'remove', refs),
+  add_tag: (tag, refs, suppressBroadcast) => setTag(tag, true, refs, suppressBroadcast),
+  remove_tag: (tag, refs, suppressBroadcast) => setTag(tag, false, refs, suppressBroadcast),
+  set_note: (note, refs) => ({ failedPids: pidsOf(refs).filter(pid => !setNoteForMail(pid, note).ok) }),
+  notify(text) {
+    showRuleNotification(text)
+    return NOTHING_FAILED
+  },
+  run_sound() {
+    playAlertSound()
+    return NOTHING_FAILED
+  },
+}
+
+/** An action that this version does not know changes nothing. */
+export async function changeInPlace(
   { type, value }: RuleAction,
+  refs: readonly ScopeMailRef[],
+  suppressBroadcast: boolean,
+): Promise<ChangeResult> {
+  if (Object.hasOwn(CHANGES, type))
+    return CHANGES[type as keyof typeof CHANGES](value, refs, suppressBroadcast)
+  console.warn('[automation] unknown action', type)
+  return NOTHING_FAILED
+}
+
+/** Mails that are on no server are left out. */
+async function onServer(
   all: readonly ScopeMailRef[],
-): Promise<boolean> {
+  change: (refs: readonly ScopeMailRef[]) => Promise<boolean>,
+): Promise<ChangeResult> {
   const refs = all.filter(ref => ref.uid > 0)
-  if (refs.length === 0) return true
-  if (type === 'mark_as_read' || type === 'mark_as_unread') {
-    const items = refs.map(({ uid, pid, ...ref }) => ({
-      uid,
-      pid,
-      mailAccountId: ref.mail_account_id,
-      mailboxPath: ref.mailbox_path,
-    }))
-    return setMailsAsSeenOrUnseen(type === 'mark_as_read' ? 'seen' : 'unseen', items)
-  }
-  const { pids, uids, paths, uidValidities } = columnsOf(refs)
-  const accountIds = refs.map(ref => ref.mail_account_id)
-  if (type === 'clear_flag_color')
-    return setFlagColorForMails('none', uids, pids, accountIds, paths, 'remove', uidValidities)
-  return (
-    typeof value !== 'string' ||
-    !value ||
-    setFlagColorForMails(value, uids, pids, accountIds, paths, 'add', uidValidities)
+  const isDone = refs.length === 0 || (await change(refs))
+  return { failedPids: isDone ? [] : pidsOf(refs) }
+}
+
+function setSeen(state: 'seen' | 'unseen', all: readonly ScopeMailRef[]) {
+  return onServer(all, refs =>
+    setMailsAsSeenOrUnseen(
+      state,
+      refs.map(({ uid, pid, ...ref }) => ({
+        uid,
+        pid,
+        mailAccountId: ref.mail_account_id,
+        mailboxPath: ref.mailbox_path,
+      })),
+    ),
   )
 }
 
-/** Null when the action names no tag. */
-export async function changeTag(
-  { type, value }: RuleAction,
-  pids: readonly number[],
+function setFlag(color: string, change: 'add' | 'remove', all: readonly ScopeMailRef[]) {
+  return onServer(all, refs => {
+    const { pids, uids, paths, uidValidities } = columnsOf(refs)
+    const accountIds = refs.map(ref => ref.mail_account_id)
+    return setFlagColorForMails(color, uids, pids, accountIds, paths, change, uidValidities)
+  })
+}
+
+async function setTag(
+  tag: unknown,
+  adds: boolean,
+  refs: readonly ScopeMailRef[],
   suppressBroadcast: boolean,
-) {
-  if (!Number.isFinite(Number(value))) return null
-  const options = { suppressEvents: true, suppressToast: true, suppressBroadcast }
-  return applyTagToMailItems(Number(value), type === 'add_tag', resolveTagTargetsForPids(pids), options)
+): Promise<ChangeResult> {
+  const id = Number(tag)
+  if (!Number.isFinite(id)) return NOTHING_FAILED
+  const { failedPids, localApplied, localFailure } = await applyTagToMailItems(
+    id,
+    adds,
+    resolveTagTargetsForPids(pidsOf(refs)),
+    { suppressEvents: true, suppressToast: true, suppressBroadcast },
+  )
+  return { failedPids, tagsChanged: localApplied, isLocked: localFailure === 'busy' }
 }

@@ -1,10 +1,9 @@
 import { type ExecutableAction, executableRuleActions } from '#main/search/conditions/RuleEvaluator.ts'
-import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '#main/search/shared/catalogue.ts'
+import { actionDefinitionOf, effectOf } from '#main/search/shared/catalogue.ts'
 import { type AutomationRule, type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 
-/** Nobody wants these a thousand times. */
-const FOLDER_RUN_SKIPPED_TYPES = ['notify', 'run_sound']
-const TYPES_NEEDING_VALUE = ['copy_to_mailbox', 'add_tag', 'remove_tag']
+/** Nobody wants an alert a thousand times. */
+const isLeftOut = (type: string) => effectOf(type) === 'alert'
 
 export interface FolderRunPlan {
   steps: ExecutableAction[]
@@ -24,18 +23,17 @@ export function planFolderRun(rule: AutomationRule): FolderRunPlan {
   const actions = executableRuleActions(rule)
   const steps = actions.filter(isStep)
   const types = [...new Set(steps.map(({ type }) => type))]
-  const integrations = types.filter(integrationOf)
-  const relocates = types.some(type => AUTOMATION_MOVE_ACTIONS.has(type))
-  const copies = types.includes('copy_to_mailbox')
+  const integrations = types.filter(type => effectOf(type) === 'integration')
+  const [relocates, copies, marks] = (['move', 'copy', 'mark'] as const).map(effect =>
+    types.some(type => effectOf(type) === effect),
+  ) as [boolean, boolean, boolean]
   const targetsOf = (type: string) =>
     steps.flatMap(step => (step.type === type ? (accountIdOfMailboxId(step.value) ?? []) : []))
   return {
     steps,
     integrations,
-    skipped: [...new Set(actions.map(({ type }) => type))].filter(type =>
-      FOLDER_RUN_SKIPPED_TYPES.includes(type),
-    ),
-    touchesServer: relocates || copies || types.some(type => SERVER_MARK_ACTIONS.has(type)),
+    skipped: [...new Set(actions.map(({ type }) => type))].filter(isLeftOut),
+    touchesServer: relocates || copies || marks,
     relocates,
     moveTargetAccountIds: [...new Set(targetsOf('move_to_mailbox'))],
     targetAccountIds: [...new Set([...targetsOf('move_to_mailbox'), ...targetsOf('copy_to_mailbox')])],
@@ -49,9 +47,9 @@ function accountIdOfMailboxId(value: unknown): number | null {
   return digits ? Number(digits) : null
 }
 
+/** Without the folder or tag that it names, an action has nothing to do. */
 function isStep({ type, value }: RuleAction): boolean {
   if (type === 'move_to_mailbox') return accountIdOfMailboxId(value) !== null
-  return TYPES_NEEDING_VALUE.includes(type)
-    ? valueAsText(value) !== ''
-    : !FOLDER_RUN_SKIPPED_TYPES.includes(type)
+  const needsValue = ['mailbox', 'tag'].includes(actionDefinitionOf(type)?.component ?? '')
+  return !isLeftOut(type) && (!needsValue || valueAsText(value) !== '')
 }

@@ -15,11 +15,10 @@ import { formatMailboxId, type MailboxAddress, parseMailboxId } from '#main/foun
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
-import { AUTOMATION_MOVE_ACTIONS, integrationOf, SERVER_MARK_ACTIONS } from '#main/search/shared/catalogue.ts'
+import { effectOf } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
-import { setNoteForMail } from '#main/triage/NoteDAO.ts'
 import { executeIntegrationAction } from '../engine/integrationActions.ts'
-import { changeMark, changeTag, moveToRole } from '../engine/mailOperations.ts'
+import { changeInPlace, moveToRole } from '../engine/mailOperations.ts'
 import type { FolderRunPlan } from './folderRunPlan.ts'
 import {
   isIntegrationStopped,
@@ -59,6 +58,7 @@ const SKIP_REASON_OF_REFUSAL = {
   'target-missing': 'missing',
 } as const
 
+const refsOf = (mails: readonly Traveller[]) => mails.map(mail => mail.ref)
 const firstPidsOf = (mails: readonly Traveller[]) => mails.map(mail => mail.firstPid)
 const among = (mails: readonly Traveller[], pids: readonly number[]) =>
   mails.filter(mail => pids.includes(mail.ref.pid))
@@ -82,38 +82,21 @@ export async function runRuleFolderChunk(
       const logText = `[rule-folder-run] ${action.type} failed`
       if (leftAloneFor(counters, [accountId], firstPidsOf(mails))) {
         for (const mail of mails) mail.isOut = true
-      } else if (AUTOMATION_MOVE_ACTIONS.has(action.type)) {
+      } else if (effectOf(action.type) === 'move') {
         await guarded(logText, () => relocate(step))
-      } else if (action.type === 'copy_to_mailbox') {
+      } else if (effectOf(action.type) === 'copy') {
         const landed = await guarded(logText, () => copy(step))
         for (const mail of mails) mail.mustStay ||= !landed?.includes(mail)
-      } else if (!(await guarded(logText, () => runInPlace(step)))) {
-        for (const mail of mails) mail.hasFailed = true
+      } else if (effectOf(action.type) === 'integration') {
+        for (const mail of mails) await callIntegration(step, mail.ref.pid)
+      } else {
+        const result = await guarded(logText, () => changeInPlace(action, refsOf(mails), true))
+        for (const mail of result ? among(mails, result.failedPids) : mails) mail.hasFailed = true
+        counters.tagsChanged ||= result?.tagsChanged === true
       }
     }
   }
   return { failed: all.filter(mail => mail.hasFailed || mail.mustStay || mail.isOut).length }
-}
-
-/** False when the action failed for all of the mails. */
-async function runInPlace(step: Step): Promise<boolean> {
-  const { action, mails, counters } = step
-  const refs = mails.map(mail => mail.ref)
-  if (action.type === 'add_tag' || action.type === 'remove_tag') {
-    const result = await changeTag(
-      action,
-      refs.map(ref => ref.pid),
-      true,
-    )
-    counters.tagsChanged ||= result?.localApplied === true
-    return result?.localApplied ?? true
-  }
-  if (SERVER_MARK_ACTIONS.has(action.type)) return changeMark(action, refs)
-  for (const mail of mails) {
-    if (action.type === 'set_note' && !setNoteForMail(mail.ref.pid, action.value).ok) mail.hasFailed = true
-    if (integrationOf(action.type)) await callIntegration(step, mail.ref.pid)
-  }
-  return true
 }
 
 /** Its failures are counted apart, and make no mail fail. */
@@ -177,12 +160,7 @@ async function relocate(step: Step): Promise<void> {
   if (sent.length === 0) return
 
   const options = { history: counters.history, skipMoveBroadcast: true }
-  if (!target)
-    await moveToRole(
-      action.type,
-      sent.map(mail => mail.ref),
-      options,
-    )
+  if (!target) await moveToRole(action.type, refsOf(sent), options)
   else {
     if (leftAloneFor(counters, [target.accountId], firstPidsOf(sent))) return
     const items = sent.map(mail => moveItemOf(mail.ref))

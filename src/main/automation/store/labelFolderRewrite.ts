@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { AUTOMATION_MOVE_ACTIONS, targetsFolder } from '#main/search/shared/catalogue.ts'
+import { effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
 import {
   type AutomationRule,
   type RuleAction,
@@ -59,7 +59,7 @@ export function rewriteRuleForLabelFolders(
   if (inConditions.length > 0) return attention([...inConditions, ...inActions])
   if (inActions.length === 0) return { kind: 'unchanged' }
 
-  const moves = given.filter(({ type }) => AUTOMATION_MOVE_ACTIONS.has(type)).length
+  const moves = given.filter(({ type }) => effectOf(type) === 'move').length
   const addedTags = new Set(given.filter(({ type }) => type === 'add_tag').map(({ value }) => String(value)))
   const actions: RuleAction[] = []
   for (const action of given) {

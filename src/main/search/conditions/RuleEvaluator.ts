@@ -1,4 +1,4 @@
-import { AUTOMATION_MOVE_ACTIONS } from '../shared/catalogue.ts'
+import { effectOf } from '../shared/catalogue.ts'
 import type { AutomationRule, RuleAction, RuleCondition } from '../shared/ruleTypes.ts'
 import { conditionVerdict } from './conditionVerdict.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
@@ -79,8 +79,7 @@ export function executableRuleActions(rule: AutomationRule): ExecutableAction[] 
 /** Rules are shared between runs, so what an action needs of its rule goes onto a copy. */
 function withRuleContext(action: RuleAction, { id, name }: AutomationRule): ExecutableAction {
   const { type, value } = action
-  if (AUTOMATION_MOVE_ACTIONS.has(type) || type === 'copy_to_mailbox')
-    return { ...action, rule: { id, name } }
+  if (['move', 'copy'].includes(effectOf(type) ?? '')) return { ...action, rule: { id, name } }
   if (type !== 'send_webhook' || !value) return action
   if (typeof value === 'string') return { ...action, value: { endpointId: value, ruleName: name } }
   return typeof value === 'object' ? { ...action, value: { ...value, ruleName: name } } : action

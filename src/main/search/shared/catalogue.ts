@@ -59,7 +59,14 @@ interface ConditionDefinition {
   defaultOperator: Operator
 }
 
+/**
+ * What an action does with its mail, by which everybody who runs rules goes. "move": takes it out of its folder. "mark":
+ * changes it on the server, where it is. "note": changes it on this device only. "alert": tells the user.
+ */
+type ActionEffect = 'move' | 'copy' | 'mark' | 'note' | 'alert' | 'integration'
+
 interface ActionDefinition extends ValueDefinition {
+  effect: ActionEffect
   type: ActionType
   label: MessageKey
   description: MessageKey
@@ -255,32 +262,35 @@ export const CONDITION_DEFINITIONS: readonly ConditionDefinition[] = (
   defaultOperator: field === 'date_received' ? 'after' : OPERATORS_OF_FIELD[field][0]!.operator,
 }))
 
-const integration = (integrationId: string, placeholderKey: MessageKey): ValueDefinition => ({
-  component: 'integration_select',
+const integration = (integrationId: string, placeholderKey: MessageKey) => ({
+  effect: 'integration' as const,
+  component: 'integration_select' as const,
   componentProps: { integrationId, placeholderKey },
 })
 
-const VALUE_OF_ACTION = {
-  move_to_mailbox: { component: 'mailbox' },
-  copy_to_mailbox: { component: 'mailbox' },
-  move_to_trash: { component: 'none' },
-  move_to_archive: { component: 'none' },
-  move_to_junk: { component: 'none' },
-  mark_as_read: { component: 'none' },
-  mark_as_unread: { component: 'none' },
-  set_flag_color: { component: 'color' },
-  clear_flag_color: { component: 'none' },
-  add_tag: { component: 'tag' },
-  remove_tag: { component: 'tag' },
+const ACTIONS = {
+  move_to_mailbox: { effect: 'move', component: 'mailbox' },
+  copy_to_mailbox: { effect: 'copy', component: 'mailbox' },
+  move_to_trash: { effect: 'move', component: 'none' },
+  move_to_archive: { effect: 'move', component: 'none' },
+  move_to_junk: { effect: 'move', component: 'none' },
+  mark_as_read: { effect: 'mark', component: 'none' },
+  mark_as_unread: { effect: 'mark', component: 'none' },
+  set_flag_color: { effect: 'mark', component: 'color' },
+  clear_flag_color: { effect: 'mark', component: 'none' },
+  add_tag: { effect: 'mark', component: 'tag' },
+  remove_tag: { effect: 'mark', component: 'tag' },
   set_note: {
+    effect: 'note',
     component: 'textarea',
     componentProps: { placeholderKey: 'automationDefinitions.placeholders.internalNote' },
   },
   notify: {
+    effect: 'alert',
     component: 'text',
     componentProps: { placeholderKey: 'automationDefinitions.placeholders.notificationText' },
   },
-  run_sound: { component: 'none' },
+  run_sound: { effect: 'alert', component: 'none' },
   send_webhook: integration('webhooks', 'automationDefinitions.placeholders.selectWebhook'),
   add_to_calendar: integration('caldav', 'automationDefinitions.placeholders.selectCalendar'),
   run_script: integration('script_runner', 'automationDefinitions.placeholders.selectScript'),
@@ -289,17 +299,21 @@ const VALUE_OF_ACTION = {
   send_to_asana: integration('asana', 'automationDefinitions.placeholders.selectAsanaProject'),
   send_to_jira: integration('jira', 'automationDefinitions.placeholders.selectJiraProject'),
   send_to_notion: integration('notion', 'automationDefinitions.placeholders.selectNotionDatabase'),
-} satisfies Record<string, ValueDefinition>
-type ActionType = keyof typeof VALUE_OF_ACTION
+} satisfies Record<string, ValueDefinition & { effect: ActionEffect }>
+type ActionType = keyof typeof ACTIONS
+/** The actions of some effects, so that whoever carries them out can't leave one out. */
+export type ActionWith<Effect extends ActionEffect> = {
+  [Type in ActionType]: (typeof ACTIONS)[Type]['effect'] extends Effect ? Type : never
+}[ActionType]
 
-export const ACTION_DEFINITIONS: readonly ActionDefinition[] = (
-  Object.keys(VALUE_OF_ACTION) as ActionType[]
-).map(type => ({
-  type,
-  label: `automationDefinitions.actions.${type}.label`,
-  description: `automationDefinitions.actions.${type}.description`,
-  ...VALUE_OF_ACTION[type],
-}))
+export const ACTION_DEFINITIONS: readonly ActionDefinition[] = (Object.keys(ACTIONS) as ActionType[]).map(
+  type => ({
+    type,
+    label: `automationDefinitions.actions.${type}.label`,
+    description: `automationDefinitions.actions.${type}.description`,
+    ...ACTIONS[type],
+  }),
+)
 
 export function conditionDefinitionOf(field: string): ConditionDefinition | undefined {
   return CONDITION_DEFINITIONS.find(definition => definition.field === field)
@@ -312,27 +326,11 @@ export function actionDefinitionOf(type: string): ActionDefinition | undefined {
 /** The provider that carries the action out; none for the app's own actions. */
 export const integrationOf = (type: string) => actionDefinitionOf(type)?.componentProps?.integrationId
 
-/** The actions that take a mail out of its folder. */
-export const AUTOMATION_MOVE_ACTIONS: ReadonlySet<string> = new Set<ActionType>([
-  'move_to_mailbox',
-  'move_to_trash',
-  'move_to_archive',
-  'move_to_junk',
-])
-
-/** The actions that change a mail on the server and leave it where it is. */
-export const SERVER_MARK_ACTIONS: ReadonlySet<string> = new Set<ActionType>([
-  'mark_as_read',
-  'mark_as_unread',
-  'set_flag_color',
-  'clear_flag_color',
-  'add_tag',
-  'remove_tag',
-])
+/** None for a stored action that this version does not know. */
+export const effectOf = (type: string) => actionDefinitionOf(type)?.effect
 
 /** Whether nobody is harmed when it acts a second time: a copy or a webhook would be there twice. */
 export const canRepeat = ({ type }: { type: string }) =>
-  type !== 'copy_to_mailbox' && integrationOf(type) === undefined
+  !['copy', 'integration'].includes(effectOf(type) ?? '')
 
-export const targetsFolder = ({ type }: { type: string }) =>
-  type === 'move_to_mailbox' || type === 'copy_to_mailbox'
+export const targetsFolder = ({ type }: { type: string }) => actionDefinitionOf(type)?.component === 'mailbox'

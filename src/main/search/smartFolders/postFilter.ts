@@ -15,6 +15,7 @@ import type { ConditionFacts, Verdict } from '../conditions/contextTypes.ts'
 import { combineVerdicts } from '../conditions/RuleEvaluator.ts'
 import { ruleBodyKnown, ruleBodyLinks, ruleBodyText } from '../conditions/ruleBody.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
+import type { ConditionField } from '../shared/catalogue.ts'
 import { isEvaluableOperatorForField } from '../shared/conditionValidation.ts'
 
 const POST_FILTER_CHUNK_SIZE = 2000
@@ -32,7 +33,7 @@ export async function* judgeMails(
   criteria: SmartFolderCriteria,
 ): AsyncGenerator<{ row: Row; verdict: Verdict }> {
   const fields = criteria.conditions.map(({ field }) => field)
-  const columns = new Set([REFERENCE_COLUMNS, 'm.is_seen', ...fields.flatMap(columnsFor)])
+  const columns = new Set([REFERENCE_COLUMNS, 'm.is_seen', ...fields.flatMap(columnsOf)])
   const sql = `SELECT ${[...columns]} FROM mails m ${NOTE_JOIN_SQL} WHERE m.pid IN (SELECT value FROM json_each(?))`
   const chunkSize = fields.includes('body') ? POST_FILTER_BODY_CHUNK_SIZE : POST_FILTER_CHUNK_SIZE
   for (const chunk of chunkArray(pids, chunkSize)) {
@@ -44,61 +45,55 @@ export async function* judgeMails(
   }
 }
 
+const ADDRESSES = ['m.mail_to', 'm.mail_cc', 'm.mail_bcc']
+const FILES = [
+  `(SELECT json_group_array(json_object('filename', a.filename, 'mime_type', a.mime_type, 'size', a.size))
+    FROM attachments a WHERE a.mail_pid = m.pid AND ${fileRowSql('a')}) AS attachments`,
+]
+
 /** What the evaluator reads for a condition on the field. Whatever is not named here reaches it empty. */
-function columnsFor(field: string): string[] {
-  switch (field) {
-    case 'subject':
-    case 'size':
-    case 'flag_color':
-      return [`m.${field}`]
-    case 'from':
-    case 'from_address':
-    case 'sender_name':
-      return ['m.mail_from']
-    case 'recipient':
-    case 'to':
-    case 'cc':
-    case 'bcc':
-      return ['m.mail_to', 'm.mail_cc', 'm.mail_bcc']
-    case 'reply_to':
-      return ['m.mail_replyto']
-    case 'date_received':
-      return ['m.date']
-    case 'body':
-      return ['m.mail_body', 'm.body_search_text', 'm.crypto_content_status']
-    case 'tag':
-      return [TAGS_SELECT_SQL]
-    case 'has_note':
-    case 'note_text':
-      return [NOTE_SELECT_SQL]
-    case 'thread_count':
-      return ['(SELECT number_of_mails FROM threads WHERE thread_id = m.thread_id) AS number_of_mails']
-    case 'is_snoozed':
-      return [`${IS_SNOOZED_DEFINITE_SQL} AS is_snoozed`]
-    case 'pgp_status':
-      return ['m.pgp_status', 'm.pgp_signature_valid', 'm.pgp_signature_state', 'm.pgp_error']
-    case 'smime_status':
-      return [
-        'm.smime_status',
-        'm.smime_signature_valid',
-        'm.smime_signed_by',
-        'm.crypto_content_status',
-        'm.mail_from',
-        'm.date',
-      ]
-    case 'has_attachments':
-    case 'has_calendar_invite':
-    case 'attachment_name':
-    case 'attachment_type':
-    case 'attachment_extension':
-      return [
-        `(SELECT json_group_array(json_object('filename', a.filename, 'mime_type', a.mime_type, 'size', a.size))
-          FROM attachments a WHERE a.mail_pid = m.pid AND ${fileRowSql('a')}) AS attachments`,
-      ]
-    default:
-      return []
-  }
+const COLUMNS: Record<ConditionField, readonly string[]> = {
+  subject: ['m.subject'],
+  from: ['m.mail_from'],
+  from_address: ['m.mail_from'],
+  sender_name: ['m.mail_from'],
+  recipient: ADDRESSES,
+  to: ADDRESSES,
+  cc: ADDRESSES,
+  bcc: ADDRESSES,
+  reply_to: ['m.mail_replyto'],
+  body: ['m.mail_body', 'm.body_search_text', 'm.crypto_content_status'],
+  // A stored mail has no header block.
+  full_headers: [],
+  // Every reference has these.
+  mailbox: [],
+  mail_account: [],
+  flag_color: ['m.flag_color'],
+  has_attachments: FILES,
+  has_calendar_invite: FILES,
+  attachment_name: FILES,
+  attachment_type: FILES,
+  attachment_extension: FILES,
+  size: ['m.size'],
+  date_received: ['m.date'],
+  pgp_status: ['m.pgp_status', 'm.pgp_signature_valid', 'm.pgp_signature_state', 'm.pgp_error'],
+  smime_status: [
+    'm.smime_status',
+    'm.smime_signature_valid',
+    'm.smime_signed_by',
+    'm.crypto_content_status',
+    'm.mail_from',
+    'm.date',
+  ],
+  tag: [TAGS_SELECT_SQL],
+  thread_count: ['(SELECT number_of_mails FROM threads WHERE thread_id = m.thread_id) AS number_of_mails'],
+  has_note: [NOTE_SELECT_SQL],
+  note_text: [NOTE_SELECT_SQL],
+  is_snoozed: [`${IS_SNOOZED_DEFINITE_SQL} AS is_snoozed`],
 }
+
+/** The field is a stored name, which this version may not know. */
+const columnsOf = (field: string) => (Object.hasOwn(COLUMNS, field) ? COLUMNS[field as ConditionField] : [])
 
 /** A failure leaves its condition undecided: as false, it would put the mail into a folder of "none of them". */
 function mailMatchesConditions(row: Row, { matchMode, conditions }: SmartFolderCriteria): Verdict {
