@@ -21,9 +21,6 @@ export const FOLDER_PAIRS: Readonly<Record<string, string>> = {
   'calendar sending': 'An answer to an invitation is a mail, built anew when the outbox sends it.',
   'compose decryption':
     'A draft is decrypted before its window opens, and its protection is read from what was decrypted.',
-  'compose intake':
-    'An uploaded draft is read back like any mail; the intake spares drafts that are newer here.',
-  'compose queue': 'Uploads of drafts are tried again with the queue.',
   'compose sending': 'A sent draft is deleted; a draft is protected, and kept in the outbox, like a mail.',
   'contacts localCopy': 'Each new row says whether its sender is blocked.',
   'decryption intake': 'Decrypted text is stored like text that arrived.',

@@ -1,4 +1,5 @@
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
+import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
@@ -35,11 +36,12 @@ async function replayPendingWork(): Promise<void> {
   scheduleCryptoFollowUp(CRYPTO_FOLLOW_UP_MS)
   // What failed then says nothing of the servers.
   BackoffManager.clearAll()
-  // Neither is waited for: a long mail on a slow line would keep back the news of every account.
+  // None is waited for: a long mail on a slow line would keep back the news of every account.
   void guarded('Outbox processing on reconnect failed:', processOutbox)
   void processCalDAVWriteQueue({ networkRestored: true })
   reactivateFailedSentCopies()
   void guarded('Sent copy processing on reconnect failed:', processSentCopies)
+  void guarded('Draft uploads on reconnect failed:', runDraftRetryPass)
   await guarded('Queue processing on reconnect failed:', letQueueGoFirst)
 }
 

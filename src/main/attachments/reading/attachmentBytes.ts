@@ -97,6 +97,10 @@ async function readStoredAttachmentBytes(
     return inner ? found('encrypted', inner.buf, inner.charset) : unavailable
   }
 
+  // Wherever its draft lies by now.
+  const draftFile = readDraftLocalFile(row)
+  if (draftFile) return found('draft', draftFile)
+
   // That reader cuts at its limit, so one more byte tells a file that is too large from one that just fits.
   const local = await readLocalAttachment(row.id, Number.isFinite(maxBytes) ? { maxBytes: maxBytes + 1 } : {})
   if (local.kind === 'bytes') return found('local', local.buf, local.charset)
@@ -106,9 +110,6 @@ async function readStoredAttachmentBytes(
     cachedOrDerivedBuffer(row.id),
   )
   if (cached) return found('cache', cached, getCachedCharset(row.id))
-
-  const draftFile = readDraftLocalFile(row)
-  if (draftFile) return found('draft', draftFile)
   return isTNEFChildPartId(row.part_id) ? unavailable : null
 }
 

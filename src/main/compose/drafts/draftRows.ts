@@ -1,9 +1,12 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { flagBitKeywordsOf, flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
+import { normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import { plainMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { createOrUpdateMailbox_New, findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
-import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
@@ -72,6 +75,55 @@ export function moveDraftRow(
   db.prepare(
     'UPDATE mails SET uid = NULL, seq = NULL, uid_validity = NULL, mailbox_id = @mailboxId, mail_account_id = @accountId WHERE pid = @pid',
   ).run({ pid, mailboxId, accountId })
+}
+
+interface CopyOnServer {
+  uid: number
+  uidValidity: number
+  size: number
+  /** As they were sent. */
+  flags: readonly string[]
+}
+
+/**
+ * Gives the draft's row the identity of its new copy, and never its content: the row may have been saved again meanwhile.
+ * For the caller's transaction.
+ */
+export function tieToCopy(
+  { pid, messageId }: { pid: number; messageId: string },
+  { accountId, mailboxId }: { accountId: number; mailboxId: string },
+  { uid, uidValidity, size, flags }: CopyOnServer,
+): void {
+  dropRowsOfCopy(mailboxId, uid, pid)
+  updateMailByPidInDB(pid, {
+    ...{ id: null, seq: null, server_id: null, server_id_kind: null },
+    ...{ uid, uid_validity: uidValidity || null, size },
+    flags: normalizeFlagsToJson(flags),
+    flag_color: flagColorFromFlags(flags),
+    message_id: storedIdFor(pid, messageId, mailboxId, uid),
+    mailbox_id: mailboxId,
+    mail_account_id: accountId,
+  })
+  // Parts of an older copy, as a restored backup knows them.
+  db.prepare('DELETE FROM attachments WHERE mail_pid = ? AND draft_local = 0').run(pid)
+}
+
+/** Another device may have continued the draft at the same time: both texts stay, each in a row of its own. */
+function storedIdFor(pid: number, messageId: string, mailboxId: string, uid: number): string {
+  const rows = db
+    .prepare<[string, number, string], { pid: number; id: string | null }>(
+      'SELECT pid, message_id AS id FROM mails WHERE mailbox_id = ? AND (pid = ? OR message_id = ?)',
+    )
+    .all(mailboxId, pid, messageId)
+  const own = rows.find(row => row.pid === pid)?.id
+  if (own && plainMessageId(own) === messageId) return own
+  return rows.some(row => row.id === messageId) ? withDupUidSuffix(messageId, uid) : messageId
+}
+
+/** The flags of its mark, which the next copy must have too. */
+export function starOfDraft(pid: number): string[] {
+  const color = db.prepare('SELECT flag_color FROM mails WHERE pid = ?').pluck().get(pid)
+  return color ? ['\\Flagged', ...flagBitKeywordsOf(color)] : []
 }
 
 /** The sync may have stored a copy that this device has uploaded before the draft's own row could name it. */

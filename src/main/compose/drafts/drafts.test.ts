@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import { after, test } from 'node:test'
+import { readAttachmentBytes } from '#main/attachments/reading/attachmentBytes.ts'
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { draftAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
 import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
@@ -10,6 +11,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { cryptoRequests } from '#main/decryption/cryptoRequests.ts'
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
@@ -17,10 +19,12 @@ import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { mailFrom, NOBODY, opened, rowOf, textPart } from '#test/mail/cryptoMail.ts'
 import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
+import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { createPki } from '#test/smimePki.ts'
 import {
   type AccountOptions,
+  assertSameAsServer,
   startMailWorld,
   type TestAccount,
   testMail,
@@ -176,8 +180,8 @@ for (const withoutExtensions of [false, true]) {
       await (count % 3 === 0 ? handedOver() : idle(pid))
     }
     await idle(pid)
+    await retryAllDrafts()
     await drainQueue(account)
-    await idle(pid)
     assert.deepEqual(await subjectsOnServer(account), ['Save 100'])
     await account.sync()
     assert.deepEqual(
@@ -190,6 +194,29 @@ for (const withoutExtensions of [false, true]) {
     assert.deepEqual(save({}), { ok: false, pid, adopted: [] })
   })
 }
+
+test('a draft keeps its star through an upload that fetches nothing back, and its files also in Local Folders', async () => {
+  const texts = ['one', 'two']
+  const attachments = texts.map(text => ({ filename: 'a.txt', filePath: userFile('a.txt', text) }))
+  const { account, pid, save } = await startDraft({ mail_body: `<img src="${PICTURE}">`, attachments })
+  const { uid } = account.rows('Drafts')[0]!
+  await ask('set-flag-color-for-mails', 'green', [uid], [pid], [account.id], ['Drafts'], 'add')
+  const from = account.proxy.commands.length
+  save({ subject: 'Second' })
+  await idle(pid)
+  assert.doesNotMatch(account.proxy.commands.slice(from).join(), /BODY/)
+  await account.sync()
+  await assertSameAsServer(account, 'Drafts')
+
+  const local = ensureLocalMailboxPath(['Kept'])
+  assert.ok(local.ok)
+  await moveTo(selection(account, 'Drafts'), local.accountId, local.path)
+  const files = await Promise.all(getDraftAttachmentsForPrefill(pid).map(({ id }) => readAttachmentBytes(id)))
+  assert.deepEqual(
+    files.map(file => file.kind === 'bytes' && file.buf.toString()),
+    texts,
+  )
+})
 
 test('the previous revision goes even when the line is cut right after the last upload', async () => {
   const { account, pid, save } = await startDraft()

@@ -10,7 +10,6 @@ import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
-import { withdrawPendingAppendDraft } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import type { AppWindow } from '#platform/types.ts'
@@ -185,7 +184,6 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
       pid,
       saved.files.flatMap(({ filePath, retainPath }) => [filePath, retainPath ?? []].flat()),
     )
-    if (account) withdrawPendingAppendDraft(pid, { exceptAccountId: account.id })
     refreshDraftLists(...(movesTo ? [before, movesTo] : []))
     if (movesTo) settleDraftAccountChange(pid, { thread: false })
   })

@@ -10,7 +10,6 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { makeFingerprint } from '#main/identity/envelopeFingerprint.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
-import { enqueueAction, withdrawPendingAppendDraft } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { appendFloorOf, appendMayHaveLanded } from '#main/queue/AppendLanding.ts'
 import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import {
@@ -33,6 +32,8 @@ import {
   refreshDraftLists,
   revisionOfDraft,
   settleDraftAccountChange,
+  starOfDraft,
+  tieToCopy,
 } from '../drafts/draftRows.ts'
 import { draftWindowFor } from '../windows/DraftWindowRegistry.ts'
 import { draftOwesServer, draftUploadTarget, isDraftAheadOf, settleDraftRevision } from './DraftUploadDebt.ts'
@@ -45,7 +46,6 @@ import {
   holdDraftWithMissingFiles,
   isTooLargeToUpload,
 } from './draftMessage.ts'
-import { fetchAppendedCopy, takeOverCopy } from './draftReadBack.ts'
 import {
   beginRemoval,
   carryOutRemoval,
@@ -67,7 +67,7 @@ interface Upload {
  * Puts a new revision into the server's Drafts folder, and only then takes the previous one
  * down. True once the revision is up; otherwise the draft stays owed. Never rejects.
  */
-export async function appendDraftToImap(draft: DraftUpload, skipEnqueue: boolean): Promise<boolean> {
+export async function appendDraftToImap(draft: DraftUpload): Promise<boolean> {
   try {
     const previous = revisionOfDraft(draft.pid)
     const target = previous && folderOfNextRevision(draft, previous)
@@ -78,23 +78,13 @@ export async function appendDraftToImap(draft: DraftUpload, skipEnqueue: boolean
 
     const isUp = await withDraftClient(draft.accountId, client => uploadOver(client, upload))
     if (isUp) finishUpload(upload)
-    if (isUp !== null) return isUp
+    return isUp === true
   } catch (error) {
-    if (!isNetworkError(error)) {
-      console.error('appendDraftToImap error:', error)
-      return false
-    }
-    console.warn(
-      'appendDraftToImap: no connection, the upload waits for one',
-      draft.pid,
-      describeImapError(error),
-    )
+    if (isNetworkError(error))
+      console.warn('appendDraftToImap: the connection was lost', draft.pid, describeImapError(error))
+    else console.error('appendDraftToImap error:', error)
+    return false
   }
-  if (!skipEnqueue && !isDraftDeleted(draft.pid))
-    guarded('appendDraftToImap: could not queue the upload:', () =>
-      enqueueAction('append_draft', draft.accountId, { mailPid: draft.pid }),
-    )
-  return false
 }
 
 /** Drafts, unless the user has filed the draft elsewhere since it was saved. */
@@ -139,23 +129,24 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
     return false
   }
 
-  const { noteId, uid, uidValidity } = await append(client, upload, raw)
-  const appended = { ...target, uid, uidValidity, size: raw.length }
+  const { noteId, ...copy } = await append(client, upload, raw)
+  const { uid } = copy
   if (uid === 0) {
     // The note stays: by it the next upload finds this copy.
     console.warn('appendDraftToImap: appended, but found no uid for the new revision', draft.pid)
     if (!isDraftDeleted(draft.pid) && changesAccount(upload)) followAccountWithoutUid(upload)
     return !isDraftDeleted(draft.pid)
   }
-  const copy = draft.protection ? null : await fetchAppendedCopy(client, appended)
 
   // No wait from here to the end of the transaction: a save or a deletion lands wholly before or after.
   const isDeleted = isDraftDeleted(draft.pid)
   // Nobody else knows the copy of a deleted draft: the deletion saw only the UID that the row had before.
-  const stale = isDeleted ? { ...appended, identity: draft.messageId } : previousRevisionToRemove(upload)
+  const stale = isDeleted
+    ? { ...target, ...copy, identity: draft.messageId }
+    : previousRevisionToRemove(upload)
   const removal = db.transaction(() => {
     clearPendingAppend(db, noteId)
-    if (!isDeleted) takeOverCopy(draft, appended, copy)
+    if (!isDeleted) tieToCopy(draft, target, copy)
     return stale && beginRemoval(stale)
   })()
   if (!isDeleted && changesAccount(upload)) settleDraftAccountChange(draft.pid, { thread: true })
@@ -255,33 +246,31 @@ async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) 
   const noteId = notePendingAppend(db, note)
   appendStateOf(draft.pid).noteId = noteId
   const selectedValidity = selectedValidityIfPath(client, mailboxPath)
+  const tags = tagsOfIdentity(db, [accountId], draft.messageId)
+  const flags = appendFlagsForCarriedTags(['\\Seen', '\\Draft', ...starOfDraft(draft.pid)], tags)
+  const stored = { noteId, flags, size: raw.length }
   try {
-    const tags = tagsOfIdentity(db, [accountId], draft.messageId)
-    const flags = appendFlagsForCarriedTags(['\\Seen', '\\Draft'], tags)
     const answer = await runImapCommandChecked(client, 'append', undefined, () =>
       client.append(mailboxPath, raw, flags, new Date()),
     )
     const uidValidity = Number(answer.uidValidity ?? selectedValidity)
-    if (answer.uid) return { noteId, uid: answer.uid, uidValidity }
+    if (answer.uid) return { ...stored, uid: answer.uid, uidValidity }
   } catch (error) {
     if (!appendMayHaveLanded(error)) clearPendingAppend(db, noteId)
     throw error
   }
-  return { noteId, uid: await findAppendedDraftUid(client, note), uidValidity: selectedValidity }
+  return { ...stored, uid: await findAppendedDraftUid(client, note), uidValidity: selectedValidity }
 }
 
-/** For a server without UIDPLUS. A server that changes what it stores is believed when the folder has but one new copy. */
+/** For a server without UIDPLUS. Only when the folder has several new copies, their bytes must tell. */
 async function findAppendedDraftUid(
   client: ImapFlow,
   note: Pick<PendingAppend, 'contentHash' | 'fingerprint' | 'floor'>,
 ): Promise<number> {
   try {
-    const [own] = await findOwnCopies(client, [note])
-    if (own) return own
-    const added = (await findDraftUids(client, note.fingerprint.messageId)).filter(
-      uid => note.floor && uid >= note.floor.uidNext,
-    )
-    return added.length === 1 ? added[0]! : 0
+    const uids = await findDraftUids(client, note.fingerprint.messageId)
+    const added = uids.filter(uid => note.floor && uid >= note.floor.uidNext)
+    return (added.length === 1 ? added : await findOwnCopies(client, [note]))[0] ?? 0
   } catch (error) {
     if (isNetworkError(error)) throw error
     console.warn('appendDraftToImap: could not look up the new revision:', error)
@@ -292,8 +281,6 @@ async function findAppendedDraftUid(
 function finishUpload(upload: Upload): void {
   const { draft, previous, target } = upload
   settleDraftRevision(draft.pid, draft.revision)
-  // One that is left would bring the draft back from wherever the user moves it.
-  if (!draftOwesServer(draft.pid)) withdrawPendingAppendDraft(draft.pid)
   refreshDraftLists(...(changesAccount(upload) ? [previous, target] : [target]))
 }
 

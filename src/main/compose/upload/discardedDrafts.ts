@@ -3,7 +3,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
-import { withdrawPendingAppendDraft } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { noteDraftDiscarded, pendingAppendsOfDiscardedDrafts } from '#main/queue/PendingAppends.ts'
 import { revisionOfDraft } from '../drafts/draftRows.ts'
 import { forgetDraftDebt } from './DraftUploadDebt.ts'
@@ -43,7 +42,6 @@ async function removeLeftoversOf(accountId: number): Promise<void> {
  */
 export function endDraftUploads(pid: number): boolean {
   forgetDraftDebt(pid)
-  guarded('[MailDraft] could not withdraw the queued uploads', () => withdrawPendingAppendDraft(pid))
   const { accountId = 0, identity } = revisionOfDraft(pid) ?? {}
   return noteDraftDiscarded(db, accountId, plainMessageId(identity ?? '')) > 0
 }

@@ -29,11 +29,6 @@ export async function retryAllDrafts(): Promise<{ synced: number; total: number 
   return uploadByAccount(pids)
 }
 
-/** The offline queue's `append_draft`. It uploads what the row holds now, to the account of its last save. */
-export function replayQueuedDraftAppend(pid: number): Promise<boolean> {
-  return scheduleDraftAppend(pid, { force: true, skipEnqueue: true })
-}
-
 async function uploadByAccount(owed: number[]): Promise<{ synced: number; total: number }> {
   const places = networkMonitor.isOnline ? readPlaces(owed) : []
   const passes = [...Map.groupBy(places, place => place.accountId)]

@@ -12,7 +12,7 @@ export async function bringDraftsUp(pids: readonly number[]): Promise<void> {
   if (owed.length === 0) return
   for (const pid of owed) {
     await uploadsEnded(pid)
-    if (draftOwesServer(pid)) await scheduleDraftAppend(pid, { force: true, skipEnqueue: true })
+    if (draftOwesServer(pid)) await scheduleDraftAppend(pid, { force: true })
   }
   const left = owed.filter(draftOwesServer)
   for (const pid of left) noteDraftUploadTarget(pid, 0)

@@ -28,8 +28,10 @@ export function selectDraftsOwedToServer(): number[] {
   )
 }
 
+/** For the user, who sees a mail that waits in the outbox there. */
 export function countDraftsOwedToServer(): number {
-  return selectDraftsOwedToServer().length
+  const inOutbox = db.prepare("SELECT 1 FROM outbox WHERE draft_pid = ? AND status <> 'editing'")
+  return selectDraftsOwedToServer().filter(pid => !inOutbox.get(pid)).length
 }
 
 export function pruneOwedDraftsWithoutRow(): void {

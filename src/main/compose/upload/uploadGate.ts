@@ -23,27 +23,17 @@ import {
 /** Between the starts of two uploads of a draft that keeps changing. */
 const DRAFT_APPEND_MIN_INTERVAL_MS = 60_000
 
-interface UploadOptions {
-  /** The throttle does not apply. */
-  force?: boolean
-  /** For the offline queue's own replay: a failed upload is not queued again. */
-  skipEnqueue?: boolean
-}
-
 /**
  * Every upload of a draft passes here, and takes what the row holds when its turn comes. Only
  * one runs for a draft: two would both delete "the previous revision" and leave two or none.
  *
- * True when this call put a revision on the server. Never rejects.
+ * With `force` the throttle does not apply. True when this call put a revision on the server. Never rejects.
  */
-export function scheduleDraftAppend(pid: number, options: UploadOptions = {}): Promise<boolean> {
-  return guarded('[MailDraft] upload failed:', () => passGate(pid, options), false)
+export function scheduleDraftAppend(pid: number, { force = false } = {}): Promise<boolean> {
+  return guarded('[MailDraft] upload failed:', () => passGate(pid, force), false)
 }
 
-async function passGate(
-  pid: number,
-  { force = false, skipEnqueue = false }: UploadOptions,
-): Promise<boolean> {
+async function passGate(pid: number, force: boolean): Promise<boolean> {
   if (isDraftDeleted(pid) || areDraftUploadsSuspended()) return false
   const state = appendStateOf(pid)
   if (state.running) {
@@ -80,7 +70,7 @@ async function passGate(
   state.lastAppendAt = Date.now()
   // An upload that fails may still have landed, so what the server holds is unknown until it succeeds.
   state.lastAppendedFingerprint = null
-  const isUp = await finishBeforeExit(appendDraftToImap(draft, skipEnqueue))
+  const isUp = await finishBeforeExit(appendDraftToImap(draft))
   if (isUp) state.lastAppendedFingerprint = fingerprint
   state.running = null
   runParked(pid, state)

@@ -107,26 +107,6 @@ export function withdrawUnstartedRows(actions: readonly QueuedAction[]): void {
   })()
 }
 
-/**
- * Takes back the waiting uploads of a draft, but for those into `exceptAccountId`, and returns how many there
- * were. One that is being sent stays. Never throws.
- */
-export function withdrawPendingAppendDraft(
-  draftPid: number,
-  { exceptAccountId }: { exceptAccountId?: number } = {},
-): number {
-  const withdraw = () => {
-    const uploads = readActions(db, `action_type = 'append_draft' AND status <> 'processing'`).filter(
-      ({ payload, mail_account_id }) =>
-        idOf(payload.mailPid) === draftPid && mail_account_id !== exceptAccountId,
-    )
-    withdrawUnstartedRows(uploads)
-    if (uploads.length > 0) broadcastQueueStatus()
-    return uploads.length
-  }
-  return guarded('withdrawPendingAppendDraft failed:', withdraw, 0)
-}
-
 /** Whether the account has a label action to wait for, among all or those before `beforeId`. In doubt it has. */
 export function hasUnfinishedLabelAction(accountId: number, beforeId = Number.MAX_SAFE_INTEGER): boolean {
   const condition = `mail_account_id = ? AND id < ? AND action_type IN (${sqlListOf(LABEL_ACTION_TYPES)})`

@@ -47,7 +47,6 @@ export type ActionType =
   | 'delete'
   /** Takes back what a discarded delete or move may have left: its \Deleted, and with a target also its copies there. */
   | 'undelete'
-  | 'append_draft'
 
 export function isOneOf(types: readonly ActionType[], type: string): boolean {
   return (types as readonly string[]).includes(type)

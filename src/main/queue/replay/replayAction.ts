@@ -1,4 +1,3 @@
-import { replayQueuedDraftAppend } from '#main/compose/upload/draftRetry.ts'
 import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { prepared } from '#main/database/prepared.ts'
@@ -43,8 +42,6 @@ export async function replayAction(action: QueuedAction): Promise<ReplayResult> 
 
   if (isOneOf(FLAG_WRITING_ACTION_TYPES, type)) await replayFlagWrites(action)
   else if (isOneOf(LABEL_ACTION_TYPES, type)) await replayLabelAction(action)
-  // A failed upload is not queued again: the draft stays owed, and has a retry of its own.
-  else if (type === 'append_draft') await replayQueuedDraftAppend(idOf(action.payload.mailPid))
   else console.warn(`[OfflineQueue] Unknown action type: ${type}`)
   return emptyReplayResult()
 }

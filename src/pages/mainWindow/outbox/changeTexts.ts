@@ -1,7 +1,6 @@
 import {
   AlarmClock,
   Archive,
-  FilePen,
   Flag,
   FlagOff,
   FolderInput,
@@ -39,7 +38,6 @@ const KINDS: Record<string, [IconNode, MessageKey]> = {
   remove_tag: [Tag, 'outboxPanel.changes.removeTag'],
   rename_label: [Tag, 'outboxPanel.changes.renameLabel'],
   delete_label: [Tag, 'outboxPanel.changes.deleteLabel'],
-  append_draft: [FilePen, 'outboxPanel.changes.draft'],
   snooze_reconciliation: [AlarmClock, 'outboxPanel.changes.snooze'],
 }
 

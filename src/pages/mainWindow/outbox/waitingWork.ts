@@ -27,10 +27,8 @@ export function followWaitingWork(): void {
     initial: NOTHING,
   })
   watch(data, ({ items, pendingCount, failedCount }) => {
-    // A draft on its way is told by the count of owed drafts, and a discarded delete is nothing to wait for.
-    const shown = items.filter(
-      ({ action_type, status }) => !['append_draft', 'undelete'].includes(action_type) || status === 'failed',
-    )
+    // A discarded delete is nothing to wait for.
+    const shown = items.filter(({ action_type, status }) => action_type !== 'undelete' || status === 'failed')
     queueStatus.value = {
       items: shown,
       pendingCount: pendingCount - (items.length - shown.length),
@@ -39,13 +37,14 @@ export function followWaitingWork(): void {
   })
 
   const { invoke } = window.channelAPI
-  const follow = (count: Ref<number>, event: EventName, load: () => Promise<number>) =>
-    watch(useQuery(load, { staleOn: [event], initial: 0 }).data, loaded => (count.value = loaded))
-  follow(mailCount, 'outbox:changed', () =>
+  const follow = (count: Ref<number>, staleOn: EventName[], load: () => Promise<number>) =>
+    watch(useQuery(load, { staleOn, initial: 0 }).data, loaded => (count.value = loaded))
+  follow(mailCount, ['outbox:changed'], () =>
     invoke('outbox:count').then(({ pending, failed }) => pending + failed),
   )
-  follow(owedCopyCount, 'sent-sync:changed', () =>
+  follow(owedCopyCount, ['sent-sync:changed'], () =>
     invoke('sent-sync:unsynced-count').then(({ unsyncedCount }) => unsyncedCount),
   )
-  follow(owedDraftCount, 'draft-sync:changed', () => invoke('draft-sync:unsynced-count'))
+  // A mail in the outbox counts, and its draft does not.
+  follow(owedDraftCount, ['draft-sync:changed', 'outbox:changed'], () => invoke('draft-sync:unsynced-count'))
 }
