@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
+import { PART_MARK } from '#main/mime/shared/partMark.ts'
 import { importKey } from '#main/openpgp/keys/keyImport.ts'
 import { keyRequests } from '#main/openpgp/keys/keyRequests.ts'
 import { getByFingerprint } from '#main/openpgp/keys/PGPKeyDAO.ts'
@@ -370,7 +371,7 @@ test('an encrypted mail that came through a mailing list opens, with the text of
   ] as const) {
     const row = await receive(account, mailFrom(BOB, mixed(content, footer)))
     assert.deepEqual([row.pgp_status, row.smime_status, verdictOf(row)], verdicts)
-    assert.match(row.mail_body, new RegExp(`${TEXT}.*<br/>\\s*Leave the list`, 's'))
+    assert.match(row.mail_body, new RegExp(`${TEXT}.*${PART_MARK}Leave the list`, 's'))
     assert.deepEqual(await filesOf(row.pid), { 'data.bin': FILE })
   }
   const attached = mixed(textPart('Can you open this?'), pki.encrypt(ENTITY, holder))

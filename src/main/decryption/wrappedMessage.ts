@@ -9,6 +9,7 @@ import {
   splitSource,
 } from '#main/mime/parts/splitSource.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
+import { PART_MARK } from '#main/mime/shared/partMark.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 
 interface WrappedMessage {
@@ -40,7 +41,7 @@ export function withNote(
 ): { html: string | null; text: string | null } {
   const asHtml = plainTextToHtml(note, { flowed: false })
   return {
-    html: [shown.html, asHtml].filter(Boolean).join('<br/>\n') || null,
+    html: [shown.html, asHtml].filter(Boolean).join(PART_MARK) || null,
     text: [shown.text, note].filter(Boolean).join('\n') || null,
   }
 }

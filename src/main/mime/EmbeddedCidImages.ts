@@ -63,26 +63,30 @@ interface PicturePart {
   content?: Buffer | null
 }
 
-/** The stored form of a parsed HTML body: its `cid:` pictures as data URLs, and the marker that names them. */
+/** A sender's own marker could hide attached files. */
+export function withoutCidsMarkers(html: string): string {
+  if (!MARKER_NAMES.test(html)) return html
+  return replaceUpToLastGt(html, /<meta\b[^>]*>/gi, tag => (MARKER_NAMES.test(tag) ? '' : tag))
+}
+
+/**
+ * The stored form of an HTML body without markers: its `cid:` pictures as data URLs, and the marker that names them.
+ */
 export function embedCidImages(
   html: string | null | undefined,
   parts: readonly PicturePart[],
 ): string | null {
   if (!html) return null
-  // A sender's own marker could hide attached files.
-  const clean = MARKER_NAMES.test(html)
-    ? replaceUpToLastGt(html, /<meta\b[^>]*>/gi, tag => (MARKER_NAMES.test(tag) ? '' : tag))
-    : html
   const pictures = new Map<string, PicturePart>()
   for (const part of parts) {
     const key = cidKey(part.cid)
     if (key && !pictures.has(key) && /^image\/\w+$/i.test(part.contentType)) pictures.set(key, part)
   }
-  if (pictures.size === 0) return clean
+  if (pictures.size === 0) return html
 
   const urls = new Map<PicturePart, string>()
   let room = MAX_REPEATED_CHARS
-  const embedded = clean.replace(CID_REFERENCE, (reference, cid: string) => {
+  const embedded = html.replace(CID_REFERENCE, (reference, cid: string) => {
     const part = pictures.get(cidKey(cid))
     if (!part?.content?.length) return reference
     const known = urls.get(part)
@@ -92,7 +96,7 @@ export function embedCidImages(
     if (known) room -= url.length
     return url
   })
-  return urls.size === 0 ? clean : embedded + embeddedCidsMarker([...urls.keys()].map(({ cid }) => cid!))
+  return urls.size === 0 ? html : embedded + embeddedCidsMarker([...urls.keys()].map(({ cid }) => cid!))
 }
 
 /** The Content-IDs that a body's marker names, in the form that `cidKey` compares. */

@@ -11,10 +11,8 @@ const MAX_INLINED_RULES = 1_000
 export function editableNodes(html: string): DocumentFragment {
   const { root } = cleanMail(html)
   inlineStyleSheets(root)
-  for (const element of root.querySelectorAll('[id], [name]')) {
-    element.removeAttribute('id')
-    element.removeAttribute('name')
-  }
+  for (const name of ['id', 'name', 'data-part'])
+    for (const element of root.querySelectorAll(`[${name}]`)) element.removeAttribute(name)
   const nodes = root.ownerDocument.createDocumentFragment()
   const body = root.querySelector('body')
   if (body) nodes.append(...contentWithItsLook(body))

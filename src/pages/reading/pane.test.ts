@@ -5,6 +5,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { getMailForMailPid, getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
+import { PART_MARK } from '#main/mime/shared/partMark.ts'
 import { findByMailboxPaged } from '#main/search/lists/listPages.ts'
 import { getAllMailsForThreadId } from '#main/threads/ThreadDAO.ts'
 import { getThreadTimeline } from '#main/threads/timeline.ts'
@@ -266,6 +267,23 @@ test('only a plain letter lies on the page itself; whatever can draw a notice of
     )
     assert.equal(room > 8, isOnPaper, body)
   }
+})
+
+test('no part of a mail restyles or swallows another', async () => {
+  const parts = [
+    '<body class="news"><style>.news { color: red } p { color: red } body, html > body b { color: red }</style><p>1</p><b>1</b><!-- open',
+    '<body style="color: blue"><style>@media all { p { color: lime } }</style>0<p>2</p><table><tr><td>2',
+    '<p>3</p><b>3</b>',
+  ]
+  const page = await openFolder([parts.join(PART_MARK)])
+  await openRow(page)
+  await frameShows(page, '3')
+  const colors =
+    await page.evaluate(`[...${FRAMES}[0].contentDocument.querySelectorAll('p, b, td')].map(element =>
+    element.textContent + getComputedStyle(element).color)`)
+  const [red, lime, blue] = ['rgb(255, 0, 0)', 'rgb(0, 255, 0)', 'rgb(0, 0, 255)']
+  const own = await page.evaluate(`getComputedStyle(${FRAMES}[0].contentDocument.body).color`)
+  assert.deepEqual(colors, [`1${red}`, `1${red}`, `2${lime}`, `2${blue}`, `3${own}`, `3${own}`])
 })
 
 test('a picture that came with the mail also shows behind its text', async () => {

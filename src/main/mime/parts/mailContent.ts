@@ -1,5 +1,7 @@
 import { decodeBodyPart } from '../content/partDecoding.ts'
+import { withoutCidsMarkers } from '../EmbeddedCidImages.ts'
 import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
+import { PART_MARK, withoutPartMarks } from '../shared/partMark.ts'
 import { unwrapInlineSignedText, withClosedSignedBlock } from './inlineSignedText.ts'
 import { type MessagePart, shownBytesOf } from './partRoles.ts'
 
@@ -77,15 +79,18 @@ function contentOfLongHtml(part: MessagePart, bytes: Uint8Array, limit: number):
   }
   markup += text.slice(position)
   const shown = markup.length > limit ? `${withoutOpenTag(markup.slice(0, limit))}<p>[…]</p>` : markup
-  const html = shown.replace(/\0(\d+)\0/g, (_, index: string) => pictures[Number(index)]!)
-  return { html: isBlankHtml(html) ? null : html, text: null }
+  return contentOfHtml(shown.replace(/\0(\d+)\0/g, (_, index: string) => pictures[Number(index)]!))
+}
+
+function contentOfHtml(html: string): MailContent {
+  return { html: isBlankHtml(html) ? null : withoutPartMarks(withoutCidsMarkers(html)), text: null }
 }
 
 function contentOfText(part: MessagePart, bytes: Uint8Array, isCut: boolean): MailContent {
   const { type } = part
   const parameter = parameterOf.bind(null, part)
   const decoded = decodedText(part, bytes)
-  if (type === 'text/html') return { html: isBlankHtml(decoded) ? null : decoded, text: null }
+  if (type === 'text/html') return contentOfHtml(decoded)
   let text = decoded.replaceAll('\r\n', '\n')
   if (isCut) {
     const end = Math.max(text.lastIndexOf('\n'), text.length - MAX_LINE_CHARS)
@@ -118,7 +123,7 @@ function joined(contents: readonly MailContent[]): MailContent {
   const pieces = contents.flatMap(
     ({ html, text }) => html ?? (plainTextToHtml(text, { flowed: false }) || []),
   )
-  return { html: pieces.join('<br/>\n'), text }
+  return { html: pieces.join(PART_MARK), text }
 }
 
 function isBlankHtml(html: string): boolean {

@@ -32,13 +32,19 @@ const FORMATTING = new Set('a b big code em font i nobr s small strike strong tt
 /** Up to their end tag they hold text alone. */
 const TEXT_ONLY = new Set('style script title textarea xmp iframe noembed noframes'.split(' '))
 
-export function boundedHtml(html: string): string {
+/** How much of the limits a mail has taken, in all its parts together. */
+interface Taken {
+  elements: number
+  attributes: number
+  pictures: number
+}
+
+const nothing = (): Taken => ({ elements: 0, attributes: 0, pictures: 0 })
+
+export function boundedHtml(html: string, taken = nothing()): string {
   const open: string[] = []
   const dropped = new Map<string, number>()
   let formatting = 0
-  let elements = 0
-  let attributes = 0
-  let pictures = 0
   let result = ''
   let position = 0
 
@@ -55,12 +61,12 @@ export function boundedHtml(html: string): string {
   function startTag(name: string): string {
     const kept: string[] = []
     for (let match = matchHere(ATTRIBUTE); match; match = matchHere(ATTRIBUTE)) {
-      if (kept.length < MAX_ATTRIBUTES_OF_ELEMENT && attributes++ < MAX_ATTRIBUTES) kept.push(match[0])
+      if (kept.length < MAX_ATTRIBUTES_OF_ELEMENT && taken.attributes++ < MAX_ATTRIBUTES) kept.push(match[0])
     }
     matchHere(TAG_END)
-    elements += 1 + (FORMATTING.has(name) ? 0 : formatting)
+    taken.elements += 1 + (FORMATTING.has(name) ? 0 : formatting)
     const isFlat = FLAT.has(name)
-    const isTooMany = elements > MAX_ELEMENTS || (name === 'img' && ++pictures > MAX_PICTURES)
+    const isTooMany = taken.elements > MAX_ELEMENTS || (name === 'img' && ++taken.pictures > MAX_PICTURES)
     if (isTooMany || (!isFlat && open.length >= MAX_DEPTH)) {
       if (!isFlat) dropped.set(name, (dropped.get(name) ?? 0) + 1)
       return ''

@@ -4,6 +4,7 @@ import { boundedHtml } from './boundedHtml.ts'
 import { boundedStyles, withoutCostly } from './boundedStyles.ts'
 import { boundTables } from './boundedTables.ts'
 import { holdInlinePictures } from './inlinePictures.ts'
+import { joinedPages, partsOfBody, stylesOfPart } from './mailParts.ts'
 
 /** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow forever. */
 const PIXELS_PER_VH = 6
@@ -69,7 +70,12 @@ export interface CleanMail {
 
 /** A mail's HTML without anything that runs, submits or plays. It still names remote pictures: only a frame's policy holds those back. */
 export function cleanMail(html: string): CleanMail {
-  const root = DOMPurify.sanitize(boundedHtml(html), PURIFY) as unknown as HTMLElement
+  const taken = { elements: 0, attributes: 0, pictures: 0 }
+  const root = joinedPages(
+    partsOfBody(html).map(
+      part => DOMPurify.sanitize(boundedHtml(part, taken), PURIFY) as unknown as HTMLElement,
+    ),
+  )
   holdInlinePictures(root)
   boundTables(root)
   const boundStyles = boundedStyles(root)
@@ -90,7 +96,8 @@ export function cleanMail(html: string): CleanMail {
   for (const sheet of root.querySelectorAll('style')) {
     hasOwnLook ||= OWN_LOOK.test(sheet.textContent)
     // Written out anew, an escaped "</style>" stands in plain, and would end the sheet where the mail is printed or copied.
-    sheet.textContent = readCss(boundStyles(sheet.textContent)).replaceAll('</', '<\\/')
+    const css = stylesOfPart(sheet, readCss(boundStyles(sheet.textContent)))
+    sheet.textContent = css.replaceAll('</', '<\\/')
   }
   for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
     hasOwnLook ||= OWN_LOOK.test(element.getAttribute('style')!)

@@ -1,0 +1,62 @@
+import { PART_MARK } from '#main/mime/shared/partMark.ts'
+
+// A mail whose text stands in several parts is one page here, but each of them was written as a page of its own.
+
+const PART = 'data-part'
+/** Each is parsed by itself. */
+const MAX_PARTS = 50
+const PAGE_SELECTOR =
+  /(?<![\w.#:\\[="'-])(?:(?:html|:root)[^\s>+~,()]*(?:\s*>\s*|\s+))?(?:html|body|:root)(?![\w-])/gi
+
+export function partsOfBody(html: string): string[] {
+  const parts = html.split(PART_MARK)
+  return parts.length <= MAX_PARTS
+    ? parts
+    : [...parts.slice(0, MAX_PARTS - 1), parts.slice(MAX_PARTS - 1).join('')]
+}
+
+/** One page with the content of all, each in an element that stands for its own body. */
+export function joinedPages(pages: readonly HTMLElement[]): HTMLElement {
+  const [root] = pages as [HTMLElement]
+  if (pages.length === 1) return root
+  const document = root.ownerDocument
+  const body = document.createElement('body')
+  for (const [index, page] of pages.entries()) {
+    for (const forged of page.querySelectorAll(`[${PART}]`)) forged.removeAttribute(PART)
+    const part = document.createElement('div')
+    part.setAttribute(PART, String(index))
+    part.append(...page.querySelectorAll('head > style'), bodyAsElement(page, document))
+    body.append(part)
+  }
+  for (const { name } of [...root.attributes]) root.removeAttribute(name)
+  root.replaceChildren(document.createElement('head'), body)
+  return root
+}
+
+function bodyAsElement(page: HTMLElement, document: Document): HTMLElement {
+  const element = document.createElement('div')
+  const body = page.querySelector('body')
+  for (const { name, value } of [...page.attributes, ...(body?.attributes ?? [])])
+    element.setAttribute(name, value)
+  element.style.backgroundColor ||= element.getAttribute('bgcolor') ?? ''
+  element.append(...(body?.childNodes ?? []))
+  return element
+}
+
+/** The rules of a style sheet, for its own part alone. */
+export function stylesOfPart(sheet: HTMLStyleElement, css: string): string {
+  const part = sheet.closest(`[${PART}]`)?.getAttribute(PART)
+  if (!part) return css
+  const rules = new CSSStyleSheet()
+  rules.replaceSync(css)
+  confine(rules, `[${PART}="${part}"]`)
+  return [...rules.cssRules].map(rule => rule.cssText).join('\n')
+}
+
+function confine(parent: CSSStyleSheet | CSSGroupingRule, part: string): void {
+  for (const rule of parent.cssRules) {
+    if (rule instanceof CSSStyleRule)
+      rule.selectorText = `${part} :is(${rule.selectorText.replace(PAGE_SELECTOR, `${part} > div`)})`
+    else if ('cssRules' in rule) confine(rule as CSSGroupingRule, part)
+  }
+}
