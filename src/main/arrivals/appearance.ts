@@ -29,7 +29,7 @@ const COMPLETE_NOTED_MS = 60 * 60_000
 /** On a device whose clock is ahead all mail looks old, but what arrives is the newest of its account. */
 const HAS_NEWER_MAIL = `EXISTS (
   SELECT 1 FROM mailboxes folder WHERE folder.mail_account_id = m.mail_account_id
-    AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) NOT IN ('sent', 'drafts')
+    AND ifnull(folder.special_use, '') NOT IN ('sent', 'drafts')
     AND EXISTS (
       SELECT 1 FROM mails newer WHERE newer.mailbox_id = folder.id AND newer.date > m.date
         AND (folder.id != m.mailbox_id OR newer.uid < m.uid)
@@ -50,7 +50,7 @@ const READ_MAIL = `
 const ROWS_UNDER_ITS_ID = `
   SELECT ${TRAIT_COLUMNS} FROM mails m LEFT JOIN mailboxes folder ON folder.id = m.mailbox_id
   WHERE m.mail_account_id = @accountId AND m.mail_identity = @identity AND m.pid < @pid
-    AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) != 'sent'`
+    AND ifnull(folder.special_use, '') != 'sent'`
 
 const NOTE_FIRST_READING = `
   INSERT INTO folder_readings (mailbox_id, uid_validity, first_uid, complete_at)

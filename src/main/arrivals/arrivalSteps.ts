@@ -8,7 +8,7 @@ import {
 } from '#main/automation/engine/arrivalRules.ts'
 import { actOn, judgeMail } from '#main/automation/engine/ruleRun.ts'
 import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
-import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
+import { isEmailBlocked, NEVER_EMPTIED_BY_BLOCKS } from '#main/contacts/blockedCache.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
@@ -40,9 +40,6 @@ import {
  * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away.
  * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
  */
-
-/** The same as for the stored mails of a sender who is being blocked. */
-const NEVER_EMPTIED_BY_BLOCKS = ['junk', 'spam', 'trash', 'sent', 'drafts', 'draft']
 
 const LONGEST_HOLD_MS = 7 * 24 * 60 * 60_000
 /** Gathers the many body arrivals of a sync into one pass. */

@@ -23,7 +23,7 @@ const UNCHECKED_MAILS = `
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id
   WHERE pid > (SELECT max(pid) FROM mails) - 2000
     AND m.mail_account_id NOT IN (SELECT value FROM json_each(@busyAccounts))
-    AND lower(ltrim(ifnull(folder.special_use, ''), '\\')) NOT IN ('sent', 'drafts')
+    AND ifnull(folder.special_use, '') NOT IN ('sent', 'drafts')
     AND (
       (ifnull(dkim_client_checked, 0) = 0 AND date > @now - ${7 * DAY_MS})
       OR (dkim_client_result IN ('temperror', 'unavailable') AND date > @now - ${DAY_MS}

@@ -1,5 +1,6 @@
 import type { ImapFlow, Logger } from 'imapflow'
 import { fieldsOf, textOf } from './errorFields.ts'
+import { isPassingRefusal } from './imapErrors.ts'
 
 /** What the server last refused on a connection. `seq` orders the refusals of all connections. */
 export interface Refusal {
@@ -9,8 +10,6 @@ export interface Refusal {
 }
 
 const MAX_TEXT_LENGTH = 300
-const TRANSIENT_CODES = ['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'THROTTLED']
-const TRANSIENT_TEXT = /\b(temporar\w*|try again|throttl\w*)\b/i
 const MESSAGES_GONE_TEXT = 'Some of the requested messages no longer exist'
 
 const lastRefusals = new WeakMap<object, Refusal>()
@@ -54,12 +53,8 @@ export function refusalSince(client: ImapFlow | null | undefined, mark: number):
 
 /** The server refused for now and may take the same command a little later. */
 export function isTransientRefusal(refusal: Refusal | undefined): boolean {
-  if (!refusal) return false
-  return (
-    TRANSIENT_CODES.includes(refusal.code?.toUpperCase() ?? '') ||
-    TRANSIENT_TEXT.test(refusal.text ?? '') ||
-    isMessagesGoneRefusal(refusal)
-  )
+  const { code: serverResponseCode, text: responseText } = refusal ?? {}
+  return isPassingRefusal({ serverResponseCode, responseText }) || isMessagesGoneRefusal(refusal)
 }
 
 /**

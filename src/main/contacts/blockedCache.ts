@@ -8,6 +8,9 @@ import { IS_LIVE_SQL } from './store/contactSql.ts'
 // Who is blocked, in memory: the sync asks for every mail. Nobody can block himself: spam often comes under the
 // address of its recipient, and his own sent mail would follow it into the junk folder.
 
+/** Their mails stay where they are, whoever wrote them. */
+export const NEVER_EMPTIED_BY_BLOCKS = ['junk', 'spam', 'trash', 'sent', 'drafts', 'draft']
+
 interface Blocks {
   emails: Set<string>
   patterns: BlockRule[]

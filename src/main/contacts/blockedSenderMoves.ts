@@ -15,7 +15,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import type { BlockedSenderMoveFinished } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
-import { isNotOwnSql } from './blockedCache.ts'
+import { isNotOwnSql, NEVER_EMPTIED_BY_BLOCKS } from './blockedCache.ts'
 import { blockedPatternWhere } from './blockedPatternWhere.ts'
 
 /** Moves away the stored mails of a sender who was just blocked. New mail of that sender is the sync's business. */
@@ -31,7 +31,7 @@ const MOVABLE_MAILS = `
   SELECT ${REF_COLUMNS_SQL}, m.server_id, mb.path AS mailbox_path, mb.special_use
   FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id JOIN mail_accounts ma ON ma.id = m.mail_account_id
   WHERE m.uid > 0 AND ma.account_type IS NOT 'local'
-    AND lower(ltrim(ifnull(mb.special_use, ''), '\\')) NOT IN ('junk', 'spam', 'trash', 'sent', 'drafts', 'draft')
+    AND ifnull(mb.special_use, '') NOT IN (${NEVER_EMPTIED_BY_BLOCKS.map(role => `'${role}'`).join()})
     AND (m.sender_email IS NULL OR ${isNotOwnSql('m.sender_email')})`
 
 const FROM_ADDRESSES = `

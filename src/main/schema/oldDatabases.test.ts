@@ -47,6 +47,9 @@ function makeOldDatabase(file: string): void {
       (14, 'd', 4, '1-INBOX', 1, 'd41d8cd98f00b204e9800998ecf8427e', NULL, NULL, NULL, NULL, 700),
       (15, 'e', 5, '2-INBOX', 2, 'three@x', '1:one@x', NULL, NULL, NULL, NULL);
 
+    CREATE TABLE mailboxes (id TEXT PRIMARY KEY, path TEXT, name TEXT, special_use TEXT, mail_account_id INTEGER);
+    INSERT INTO mailboxes VALUES ('1-Bin', 'Bin', 'Bin', '\\Trash', 1), ('1-Sent', 'Sent', 'Sent', 'sent', 1);
+
     CREATE TABLE threads (thread_id TEXT PRIMARY KEY, root_uid INTEGER NOT NULL DEFAULT 0,
       number_of_mails INTEGER, created_at INTEGER NOT NULL, updated_at INTEGER, mail_account_id INTEGER NOT NULL);
     CREATE TABLE thread_messages (thread_id TEXT NOT NULL REFERENCES threads(thread_id) ON DELETE CASCADE,
@@ -169,6 +172,8 @@ test('a database of the earliest shape comes up to date with every row', async (
   assert.deepEqual(rows('SELECT mail_account_id, identity, pinned_at FROM mail_pin_metadata'), [
     [1, 'one@x', 900],
   ])
+
+  assert.deepEqual(rows('SELECT special_use FROM mailboxes ORDER BY id'), [['trash'], ['sent']])
 
   assert.deepEqual(rows('SELECT id, action_id FROM thread_events'), [
     [1, 'legacy-1'],

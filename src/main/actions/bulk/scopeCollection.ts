@@ -25,7 +25,7 @@ import {
  * the collections read on the background lane, so that the pages behind them still load.
  */
 
-const IN_TRASH = `m.mailbox_id IN (SELECT id FROM mailboxes WHERE lower(replace(special_use, '\\', '')) = 'trash')`
+const IN_TRASH = `m.mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'trash')`
 
 /** The mails of a scope whatever the tab, as conditions on `m`. */
 interface View {

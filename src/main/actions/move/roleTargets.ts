@@ -56,8 +56,8 @@ export function findInboxMailboxRow(accountId: number): MailboxRow | undefined {
   return db
     .prepare<[number], MailboxRow>(`
       SELECT * FROM mailboxes
-      WHERE mail_account_id = ? AND 'inbox' IN (lower(ltrim(special_use, '\\')), lower(path), lower(name))
-      ORDER BY lower(path) = 'inbox' DESC, lower(ltrim(special_use, '\\')) = 'inbox' DESC, rowid
+      WHERE mail_account_id = ? AND 'inbox' IN (special_use, lower(path), lower(name))
+      ORDER BY lower(path) = 'inbox' DESC, special_use = 'inbox' DESC, rowid
     `)
     .get(accountId)
 }

@@ -3,14 +3,13 @@ import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { dockSettings } from '../settings.ts'
 
-const ROLE = `ltrim(lower(trim(coalesce(b.special_use, ''))), '\\')`
-const IS_COUNTED = `${ROLE} NOT IN ('trash', 'junk', 'spam', 'drafts', 'sent', 'archive', 'flagged', 'important', 'all')
+const IS_COUNTED = `ifnull(b.special_use, '') NOT IN ('trash', 'junk', 'spam', 'drafts', 'sent', 'archive', 'flagged', 'important', 'all')
   AND lower(coalesce(b.name, '')) <> 'snoozed'`
 const OF_AN_ACCOUNT = 'b.mail_account_id IN (SELECT id FROM mail_accounts)'
 
 const FOLDERS = {
   all: `${OF_AN_ACCOUNT} AND ${IS_COUNTED}`,
-  inbox: `${OF_AN_ACCOUNT} AND 'inbox' IN (${ROLE}, lower(b.path), lower(b.name))`,
+  inbox: `${OF_AN_ACCOUNT} AND 'inbox' IN (b.special_use, lower(b.path), lower(b.name))`,
   accounts: `b.mail_account_id IN (SELECT value FROM json_each(@accountIds)) AND ${IS_COUNTED}`,
   mailboxes: 'b.id IN (SELECT value FROM json_each(@mailboxIds))',
 }

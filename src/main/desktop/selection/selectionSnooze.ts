@@ -1,13 +1,11 @@
 import { guarded } from '#main/foundation/failures.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
+import { MIN_LEAD_MS, scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem } from '../channels.ts'
 import { isMovable, readSelection, sendToast } from './selectionItems.ts'
-
-const MIN_LEAD_MS = 5_000
 
 export const selectionSnoozeRequests = {
   'message-context-apply-snooze': ({ page }, { selection, wakeAt, notify, note }) => {

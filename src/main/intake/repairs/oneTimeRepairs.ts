@@ -24,7 +24,7 @@ const IS_LOCAL = `m.mail_account_id IN (SELECT id FROM mail_accounts WHERE accou
 /** The body of a draft may be newer than the server's copy. */
 const CAN_BE_FETCHED_AGAIN = `NOT ${IS_LOCAL} AND CAST(m.uid AS INTEGER) > 0
   AND instr(lower(ifnull(m.flags, '')), '"draft"') = 0
-  AND m.mailbox_id NOT IN (SELECT id FROM mailboxes WHERE lower(ltrim(special_use, '\\')) = 'drafts')`
+  AND m.mailbox_id NOT IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')`
 const IS_SERVER_PART = `ifnull(a.draft_local, 0) = 0 AND a.part_id NOT LIKE '${ENCRYPTED_PART_PREFIX}%'
   AND a.part_id NOT LIKE '${TNEF_CHILD_PART_PREFIX}%'`
 

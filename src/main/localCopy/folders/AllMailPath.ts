@@ -51,7 +51,7 @@ function storedAllMailPath(db: Connection, accountId: number): string | null {
   const pathsOf = (sql: string) => db.prepare<[number], string>(sql).pluck().all(accountId)
   const only = (found: string[]) => (found.length === 1 ? found[0] : undefined)
   const withRole = pathsOf(`
-    SELECT path FROM mailboxes WHERE mail_account_id = ? AND lower(special_use) IN ('all', '\\all')`)
+    SELECT path FROM mailboxes WHERE mail_account_id = ? AND special_use = 'all'`)
   const withoutRow = pathsOf(`
     SELECT mailbox_path FROM mailbox_state
     WHERE mail_account_id = ? AND id NOT IN (SELECT id FROM mailboxes)`).filter(path =>

@@ -6,7 +6,7 @@ import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
 // Mails that may teach no key, because they may not come from whom they name or nobody wants to hear from them.
 
 const MAIL_FACTS = `
-  SELECT replace(lower(folder.special_use), '\\', '') IN ('junk', 'spam') AS isJunk,
+  SELECT folder.special_use IN ('junk', 'spam') AS isJunk,
     m.is_from_blocked_sender AS isBlocked, m.auth_dmarc_result AS result, m.auth_dmarc_policy AS policy
   FROM mails AS m LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 

@@ -17,7 +17,7 @@ const MAILBOX_COLUMNS: readonly ColumnSpec[] = [
   { name: 'delimiter', def: 'TEXT' },
   { name: 'flags', def: 'TEXT' }, // JSON array, as is `permanent_flags`
   { name: 'permanent_flags', def: 'TEXT' },
-  { name: 'special_use', def: 'TEXT' }, // the role, 'trash' or '\Trash'
+  { name: 'special_use', def: 'TEXT' }, // the role as `folderRoleOf` gives it: 'trash'
   { name: 'is_exists', def: 'INTEGER' },
   { name: 'mail_account_id', def: 'INTEGER' },
   { name: 'amount_messages', def: 'INTEGER' },
@@ -70,6 +70,11 @@ CREATE TABLE IF NOT EXISTS mailbox_state (
   )
   addColumnsIfMissing(db, 'mailboxes', MAILBOX_COLUMNS, log)
   addColumnsIfMissing(db, 'mailbox_state', STATE_COLUMNS, log)
+  // Earlier versions also stored a role as the server writes it, "\Trash".
+  db.exec(`
+    UPDATE mailboxes SET special_use = lower(replace(special_use, '\\', ''))
+    WHERE special_use GLOB '*[\\A-Z]*'
+  `)
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_mailboxes_account_id ON mailboxes (mail_account_id);
     CREATE INDEX IF NOT EXISTS idx_mailboxes_special_use ON mailboxes (special_use);

@@ -23,7 +23,7 @@ interface VirtualMailboxWhere {
 export const GROUPED_ROLE_MAILBOXES_SQL = `
   SELECT mb.id, mb.mail_account_id, mb.path
   FROM mailboxes mb JOIN mail_accounts ma ON ma.id = mb.mail_account_id
-  WHERE lower(mb.special_use) = lower(@role) AND ifnull(ma.exclude_from_grouped_mailboxes, 0) = 0`
+  WHERE mb.special_use = lower(@role) AND ifnull(ma.exclude_from_grouped_mailboxes, 0) = 0`
 
 /** Repeats the condition of the partial indexes over flagged mails. */
 export const IS_FLAGGED_SQL = `m.flag_color IS NOT NULL AND m.flag_color != ''`

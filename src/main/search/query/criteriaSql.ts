@@ -94,7 +94,7 @@ const FILTERS: Record<FilterField, Filter> = {
   folderName(value, bind) {
     const role = bind(FOLDER_SPECIAL_USE_ALIASES.get(value.toLowerCase()) ?? null)
     return `m.mailbox_id IN (SELECT id FROM mailboxes folder
-      WHERE ${namedBy(['folder.name', 'folder.path'], bind(value))} OR lower(replace(folder.special_use, '\\', '')) = ${role})`
+      WHERE ${namedBy(['folder.name', 'folder.path'], bind(value))} OR folder.special_use = ${role})`
   },
 }
 

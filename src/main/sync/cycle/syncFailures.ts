@@ -4,17 +4,8 @@ import { ImapAuthRejectedError, ImapConnectUnavailableError } from '#main/connec
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 
-const RETRYABLE_CODES = [
-  'ETIMEOUT',
-  'ECONNRESET',
-  'ECONNREFUSED',
-  'ETIMEDOUT',
-  'EAI_AGAIN',
-  'EPIPE',
-  'ENOTFOUND',
-]
-const RETRYABLE_TEXT =
-  /socket timeout|connection reset|connection closed|timed out|network|econnreset|socket hang up/i
+/** What `isNetworkError` does not take for the network without a code. One more attempt costs little. */
+const RETRYABLE_TEXT = /connection reset|connection closed|network/i
 const DESCRIPTION_LENGTH = 100
 
 /** An attempt that did not get through all its folders, for a reason that may pass. */
@@ -37,8 +28,7 @@ export function isSyncRetryableError(error: unknown): boolean {
   if (error instanceof SwallowedSyncFailureError || isTemporaryLoginRefusal(error) || isNetworkError(error)) {
     return true
   }
-  const { code, message } = fieldsOf(error)
-  return RETRYABLE_CODES.includes(textOf(code).toUpperCase()) || RETRYABLE_TEXT.test(textOf(message))
+  return RETRYABLE_TEXT.test(textOf(fieldsOf(error).message))
 }
 
 /** A lease has dialled several times already. */

@@ -73,6 +73,6 @@ function readOwnAddresses(): string[] {
 }
 
 function readSentMailboxIds(accountId: number): string[] {
-  const sql = `SELECT id FROM mailboxes WHERE mail_account_id = ? AND lower(replace(special_use, '\\', '')) = 'sent'`
+  const sql = `SELECT id FROM mailboxes WHERE mail_account_id = ? AND special_use = 'sent'`
   return db.prepare(sql).pluck().all(accountId) as string[]
 }

@@ -8,7 +8,7 @@ import type { SnoozeRefusal, SnoozeRequest, SnoozeResult } from '../channels.ts'
 import { announceSnoozeChange, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'
 import { ensureSnoozedMailbox, snoozedFolderPaths } from './snoozedFolder.ts'
 
-const MIN_LEAD_MS = 5_000
+export const MIN_LEAD_MS = 5_000
 const MAX_LEAD_MS = 20 * 365.25 * 24 * 60 * 60_000
 
 /** Moves the mail into the Snoozed folder until `wake_at`; one that is snoozed already gets the new time. */
