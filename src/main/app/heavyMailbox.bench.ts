@@ -1,51 +1,110 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { settings } from '#main/foundation/settings.ts'
+import type { AppWindow } from '#test/app.ts'
 import { openMail } from '#test/appWithMail.ts'
 import { reportRatio } from '#test/bench.ts'
 import { startFilledApp } from '#test/filledApp.ts'
-import { INSERT_MAIL, mailValues, storeManyMails } from '#test/mail/manyMails.ts'
-import { storeAccount } from '#test/mail/storedMails.ts'
+import { type MailboxSize, storeWholeMailbox } from '#test/mail/wholeMailbox.ts'
 
 /** Whatever a heavy user's mailbox has to do, the window goes on answering. Meant for a quiet machine. */
 const MOST_CLICK_MS = 200
 const MOST_KEY_MS = 50
+/** What each work may take, in times of the same work in a small mailbox. What nobody notices is quick in both. */
+const MOST_TIMES = 2
+const UNNOTICED_MS = 50
 
-const MAILS = 100_000
+const HEAVY = { mails: 300_000, folders: 405, tags: 200, rules: 300, contacts: 20_000 }
+const SMALL = { mails: 5_000, folders: 30, tags: 10, rules: 10, contacts: 300 }
+
 const LONG_CONVERSATION = 1_500
 const NEWSLETTER_BYTES = 3_000_000
 const TAGGED = 5_000
 const ARCHIVED = 950
 
-function storeHeavyMailbox(): void {
-  storeAccount(1)
-  storeManyMails(MAILS)
-  db.exec(`UPDATE mails SET mailbox_id = '1-INBOX' WHERE mailbox_id = '1'`)
-  const insert = db.prepare(INSERT_MAIL)
-  const columns = /\(([^)]+)\)/.exec(INSERT_MAIL)![1]!.split(',')
-  const store = (number: number, own: Record<string, unknown>) =>
-    insert.run(mailValues(number).map((value, at) => own[columns[at]!] ?? value))
+interface Work {
+  /** As it follows "while". */
+  name: string
+  /** An expression for the main window, or what is done with it. */
+  run: string | ((main: AppWindow) => Promise<unknown>)
+  /** Left out of the small mailbox, which has nothing like it. */
+  isHeavyOnly?: boolean
+}
+
+const folder = (name: string) => `shown(() => rowNamed('[role=treeitem]', '${name}').click())`
+const tab = (name: string) => `shown(() => rowNamed('[role=tab]', '${name}').click())`
+const listOf = (order: string) => `emailAPI.getMailsByMailboxIdPaged('1-INBOX', 0, 200, '${order}')`
+const search = (criteria: object) => `emailAPI.searchMailsFirstPage(${JSON.stringify(criteria)}, 50)`
+
+const WORKS: readonly Work[] = [
+  { name: 'a conversation of 1,500 mails opens', run: main => openMail(main, 'Long'), isHeavyOnly: true },
+  { name: 'a newsletter of 3 MB opens', run: main => openMail(main, 'Newsletter'), isHeavyOnly: true },
+
+  { name: 'a folder opens', run: folder('Project 4') },
+  { name: 'the unified inbox opens', run: folder('All Inboxes') },
+  { name: 'the list shows what is unread', run: tab('Unread') },
+  { name: 'the list shows what has files', run: tab('Attachments') },
+  { name: 'the list shows all again', run: tab('All') },
+  ...['newest', 'oldest', 'largest', 'smallest'].map(order => ({
+    name: `the ${order} mails are listed`,
+    run: listOf(order),
+  })),
+  { name: 'the sidebar counts', run: 'emailAPI.getAllSidebarCounts()' },
+
+  {
+    name: 'a search is typed',
+    run: `Promise.all(['r', 're', 'rep', 'repo'].map((text, at) =>
+      pause(at * 150).then(() => emailAPI.searchMailsFirstPage({ text }, 50))))`,
+  },
+  { name: 'a sender is searched', run: search({ fromEmail: 'person31@example.org' }) },
+
+  {
+    name: 'the statistics of a year are read',
+    run: `channelAPI.invoke('statistics:overview', { parts: ['calendar', 'summary', 'senders'] })`,
+  },
+
+  {
+    name: '5,000 mails get a tag',
+    run: 'mailtagAPI.applyTagsToMails(1, older.map(mail => mail.pid), [])',
+    isHeavyOnly: true,
+  },
+  { name: 'their tag is deleted', run: 'mailtagAPI.deleteTag(1)', isHeavyOnly: true },
+  {
+    name: '950 mails are archived',
+    run: `(mails => emailAPI.moveMessagesToArchiveMailbox(
+      mails.map(mail => mail.pid), mails.map(mail => mail.uid), mails.map(mail => mail.message_id), 1,
+      mails.map(() => 'INBOX')))(older.slice(0, ${ARCHIVED}))`,
+    isHeavyOnly: true,
+  },
+]
+
+/** With a conversation that went on for two months, and a long mail on top. */
+function storeMailbox(size: MailboxSize): void {
+  storeWholeMailbox(size)
+  // Both are done once after an update.
+  settings().set('threadBuildRefreshVersion', 99)
+  settings().set('threadRebuildSchemaVersion', 99)
+
+  const insert = db.prepare(`
+    INSERT INTO mails (uid, id, message_id, mailbox_id, mail_account_id, flags, thread_id, subject, date, mail_from, mail_body)
+    VALUES (@uid, @uid, @uid || '@example.org', '1-INBOX', 1, '["seen"]', @thread, @subject, @date, '[]', @body)`)
   db.transaction(() => {
-    const place = { mailbox_id: '1-INBOX', flags: '["seen"]' }
     for (let n = 1; n <= LONG_CONVERSATION; n++) {
-      const date = Date.now() - (LONG_CONVERSATION - n) * 60_000
-      store(MAILS + n, { ...place, thread_id: '1:long', subject: 'Long', date })
+      const date = Date.now() - (LONG_CONVERSATION - n) * 3_600_000
+      insert.run({ uid: size.mails + n, thread: '1:long', subject: 'Long', date, body: '<p>And I say</p>' })
     }
     const story = '<tr><td style="padding: 12px"><h2>A story</h2><p>What happened this week.</p></td></tr>'
-    const mail_body = `<table>${story.repeat(NEWSLETTER_BYTES / story.length)}</table>`
-    const newsletter = { ...place, thread_id: '1:news', subject: 'Newsletter', date: Date.now(), mail_body }
-    store(MAILS + LONG_CONVERSATION + 1, newsletter)
+    const body = `<table>${story.repeat(NEWSLETTER_BYTES / story.length)}</table>`
+    const uid = size.mails + LONG_CONVERSATION + 1
+    insert.run({ uid, thread: '1:news', subject: 'Newsletter', date: Date.now(), body })
     db.exec(`
       INSERT INTO threads (thread_id, mail_account_id, number_of_mails, created_at)
-      VALUES ('1:long', 1, ${LONG_CONVERSATION}, 0), ('1:news', 1, 1, 0);
-      INSERT INTO tags (id, name, color_hex) VALUES (1, 'Project', '#aa3311')`)
+      VALUES ('1:long', 1, ${LONG_CONVERSATION}, 0), ('1:news', 1, 1, 0)`)
   })()
 }
 
-const app = await startFilledApp(storeHeavyMailbox)
-const main = await app.window()
-await main.until(`document.querySelector('.mail-list [role=option]')`, 120_000)
-
 // A key waits for the page, a click for the main process too.
-await main.evaluate(`
+const HELPERS = `
   window.pause = ms => new Promise(done => setTimeout(done, ms))
   window.startMeter = () => {
     const longest = { key: 0, click: 0 }
@@ -69,36 +128,54 @@ await main.evaluate(`
       return longest
     }
   }
-  window.older = []
-  ;(async () => {
-    for (let from = 2000; older.length < ${TAGGED}; from += 500)
+  window.rowNamed = (selector, name) => [...document.querySelectorAll(selector)].find(row => row.innerText.includes(name))
+  // Resolves when the list shows other mails than before.
+  window.shown = async action => {
+    const top = () => document.querySelector('.mail-list [role=option]')?.innerText
+    const before = top()
+    action()
+    while (top() === before) await pause(5)
+  }`
+
+async function measure(size: MailboxSize, works: readonly Work[]) {
+  const app = await startFilledApp(() => storeMailbox(size))
+  const main = await app.window()
+  await main.until(`document.querySelector('.mail-list [role=option]')`)
+  await main.evaluate(HELPERS)
+  await main.evaluate(`(async () => {
+    window.older = []
+    for (let from = 2000; older.length < ${Math.min(TAGGED, size.mails / 5)}; from += 500)
       for (const { pid, uid, message_id } of await emailAPI.getMailsByMailboxIdPaged('1-INBOX', from, 500))
         older.push({ pid, uid, message_id })
   })()`)
-
-const works: Record<string, () => Promise<unknown>> = {
-  'a conversation of 1,500 mails opens': () => openMail(main, 'Long'),
-  'a newsletter of 3 MB opens': () => openMail(main, 'Newsletter'),
-  '5,000 mails get a tag': () =>
-    main.evaluate('mailtagAPI.applyTagsToMails(1, older.map(mail => mail.pid), [])'),
-  'their tag is deleted': () => main.evaluate('mailtagAPI.deleteTag(1)'),
-  '950 mails are archived': () =>
-    main.evaluate(`(mails => emailAPI.moveMessagesToArchiveMailbox(
-      mails.map(mail => mail.pid), mails.map(mail => mail.uid), mails.map(mail => mail.message_id), 1,
-      mails.map(() => 'INBOX')))(older.slice(0, ${ARCHIVED}))`),
-  'a search is typed': () =>
-    main.evaluate(`Promise.all(['r', 're', 'rep', 'repo'].map((text, at) =>
-      pause(at * 150).then(() => emailAPI.searchMailsFirstPage({ text }, 50))))`),
-  'the statistics of a year are read': () =>
-    main.evaluate(`channelAPI.invoke('statistics:overview', { parts: ['calendar', 'summary', 'senders'] })`),
+  const figures = new Map<string, { ms: number; key: number; click: number }>()
+  for (const { name, run } of works) {
+    await main.evaluate('startMeter()')
+    const started = performance.now()
+    await (typeof run === 'string' ? main.evaluate(`${run}.then(() => {})`) : run(main))
+    const ms = performance.now() - started
+    // What follows, such as the reload of the list, counts too.
+    await delay(1_500)
+    figures.set(name, { ms, ...(await main.evaluate<{ key: number; click: number }>('stopMeter()')) })
+  }
+  await app.close()
+  return figures
 }
-for (const [name, work] of Object.entries(works)) {
-  await main.evaluate('startMeter()')
-  await work()
-  // What follows, such as the reload of the list, counts too.
-  await main.evaluate('pause(3000)')
-  const { key, click } = await main.evaluate<{ key: number; click: number }>('stopMeter()')
+
+const inSmall = await measure(
+  SMALL,
+  WORKS.filter(({ isHeavyOnly }) => !isHeavyOnly),
+)
+const inHeavy = await measure(HEAVY, WORKS)
+for (const [name, { ms, key, click }] of inHeavy) {
   reportRatio(`the longest wait of a key while ${name}`, key, MOST_KEY_MS, 1)
   reportRatio(`the longest wait of a click while ${name}`, click, MOST_CLICK_MS, 1)
+  const small = inSmall.get(name)
+  if (small)
+    reportRatio(
+      `the time until ${name}, against a small mailbox`,
+      ms,
+      Math.max(small.ms, UNNOTICED_MS),
+      MOST_TIMES,
+    )
 }
-await app.close()
