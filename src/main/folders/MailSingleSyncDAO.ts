@@ -1,4 +1,4 @@
-import type { ImapFlow } from 'imapflow'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
@@ -6,6 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { buildWholeMessageFetchOptions } from '#main/intake/fetchItems.ts'
+import { messageOfSource } from '#main/intake/mailColumns.ts'
 import { applyFetchedMessage } from '#main/intake/pipeline/postWriteWork.ts'
 import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -14,6 +15,8 @@ import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { flaggedDeletionUids } from '#main/localCopy/queue/FlaggedDeletions.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { specialUseOf } from '#main/search/lists/MailBroadcastDAO.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
@@ -75,11 +78,20 @@ async function syncSingleMail(client: ImapFlow, folder: Folder, uid: number): Pr
   const message = await inFolder(client, path, [{ uid, uidValidity: 0 }], () =>
     client.fetchOne(String(uid), buildWholeMessageFetchOptions(), { uid: true }),
   )
+  return message ? storeMessage(folder, message, selectedValidityIfPath(client, path) || null, client) : false
+}
+
+async function storeMessage(
+  folder: Folder,
+  message: FetchMessageObject,
+  uidValidity: number | null,
+  client?: ImapFlow,
+): Promise<boolean> {
+  const { path } = folder
   const mailAccount = findAccount(folder.accountId)
-  if (!message || !mailAccount) return false
+  if (!mailAccount) return false
   const mailboxId = mailboxIdOf(folder)
   const mailbox = { path, specialUse: specialUseOf(mailboxId) }
-  const uidValidity = selectedValidityIfPath(client, path) || null
   const params = { message, mailAccount, mailbox, mailboxId, uidValidity, client }
   return (await applyFetchedMessage(params, { parsesAnySize: true })) !== null
 }
@@ -96,10 +108,31 @@ export async function syncSentByMessageId(
     return false
   }
   if (!(await syncMessageIdInMailbox(accountId, sent.path, messageId, options))) return false
+  await showSentMail(accountId, sent.path, messageId)
+  return true
+}
+
+/** The same for a copy that this device has just uploaded, which no server need send back. */
+export async function storeSentCopy(
+  accountId: number,
+  source: Buffer,
+  { uid, uidValidity, receivedAt }: { uid: number; uidValidity: number; receivedAt: Date },
+): Promise<void> {
+  const sent = findBySpecialUse(accountId, 'sent')
+  if (!sent) return
+  const header = await parseMessage(source.subarray(0, findHeaderBodySeparator(source)?.bodyStart))
+  const message = {
+    ...messageOfSource(source, header),
+    ...{ uid, internalDate: receivedAt, flags: new Set(['\\Seen']), bodyStructure: undefined },
+  }
+  await storeMessage({ accountId, path: sent.path }, message, uidValidity || null)
+  await showSentMail(accountId, sent.path, header.messageId ?? '')
+}
+
+async function showSentMail(accountId: number, path: string, messageId: string): Promise<void> {
   if (!assignMailToThreadByInReplyTo(accountId, getSanitizedMessageId(messageId))) {
     await guarded('syncSentByMessageId rebuild threads failed:', () => buildThreadsForAccount(accountId))
   }
   broadcast('refresh-all-mail-data-from-db')
-  refreshMailboxCountersBackground(accountId, [sent.path])
-  return true
+  refreshMailboxCountersBackground(accountId, [path])
 }

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/deleteMails.ts'
-import { appendRawMailToSentFolderDetailed } from '#main/actions/sentCopy.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createFolder } from '#main/desktop/createFolder.ts'
 import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
@@ -228,7 +227,7 @@ test('a sent mail shows at once in its conversation, and keeps its row when its 
     subject: reply.subject,
     headers: { 'Message-ID': '<reply@example.test>', 'In-Reply-To': '<lunch@example.org>' },
   })
-  assert.deepEqual(await appendRawMailToSentFolderDetailed(raw, account.id), { outcome: 'appended' })
+  await account.append('Sent', raw, ['\\Seen'])
   assert.equal(
     await syncSentByMessageId(account.id, reply.message_id, { resentMessageId: 'other@example.test' }),
     false,

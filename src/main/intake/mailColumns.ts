@@ -40,6 +40,15 @@ export function hasEnvelope(message: FetchMessageObject): message is EnvelopedMe
   return Boolean(message.envelope)
 }
 
+/** As a server would describe a message that this device has whole. */
+export function messageOfSource(source: Buffer, parsed: ParsedMessage): EnvelopedMessage {
+  const { from, subject = '' } = parsed
+  return {
+    ...{ seq: 0, uid: 0, source, size: source.length, bodyStructure: parsed.structure },
+    envelope: { ...parsed, subject, sender: from, replyTo: parsed.replyTo ?? from, bcc: undefined },
+  }
+}
+
 /** A row whose body has not been fetched; the parse, if any, fills in what the envelope lacks. */
 export function metadataRow(
   message: EnvelopedMessage,

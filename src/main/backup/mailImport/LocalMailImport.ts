@@ -9,7 +9,12 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { sameSubject } from '#main/identity/envelopeFingerprint.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { messageIdOf, storedMessageIdOf, withDupUidSuffix } from '#main/identity/storedId.ts'
-import { detectMailKinds, type EnvelopedMessage, metadataRow } from '#main/intake/mailColumns.ts'
+import {
+  detectMailKinds,
+  type EnvelopedMessage,
+  messageOfSource,
+  metadataRow,
+} from '#main/intake/mailColumns.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import {
   discardUnreferencedRaw,
@@ -65,15 +70,10 @@ export async function importRawMessageToLocalFolder(
   const messageId = await freeMessageId(raw, parsed, place)
   if (!messageId) return 'duplicate'
 
-  const message: EnvelopedMessage = {
-    seq: 0,
-    uid: 0,
-    source: raw,
-    size: raw.length,
+  const message = {
+    ...messageOfSource(raw, parsed),
     flags: new Set(flags),
     internalDate: importedMailDate(parsed.date, fallbackDate),
-    envelope: { ...parsed, subject: parsed.subject ?? '', bcc: undefined },
-    bodyStructure: parsed.structure,
   }
   const row = { ...(await rowOf(message, parsed, place)), message_id: messageId }
   const stored = await storeRawMessage(raw)

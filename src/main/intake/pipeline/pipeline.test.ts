@@ -10,7 +10,6 @@ import { buildMailUpdateByPidSql } from '#main/localCopy/mails/MailWriteSql.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
-import { getPendravellMessageForImapflowMessage } from '../MailParserDAO.ts'
 import { handleSetNote } from '../mailNotes.ts'
 import { runOneTimeRepairs } from '../repairs/oneTimeRepairs.ts'
 import { createMailBatchWriter, type MailBatchWriterOptions } from './MailBatchWriter.ts'
@@ -213,15 +212,12 @@ test('both roads mark signed and encrypted mail as still to be checked or opened
   ]
   const folder = newFolder()
   for (const [source, expected] of cases) {
-    const { message, tempMessage } = await folder.prepare(1, '<a@x>', { source: Buffer.from(source) })
-    const built = await getPendravellMessageForImapflowMessage(message, 1, folder.mailboxId, 1)
-    for (const row of [tempMessage, built!]) {
-      assert.deepEqual(
-        [row.crypto_content_status, row.pgp_signature_state, row.smime_status].map(value => value ?? null),
-        expected,
-      )
-      assert.equal(row.mail_body === ' ', /multipart\/encrypted|pkcs7-mime/.test(source))
-    }
+    const { tempMessage: row } = await folder.prepare(1, '<a@x>', { source: Buffer.from(source) })
+    assert.deepEqual(
+      [row.crypto_content_status, row.pgp_signature_state, row.smime_status].map(value => value ?? null),
+      expected,
+    )
+    assert.equal(row.mail_body === ' ', /multipart\/encrypted|pkcs7-mime/.test(source))
   }
 })
 

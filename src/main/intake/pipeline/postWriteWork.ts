@@ -84,7 +84,7 @@ function hasKeywords(flags: Set<string> | undefined): flags is Set<string> {
   return flags?.values().some(flag => !flag.startsWith('\\')) ?? false
 }
 
-/** The read-back after the draft's next upload stores the attachments of the newer copy. */
+/** Its row lists the files of the newer text. */
 function isDraftAheadOfCopy({
   pid,
   action,

@@ -5,7 +5,8 @@ import { after, test } from 'node:test'
 import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { assertSameAsServer, startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
 import { cleanupOrphanedSentCopies, enqueueSentCopy, reactivateFailedSentCopies } from './SentCopyDAO.ts'
 import { holdSentCopySources, removeFolderWhenReleased, whenSentCopySourcesReleased } from './sourceHolds.ts'
@@ -36,6 +37,23 @@ for (const cut of ['before', 'after'] as const) {
     assert.deepEqual(fs.readdirSync(sentPendingRoot()), [])
   })
 }
+
+test('a sent mail shows as its copy in Sent, which is not fetched back', async t => {
+  const account = await addSendingAccount(world, t)
+  const attachments = [{ filename: 'plan.txt', filePath: userFile('plan.txt', 'the plan') }]
+  const from = account.proxy.commands.length
+  await sendMailOrQueue(account.mail({ attachments }))
+  await account.settled()
+  assert.doesNotMatch(account.proxy.commands.slice(from).join(), /FETCH/)
+  const [row] = account.rows('Sent')
+  assert.deepEqual(
+    db.prepare('SELECT filename, part_id FROM attachments WHERE mail_pid = ?').raw().all(row!.pid),
+    [['plan.txt', '2']],
+  )
+  await account.sync()
+  await assertSameAsServer(account, 'Sent')
+  assert.deepEqual(account.rows('Sent'), [row])
+})
 
 test('a full folder parks the copies of its account after one try; one that is too big waits for the user', async t => {
   const account = await addSendingAccount(world, t)

@@ -1,13 +1,18 @@
-import { appendRawMailToSentFolderDetailed } from '#main/actions/sentCopy.ts'
+import type { ImapFlow } from 'imapflow'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import {
   type AppendRefusal,
   classifyAppendRefusal,
   describeImapRefusal,
 } from '#main/connections/imapErrors.ts'
+import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
+import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
+import { serverSentCopyProvider } from '#main/connections/providerProfile.ts'
+import { withOwnClient } from '#main/connections/useImapflow.ts'
+import { storeSentCopy, syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { probeSentCopy } from './probeSentCopy.ts'
 import { deleteRawMail, readRawMail } from './rawCopies.ts'
 import { type SentCopyJob, updateJob } from './SentCopyDAO.ts'
@@ -35,44 +40,54 @@ export function sentCopyRetryDelayMs(streak: number): number {
 
 /** Gets the copy into the server's Sent folder, once, and from there into the database. Throws network failures. */
 export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusals): Promise<UploadOutcome> {
-  const outcome = job.append_done ? {} : await upload(job, quotaRefusals)
-  if (outcome === 'server-copy') return awaitProviderCopy(job)
-  if (job.append_done) await storeCopyLocally(job)
-  return outcome
-}
-
-async function upload(
-  job: SentCopyJob,
-  quotaRefusals: QuotaRefusals,
-): Promise<UploadOutcome | 'server-copy'> {
-  const accountId = job.mail_account_id
-  const file = job.raw_file
+  const { mail_account_id: accountId, raw_file: file } = job
+  if (job.append_done) return {}
   if (!file) return { park: 'raw file missing' }
   if (quotaRefusals.has(accountId)) return noteAppendRefusal(job, 'over-quota', quotaRefusals.get(accountId))
   if (job.append_retry_at > Date.now()) return {}
-
   // The very first attempt cannot have been preceded by an upload.
   if (job.attempts > 1 || job.probe_first) {
     const found = await probeSentCopy(job)
-    if (found === 'present') return markAppendDone(job)
-    if (found !== 'absent') return { again: `sent copy probe: ${found}` }
+    if (found !== 'present' && found !== 'absent') return { again: `sent copy probe: ${found}` }
+    if (found === 'present') {
+      markAppendDone(job)
+      await fetchCopy(job)
+      return {}
+    }
   }
   const raw = guarded(`[SentCopy] Job ${job.id}: the raw copy cannot be read:`, () => readRawMail(file))
   if (!raw) return { park: 'raw file missing' }
+  const isOverdue = !job.resent_message_id && job.sync_attempts >= MAX_SERVER_COPY_SYNC_ATTEMPTS
+  if (serverSentCopyProvider(accountId) && !isOverdue) return awaitProviderCopy(job)
+  const sent = findBySpecialUse(accountId, 'sent')
+  return sent ? upload(job, raw, sent.path, quotaRefusals) : { park: 'no sent folder' }
+}
 
-  const result = await appendRawMailToSentFolderDetailed(raw, accountId, {
-    ignoreServerCopy: !job.resent_message_id && job.sync_attempts >= MAX_SERVER_COPY_SYNC_ATTEMPTS,
-    sentAt: job.created_at,
-  })
-  switch (result.outcome) {
-    case 'appended':
-      return markAppendDone(job)
-    case 'skipped-server-copy':
-      return 'server-copy'
-    case 'no-sent-folder':
-      return { park: 'no sent folder' }
-    case 'failed':
-      return handleAppendFailure(job, quotaRefusals, result.error)
+/** Over a connection of its own: a long mail holds up no sync. */
+async function upload(
+  job: SentCopyJob,
+  raw: Buffer,
+  path: string,
+  quotaRefusals: QuotaRefusals,
+): Promise<UploadOutcome> {
+  const { mail_account_id: accountId } = job
+  // A retry hours later still files the copy under the time when the mail left.
+  const receivedAt = new Date(job.created_at)
+  const append = (client: ImapFlow) =>
+    runImapCommandChecked(client, 'append', undefined, () => client.append(path, raw, ['\\Seen'], receivedAt))
+  try {
+    const { uid, uidValidity } = await withOwnClient(accountId, append, ({ cause, original }) => {
+      throw leaseFailureToError(accountId, cause, original)
+    })
+    markAppendDone(job)
+    if (uid)
+      await guarded(`[SentCopy] Job ${job.id}: storing the copy locally failed:`, () =>
+        storeSentCopy(accountId, raw, { uid, uidValidity: Number(uidValidity), receivedAt }),
+      )
+    else await fetchCopy(job)
+    return {}
+  } catch (error) {
+    return handleAppendFailure(job, quotaRefusals, error)
   }
 }
 
@@ -90,7 +105,7 @@ function handleAppendFailure(job: SentCopyJob, quotaRefusals: QuotaRefusals, err
 }
 
 async function awaitProviderCopy(job: SentCopyJob): Promise<UploadOutcome> {
-  if (await storeCopyLocally(job)) return markAppendDone(job)
+  if (await fetchCopy(job)) return markAppendDone(job)
   updateJob(job, { sync_attempts: job.sync_attempts + 1 })
   const limit = job.resent_message_id ? MAX_SERVER_COPY_SYNC_ATTEMPTS_REDIRECT : MAX_SERVER_COPY_SYNC_ATTEMPTS
   if (job.sync_attempts < limit) return { again: 'awaiting server sent copy' }
@@ -99,7 +114,7 @@ async function awaitProviderCopy(job: SentCopyJob): Promise<UploadOutcome> {
   return markAppendDone(job)
 }
 
-async function storeCopyLocally({
+async function fetchCopy({
   id,
   mail_account_id,
   message_id,
