@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
+import { boundResponses } from './boundedResponses.ts'
 import { placeLongLiterals } from './longLiterals.ts'
 
 /** The largest mail that any usual server takes, with room to spare. */
@@ -29,6 +30,7 @@ export function newImapFlow(options: ImapFlowOptions): ImapFlow {
   client.append = (path, content, ...rest) =>
     append(path, typeof content === 'string' ? content : canonicalizeCrlf(content), ...rest)
   boundVanished(client)
+  boundResponses(client)
   placeLongLiterals(client)
   return client
 }

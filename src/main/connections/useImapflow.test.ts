@@ -236,3 +236,33 @@ test('a server that is out of reach is tried again', async () => {
   releaseImapClient(id, await lease(id))
   assert.equal((await leaseImapClientResult(0)).client, null)
 })
+
+test('of a mail to countless people in countless parts the first are read, and the mail behind it is whole', async () => {
+  const repeated = (count: number, piece: (n: number) => string) =>
+    Array.from({ length: count }, (_, n) => piece(n))
+  const address = (n: number) => `${n % 2 ? `"(${n}) \\"" ` : ''}<u${n}@example.org>`
+  const parts = repeated(2_000, n => `--b\r\nContent-Type: text/plain; name="=?)"\r\n\r\n${n}\r\n`)
+  const header = [
+    `Subject: ${'long "words" '.repeat(10_000)}`,
+    `To: ${repeated(60_000, address).join(',\r\n ')}`,
+    'Cc: "the \\"last\\" one" <last@example.org>',
+    'Content-Type: multipart/mixed; boundary=b',
+  ]
+  await server.deliver('alice@example.test', `${header.join('\r\n')}\r\n\r\n${parts.join('')}--b--`)
+  await server.deliver('alice@example.test', 'Subject: behind it\r\n\r\nhello')
+
+  const client = await lease(newAccount())
+  const lock = await client.getMailboxLock('INBOX')
+  const asked = { envelope: true, bodyStructure: true, source: true }
+  const [long, next] = (await client.fetchAll('1:*', asked)).slice(-2)
+  lock.release()
+  const { to, cc, subject } = long!.envelope!
+  assert.equal(to!.length, 3_001)
+  assert.deepEqual(to![1], { name: '(1) "', address: 'u1@example.org' })
+  assert.deepEqual(cc, [{ name: 'the "last" one', address: 'last@example.org' }])
+  assert.match(subject!, /^long "words" long/)
+  assert.equal(long!.bodyStructure!.childNodes!.length, 1_001)
+  assert.equal(long!.bodyStructure!.type, 'multipart/mixed')
+  assert.match(String(long!.source), /1999\r\n--b--/)
+  assert.equal(next!.envelope!.subject, 'behind it')
+})

@@ -63,6 +63,17 @@ const MESSY: Record<string, [message: string | Buffer, text: RegExp]> = {
     ),
     /part 0/,
   ],
+  'a header without end': [
+    entity(
+      [
+        `Cc: ${'a@b,'.repeat(100_000)}`,
+        ...Array.from({ length: 20_000 }, (_, index) => `X-Line-${index}: and another`),
+        `References: ${'<a@b>\r\n '.repeat(50_000)}<c@d>`,
+      ],
+      'short text',
+    ),
+    /short text/,
+  ],
   '500 pictures, and one of them 20,000 times': [
     multipart('related', [
       textPart('many <img src="cid:p1@x">'.repeat(20_000), 'html'),

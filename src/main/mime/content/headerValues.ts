@@ -1,9 +1,12 @@
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { HeaderLine } from '../parser/parsedMessage.ts'
+import { boundedHeader } from '../raw/boundedHeader.ts'
 
 /** The most ids that an outgoing References header carries. */
 const MAX_REFERENCES = 20
+/** Each that a mail names is looked up when it arrives. */
+const MAX_STORED_REFERENCES = 500
 
 type HeaderList = readonly HeaderLine[] | null | undefined
 
@@ -16,7 +19,7 @@ type MailPriority = 'high' | 'normal' | 'low'
 export function parseHeadersBuffer(bytes: Buffer | null | undefined): HeaderLine[] {
   const headers: HeaderLine[] = []
   let open: HeaderLine | null = null
-  for (const line of bytes ? sliceHeaderBlock(bytes).toString('utf8').split(/\r?\n/) : []) {
+  for (const line of bytes ? boundedHeader(sliceHeaderBlock(bytes)).toString('utf8').split(/\r?\n/) : []) {
     if (line === '') break
     if (/^[ \t]/.test(line)) {
       if (open) open.value += open.value ? ` ${line.trim()}` : line.trim()
@@ -60,6 +63,8 @@ export function buildMailReferencesValue(
     : firstHeader(headers ?? parsed?.headers, 'references')
         .split(/\s+/)
         .filter(Boolean)
+  // The first id names the thread and the last ones place the mail in it.
+  if (ids.length > MAX_STORED_REFERENCES) ids.splice(1, ids.length - MAX_STORED_REFERENCES)
   return getSanitizedMessageId(JSON.stringify(ids))
 }
 

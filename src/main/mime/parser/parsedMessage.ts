@@ -6,6 +6,7 @@ import { unwrapInlineSignedText } from '../parts/inlineSignedText.ts'
 import { contentOf, textPartsOf } from '../parts/mailContent.ts'
 import { leavesOf, partsOfStructure, reportedType } from '../parts/partRoles.ts'
 import { bodyBytes, partContent } from '../parts/splitSource.ts'
+import { boundedHeader } from '../raw/boundedHeader.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { type MimePart, readMimeParts, toImapflowBodyStructure } from '../raw/RawMimeWalk.ts'
 import type { ShownBody } from '../shownBody.ts'
@@ -70,19 +71,23 @@ export const withoutBody = (parsed: ParsedMessage): ParsedMessage => ({
   shown: undefined,
 })
 
-/** The parser reads the header alone, and refuses one of a mebibyte. */
-const MAX_HEADER_BYTES = 1_000_000
-const HEADER_OPTIONS: SimpleParserOptions = { keepCidLinks: true, skipHtmlToText: true, skipTextLinks: true }
+/** The parser reads the header alone, which is bounded already. */
+const HEADER_OPTIONS: SimpleParserOptions = {
+  keepCidLinks: true,
+  skipHtmlToText: true,
+  skipTextLinks: true,
+  maxHeadSize: Number.POSITIVE_INFINITY,
+}
+/** Of one field. */
+const MAX_ADDRESSES = 3_000
 
 /** Parses on the calling thread: outside the parser's own, ask `parseMessage`. Throws when it cannot. */
 export async function parseWithSimpleParser(source: Uint8Array | string): Promise<ParsedMessage> {
   const bytes = typeof source === 'string' ? Buffer.from(source) : asBuffer(source)
   const { simpleParser } = await import('mailparser')
   const parts = readMimeParts(bytes)
-  const mail = await simpleParser(
-    bytes.subarray(0, Math.min(parts[0]!.source.bodyStart, MAX_HEADER_BYTES)),
-    HEADER_OPTIONS,
-  )
+  const header = boundedHeader(bytes.subarray(0, parts[0]!.source.bodyStart))
+  const mail = await simpleParser(header, HEADER_OPTIONS)
   const structure = toImapflowBodyStructure(parts)!
   const root = partsOfStructure(structure)
   const byId = new Map(parts.map(part => [part.partId, part]))
@@ -152,7 +157,9 @@ function attachmentEntry(message: Buffer, part: MimePart): ParsedAttachment {
 
 function addressEntries(header: AddressObject | AddressObject[] | undefined): AddressEntry[] | undefined {
   if (!header || Array.isArray(header)) return undefined
-  return header.value.map(({ address, name }) => ({ address: address ?? '', name: name ?? '' }))
+  return header.value
+    .slice(0, MAX_ADDRESSES)
+    .map(({ address, name }) => ({ address: address ?? '', name: name ?? '' }))
 }
 
 /** The parser would give the current time for a date it cannot read. */

@@ -1,5 +1,5 @@
 /** What follows that many MIME parts is read as text of the last one. */
-export const MAX_MIME_PARTS = 20_000
+export const MAX_MIME_PARTS = 1_000
 
 /** A multipart that is nested deeper is not taken apart. */
 export const MAX_MIME_DEPTH = 100
