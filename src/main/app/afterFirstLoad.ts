@@ -1,3 +1,4 @@
+import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { keepComposeWindowPrepared } from '#main/compose/composeWindows/preparedWindow.ts'
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
@@ -76,6 +77,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
   { afterMs: 20_000, run: recheckStaleSmimeVerdicts, ifItFails: 'S/MIME verdict recheck failed:' },
   { afterMs: 30_000, run: runCryptoFollowUp, ifItFails: '[CryptoContent] follow-up pass failed:' },
   { afterMs: 60_000, run: runDraftRetryPass, ifItFails: '[startup] uploading the owed drafts failed:' },
+  {
+    afterMs: 60_000,
+    run: resumeNewsletterRegeneration,
+    ifItFails: '[startup] counting the newsletters again failed:',
+  },
   { afterMs: 120_000, run: runSmimeBackfill, ifItFails: 'S/MIME backfill failed:' },
 ]
 

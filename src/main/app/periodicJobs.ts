@@ -8,6 +8,7 @@ import { fetchQuotaForAllAccounts } from '#main/connections/ImapQuota.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { syncContacts } from '#main/contacts/contactSync.ts'
 import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
@@ -20,6 +21,7 @@ import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { cleanupOrphanedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { runSafetySync } from '#main/sync/recovery/AccountCatchUp.ts'
+import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { processDueFollowUps, runFollowUpReplyCheck } from '#main/triage/followUps/followUpJobs.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
@@ -58,6 +60,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'outbox', everyMs: MINUTE / 2, run: processOutbox },
   { label: 'sent copies', everyMs: MINUTE / 2, run: processSentCopies },
   { label: 'calendar changes', everyMs: MINUTE / 2, run: () => processCalDAVWriteQueue() },
+  { label: 'held-back tag changes', everyMs: 5_000, run: () => saveHeldBackTagChanges(db) },
   { label: 'sender checks', everyMs: 2_000, run: checkNewSenders },
   { label: 'draft uploads', everyMs: 5 * MINUTE, run: runDraftRetryPass },
   { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },

@@ -22,12 +22,17 @@ import {
   findBySenderAndAccount,
   getNewsletter,
   listNewsletters,
+  resetDetectionCounters,
   upsertSubscription,
 } from './NewsletterDAO.ts'
 import { readUnsubscribeHeaders, sanitizeUnsubscribeMailto } from './NewsletterUnsubscribeAuth.ts'
 import { resolveUnsubscribeSource } from './NewsletterUnsubscribeSource.ts'
 import { newsletterRequests } from './newsletterRequests.ts'
-import { regenerationStatus, startNewsletterRegeneration } from './regeneration.ts'
+import {
+  regenerationStatus,
+  resumeNewsletterRegeneration,
+  startNewsletterRegeneration,
+} from './regeneration.ts'
 import { performUnsubscribe } from './unsubscribe.ts'
 
 const world = await startMailWorld()
@@ -271,6 +276,18 @@ test('a regeneration counts again, and prunes only after it read everything', as
   assert.deepEqual(await regenerate(), ['gone@x.test', 'left@x.test', SENDER])
   assert.equal(regenerationStatus().errors.length, 1)
   assert.deepEqual(await regenerate(), ['left@x.test', SENDER])
+  assert.equal(getNewsletter(newsletter.id)?.email_count, 2)
+
+  // What the end of the app in the middle leaves behind.
+  await until(() => startNewsletterRegeneration().started)
+  const notes = db.prepare("SELECT * FROM tag_keyword_meta WHERE key LIKE 'newsletter%'").all()
+  await until(() => !regenerationStatus().isRunning)
+  resumeNewsletterRegeneration()
+  assert.equal(regenerationStatus().isRunning, false)
+  db.prepare('INSERT INTO tag_keyword_meta (key, value) VALUES (@key, @value)').run(notes[0])
+  await resetDetectionCounters(account.id)
+  resumeNewsletterRegeneration()
+  await until(() => !regenerationStatus().isRunning)
   assert.equal(getNewsletter(newsletter.id)?.email_count, 2)
 
   const { pid } = account.rows('INBOX')[0]!

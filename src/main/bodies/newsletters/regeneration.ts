@@ -33,6 +33,8 @@ import {
 // keeps its counts when it can't be reached. Rows are counted again and never deleted to start over; those that were not
 // met go only after everything of their account was read.
 
+// While it runs, an account's counts are incomplete: cut off by the end of the app, it begins anew after the next start.
+
 const TAG = '[Newsletter Regeneration]'
 const MAILS_PER_FETCH = 500
 const MAX_REGENERATION_ERRORS = 20
@@ -56,6 +58,10 @@ interface AccountScan {
   hasFailures: boolean
 }
 
+const UNFINISHED = 'newsletter_regeneration'
+const NOTE_UNFINISHED = `INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES ('${UNFINISHED}', 'unfinished')`
+const NOTE_FINISHED = `DELETE FROM tag_keyword_meta WHERE key = '${UNFINISHED}'`
+
 let status: RegenerationStatus = { isRunning: false, processed: 0, total: 0, errors: [] }
 
 export function regenerationStatus(): RegenerationStatus {
@@ -70,10 +76,19 @@ export function startNewsletterRegeneration(): RegenerationStart {
   if (status.isRunning) return { started: false, reason: 'already-running' }
   if (!networkMonitor.isOnline) return { started: false, reason: 'offline' }
   status = { isRunning: true, processed: 0, total: 0, errors: [] }
+  db.exec(NOTE_UNFINISHED)
   runNewsletterRegeneration()
     .catch(error => recordError('Regeneration', error))
-    .finally(() => report({ isRunning: false }))
+    .finally(() => {
+      if (!isLeaving()) guarded(`${TAG} Its end could not be noted:`, () => db.exec(NOTE_FINISHED))
+      report({ isRunning: false })
+    })
   return { started: true }
+}
+
+export function resumeNewsletterRegeneration(): void {
+  const isUnfinished = db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(UNFINISHED)
+  if (isUnfinished) startNewsletterRegeneration()
 }
 
 function report(change: Partial<RegenerationStatus>): void {
