@@ -41,21 +41,36 @@ const UPSERT = `
 
 const reportedUnreadable = new Set<string>()
 
+/**
+ * For whoever saves changes: secrets are still sealed, so that those which do not open now, as while the keyring is
+ * away, are saved as they were. Throws when it cannot be read.
+ */
+export function readStoredConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<Id> {
+  const row = prepared<{ enabled: number; settings_json: unknown; updated_at: number }>(
+    db,
+    'SELECT enabled, settings_json, updated_at FROM integration_configs WHERE id = ?',
+  ).get(id)
+  return {
+    enabled: row?.enabled === 1,
+    settings: parseRowJsonObject(row?.settings_json) as StoredSettings<Id>,
+    updatedAt: row?.updated_at ?? Date.now(),
+  }
+}
+
 /** Never fails: an integration that was not saved, or cannot be read, is off and has no settings. */
 export function getConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<Id> {
-  const row = guarded(`[integrations] Failed to load config for ${id}:`, () =>
-    prepared<{ enabled: number; settings_json: unknown; updated_at: number }>(
-      db,
-      'SELECT enabled, settings_json, updated_at FROM integration_configs WHERE id = ?',
-    ).get(id),
+  const nothing: IntegrationConfig<Id> = { enabled: false, settings: {}, updatedAt: Date.now() }
+  const stored = guarded(
+    `[integrations] Failed to load config for ${id}:`,
+    () => readStoredConfig(id),
+    nothing,
   )
-  if (!row) return { enabled: false, settings: {}, updatedAt: Date.now() }
   const settings = mapIntegrationSecrets(
     id,
-    parseRowJsonObject(row.settings_json),
+    stored.settings,
     (secret, path) => openSecret(secret) ?? reportUnreadable(`${id} ${path}`),
   )
-  return { enabled: row.enabled === 1, settings: settings as StoredSettings<Id>, updatedAt: row.updated_at }
+  return { ...stored, settings: settings as StoredSettings<Id> }
 }
 
 function reportUnreadable(field: string): '' {
@@ -77,6 +92,6 @@ export function saveConfig(id: IntegrationId, enabled: boolean, settings: Record
 
 /** Lays changes over what is stored now; an undefined value removes its key. */
 export function patchSettings<Id extends IntegrationId>(id: Id, changes: StoredSettings<Id>): void {
-  const { enabled, settings } = getConfig(id)
+  const { enabled, settings } = readStoredConfig(id)
   saveConfig(id, enabled, { ...settings, ...changes })
 }

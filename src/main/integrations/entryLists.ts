@@ -18,10 +18,11 @@ export const isBlank = (value: unknown): boolean => typeof value !== 'string' ||
 export const isOutside = (value: unknown, min: number, max: number): boolean =>
   Boolean(value) && !(Number(value) >= min && Number(value) <= max)
 
-/** An entry that lacks something is never stored half: its stored version, if any, stays. */
+/** An entry that lacks something is never stored half: its stored version, if any, stays with its `sealed` secrets. */
 export function storableEntries(
   rule: EntryListRule,
   stored: unknown,
+  sealed: unknown,
   sent: unknown[],
 ): { entries: Entry[]; unsaved: UnsavedEntry[] } {
   const unsaved: UnsavedEntry[] = []
@@ -29,10 +30,11 @@ export function storableEntries(
     const problems = Object.entries(rule.checks(entry)).flatMap(([name, has]) => (has ? [name] : []))
     if (problems.length === 0) return [entry]
     const id = textOf(entry.id)
-    const before = recordsOf(stored).find(other => id && other.id === id)
+    const isSame = (other: Entry) => id !== '' && other.id === id
     // Compared as they would be stored, where a key without a value is no key.
-    if (!isDeepStrictEqual(before, JSON.parse(JSON.stringify(entry)))) unsaved.push({ id, problems })
-    return before ? [before] : []
+    if (!isDeepStrictEqual(recordsOf(stored).find(isSame), JSON.parse(JSON.stringify(entry))))
+      unsaved.push({ id, problems })
+    return recordsOf(sealed).filter(isSame)
   })
   return { entries, unsaved }
 }

@@ -40,6 +40,12 @@ test('a provider always has one default, and tokens stay sealed', () => {
   assert.equal(findById(first)?.oauth_access_token, 'token')
   const stored = db.prepare('SELECT oauth_access_token FROM conferencing_integrations WHERE id = ?')
   assert.match(stored.pluck().get(first) as string, /^zvsec:v1:/)
+  const seal = db.prepare(
+    "UPDATE conferencing_integrations SET oauth_access_token = 'zvsec:v1:AAAA' WHERE id = ?",
+  )
+  seal.run(first)
+  update(first, { display_name: 'while the keyring is away' })
+  assert.equal(stored.get(first), 'zvsec:v1:AAAA')
   assert.throws(() => create({ provider: 'fax', display_name: '' }), /Invalid conferencing provider/)
 })
 

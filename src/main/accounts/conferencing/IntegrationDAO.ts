@@ -123,8 +123,10 @@ export function create(integration: ProviderAccount): Integration {
 }
 
 export function update(id: number, patch: Partial<Integration>): Integration | undefined {
-  const stored = findById(id)
-  if (!stored) return undefined
+  // With its tokens sealed: one that does not open now, as while the keyring is away, stays as it is.
+  const sealed = db.prepare<[number], object>('SELECT * FROM conferencing_integrations WHERE id = ?').get(id)
+  if (!sealed) return undefined
+  const stored = Integration.fromDbRow(sealed)
   const merged = { ...stored, ...patch, display_name: patch.display_name ?? stored.display_name }
   const row = db.prepare(UPDATE).get({ ...columnsOf(merged), id })
   return opened(row as object)

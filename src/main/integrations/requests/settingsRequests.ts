@@ -12,7 +12,7 @@ import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import type { IntegrationId, IntegrationView, Named, SaveAnswer } from '../channels.ts'
-import { getConfig, saveConfig } from '../configs.ts'
+import { getConfig, readStoredConfig, saveConfig } from '../configs.ts'
 import { type EntryListRule, storableEntries } from '../entryLists.ts'
 import { isIntegrationId, isTaskServiceId, providers, taskServices } from '../IntegrationRegistry.ts'
 import { SCRIPT_RULE, testScript } from '../scripts/ScriptRunnerProvider.ts'
@@ -75,10 +75,16 @@ function viewOf(id: IntegrationId): IntegrationView {
 function save(id: string, enabled: boolean, sent: Settings): SaveAnswer {
   if (!isIntegrationId(id)) return { success: false, error: 'Unknown integration' }
   const stored = getConfig(id)
+  const sealed = readStoredConfig(id).settings as Settings
   const saveWithList = (rule: EntryListRule, next: Settings): SaveAnswer => {
     const list = next[rule.key]
     if (!Array.isArray(list)) return { success: false, errors: [`${rule.key} must be an array`] }
-    const { entries, unsaved } = storableEntries(rule, (stored.settings as Settings)[rule.key], list)
+    const { entries, unsaved } = storableEntries(
+      rule,
+      (stored.settings as Settings)[rule.key],
+      sealed[rule.key],
+      list,
+    )
     saveConfig(id, enabled, { ...next, [rule.key]: entries })
     return { success: true, ...(unsaved.length > 0 && { unsaved }) }
   }
@@ -101,7 +107,7 @@ function save(id: string, enabled: boolean, sent: Settings): SaveAnswer {
       return answer
     }
     default:
-      saveConfig(id, enabled, mergeRendererSettings(id, stored.settings, sent))
+      saveConfig(id, enabled, mergeRendererSettings(id, sealed, sent))
       return { success: true }
   }
 }
@@ -124,6 +130,9 @@ async function enableScripts(event: RequestEvent): Promise<boolean> {
   } finally {
     isScriptQuestionOpen = false
   }
-  saveConfig('script_runner', true, { ...getConfig('script_runner').settings, securityAcknowledged: true })
+  saveConfig('script_runner', true, {
+    ...readStoredConfig('script_runner').settings,
+    securityAcknowledged: true,
+  })
   return true
 }

@@ -5,10 +5,11 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { startWebService } from '#test/servers/webService.ts'
 import type { WebhookEndpoint } from '../channels.ts'
-import { saveConfig } from '../configs.ts'
+import { patchSettings, saveConfig } from '../configs.ts'
 import { executeAction } from '../IntegrationRegistry.ts'
 import { clearIntegrationSecrets } from '../IntegrationSecrets.ts'
 import { contextOf } from '../provider.ts'
+import { settingsRequests } from '../requests/settingsRequests.ts'
 
 const database = openTestDatabase()
 const service = await startWebService()
@@ -66,4 +67,26 @@ test('address, secret and headers are sealed, and gone after a restore', async (
   assert.doesNotMatch(JSON.stringify(db.prepare('SELECT * FROM integration_configs').all()), /hidden|127\.0/)
   assert.deepEqual(clearIntegrationSecrets(db), ['webhooks'])
   assert.match((await executeAction('webhooks', 'send_webhook', 'e', contextOf({}))).error!, /has no address/)
+})
+
+test('settings that change while the keyring is away cost no secret', async () => {
+  const event = {} as never
+  const away = 'zvsec:v1:AAAA'
+  const stored = {
+    webhooks: { endpoints: [{ id: 'e', name: 'Hook', url: away, enabled: true }] },
+    caldav: { accounts: [{ id: 'a', name: 'A', serverUrl: 'https://x', username: 'u', password: away }] },
+    jira: { token: away, refreshToken: away },
+  }
+  const put = db.prepare(
+    'INSERT OR REPLACE INTO integration_configs (id, enabled, settings_json) VALUES (?, 1, ?)',
+  )
+  const read = db.prepare('SELECT settings_json FROM integration_configs WHERE id = ?').pluck()
+  for (const id of ['webhooks', 'caldav', 'jira'] as const) {
+    put.run(id, JSON.stringify(stored[id]))
+    const view = settingsRequests['integrations:get'](event, id)
+    await settingsRequests['integrations:save'](event, id, true, view?.settings ?? {})
+    assert.deepEqual(JSON.parse(read.get(id) as string), stored[id], id)
+  }
+  patchSettings('jira', { tokenExpiresAt: 5 })
+  assert.deepEqual(JSON.parse(read.get('jira') as string), { ...stored.jira, tokenExpiresAt: 5 })
 })
