@@ -31,10 +31,12 @@ const PORTION_LENGTH = 256 * 1024
 const comparedPids = new Set<number>()
 const comparisons = new Map<number, Promise<RowsState>>()
 
+/** Of several pictures under one Content-ID the first, as other programs show it. */
 function pictureRowsOf(mailPid: number): AttachmentReadRow[] {
-  return readRowsOfMail(mailPid).filter(
+  const pictures = readRowsOfMail(mailPid).filter(
     ({ cid, mime_type, size }) => cid && isPicture(mime_type) && size <= MAX_INLINE_IMAGE_BYTES,
   )
+  return [...new Map(pictures.toReversed().map(row => [cidKey(row.cid), row])).values()].toReversed()
 }
 
 const isPicture = (type: string | null) => mimeTypeOnly(type).startsWith('image/')

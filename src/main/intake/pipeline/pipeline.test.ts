@@ -267,12 +267,13 @@ test('the one-time repairs reset only the bodies that were stored wrongly, and o
   attach.run(pids[2], 'image/png', '2', 'p@x')
   attach.run(pids[3], 'image/png', '2', 'p@x')
   attach.run(pids[4], 'text/plain', '2', null)
-  db.exec('UPDATE attachments SET is_inline = NULL')
+  db.exec(`UPDATE attachments SET is_inline = iif(mail_pid = ${pids[3]}, 1, NULL)`)
   const waiting = () => folder.rows('mail_body').map(([body]) => body === METADATA_BODY_PLACEHOLDER)
 
   await runOneTimeRepairs()
   assert.deepEqual(waiting(), [true, false, true, false, true])
-  assert.equal(db.prepare('SELECT 1 FROM attachments WHERE is_inline IS NULL').get(), undefined)
+  const undecided = 'SELECT 1 FROM attachments WHERE is_inline IS NULL OR (mail_pid = ? AND is_inline = 1)'
+  assert.equal(db.prepare(undecided).get(pids[3]), undefined)
   updateMailByPidInDB(pids[4]!, { mail_body: 'fetched again' })
   await runOneTimeRepairs()
   assert.equal(waiting()[4], false)

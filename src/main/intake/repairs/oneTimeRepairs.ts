@@ -16,7 +16,7 @@ import { separateMailsOfOneId } from './sharedIdRepair.ts'
 // What earlier versions stored wrongly is set right once for each database. A repair that completed leaves its
 // version in the settings store; one that failed runs again at the next start. None of them throws.
 
-const MAILS_PER_BLOCK = 500
+const MAILS_PER_BLOCK = 100
 const PAUSE_MS = 50
 
 const HAS_REAL_BODY = `trim(m.mail_body) != '' AND m.mail_body NOT IN (${BODY_PLACEHOLDERS_SQL})`
@@ -79,7 +79,7 @@ const BODY_REPAIRS: readonly BodyRepair[] = [
 const INLINE_BACKFILL = {
   tag: 'AttachmentInlineBackfill',
   key: 'attachmentInlineBackfillVersion',
-  version: 1,
+  version: 2,
 }
 
 const SHARED_ID_REPAIR = { tag: 'SharedIdRepair', key: 'sharedIdRepairVersion', version: 1 }
@@ -126,13 +126,14 @@ async function repairBodies({ tag, mails, wrongBody, candidates }: BodyRepair): 
     console.info(`[${tag}] ${reparsed} of ${local.length} Local Folders mail(s) ${mails} parsed again`)
 }
 
-/** Attachment rows from before they carried the decision between picture of the text and file. */
+/** Earlier versions did not decide between picture of the text and file, or decided otherwise. */
 async function decideInlineParts(): Promise<void> {
+  const isToDecide = `(is_inline IS NULL OR cid != '')`
   const inBlock = 'IN (SELECT value FROM json_each(?))'
   const totals = { rows: 0, mails: 0 }
   for (let lastPid = 0; ; await sleep(PAUSE_MS)) {
     const block = await dbAsync.all<{ pid: number }>(
-      'SELECT DISTINCT mail_pid AS pid FROM attachments WHERE mail_pid > ? AND is_inline IS NULL ORDER BY 1 LIMIT ?',
+      `SELECT DISTINCT mail_pid AS pid FROM attachments WHERE mail_pid > ? AND ${isToDecide} ORDER BY 1 LIMIT ?`,
       [lastPid, MAILS_PER_BLOCK],
     )
     if (block.length === 0) break
@@ -141,7 +142,7 @@ async function decideInlineParts(): Promise<void> {
     const [decided, counted] = await dbAsync.batch<[RunResult, RunResult]>([
       {
         sql: `UPDATE attachments SET is_inline = ${inlineRuleForRowSql('attachments')}
-          WHERE is_inline IS NULL AND mail_pid ${inBlock}`,
+          WHERE ${isToDecide} AND mail_pid ${inBlock}`,
         params,
       },
       {

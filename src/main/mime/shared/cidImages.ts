@@ -23,7 +23,7 @@ export function withoutCidBrackets(cid: string): string {
 
 /** A reference and a stored Content-ID name the same picture when their keys are equal. */
 export function cidKey(reference: string | null | undefined): string {
-  let text = (reference ?? '').trim().replace(/^cid:/i, '').trim()
+  let text = (reference ?? '').trim().replace(/^cid:/i, '').trim().replaceAll('&amp;', '&')
   try {
     text = decodeURIComponent(text)
   } catch {

@@ -58,6 +58,7 @@ test('which parts are pictures of the text', () => {
     [{ ...image, mime: 'application/pdf' }, null, 0],
     [{ ...image, cid: 'a@b' }, '<img src="cid:a%40b">', 1],
     [{ ...image, cid: 'My logo+1@b' }, '<img src="cid:My%20logo+1@b">', 1],
+    [{ ...image, cid: 'a&b@c' }, '<img src="cid:a&amp;b@c">', 1],
     [{ ...image, cid: 'My logo+1@b' }, '<img src="cid:My%20logo%2B1%40b">', 1],
     [image, '<td background="cid:logo.part1">', 1],
     [{ ...image, cid: 'a(1)@b' }, `<p style="background: url('cid:a(1)@b')">`, 0],
