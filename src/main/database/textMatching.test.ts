@@ -53,6 +53,8 @@ test('the fragments match the user’s text literally and in any case', () => {
     [address, 'ärztehaus', { from: ADA }, FAILS],
     [same, 'ADA_L@example.org', { from: ADA }, HOLDS],
     [same, 'ada_l@example', { from: ADA }, FAILS],
+    [name, 'say "hi"', { from: [{ name: 'We Say "Hi"' }] }, HOLDS],
+    [name, 'ä', { from: '[{"name":"\\u00c4"}]' }, HOLDS],
     [name, 'text', { from: ['text'] }, FAILS],
     [name, '5', { from: [{ name: 5 }] }, HOLDS],
     [name, 'a', { from: 'no list: a' }, FAILS],

@@ -10,16 +10,17 @@ export const ADDRESS_LIST_COLUMNS = ['m.mail_from', ...RECIPIENT_COLUMNS, 'm.mai
 
 /** The folded name or address of some entry contains the text. */
 export function addressListContainsSql(column: string, valueRef: string): string {
-  return someEntry(column, valueRef, field => containsFolded(field, valueRef), ['name', 'address'])
+  return someEntry(column, valueRef, text => containsFolded(text, valueRef), ['name', 'address'])
 }
 
 /** As above, without the names. */
 export function addressListAddressContainsSql(column: string, valueRef: string): string {
-  return someEntry(column, valueRef, field => containsFolded(field, valueRef), ['address'])
+  return someEntry(column, valueRef, text => containsFolded(text, valueRef), ['address'])
 }
 
 export function addressListHasAddressSql(column: string, valueRef: string): string {
-  return someEntry(column, valueRef, field => `zv_lower(${field}) = zv_lower(${valueRef})`, ['address'])
+  const isSame = (text: string) => `zv_lower(${text}) = ${foldedOnce(valueRef)}`
+  return someEntry(column, valueRef, text => containsFolded(text, valueRef), ['address'], isSame)
 }
 
 /** NULL counts as the empty text. */
@@ -28,7 +29,7 @@ export function textContainsSql(column: string, valueRef: string): string {
 }
 
 export function textEqualsSql(column: string, valueRef: string): string {
-  return `zv_lower(${textColumn(column)}) = zv_lower(${checkedRef(valueRef)})`
+  return `zv_lower(${textColumn(column)}) = ${foldedOnce(checkedRef(valueRef))}`
 }
 
 interface LiteralMatcher {
@@ -68,19 +69,32 @@ function literalCaseFold(term: string): 'none' | 'ascii' | 'unicode' {
   return cased.every(character => /[a-z]/i.test(character)) ? 'ascii' : 'unicode'
 }
 
-function containsFolded(expression: string, valueRef: string): string {
-  return `instr(zv_lower(${expression}), zv_lower(${valueRef})) > 0`
+/**
+ * `zv_lower` copies each text out of SQLite and back. One that has as many bytes as characters is ASCII, which
+ * SQLite folds by itself.
+ */
+function containsFolded(text: string, valueRef: string): string {
+  const wanted = foldedOnce(valueRef)
+  return `(instr(lower(${text}), ${wanted}) > 0
+    OR (length(${text}) < octet_length(${text}) AND instr(zv_lower(${text}), ${wanted}) > 0))`
+}
+
+/** Without its SELECT it would be folded again for every row. */
+function foldedOnce(valueRef: string): string {
+  return `(SELECT zv_lower(${valueRef}))`
 }
 
 /**
  * Text that is no JSON list has no entries; an entry that is no object has empty fields. A value
- * that was never bound matches nothing, and its negation does not match every mail either.
+ * that was never bound matches nothing, and its negation does not match every mail either. A list is only taken
+ * apart if its JSON text contains the value, or has escaped characters that may hide it.
  */
 function someEntry(
   column: string,
   valueRef: string,
-  test: (field: string) => string,
+  contains: (text: string) => string,
   fields: ('name' | 'address')[],
+  test = contains,
 ): string {
   if (!ADDRESS_LIST_COLUMNS.includes(column)) throw new Error(`Invalid address column: ${column}`)
   checkedRef(valueRef)
@@ -88,7 +102,8 @@ function someEntry(
     test(`coalesce(CASE WHEN entry.type = 'object' THEN json_extract(entry.value, '$.${field}') END, '')`),
   )
   const entries = `json_each(CASE WHEN json_valid(${column}) THEN ${column} ELSE '[]' END) AS entry`
-  return `CASE WHEN ${valueRef} IS NOT NULL THEN EXISTS (SELECT 1 FROM ${entries} WHERE ${tests.join(' OR ')}) END`
+  return `CASE WHEN ${valueRef} IS NOT NULL THEN (${contains(column)} OR instr(${column}, '\\') > 0)
+    AND EXISTS (SELECT 1 FROM ${entries} WHERE ${tests.join(' OR ')}) END`
 }
 
 function textColumn(column: string): string {

@@ -52,14 +52,14 @@ export function countSearchMailsAuto(criteria: SearchCriteria): Promise<number> 
   return withPlan(criteria, 'count', 0, countMatches)
 }
 
-/** A scan is one pass over every body for both. Abandoned by its `signal`, the search finds nothing. */
+/** Without the index, one pass finds both. Abandoned by its `signal`, the search finds nothing. */
 export function searchMailsFirstPage(
   criteria: SearchCriteria,
   limit = DEFAULT_LIMIT,
   signal?: AbortSignal,
 ): Promise<{ mails: FoundMail[]; total: number }> {
   return withPlan(criteria, 'search', { mails: [], total: 0 }, async plan => {
-    if (plan.isScan) {
+    if (!plan.score) {
       const { pids, total } = await scan(plan, limit, signal)
       return { mails: await readFound(plan, new Map(pids.map(pid => [pid, null]))), total }
     }
@@ -77,22 +77,23 @@ async function countMatches(plan: Plan): Promise<number> {
   return row!.count
 }
 
-/** Reads in portions, so that other reads get their turn and an abandoned search ends. */
+/** Reads texts in portions, so that other reads get their turn and an abandoned search ends. */
 async function scan(
-  { fromWhere, params }: Plan,
+  { fromWhere, params, isScan }: Plan,
   limit: number,
   signal?: AbortSignal,
 ): Promise<{ pids: number[]; total: number }> {
   type Match = { pid: number; date: number | null; total: number }
   const { last } = (await dbAsync.get<{ last: number | null }>('SELECT max(pid) AS last FROM mails'))!
+  const portion = isScan ? MAILS_SCANNED_AT_ONCE : Infinity
   let newest: Match[] = []
   let total = 0
-  for (let from = 0; from < (last ?? 0); from += MAILS_SCANNED_AT_ONCE) {
+  for (let from = 0; from < (last ?? 0); from += portion) {
     if (signal?.aborted) return { pids: [], total: 0 }
     const found = await dbAsync.all<Match>(
       `SELECT m.pid, m.date, count(*) OVER () AS total ${fromWhere} AND m.pid > @from AND m.pid <= @to
        ORDER BY m.date DESC, m.pid DESC LIMIT @limit`,
-      [{ ...params, limit, from, to: from + MAILS_SCANNED_AT_ONCE }],
+      [{ ...params, limit, from, to: from + portion }],
     )
     total += found[0]?.total ?? 0
     newest = [...newest, ...found]
@@ -168,17 +169,15 @@ function scanPlan(typed: string, criteria: SearchCriteria): Plan {
     ...(text ? [literalTextClause(text, criteria, bind)] : []),
     ...textExclusionClauses(criteria, avoidsIndex ? 'literal' : 'index', bind),
   ]
-  return {
-    ...scanOf(parts),
-    params,
-    excerptTerms: text && !criteria.subjectOnly ? [text] : [],
-    isScan: text !== '',
-  }
+  const excerptTerms = text && !criteria.subjectOnly ? [text] : []
+  if (text) return { ...scanOf(parts), params, excerptTerms, isScan: true }
+  return { ...scanOf(parts, 'INDEXED BY idx_mails_search_scope'), params, excerptTerms }
 }
 
-function scanOf(parts: string[]): Pick<Plan, 'fromWhere' | 'order'> {
+/** Without a text to read, the conditions ask only for what that index holds. */
+function scanOf(parts: string[], index = ''): Pick<Plan, 'fromWhere' | 'order'> {
   return {
-    fromWhere: `FROM mails m WHERE ${parts.join(' AND ')}`,
+    fromWhere: `FROM mails m ${index} WHERE ${parts.join(' AND ')}`,
     order: 'm.date DESC, m.pid DESC',
   }
 }
