@@ -1,13 +1,43 @@
 import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/localCopy/accounts/OwnAddresses.ts'
 
 const TOP = 10
-const LOCAL = `date / 1000, 'unixepoch', 'localtime'`
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
+const WEEK_MS = 7 * DAY_MS
+
+/**
+ * The local time of `date`, as milliseconds. SQLite's own 'localtime' asks the system for each row, which costs more
+ * than reading it; but the distance from UTC only changes a few times a year.
+ */
+function localTimeSql(startMs: number, endMs: number): string {
+  const distanceAt = (ms: number) => -Math.round(new Date(ms).getTimezoneOffset()) * 60_000
+  const last = Math.min(endMs, Date.now() + 52 * WEEK_MS)
+  const first = Math.max(startMs, 0)
+  const changes: string[] = []
+  for (let week = first; week < last; week += WEEK_MS) {
+    let [before, after] = [week, Math.min(week + WEEK_MS, last)]
+    const distance = distanceAt(after)
+    if (distance === distanceAt(before)) continue
+    while (after - before > 1) {
+      const middle = Math.floor((before + after) / 2)
+      if (distanceAt(middle) === distance) after = middle
+      else before = middle
+    }
+    changes.unshift(`WHEN date >= ${after} THEN ${distance}`)
+  }
+  return changes.length > 0
+    ? `(date + CASE ${changes.join(' ')} ELSE ${distanceAt(first)} END)`
+    : `(date + ${distanceAt(first)})`
+}
 
 /**
  * The whole statistics page as one row, with a JSON column for each part, from one read of `mails`.
- * A window whose flag is 0 stays empty; `@accountId` is NULL for all accounts.
+ * A window whose flag is 0 stays empty; `@accountId` is NULL for all accounts. No mail outside of the given time is
+ * shown with its day.
  */
-export function buildOverviewSql(): string {
+export function buildOverviewSql(startMs: number, endMs: number): string {
+  const local = localTimeSql(startMs, endMs)
+  const localDay = `date(${local} / 1000, 'unixepoch')`
   const isInCountedFolder = `+m.mailbox_id IN (
     SELECT id FROM mailboxes WHERE ifnull(special_use, '') NOT IN ${UNCOUNTED_SPECIAL_USE_SQL})`
   const isCounted = `ifnull(m.is_system_message, 0) = 0 AND ${isInCountedFolder}`
@@ -44,9 +74,9 @@ export function buildOverviewSql(): string {
     SELECT ${summary('this_period')} AS current, ${summary('last_period')} AS previous,
       @wantsPrevious AND EXISTS (
         SELECT 1 FROM mails m WHERE m.date < @previousStart AND ${isCounted} AND ${ofAccount}) AS covered,
-      ${list({ day: `date(${LOCAL})`, received: 'sum(NOT is_sent)', sent: 'sum(is_sent)' }, 'this_period GROUP BY day ORDER BY day')} AS volume,
+      ${list({ day: localDay, received: 'sum(NOT is_sent)', sent: 'sum(is_sent)' }, 'this_period GROUP BY day ORDER BY day')} AS volume,
       ${list(
-        { weekday: `strftime('%w', ${LOCAL}) + 0`, hour: `strftime('%H', ${LOCAL}) + 0`, count: 'count(*)' },
+        { weekday: `(${local} / ${DAY_MS} + 4) % 7`, hour: `${local} / ${HOUR_MS} % 24`, count: 'count(*)' },
         'incoming GROUP BY weekday, hour ORDER BY weekday, hour',
       )} AS heatmap,
       ${list(
@@ -75,9 +105,9 @@ export function buildOverviewSql(): string {
         'compared JOIN mail_accounts a ON a.id = compared.mail_account_id GROUP BY a.id ORDER BY count(*) DESC, a.id',
       )} AS accounts,
       (SELECT count(*) FROM incoming WHERE is_answered) AS answered,
-      ${list({ day: `date(${LOCAL})`, count: 'count(*)' }, 'calendar GROUP BY day ORDER BY day')} AS calendar,
+      ${list({ day: localDay, count: 'count(*)' }, 'calendar GROUP BY day ORDER BY day')} AS calendar,
       ${list(
-        { day: `date(${LOCAL})`, count: 'count(*)' },
+        { day: localDay, count: 'count(*)' },
         `first_in_period WHERE NOT EXISTS (
           SELECT 1 FROM mails m WHERE m.sender_email = sender AND m.date < @startMs AND ${isCounted} AND ${ofAccount}
         ) GROUP BY day ORDER BY day`,
