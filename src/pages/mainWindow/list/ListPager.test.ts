@@ -6,8 +6,12 @@ import { ListPager } from './ListPager.ts'
 const range = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => from + at)
 
 function pagerOver(view: { pids: number[] }, kept = new Set<number>()) {
+  const offsets: number[] = []
   const pager = new ListPager<{ pid: number }>({
-    fetch: async (offset, limit) => view.pids.slice(offset, offset + limit).map(pid => ({ pid })),
+    fetch: async (offset, limit) => {
+      offsets.push(offset)
+      return view.pids.slice(offset, offset + limit).map(pid => ({ pid }))
+    },
     keeps: ({ pid }) => kept.has(pid),
     changed() {},
     failed: error => assert.fail(error as Error),
@@ -15,6 +19,7 @@ function pagerOver(view: { pids: number[] }, kept = new Set<number>()) {
   pager.refresh()
   return {
     pager,
+    offsets,
     held: () => pager.rows.map(({ pid }) => pid),
     async scroll(from: number, to: number) {
       for (let at = from; at < to; at += 10) {
@@ -61,6 +66,16 @@ test('a flood of new mail keeps the rows that were there, and a kept row keeps i
   pager.refresh()
   await settled()
   assert.deepEqual(held(), [...range(1000, 1400), ...range(1, 8), ...range(9, 40)])
+})
+
+test('a list that nobody has scrolled is read again in one page', async () => {
+  const view = { pids: range(1, 1000) }
+  const { pager, offsets } = pagerOver(view)
+  await settled()
+  view.pids.unshift(1000)
+  pager.refresh()
+  await settled()
+  assert.deepEqual(offsets, [0, 0])
 })
 
 test('an answer that was on its way does not bring back a row that has left', async () => {

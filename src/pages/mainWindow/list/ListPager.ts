@@ -1,6 +1,5 @@
-/** The first page is short, so that a folder opens at once. */
-const FIRST_PAGE = 50
-const PAGE = 100
+/** Short, so that a folder opens at once, and the page goes on answering while its list is read again. */
+const PAGE = 50
 /**
  * Taken in between two frames of scrolling. Its text also stays below 128 KB: larger ones get memory of
  * their own, and giving back hundreds of those at once stops the page.
@@ -98,16 +97,16 @@ export class ListPager<R extends Row> {
 
   async #readTop(): Promise<void> {
     this.#isTopStale = false
-    const limit = this.rows.length > FIRST_PAGE / 2 ? PAGE : FIRST_PAGE
     const [page, isEnd] = await this.#undisturbed(async () => {
       const rows = new Map<number, R>()
-      for (let offset = 0; ; offset += limit) {
-        const read = await this.#source.fetch(offset, limit)
+      for (let offset = 0; ; offset += PAGE) {
+        const read = await this.#source.fetch(offset, PAGE)
         for (const row of read) rows.set(row.pid, row)
-        // Pinned rows lead every first page, so only a page's second half proves that the old rows are reached.
-        const isJoined = this.rows.length === 0 || this.#holdsAnyOf(read.slice(limit / 2))
-        if (read.length < limit || isJoined || offset >= MAX_NEW_ROWS || this.#isClosed)
-          return [[...rows.values()], read.length < limit] as const
+        // Pinned rows lead every first page, so only what follows them proves that the old rows are reached.
+        const leading = Math.min(this.rows.length, PAGE) / 2
+        const isJoined = this.rows.length === 0 || this.#holdsAnyOf(read.slice(leading))
+        if (read.length < PAGE || isJoined || offset >= MAX_NEW_ROWS || this.#isClosed)
+          return [[...rows.values()], read.length < PAGE] as const
       }
     })
     this.#freshPids.clear()
