@@ -97,6 +97,36 @@ export async function withLanesPaused(work: () => Promise<void>): Promise<void> 
   }
 }
 
+/** A write of the main thread that has its turn, or waits for it. */
+let mainWrite: Promise<void> | null = null
+
+/**
+ * Waits until no worker writes, and keeps what the write lane is given from then on until the returned function is
+ * called. SQLite lets one writer in at a time, and a main thread that waits for its
+ * lock holds up every window.
+ */
+export async function holdWorkerWrites(): Promise<() => void> {
+  const earlier = mainWrite
+  const { promise, resolve } = Promise.withResolvers<void>()
+  mainWrite = promise
+  await earlier
+  await writeLane.thread?.idle()
+  return () => {
+    if (mainWrite === promise) mainWrite = null
+    resolve()
+  }
+}
+
+/** Runs a short write of the main thread while no worker writes. */
+export async function betweenWorkerWrites<Result>(write: () => Result): Promise<Result> {
+  const release = await holdWorkerWrites()
+  try {
+    return write()
+  } finally {
+    release()
+  }
+}
+
 interface Order {
   task: Task
   /** Both name the task when it takes too long. */
@@ -108,7 +138,12 @@ interface Order {
 }
 
 function carryOut<Result>(lane: Lane, order: Order): Promise<Result> {
-  if (pause) return pause.then(() => carryOut(lane, order))
+  if (lane === writeLane && mainWrite) return mainWrite.then(() => handOver(lane, order))
+  return handOver(lane, order)
+}
+
+function handOver<Result>(lane: Lane, order: Order): Promise<Result> {
+  if (pause) return pause.then(() => handOver(lane, order))
   const { task, name, detail, timeoutMs = TASK_MS, description } = order
   const which = detail === undefined ? '' : `: ${detail.slice(0, 100)}`
   const timeoutMessage = `[DBWorkerPool] ${name} timeout after ${timeoutMs}ms${which}`

@@ -42,7 +42,7 @@ const ROW_WITH_ID_AND_UID = `
   SELECT 1 FROM mails WHERE id = @id AND uid = @uid AND mailbox_id = @mailboxId AND mail_account_id = @accountId
     AND pid <> @pid`
 
-/** Points a row at the target folder. Throws on a database error. */
+/** Points a row at the target folder. `aheadPids` move together with it. Throws on a database error. */
 export function placeMovedRow(
   db: Connection,
   target: PlacementTarget,
@@ -79,8 +79,8 @@ export function placeMovedRow(
     // Gmail keeps one message under several labels.
     const isSameMail = row.server_id && row.server_id === twin.server_id && accountId === row.accountId
     const isNameTaken = rowNamed(db, accountId, mailboxId, messageId, pid)
-    if (!idOf(row.uid) || isSameMail || isNameTaken || hasUnfinishedMoveForPid(db, twin.pid))
-      return { ok: false, reason: 'twin' }
+    const isAhead = !aheadPids?.has(twin.pid) && hasUnfinishedMoveForPid(db, twin.pid)
+    if (!idOf(row.uid) || isSameMail || isNameTaken || isAhead) return { ok: false, reason: 'twin' }
   }
   // Folders of two accounts may have one name and one UIDVALIDITY, and give their mails the same ids.
   const place = { pid, mailboxId, accountId, id: columns.id ?? row.id, uid: uid || row.uid }

@@ -5,9 +5,12 @@ import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
-import { deleteAction } from '#main/localCopy/queue/queueRows.ts'
+import { narrowedTo } from '#main/localCopy/queue/payloads.ts'
+import { deleteAction, readAction } from '#main/localCopy/queue/queueRows.ts'
+import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
 
 const SET_STATUS = 'UPDATE pending_actions SET status = ? WHERE id = ?'
+const SET_PAYLOAD = 'UPDATE pending_actions SET payload = ?, revision = revision + 1 WHERE id = ?'
 
 /** Claimed, but not interrupted: their callers are at work on them. */
 export const actionsInProgress = new Set<number>()
@@ -35,11 +38,23 @@ export class WorkInProgress {
     invalidateQueuedMovePidsForSync()
   }
 
-  /** The queue is to finish it. */
-  leaveToQueue(): void {
+  /** The queue is to finish it, but for the mails that its caller has given up. */
+  leaveToQueue({ without, silent = false }: { without?: ReadonlySet<number>; silent?: boolean } = {}): void {
+    if (without?.size && !this.#narrow(without)) return this.end()
     actionsInProgress.delete(this.#actionId)
     prepared(db, SET_STATUS).run('pending', this.#actionId)
-    broadcastQueueStatus()
+    if (!silent) broadcastQueueStatus()
+  }
+
+  /** False when it would name no mail any more. */
+  #narrow(without: ReadonlySet<number>): boolean {
+    const action = readAction(db, this.#actionId)
+    if (!action) return false
+    const mails = extractUidReplayTargets(action)
+    const left = mails.filter(mail => !without.has(mail.mailPid)).map(mail => mail.index)
+    if (left.length > 0 && left.length < mails.length)
+      prepared(db, SET_PAYLOAD).run(JSON.stringify(narrowedTo(action.payload, left)), this.#actionId)
+    return left.length > 0
   }
 }
 

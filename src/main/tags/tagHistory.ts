@@ -1,6 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { inPortions } from '#main/foundation/inPortions.ts'
+import { atOnce } from '#main/foundation/inPortions.ts'
 import { createEvent, createEventsBatch } from '#main/threads/ThreadEventDAO.ts'
 import type { TagRow } from './channels.ts'
 import { TAGGED_MAILS_SQL } from './tagAssignments.ts'
@@ -17,13 +18,13 @@ const THREADS_OF_TAG = `SELECT DISTINCT m.thread_id FROM ${TAGGED_MAILS_SQL} WHE
 
 /**
  * `changed` tells for each mail whether it gained the tag. Mails that came with their conversation share one entry.
- * Without a `portion` all is written before this returns its promise.
+ * Unless it goes `inPortions`, all is written before this returns its promise.
  */
 export function writeAssignmentEvents(
   tag: TagRow,
   changed: ReadonlyMap<number, boolean>,
   isThreadScoped: (pid: number) => boolean,
-  { actor = 'user', portion = changed.size }: { actor?: Actor; portion?: number } = {},
+  { actor = 'user', inPortions: isSpread = false }: { actor?: Actor; inPortions?: boolean } = {},
 ): Promise<void> {
   return guarded('thread_events (tag added/removed) could not be created:', async () => {
     const entries = new Map<string, Parameters<typeof createEvent>[0]>()
@@ -35,7 +36,7 @@ export function writeAssignmentEvents(
       const entry = { thread_id, mail_pid, event_type, actor, tag_id: tag.id, data } as const
       entries.set(`${event_type} ${mail_pid} ${thread_id}`, entry)
     }
-    await inPortions([...entries.values()], portion, createEventsBatch)
+    await (isSpread ? writeInPortions : atOnce)([...entries.values()], createEventsBatch)
   })
 }
 
@@ -58,16 +59,12 @@ export function writeTagColorChangeEvents(tag: TagRow, oldColor: string): void {
   })
 }
 
-export function writeTagDeletionEvents(
-  tag: TagRow,
-  releasedPids: readonly number[],
-  portion: number,
-): Promise<void> {
+export function writeTagDeletionEvents(tag: TagRow, releasedPids: readonly number[]): Promise<void> {
   const data = { tag_name: tag.name, tag_color: tag.color_hex }
   return guarded('[tags] could not note a deleted tag:', async () => {
     const threads = new Set(threadsOfPids(releasedPids).map(row => row.thread_id))
     const event = { event_type: 'tag_deleted', actor: 'user', tag_id: tag.id, data } as const
-    await inPortions([...threads], portion, ids =>
+    await writeInPortions([...threads], ids =>
       createEventsBatch(ids.map(thread_id => ({ ...event, thread_id }))),
     )
   })

@@ -18,7 +18,7 @@ import {
   remapIfRenumbered,
   rowsStaleAfterServerChange,
 } from '#main/localCopy/folders/serverFolders.ts'
-import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { deleteManyMails } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   byFolder,
@@ -30,7 +30,7 @@ import {
   uidValiditiesField,
 } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
-import { broadcastQueueStatus, enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
@@ -72,7 +72,7 @@ export function deleteMessagesFromMailboxWithOutcome(
       LABEL,
     )
     const [synced, unsynced] = partition(settled, mail => mail.uid > 0)
-    await deleteRows([...behind, ...unsynced], options, () => enqueueDeletes(behind))
+    await deleteAheadOfServer(behind, options, unsynced)
     const outcome = synced.length > 0 ? await deleteSynced(synced, { accountId, path }, options) : 'deleted'
     return outcome === 'deleted' && (stalePids.length > 0 || pids.length === 0) ? 'failed' : outcome
   }
@@ -90,7 +90,7 @@ async function deleteSynced(
   options: DeleteOptions,
 ): Promise<MailDeleteOutcome> {
   if (!networkMonitor.isOnline) {
-    await deleteRows(mails, options, () => enqueueDeletes(mails))
+    await deleteAheadOfServer(mails, options)
     return 'deleted'
   }
   // Cut off halfway, the mails would stay with a \Deleted that the user could take along into another folder.
@@ -105,13 +105,14 @@ async function deleteSynced(
     return answer
   }
   try {
-    await deleteRows(mails, options, () =>
-      answer === 'deleted' ? inProgress.end() : inProgress.leaveToQueue(),
-    )
+    await deleteRows(mails, options)
     return 'deleted'
   } catch (error) {
     if (answer === 'deleted') rowsStaleAfterServerChange(folder.accountId)
     throw error
+  } finally {
+    if (answer === 'deleted') inProgress.end()
+    else inProgress.leaveToQueue()
   }
 }
 
@@ -142,28 +143,32 @@ function deleteOnServer(mails: MailPlace[], folder: Folder): Promise<MailDeleteO
   return withImapClient(accountId, run, () => 'unreachable' as const, leaseSoon)
 }
 
-/** Rows and queue change in one transaction: a mail whose delete was not queued would come back with the next sync. */
-async function deleteRows(
+/** The queue has the deletes before the first row goes: a mail without one would come back with the next sync. */
+async function deleteAheadOfServer(
   mails: MailPlace[],
-  { suppressDeletedEvent }: DeleteOptions,
-  changeQueue: () => void,
+  options: DeleteOptions,
+  unsynced: MailPlace[] = [],
 ): Promise<void> {
+  const queued = byFolder(atLastQueuedTargets(mails)).map(
+    ({ folder, mails: group }) => new WorkInProgress(() => enqueueDelete(folder, group)),
+  )
+  try {
+    await deleteRows([...mails, ...unsynced], options)
+  } finally {
+    for (const action of queued) action.leaveToQueue()
+  }
+}
+
+/** The queue names the mails meanwhile, as work that has begun: the next start finishes what the app does not live to. */
+async function deleteRows(mails: MailPlace[], { suppressDeletedEvent }: DeleteOptions): Promise<void> {
   if (mails.length === 0) return
-  let hasLeftovers = false
-  db.transaction(() => {
-    changeQueue()
-    hasLeftovers = pidsOf(mails).filter(draftOwesServer).map(endDraftUploads).includes(true)
-    deleteMailsByPids(pidsOf(mails))
-  })()
-  broadcastQueueStatus()
+  const drafts = pidsOf(mails).filter(draftOwesServer)
+  const hasLeftovers = drafts.length > 0 && db.transaction(() => drafts.map(endDraftUploads).includes(true))()
+  await deleteManyMails(pidsOf(mails))
   if (!suppressDeletedEvent)
     for (const group of byFolder(mails)) emitDeletedFrom(group.folder, pidsOf(group.mails))
   await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
   if (hasLeftovers) await removeLeftoversOfDiscardedDrafts()
-}
-
-function enqueueDeletes(mails: MailPlace[]): void {
-  for (const { folder, mails: group } of byFolder(atLastQueuedTargets(mails))) enqueueDelete(folder, group)
 }
 
 function enqueueDelete({ accountId, path }: Folder, mails: MailPlace[]): number {

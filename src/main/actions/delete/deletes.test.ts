@@ -79,7 +79,7 @@ test('a delete that the app did not live to finish is finished after the next st
   await until(() => account.proxy.commands.some(line => / UID EXPUNGE /.test(line)))
   actionsInProgress.clear()
   resetInterruptedActions()
-  assert.equal(subjectsOf(account.rows('INBOX')), 'b')
+  await until(() => subjectsOf(account.rows('INBOX')) === 'b')
   account.proxy.cut()
   await cutOff
   await processQueue()

@@ -17,6 +17,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
@@ -46,7 +47,7 @@ import {
 } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
-import { type MovedMail, ROWS_PLACED_AT_ONCE } from './moveSteps.ts'
+import type { MovedMail } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
 import { fetchSequenceNumbers } from './sequenceNumbers.ts'
@@ -304,14 +305,13 @@ async function placeRows(
   seqOfUid: Map<number, number>,
   whenPlaced?: () => void,
 ): Promise<void> {
-  const portions = chunkArray(batch.moved, ROWS_PLACED_AT_ONCE)
+  const moved = batch.moved
   batch.moved = []
-  for (const [at, portion] of portions.entries()) {
-    if (at > 0) await nextTurn()
+  await writeInPortions(moved, portion => {
     const [stored, notStored] = placePortion(batch, portion, seqOfUid, whenPlaced)
     batch.moved.push(...stored)
     batch.dbFailed.push(...notStored)
-  }
+  })
 }
 
 /** One transaction, in which a row that fails does not take the others with it. Returns those that are stored, and the others. */

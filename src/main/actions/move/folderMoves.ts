@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { inPortions } from '#main/foundation/inPortions.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
@@ -9,9 +9,10 @@ import type { UnavailableAccount } from '../channels.ts'
 import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import type { MoveOptions } from './moveSteps.ts'
-import { moveRowsAhead, publishMoves, ROWS_PLACED_AT_ONCE, withoutNewUid } from './moveSteps.ts'
+import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
+import { moveAheadOfQueue, moveRowsInPortions } from './rowsAhead.ts'
 
 // The two ways to move mails into any folder that need no second server: ahead of a queued half, and within the account.
 
@@ -41,10 +42,7 @@ export function withJunkVerdict(order: MoveOrder, mails: readonly MailPlace[]): 
   return crosses ? { ...order, junkFlagMode: intoJunk ? 'mark' : 'clear' } : order
 }
 
-/**
- * Moves the rows now and queues the server half, one action for each source account; the rows of a portion and their
- * actions change in one transaction. The queue names mails by uid, so one without stays.
- */
+/** Moves the rows now and queues the server half. The queue names mails by uid, so one without stays. */
 export async function moveAheadOfServer(
   mails: readonly MailPlace[],
   order: MoveOrder,
@@ -54,9 +52,19 @@ export async function moveAheadOfServer(
   if (mails.length === 0) return
   const { target } = order
   const [synced, unsynced] = partition(mails, mail => mail.uid > 0)
-  const sources = Map.groupBy(fromLastQueuedTargets(synced, target), mail => mail.accountId)
-  const orders = new Map(Array.from(sources, ([id, group]) => [id, withJunkVerdict(order, group)]))
-  const movePortion = db.transaction((portion: MailPlace[]) => {
+  const origins = fromLastQueuedTargets(synced, target)
+  const orders = new Map(
+    Array.from(
+      Map.groupBy(origins, mail => mail.accountId),
+      ([id, group]) => [id, withJunkVerdict(order, group)],
+    ),
+  )
+  const isElsewhere = (mail: MailPlace) => mail.accountId !== target.accountId
+  const crossing = new Set(pidsOf([...synced, ...origins].filter(isElsewhere)))
+  const [arriving, within] = partition(synced, mail => crossing.has(mail.pid))
+  const ahead = await moveAheadOfQueue(within, orders.get(target.accountId) ?? order)
+  // The action names the mails as they are called in their new account.
+  const moveIntoAccount = db.transaction((portion: MailPlace[]) => {
     const placed = moveRowsAhead(portion, target)
     for (const [accountId, group] of Map.groupBy(
       fromLastQueuedTargets(placed[0], target),
@@ -69,8 +77,9 @@ export async function moveAheadOfServer(
     }
     return placed
   })
-  const placed = await inPortions(synced, ROWS_PLACED_AT_ONCE, portion => movePortion(portion))
-  const [moved, stayed] = [placed.flatMap(([done]) => done), placed.flatMap(([, left]) => left)]
+  const placed = await writeInPortions(arriving, portion => moveIntoAccount(portion))
+  const moved = [...ahead.moved, ...placed.flatMap(([done]) => done)]
+  const stayed = [...ahead.stayed, ...placed.flatMap(([, left]) => left)]
   countFailed(tally, [...unsynced, ...stayed])
   tally.moved += moved.length
   broadcastQueueStatus()
@@ -92,7 +101,7 @@ export async function moveWithinAccount(
   tally: Tally,
 ): Promise<void> {
   const [synced, unsynced] = partition(mails, mail => mail.uid > 0)
-  const [movedLocally, stayed] = moveRowsAhead(unsynced, order.target)
+  const { moved: movedLocally, stayed } = await moveRowsInPortions(unsynced, order.target)
   const withVerdict = withJunkVerdict(order, synced)
   const batch = await batchMoveMessagesWithSingleConnection(synced, withVerdict)
   countFailed(tally, [...stayed, ...batch.failed.map(({ mail }) => mail), ...batch.dbFailed])

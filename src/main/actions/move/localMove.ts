@@ -1,6 +1,7 @@
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
@@ -65,7 +66,9 @@ export async function moveMailsToLocalFolder(
     // The server's copy of such a draft is older than its text.
     const [owed, onServer] = partition(others, mail => draftOwesServer(mail.pid))
     kept.add(owed, 'download')
-    const groups = local.map(mail => moveLocalRow(mail, target, kept))
+    const groups = await writeInPortions(local, portion =>
+      portion.flatMap(mail => moveLocalRow(mail, target, kept)),
+    )
     await captureServerMails('move', onServer, kept, async (captured, session) => {
       groups.push(await commitAndDelete(captured, session, target, kept))
     })

@@ -1,3 +1,4 @@
+import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -6,11 +7,7 @@ import { byFolder, locateMails, mailboxIdOf, pidsOf } from '#main/localCopy/mail
 import { placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
 import { keepApartInAccount } from '#main/queue/namesApart.ts'
 import type { MailMoveParams } from '#main/search/lists/MailBroadcastDAO.ts'
-import {
-  buildBatchedMailMoveEvents,
-  emitDeletedFrom,
-  emitMailMoves,
-} from '#main/search/lists/MailBroadcastDAO.ts'
+import { announceMailMoves, emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
 import type { StayedMails } from '../channels.ts'
 import { whileMoving } from './activeMoves.ts'
 import type { HistoryOption, MoveHistoryNotes } from './historyNotes.ts'
@@ -21,9 +18,6 @@ import { timed } from './moveTiming.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 
 // The steps that all moves share.
-
-/** A row's new folder changes many indexes, and every window waits for the end of the transaction. */
-export const ROWS_PLACED_AT_ONCE = 50
 
 export interface MoveOptions {
   history?: HistoryOption
@@ -44,17 +38,26 @@ export function withoutNewUid(mail: MailPlace): MovedMail {
 
 /**
  * The local half of a move whose server half is queued or absent: the row goes to the target and keeps its uid. False
- * when it stays, because it is gone or the target holds a row that may be this very mail.
+ * when it stays, because it is gone or the target holds a row that may be this very mail. `together` names the mails
+ * that move with it, which are others.
  */
-export function moveRowAhead({ pid, accountId }: MailPlace, target: Folder): boolean {
+export function moveRowAhead(
+  { pid, accountId }: MailPlace,
+  target: Folder,
+  together?: ReadonlySet<number>,
+): boolean {
   const place = db.transaction(() =>
-    placeMovedRow(db, {
-      pid,
-      mailboxId: mailboxIdOf(target),
-      mailboxPath: target.path,
-      uid: null,
-      ...(accountId !== target.accountId && { mailAccountId: target.accountId }),
-    }),
+    placeMovedRow(
+      db,
+      {
+        pid,
+        mailboxId: mailboxIdOf(target),
+        mailboxPath: target.path,
+        uid: null,
+        ...(accountId !== target.accountId && { mailAccountId: target.accountId }),
+      },
+      together,
+    ),
   )
   const placed = guarded(`local move of pid ${pid} failed:`, () => place())
   if (placed && !placed.ok) console.warn(`pid ${pid} stays where it is (${placed.reason})`)
@@ -62,13 +65,17 @@ export function moveRowAhead({ pid, accountId }: MailPlace, target: Folder): boo
 }
 
 /** Moves the rows that can move, in one transaction; returns those and the ones that stayed. */
-export function moveRowsAhead(mails: readonly MailPlace[], target: Folder): [MailPlace[], MailPlace[]] {
+export function moveRowsAhead(
+  mails: readonly MailPlace[],
+  target: Folder,
+  together?: ReadonlySet<number>,
+): [MailPlace[], MailPlace[]] {
   const [moved, stayed]: [MailPlace[], MailPlace[]] = [[], []]
   if (mails.length === 0) return [moved, stayed]
   db.transaction(() => {
     for (const mail of mails) {
       const named = namedFor(mail, target)
-      if (moveRowAhead(named, target)) moved.push(named)
+      if (moveRowAhead(named, target, together)) moved.push(named)
       else stayed.push(named)
     }
   })()
@@ -105,9 +112,7 @@ export async function publishMoves(
   for (const mail of moved) history.note(mail, target)
   await refreshMailboxCounters([...moved.map(mail => mail.mailboxId), mailboxIdOf(target)])
   if (skipMoveBroadcast) return
-  await guarded('move events failed:', async () =>
-    emitMailMoves(await buildBatchedMailMoveEvents(moved.map(mail => moveEventOf(mail, target)))),
-  )
+  await guarded('move events failed:', () => announceMailMoves(moved.map(mail => moveEventOf(mail, target))))
 }
 
 export interface RunningMove extends LocatedMails {
@@ -139,7 +144,7 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
         if (result.ok || named.length > 0) leftBehind = named
         return result
       } finally {
-        history.write(label)
+        await betweenWorkerWrites(() => history.write(label))
       }
     })
   } finally {

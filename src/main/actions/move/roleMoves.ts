@@ -1,6 +1,4 @@
-import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { inPortions } from '#main/foundation/inPortions.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
@@ -12,12 +10,13 @@ import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
 import { actionSettings } from '../settings.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import type { MoveOptions, RunningMove } from './moveSteps.ts'
-import { moveRowsAhead, publishMoves, ROWS_PLACED_AT_ONCE, runMove, withoutNewUid } from './moveSteps.ts'
+import { publishMoves, runMove, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder, RoleMoveAction } from './queuedHalves.ts'
-import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
+import { enqueueMove } from './queuedHalves.ts'
 import { markSeenBeforeMove, unmarkSeenOfFailedMove } from './readBeforeMove.ts'
 import type { RoleTarget } from './roleTargets.ts'
 import { keptOutOfAllMail, resolveArchiveTarget, resolveTrashTarget } from './roleTargets.ts'
+import { moveAheadOfQueue, moveRowsInPortions } from './rowsAhead.ts'
 
 // The moves into Trash, Archive and Junk, which differ in little but their target.
 
@@ -127,13 +126,13 @@ async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOp
     ? await markSeenBeforeMove(synced, [...behind, ...unsynced])
     : []
 
-  const [movedLocally, stuck] = moveRowsAhead(unsynced, target)
+  const { moved: movedLocally, stayed: stuck } = await moveRowsInPortions(unsynced, target)
   // The queue may have given them their new uids while the server marked the others.
-  const early = await queueAhead(options.markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order, false)
+  const early = await moveAheadOfQueue(options.markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order)
   await publishMoves([...movedLocally, ...early.moved].map(withoutNewUid), order, options)
 
   const batch = await batchMoveMessagesWithSingleConnection(synced, order)
-  const late = await queueAhead(batch.offline, order, true)
+  const late = await moveAheadOfQueue(batch.offline, order, true)
   const refused = batch.failed.map(({ mail }) => mail)
   if (refused.length > 0) {
     enqueueMove(refused, order)
@@ -148,25 +147,3 @@ async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOp
   const ok = failedPids.length === 0 && queuedPids.length === 0
   return { ok, failedPids, queuedPids, markedSeenPids, movedOnServerPids: pidsOf(batch.dbFailed) }
 }
-
-/** With `alsoStayed` a row that cannot go ahead is queued all the same. */
-async function queueAhead(mails: MailPlace[], order: MoveOrder, alsoStayed: boolean) {
-  const portions = await inPortions(mails, ROWS_PLACED_AT_ONCE, portion => {
-    const result = queuePortion(portion, order, alsoStayed)
-    broadcastQueueStatus()
-    return result
-  })
-  return {
-    moved: portions.flatMap(({ moved }) => moved),
-    stayed: portions.flatMap(({ stayed }) => stayed),
-  }
-}
-
-/** Rows and queue change in one transaction. */
-const queuePortion = (mails: MailPlace[], order: MoveOrder, alsoStayed: boolean) =>
-  db.transaction(() => {
-    const [moved, stayed] = moveRowsAhead(mails, order.target)
-    const queued = fromLastQueuedTargets(alsoStayed ? mails : moved, order.target)
-    for (const group of Map.groupBy(queued, mail => mail.accountId).values()) enqueueMove(group, order)
-    return { moved, stayed }
-  })()

@@ -32,6 +32,7 @@ export class WorkerThread {
   /** What has not been handed over yet, in the order of the calls. */
   readonly #outbox: { id: number; messages: Iterator<Message, void> }[] = []
   #lastId = 0
+  #whenIdle: PromiseWithResolvers<void> | null = null
 
   constructor(label: string, startData: WorkerStart) {
     const worker = new Worker(workerEntry('./dbWorker.ts', import.meta.url), {
@@ -107,6 +108,13 @@ export class WorkerThread {
     }
   }
 
+  /** Resolves as soon as every task is done or given up. */
+  idle(): Promise<void> {
+    if (this.#tasks.size === 0) return Promise.resolve()
+    this.#whenIdle ??= Promise.withResolvers()
+    return this.#whenIdle.promise
+  }
+
   /** Lets the thread finish its tasks for up to five seconds. Never fails. */
   async stop(): Promise<void> {
     this.#worker.ref()
@@ -133,6 +141,10 @@ export class WorkerThread {
     const task = this.#tasks.get(id)
     clearTimeout(task?.timer)
     this.#tasks.delete(id)
+    if (this.#tasks.size === 0) {
+      this.#whenIdle?.resolve()
+      this.#whenIdle = null
+    }
     return task
   }
 }

@@ -1,5 +1,6 @@
 import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
@@ -16,12 +17,20 @@ import {
   buildMailUpdateWhereSql,
   type MailRow,
 } from './MailWriteSql.ts'
-import { announceThreadCounts, settleThreads, threadIdsOfPids } from './ThreadSettle.ts'
+import {
+  announceThreadCounts,
+  settleThreads,
+  settleThreadsAsync,
+  THREADS_OF_PIDS,
+  threadIdsOfPids,
+} from './ThreadSettle.ts'
 
 // The writes of `mails` that every feature shares. They take no lock; inside a caller's transaction they
 // commit or roll back with it.
 
 const DELETE_CHUNK = 500
+const ROWS_DELETED_AT_ONCE = 25
+const THREADS_SETTLED_AT_ONCE = 100
 
 interface InsertResult {
   changes: number
@@ -222,6 +231,28 @@ export function deleteMailsByPids(pids: readonly number[]): boolean {
     if (threadIds.length > 0) announceThreadCounts(db.transaction(() => settleThreads(db, threadIds))())
   })
   return true
+}
+
+/**
+ * The same for any number of mails: on the write worker, in transactions that no other write has to wait for long. The
+ * caller has noted elsewhere that they go, since the app may end in between.
+ */
+export async function deleteManyMails(pids: readonly number[]): Promise<void> {
+  const among = 'SELECT value FROM json_each(?)'
+  const threadIds = new Set<string>()
+  for (const chunk of chunkArray(pids, ROWS_DELETED_AT_ONCE)) {
+    const params = [JSON.stringify(chunk)]
+    const [threads] = await dbAsync.batch<[{ id: string }[]]>([
+      { sql: THREADS_OF_PIDS, params, method: 'all' },
+      { sql: noteLeavingMailsSql(among), params },
+      { sql: deleteMailsSql(among), params },
+    ])
+    for (const { id } of threads) threadIds.add(id)
+  }
+  await guarded('deleteManyMails: settling the thread counts failed', async () => {
+    for (const ids of chunkArray([...threadIds], THREADS_SETTLED_AT_ONCE))
+      announceThreadCounts(await settleThreadsAsync(dbAsync, ids))
+  })
 }
 
 function isEmpty(row: MailRow | null | undefined): boolean {

@@ -44,7 +44,8 @@ const READ_COUNTS = `
   SELECT thread_id AS id, ifnull(number_of_mails, 0) AS count FROM threads
   WHERE thread_id IN (SELECT value FROM json_each(?))`
 
-const THREADS_OF_PIDS = `
+/** Takes the pids as a JSON list; to be asked before the rows are deleted. */
+export const THREADS_OF_PIDS = `
   SELECT DISTINCT thread_id AS id FROM mails
   WHERE pid IN (SELECT value FROM json_each(?)) AND thread_id IS NOT NULL`
 

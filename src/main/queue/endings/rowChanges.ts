@@ -3,11 +3,7 @@ import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxId
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import {
-  buildBatchedMailMoveEvents,
-  emitMailDeleted,
-  emitMailMoves,
-} from '#main/search/lists/MailBroadcastDAO.ts'
+import { announceMailMoves, emitMailDeleted } from '#main/search/lists/MailBroadcastDAO.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 
 /** What a transaction of the queue did to mail rows; the windows hear of it after the commit. */
@@ -65,7 +61,7 @@ export async function announceRowChanges({
       fromMailboxPath: from.path,
       toMailboxPath: to.path,
     }))
-    emitMailMoves(await buildBatchedMailMoveEvents(moves))
+    await announceMailMoves(moves)
     await refreshMailboxCounters(
       [...moved.flatMap(({ from, to }) => [from, to]), ...deleted.map(row => row.from)].map(mailboxIdOf),
     )

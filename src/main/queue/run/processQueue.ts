@@ -10,7 +10,6 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { MailboxSwitchedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
-import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import {
   FLAG_WRITING_ACTION_TYPES,
   isOneOf,
@@ -31,13 +30,13 @@ import {
 import { bulkPayloadFault } from '#main/localCopy/queue/uidHandover.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { namesOldMailboxUids } from '../endings/moveRollback.ts'
-import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
 import { quarantineInvalidAction } from '../endings/sweeps.ts'
 import { replayAction } from '../replay/replayAction.ts'
 import { withReplayClient } from '../replay/replayConnection.ts'
 import { actionsInProgress } from '../WorkInProgress.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 import { giveAttemptBack, handleConflict, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'
+import { finishRows } from './interruptedRows.ts'
 import {
   convertMoveToReconciliation,
   markReconciliationUnresolved,
@@ -95,28 +94,12 @@ export function resetInterruptedActions(): void {
   )
   // An update waits for the write lock even when it finds nothing.
   if (interrupted.length === 0) return
-  const changes = noRowChanges()
   db.transaction(() => {
-    for (const action of interrupted) {
-      prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE id = ?`).run(action.id)
-      if (action.action_type === 'delete') dropRowsOfDelete(action, changes)
-    }
+    for (const { id } of interrupted)
+      prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE id = ?`).run(id)
   })()
   console.info(`[OfflineQueue] Reset ${interrupted.length} interrupted action(s) to pending`)
-  void announceRowChanges(changes)
-}
-
-/** Online the rows go once the server has answered. Left in the list, a mail could be moved away from its delete. */
-function dropRowsOfDelete({ mail_account_id: accountId, payload }: QueuedAction, changes: RowChanges): void {
-  const from = { accountId, path: sourcePathAt(payload, 0) }
-  const pids = prepared<{ pid: number }>(
-    db,
-    'SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id = ?',
-  )
-    .all(JSON.stringify(actionMailPids(payload)), mailboxIdOf(from))
-    .map(row => row.pid)
-  deleteMailsByPids(pids)
-  for (const pid of pids) changes.deleted.push({ pid, from })
+  void finishRows(interrupted)
 }
 
 /** By mail: the actions that name it, in order. An action never overtakes an unfinished one of the same mail. */

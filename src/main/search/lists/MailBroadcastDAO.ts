@@ -21,7 +21,7 @@ export type MailMoveParams = Pick<
 > &
   Partial<Pick<MailMove, 'mailUid' | 'fromMailboxPath' | 'toMailboxPath'>>
 
-/** Rows read between two turns of the event loop. */
+/** Rows read between two turns of the event loop. An event holds whole mails, so it names no more either. */
 const SNAPSHOT_RUN = 50
 
 function serializeMailForRenderer(
@@ -87,6 +87,14 @@ export async function buildBatchedMailMoveEvents(moves: readonly MailMoveParams[
     }
   }
   return entries
+}
+
+/** Tells the windows of any number of moved mails. */
+export async function announceMailMoves(moves: readonly MailMoveParams[]): Promise<void> {
+  for (const [index, run] of chunkArray(moves, SNAPSHOT_RUN).entries()) {
+    if (index > 0) await nextTurn()
+    emitMailMoves(await buildBatchedMailMoveEvents(run))
+  }
 }
 
 export function emitMailMoves(moves: MailMove[]): void {

@@ -1,8 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { inPortions } from '#main/foundation/inPortions.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
-import { applyTagToMailItems, QUIETLY, TAGGED_AT_ONCE } from '../changes/applyTagChanges.ts'
+import { applyTagToMailItems, QUIETLY } from '../changes/applyTagChanges.ts'
 import { writeTagAssignments } from '../changes/localTagWrite.ts'
 import type { ApplyTagResult } from '../changes/tagChangeResult.ts'
 import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
@@ -82,7 +82,7 @@ export async function mergeTags(sourceIds: unknown, targetId: number): Promise<M
     const replacesKeywords = sources.flatMap(source => source.keywords)
     const added = await applyTagToMailItems(target.id, true, resolveTagTargetsForPids(pids), {
       ...QUIETLY,
-      portion: TAGGED_AT_ONCE,
+      inPortions: true,
       replacesKeywords,
     })
     if (pids.length > 0 && !added.localApplied) throw new Error('The target tag could not be assigned')
@@ -131,17 +131,17 @@ async function deleteEverywhere(
       kept.has(keyOf(copy)) ? 'spared' : 'released',
     )
     const pids = released.map(copy => copy.pid)
-    const options = { ...QUIETLY, portion: TAGGED_AT_ONCE }
+    const options = { ...QUIETLY, inPortions: true }
     const counts = countsOf(await applyTagToMailItems(tag.id, false, resolveTagTargetsForPids(pids), options))
     // A sync may have written the keyword into the flags again while the servers were asked.
     const write = db.transaction(writeTagAssignments)
-    await inPortions(pids, TAGGED_AT_ONCE, portion =>
+    await writeInPortions(pids, portion =>
       write(
         wire,
         portion.map(pid => ({ add: false, pid })),
       ),
     )
-    await writeTagDeletionEvents(tag, pids, TAGGED_AT_ONCE)
+    await writeTagDeletionEvents(tag, pids)
 
     if (spared.length > 0) {
       db.prepare(DELETE_OTHER_ASSIGNMENTS).run(tag.id, JSON.stringify(spared))

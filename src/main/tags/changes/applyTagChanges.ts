@@ -1,8 +1,9 @@
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { inPortions } from '#main/foundation/inPortions.ts'
+import { atOnce } from '#main/foundation/inPortions.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
@@ -40,15 +41,12 @@ interface ApplyTagOptions extends ServerWriteOptions {
   /** Every mail came with its conversation, or these did: the history gets one entry for each conversation. */
   threadScoped?: boolean
   threadScopedPids?: ReadonlySet<number>
-  /** So many mails are written at once, and the windows get their turn in between. Only for callers that wait. */
-  portion?: number
+  /** The windows get their turn between the mails. Only for callers that wait. */
+  inPortions?: boolean
 }
 
 /** For work in the background, which reports by itself. */
 export const QUIETLY: ApplyTagOptions = { suppressEvents: true, suppressToast: true, suppressBroadcast: true }
-
-/** Takes well below the time after which a click feels late. */
-export const TAGGED_AT_ONCE = 200
 
 /** One call, from its local write to its end. */
 interface Change {
@@ -65,7 +63,7 @@ interface Change {
 
 /**
  * The one way in which mails gain or lose a tag: first in the database, then on the server, and through the offline
- * queue what cannot go out now. Without a `portion` the local change is committed, or refused, before this returns its
+ * queue what cannot go out now. Unless it goes `inPortions`, the local change is committed, or refused, before this returns its
  * promise, which callers that do not wait rely on. Never rejects.
  */
 export async function applyTagChanges(
@@ -148,7 +146,7 @@ async function applyToMails(
       return { pids, written, claims }
     })
     const saveAll = () =>
-      inPortions(named, options.portion ?? named.length, portion => {
+      (options.inPortions ? writeInPortions : atOnce)(named, portion => {
         const { pids, written, claims } = save(portion)
         for (const pid of pids) saved.add(pid)
         for (const id of claims) actionsInProgress.add(id)
@@ -156,7 +154,7 @@ async function applyToMails(
         for (const [pid, isAdded] of written) changed.set(pid, isAdded)
       })
     try {
-      if (options.portion) await inTurn(saveAll)
+      if (options.inPortions) await inTurn(saveAll)
       else await saveAll()
     } catch (error) {
       console.error('applyTagChanges: DB transaction failed', error)
@@ -291,7 +289,7 @@ async function storeOnServers(change: Change, writes: TagWrite[], options: Apply
   const enqueuePortion = db.transaction((portion: TagWrite[]) =>
     portion.filter(write => safeEnqueue(change, write)),
   )
-  await inPortions(unsent, TAGGED_AT_ONCE, portion => {
+  await writeInPortions(unsent, portion => {
     const queued = guarded('applyTagChanges: enqueue failed', () => enqueuePortion(portion), [])
     for (const write of queued) setState(change, write, 'queued')
   })
@@ -322,7 +320,7 @@ async function finalize(
       tag,
       changed,
       pid => Boolean(options.threadScoped || options.threadScopedPids?.has(pid)),
-      { portion: options.portion },
+      { inPortions: options.inPortions },
     )
   }
   if (change.hasQueued) broadcastQueueStatus()

@@ -1,3 +1,4 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { normalizeFlagList, normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
 import { parseRowFlagsArray } from '#main/foundation/rowShaping.ts'
@@ -16,10 +17,10 @@ export interface LocalTagChange {
  * transaction. Returns the mails that really changed, and for each whether it gained the tag.
  */
 export function writeTagAssignments(tag: WireTag, changes: readonly LocalTagChange[]): Map<number, boolean> {
-  const insert = db.prepare(INSERT_ASSIGNMENT)
-  const remove = db.prepare(DELETE_ASSIGNMENT)
-  const readFlags = db.prepare<[number], { flags: unknown }>('SELECT flags FROM mails WHERE pid = ?')
-  const writeFlags = db.prepare('UPDATE mails SET flags = ? WHERE pid = ?')
+  const insert = prepared(db, INSERT_ASSIGNMENT)
+  const remove = prepared(db, DELETE_ASSIGNMENT)
+  const readFlags = prepared<{ flags: unknown }>(db, 'SELECT flags FROM mails WHERE pid = ?')
+  const writeFlags = prepared(db, 'UPDATE mails SET flags = ? WHERE pid = ?')
   const keywords = normalizeFlagList(tag.keywords)
 
   const mirror = (pid: number, add: boolean): boolean => {

@@ -1,0 +1,63 @@
+import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { moveRowsAhead } from './moveSteps.ts'
+import { enqueueMove, fromLastQueuedTargets, type MoveOrder } from './queuedHalves.ts'
+
+/** The replay of an action stores the places of all its rows at once, and every window waits for that. */
+const MAILS_IN_ACTION = 25
+
+interface RowsAhead {
+  moved: MailPlace[]
+  stayed: MailPlace[]
+}
+
+/**
+ * Moves rows within their account ahead of the server, and leaves the server half to the queue. The queue has the whole
+ * move before the first row goes: what an end of the app cuts off, the next start finishes. With `alsoStayed` a row that
+ * cannot go ahead is queued all the same.
+ */
+export async function moveAheadOfQueue(
+  mails: readonly MailPlace[],
+  order: MoveOrder,
+  alsoStayed = false,
+): Promise<RowsAhead> {
+  const begun: WorkInProgress[] = []
+  try {
+    const sources = Map.groupBy(fromLastQueuedTargets(mails, order.target), mail => mail.accountId)
+    const groups = [...sources.values()].flatMap(source => chunkArray(source, MAILS_IN_ACTION))
+    await writeInPortions(groups, portion => {
+      for (const group of portion) begun.push(new WorkInProgress(() => enqueueMove(group, order)))
+    })
+  } catch (error) {
+    for (const action of begun) action.end()
+    throw error
+  }
+
+  const { moved, stayed } = await moveRowsInPortions(mails, order.target)
+  const givenUp = new Set(alsoStayed ? [] : pidsOf(stayed))
+  const leave = db.transaction(() => {
+    for (const action of begun) action.leaveToQueue({ without: givenUp, silent: true })
+  })
+  await betweenWorkerWrites(() => leave())
+  broadcastQueueStatus()
+  return { moved, stayed }
+}
+
+/** `moveRowsAhead` for any number of mails. Never rejects. */
+export async function moveRowsInPortions(mails: readonly MailPlace[], target: Folder): Promise<RowsAhead> {
+  const together = new Set(pidsOf(mails))
+  const placed = await writeInPortions(mails, (portion): [MailPlace[], MailPlace[]] =>
+    guarded('rows could not go to their target:', () => moveRowsAhead(portion, target, together), [
+      [],
+      portion,
+    ]),
+  )
+  return { moved: placed.flatMap(([moved]) => moved), stayed: placed.flatMap(([, stayed]) => stayed) }
+}
