@@ -23,4 +23,4 @@ export function personOf(entry: MailAddress | undefined): Person {
   }
 }
 
-export const senderOf = (mail: MailSummary) => personOf(mail.mail_from[0])
+export const senderOf = (mail: Pick<MailSummary, 'mail_from'>) => personOf(mail.mail_from[0])

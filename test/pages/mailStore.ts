@@ -1,5 +1,7 @@
 import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
+import type { StoredConversation } from '#main/threads/channels.ts'
+import { CONVERSATION_COLUMNS } from '#main/threads/shared/ConversationMail.ts'
 import type { Answers } from './openPages.ts'
 
 const NEWEST = Date.UTC(2025, 4, 14, 10)
@@ -23,6 +25,22 @@ export function listMail(pid: number, columns: Record<string, unknown> = {}): Li
   })
 }
 
+export function storedConversation(mails: ListMail[]): StoredConversation {
+  const columnsOf = (mail: ListMail): Record<string, unknown> => ({
+    ...mail,
+    time: mail.date.getTime(),
+    is_seen: Number(mail.isSeen),
+    flags: JSON.stringify([...mail.flags]),
+    senders: JSON.stringify(mail.mail_from),
+    is_reaction: Number(mail.is_reaction),
+    tag_list: JSON.stringify(mail.tags),
+  })
+  const rows = mails
+    .map(columnsOf)
+    .map(columns => CONVERSATION_COLUMNS.map(column => columns[column] ?? null))
+  return { mails: JSON.stringify(rows), events: [] }
+}
+
 /** What the main process answers about these mails; a test may change them and the list while the page is open. */
 export function mailAnswers(mails: ListMail[]): Answers {
   const pageOf =
@@ -39,9 +57,12 @@ export function mailAnswers(mails: ListMail[]): Answers {
     ),
     'get-mail-for-mailpid': pid => mails.find(mail => mail.pid === pid),
     'get-mails-for-mailpids': pids => mails.filter(mail => pids.includes(mail.pid)),
-    'get-all-mails-for-threadid': id => mails.filter(mail => mail.thread_id === id),
+    'get-open-mails': pids => mails.filter(mail => pids.includes(mail.pid)),
+    'get-conversation': pid => {
+      const { thread_id: id } = mails.find(mail => mail.pid === pid)!
+      return storedConversation(mails.filter(mail => mail.pid === pid || (id && mail.thread_id === id)))
+    },
     'get-attachments-for-mailpid': () => [],
-    'get-thread-timeline': () => [],
     'group-selection:members': ({ keys, excludePids }) => ({
       rows: mails
         .filter(mail => keys.includes(mail.thread_id ?? '') && !excludePids?.includes(mail.pid))

@@ -1,5 +1,6 @@
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
+import type { StoredConversation } from '#main/threads/channels.ts'
 import type { OverviewRequests } from './overview/channels.ts'
 import type { QueryRequests } from './query/channels.ts'
 import type { SavedRequests } from './saved/channels.ts'
@@ -80,5 +81,6 @@ export interface SearchRequests extends QueryRequests, SavedRequests, OverviewRe
   'get-mails-for-mailpids': (pids: number[]) => Mail[]
   'mails:missing-pids': (pids: number[]) => number[]
   'get-all-mails-for-sender-email': (address: string, limit?: number, offset?: number) => SenderPage
+  'get-sender-conversation': (pid: number, address: string) => StoredConversation
   'group-selection:members': (request: GroupMembersRequest) => GroupMembers
 }

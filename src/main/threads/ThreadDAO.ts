@@ -21,7 +21,8 @@ const MAILS_WITH_TEXT = 25
 /** A longer text goes to the page by itself, and not with each change of the conversation. */
 const LONGEST_TEXT_BYTES = 64 * 1024
 
-const MAIL_COLUMNS = ['pid', ...STORED_MAIL_COLUMNS]
+/** All but the texts, of the mails `m`. */
+export const MAIL_COLUMNS = ['pid', ...STORED_MAIL_COLUMNS]
   .filter(column => column !== 'mail_body' && column !== 'body_search_text')
   .map(column => `m.${column}`)
 

@@ -10,10 +10,19 @@ export type TimelineItem =
   | { type: 'mail'; timestamp: number; mail: { pid: number; date: number | string | null } }
   | { type: 'event'; timestamp: number; event: ThreadEvent }
 
+export interface StoredConversation {
+  /** Every stored copy of its messages, newest first: the JSON text of a list of what `ConversationMail` takes. */
+  mails: string
+  events: ThreadEvent[]
+}
+
 export interface ThreadRequests {
   'get-thread-for-threadid': (threadId: string) => Thread | undefined
   /** Newest first, with every folder copy of a message. Only the latest mails have their text. */
   'get-all-mails-for-threadid': (threadId: string) => Mail[]
+  'get-conversation': (pid: number) => StoredConversation
+  /** A long text is left out, and `get-mail-text` answers it. */
+  'get-open-mails': (pids: number[]) => Mail[]
   'rebuild-threads-for-account': (accountId: number) => boolean
   'get-thread-timeline': (threadId: string) => TimelineItem[]
   'get-thread-events': (threadId: string) => ThreadEvent[]

@@ -3,6 +3,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { buildThreadsForAccount } from './build/accountBuild.ts'
 import type { ThreadRequests } from './channels.ts'
+import { readConversation, readOpenMails } from './conversationMails.ts'
 import { getAllMailsForThreadId, getThread } from './ThreadDAO.ts'
 import { updateEventData } from './ThreadEventDAO.ts'
 import {
@@ -16,6 +17,8 @@ export const threadsSubsystem: Subsystem<ThreadRequests> = {
   requests: {
     'get-thread-for-threadid': (_event, threadId) => getThread(threadId),
     'get-all-mails-for-threadid': (_event, threadId) => getAllMailsForThreadId(threadId),
+    'get-conversation': (_event, pid) => readConversation(Number(pid)),
+    'get-open-mails': (_event, pids) => readOpenMails(pids),
     'rebuild-threads-for-account': (_event, accountId) =>
       guarded('rebuild-threads-for-account error:', () => rebuild(accountId), false),
     'get-thread-timeline': (_event, threadId) => getThreadTimeline(threadId),

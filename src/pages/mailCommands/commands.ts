@@ -41,6 +41,7 @@ import { actionSettings } from '#main/actions/settings.ts'
 import type { ComposePayload, SourceMailPayload } from '#main/compose/channels.ts'
 import type { MailMark } from '#main/desktop/channels.ts'
 import { FLAG_COLOR_META, type FlagColor, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { listSettings } from '#main/search/settings.ts'
@@ -72,6 +73,7 @@ import {
   moveToInbox,
   moveToRole,
 } from './moveMails.ts'
+import { readAgain } from './readAgain.ts'
 import { allLieIn, allMailsOf, type CommandTarget, columnsOf } from './target.ts'
 import { rememberMarks } from './undoMarks.ts'
 import { canUndo, undoLatest } from './undoSteps.ts'
@@ -342,7 +344,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'treat',
     isOffered: () => useSetting(triageSettings.followUpEnabled).value,
     isEnabled: oneRow,
-    run: ({ leads }) => askForFollowUp(leads[0]!),
+    run: async target => askForFollowUp(await wholeLead(target)),
   },
   {
     id: 'redirect',
@@ -351,8 +353,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'passOn',
     isOffered: target => !allLieIn('drafts', target),
     isEnabled: oneRow,
-    run: async ({ leads }) =>
-      showDialog((await import('#pages/sending/RedirectDialog.vue')).default, { mail: leads[0] }),
+    run: async target =>
+      showDialog((await import('#pages/sending/RedirectDialog.vue')).default, {
+        mail: await wholeLead(target),
+      }),
   },
   {
     id: 'runRule',
@@ -396,8 +400,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: SquareCheckBig,
     place: 'passOn',
     isEnabled: oneRow,
-    run: async ({ leads }) =>
-      showDialog((await import('#pages/integrations/SendToDialog.vue')).default, { mail: leads[0] }),
+    run: async target =>
+      showDialog((await import('#pages/integrations/SendToDialog.vue')).default, {
+        mail: await wholeLead(target),
+      }),
   },
   {
     id: 'print',
@@ -512,6 +518,13 @@ async function mark(
   const mails = await allMailsOf(target)
   rememberMarks(kind, t(label), mails)
   await change(mails)
+}
+
+/** With its recipients, which no list or conversation brings. */
+async function wholeLead({ leads: [lead] }: CommandTarget): Promise<Mail> {
+  const mail = (await readAgain([lead!])).get(lead!.pid)
+  if (!mail) throw new Error('The mail is gone')
+  return mail
 }
 
 async function openComposeWindow(payload: ComposePayload): Promise<void> {

@@ -5,7 +5,7 @@ import type { QueueItem } from '#main/queue/channels.ts'
 import type { ListMail } from '#main/search/channels.ts'
 import type { ListedSnooze } from '#main/triage/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
-import { listMail, mailAnswers } from '#test/pages/mailStore.ts'
+import { listMail, mailAnswers, storedConversation } from '#test/pages/mailStore.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
@@ -182,7 +182,7 @@ test('the row of a sender opens their other mails too, and asks before it takes 
   const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
   const mails = [listMail(1, { mail_from }), listMail(2, { mail_from, mail_preview: 'The older one' })]
   const answers: Answers = {
-    'get-all-mails-for-sender-email': () => ({ mails, total: 2, hasMore: false }),
+    'get-sender-conversation': () => storedConversation(mails),
     'group-selection:members': () => ({
       rows: [{ ...listMail(3), gkey: 'sender:ann@example.test' }],
       truncated: false,

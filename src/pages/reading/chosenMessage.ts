@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue'
-import { Mail } from '#main/foundation/records/Mail.ts'
+import type { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { Conversation } from './conversation.ts'
 
@@ -8,24 +8,22 @@ export const shownConversation = shallowRef<Conversation | null>(null)
 
 const chosenPid = ref<number | null>(null)
 
-const messagesOf = (conversation: Conversation | null): Mail[] =>
+const messagesOf = (conversation: Conversation | null): ConversationMail[] =>
   conversation?.entries.flatMap(({ mail }) => mail ?? []) ?? []
 
 /** When the chosen message leaves, its neighbour takes its place: the next command must not take all the others. */
-function chosenOrNeighbour(messages: readonly Mail[], isThere: (mail: Mail) => boolean): Mail | undefined {
+function chosenOrNeighbour(
+  messages: readonly ConversationMail[],
+  isThere: (mail: ConversationMail) => boolean,
+): ConversationMail | undefined {
   const at = messages.findIndex(({ pid }) => pid === chosenPid.value)
   return at < 0 ? undefined : (messages.slice(at).find(isThere) ?? messages.slice(0, at).findLast(isThere))
 }
 
 /** The message of the conversation that the user clicked or opened last. Commands act on it alone. */
-export const chosenMessage = computed(() => {
-  const mail = chosenOrNeighbour(
-    messagesOf(shownConversation.value),
-    ({ pid }) => !leavingPids.value.has(pid),
-  )
-  // Requests answer plain fields, but commands also ask whether a mail is read or flagged.
-  return mail && new Mail(mail)
-})
+export const chosenMessage = computed(() =>
+  chosenOrNeighbour(messagesOf(shownConversation.value), ({ pid }) => !leavingPids.value.has(pid)),
+)
 
 watch(chosenMessage, mail => mail && chooseMessage(mail.pid), { flush: 'sync' })
 watch(

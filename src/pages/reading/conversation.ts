@@ -1,85 +1,92 @@
 import { messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
-import type { TimelineItem } from '#main/threads/channels.ts'
+import { listSettings } from '#main/search/settings.ts'
+import { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
+import { isShownEvent } from './history/eventText.ts'
 
-/** Fills the pane, also when several of them are unread or copies of one message. */
-export const LATEST_MAILS = 12
+/** Every open message is a frame of its own. */
+const MAX_OPEN_UNREAD = 5
 
-type Entry = { key: string; time: number } & (
-  | { mail: Mail; event?: undefined }
+export type Entry = { key: string; time: number } & (
+  | { mail: ConversationMail; event?: undefined }
   | { event: ThreadEvent; mail?: undefined }
 )
 
+export type WholeMails = ReadonlyMap<number, Mail>
+
 export interface Conversation {
   /** The mail that was asked for. */
-  opened: Mail
+  opened: ConversationMail
   /** Every stored copy of its messages. */
-  copies: Mail[]
+  copies: ConversationMail[]
   /** Each message once, between the events of the history, oldest first. */
   entries: Entry[]
-  reactions: Mail[]
+  reactions: ConversationMail[]
   /** Set when these are the latest mails exchanged with that address, whatever their subjects. */
   sender?: string
-  /** Only the latest messages are here. */
-  isPartial: boolean
+  /** Its row in the list stands for all of its messages. */
+  isReadAsWhole: boolean
+  /** With their texts: the opened mail, and the others that are shown open unasked. */
+  wholeMails: WholeMails
 }
 
-type Messages = [copies: Mail[], timeline: TimelineItem[]]
-
-/**
- * Null when the mail is gone. A conversation that the caller names is asked for at once, and the mail alone only if it
- * is no longer there. `latestOnly` is granted when the mail is among the latest of its conversation.
- */
-export async function loadConversation(
-  { pid, thread_id }: { pid: number; thread_id?: string | null },
-  { sender, latestOnly }: { sender?: string; latestOnly: boolean },
-): Promise<Conversation | null> {
-  const named = thread_id && !sender && !latestOnly ? await loadThread(thread_id) : null
-  const member = named?.[0].find(copy => copy.pid === pid)
-  const opened = member ?? (await window.emailAPI.getMailForMailPid(pid))
-  if (!opened) return null
-  const latest = latestOnly && !sender ? await loadLatestMessages(opened) : null
-  const [stored, timeline] = (member && named) ?? latest ?? (await loadMessages(opened, sender))
-  const first = stored.find(copy => copy.pid === pid) ?? opened
+/** Null when the mail is gone. With `sender` these are the latest mails exchanged with that address, whatever their subjects. */
+export async function loadConversation(pid: number, sender?: string): Promise<Conversation | null> {
+  const { getConversation, getSenderConversation } = window.emailAPI
+  const [{ mails, events }, openedMail] = await Promise.all([
+    sender ? getSenderConversation(pid, sender) : getConversation(pid),
+    loadWholeMails([pid]),
+  ])
+  const stored = (JSON.parse(mails) as unknown[][]).map(values => new ConversationMail(values))
+  const opened = stored.find(copy => copy.pid === pid)
+  if (!opened || openedMail.size === 0) return null
   // What was deleted is gone from the conversation, until somebody opens it from the trash.
-  const copies = roleOf(first) === 'trash' ? stored : stored.filter(copy => roleOf(copy) !== 'trash')
+  const copies = roleOf(opened) === 'trash' ? stored : stored.filter(copy => roleOf(copy) !== 'trash')
   // Each message counts with its copy in the open folder, since the toolbar acts on that one.
   const [here, elsewhere] = [true, false].map(isHere =>
-    copies.filter(copy => copy.pid !== pid && (copy.mailbox_id === first.mailbox_id) === isHere),
+    copies.filter(copy => copy.pid !== pid && (copy.mailbox_id === opened.mailbox_id) === isHere),
   )
-  const others = messagesNotShown([...here!, ...elsewhere!], [first])
+  const others = messagesNotShown([...here!, ...elsewhere!], [opened])
   // Messages of the same second keep the order in which they were stored.
-  const messages = [first, ...others.filter(mail => !mail.is_reaction)].sort((a, b) => a.pid - b.pid)
-  const events = timeline.flatMap(item => (item.type === 'event' ? [item.event] : []))
+  const messages = [opened, ...others.filter(mail => !mail.is_reaction)].sort((a, b) => a.pid - b.pid)
   const entries: Entry[] = [
-    ...messages.map(mail => ({ key: `mail ${mail.pid}`, time: new Date(mail.date).getTime() || 0, mail })),
-    ...events.map(event => ({ key: `event ${event.id}`, time: event.occurred_at, event })),
+    ...messages.map(mail => ({ key: `mail ${mail.pid}`, time: mail.date.getTime() || 0, mail })),
+    ...events
+      .filter(isShownEvent)
+      .map(event => ({ key: `event ${event.id}`, time: event.occurred_at, event })),
   ]
+  entries.sort((a, b) => a.time - b.time)
+
+  const grouping = useSetting(listSettings.groupingMode).value
+  const isReadAsWhole = !sender && (grouping === 'thread' || grouping === 'hybrid')
+  const unread = isReadAsWhole ? latestOf(entries, mail => !mail.isSeen).filter(mail => mail !== opened) : []
   return {
-    opened: first,
+    opened,
     copies,
-    entries: entries.sort((a, b) => a.time - b.time),
+    entries,
     reactions: others.filter(mail => mail.is_reaction),
     sender,
-    isPartial: latest !== null,
+    isReadAsWhole,
+    wholeMails:
+      unread.length > 0
+        ? new Map([...openedMail, ...(await loadWholeMails(unread.map(mail => mail.pid)))])
+        : openedMail,
   }
 }
 
-async function loadLatestMessages({ pid, thread_id: id }: Mail): Promise<Messages | null> {
-  const timeline = id ? await window.threadhistoryAPI.getThreadTimeline(id) : []
-  const mails = timeline.filter(item => item.type === 'mail').slice(-LATEST_MAILS)
-  const pids = mails.map(({ mail }) => mail.pid)
-  if (!pids.includes(pid)) return null
-  return [await window.emailAPI.getMailsForPids(pids), timeline.slice(timeline.indexOf(mails[0]!))]
+/** As many of these messages as a conversation opens by itself. */
+export function latestOf(
+  entries: readonly Entry[],
+  isMeant: (mail: ConversationMail) => boolean,
+): ConversationMail[] {
+  return entries.flatMap(({ mail }) => (mail && isMeant(mail) ? mail : [])).slice(-MAX_OPEN_UNREAD)
 }
 
-const loadThread = (id: string): Promise<Messages> =>
-  Promise.all([window.emailAPI.getAllMailsForThreadId(id), window.threadhistoryAPI.getThreadTimeline(id)])
-
-async function loadMessages(opened: Mail, sender?: string): Promise<Messages> {
-  if (opened.thread_id && !sender) return loadThread(opened.thread_id)
-  const latest = sender ? (await window.emailAPI.getAllMailsForSenderEmail(sender)).mails : []
-  return [[opened, ...latest.filter(mail => mail.pid !== opened.pid)], []]
+/** Without those that are gone. */
+export async function loadWholeMails(pids: number[]): Promise<WholeMails> {
+  const mails = await window.emailAPI.getOpenMails(pids)
+  return new Map(mails.map(mail => [mail.pid, mail]))
 }

@@ -7,8 +7,7 @@ import { getMailForMailPid, getMailsForPidsFull } from '#main/localCopy/mails/ma
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { PART_MARK } from '#main/mime/shared/partMark.ts'
 import { findByMailboxPaged } from '#main/search/lists/listPages.ts'
-import { getAllMailsForThreadId } from '#main/threads/ThreadDAO.ts'
-import { getThreadTimeline } from '#main/threads/timeline.ts'
+import { readConversation, readOpenMails } from '#main/threads/conversationMails.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { eventually } from '#test/pages/hands.ts'
@@ -41,13 +40,14 @@ async function openFolder(bodies: string[], answers: Answers = {}): Promise<Test
       'get-mail-for-mailpid': getMailForMailPid,
       'get-mail-text': (pid, inFull) => bodyRequests['get-mail-text'](NOBODY, pid, inFull),
       'get-mails-for-mailpids': getMailsForPidsFull,
-      'get-all-mails-for-threadid': getAllMailsForThreadId,
-      'get-thread-timeline': getThreadTimeline,
+      'get-conversation': readConversation,
+      'get-open-mails': readOpenMails,
       'get-attachments-for-mailpid': () => [],
       'phishing:analyze': never,
       'dkim:verify': never,
       'pgp:get-public-keys': () => [],
       'snooze:list': () => [],
+      'set-mails-as-seen-or-unseen': () => true,
       ...answers,
     },
   })
@@ -65,21 +65,33 @@ const frameShows = (page: TestPage, text: string) =>
 const arrive = (text: string) =>
   db.prepare('UPDATE mails SET mail_body = @text, mail_preview = @text').run({ text })
 
-test('a long conversation shows its end first, and then also an early message that is unread', async () => {
-  const whole = Promise.withResolvers<void>()
-  const page = await openFolder(
-    Array.from({ length: 60 }, (_, n) => `Message ${n + 1}.`),
-    { 'get-all-mails-for-threadid': id => whole.promise.then(() => getAllMailsForThreadId(id)) },
-  )
+const ARTICLES = `[...document.querySelectorAll('article')]`
+
+test('of a long conversation the messages in sight are drawn, and the open ones, wherever the user scrolls', async () => {
+  const page = await openFolder(Array.from({ length: 1500 }, (_, n) => `Message ${n + 1}.`))
   db.exec(`UPDATE mails SET flags = '[]' WHERE pid = 20`)
   await openRow(page)
-  await frameShows(page, 'Message 60.')
-  await page.until(`document.querySelectorAll('article').length === 5`)
-
-  whole.resolve()
+  await frameShows(page, 'Message 1500.')
   await frameShows(page, 'Message 20.')
   await page.evaluate(`document.querySelector('.earlier').click()`)
-  await page.until(`document.querySelectorAll('article').length === 60 && ${FRAMES}.length === 2`)
+  const shows = (pid: number) =>
+    page.until(`(article => {
+      const { top, bottom } = article?.getBoundingClientRect() ?? {}
+      return top < innerHeight && bottom > 0
+    })(${ARTICLES}.find(article => article.dataset.pid === '${pid}'))`)
+  const SCROLLER = `document.querySelector('.scroller')`
+  for (const [place, pid] of [
+    [0, 1],
+    [1, 1500],
+    [0.5, 750],
+  ] as const) {
+    await page.evaluate(`${SCROLLER}.scrollTop = ${SCROLLER}.scrollHeight * ${place}`)
+    if (place !== 0.5) await shows(pid)
+    await page.until(`${ARTICLES}.filter(article => article.getBoundingClientRect().bottom > 0).length > 5`)
+    assert.ok((await page.evaluate<number>(`${ARTICLES}.length`)) < 100)
+  }
+  assert.equal(await page.evaluate(`${FRAMES}.length`), 2)
+  assert.deepEqual(page.errors, [])
 })
 
 test('a very long mail shows its beginning until the user wants it whole', async () => {

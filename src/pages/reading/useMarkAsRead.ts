@@ -1,21 +1,21 @@
 import { onScopeDispose, watch } from 'vue'
-import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
+import type { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { entrance } from '#pages/entrance.ts'
 import { readingSettings } from './settings.ts'
 
 const SIGHT_CHECK_MS = 1000
 
-export const isUnread = (mail: Mail) => !hasMailFlag(mail.flags, 'seen')
-
 /**
  * Marks the mails as read when the settings say so; the returned function tells of a click into them.
  * Each is looked at once, so a mail that the user marks as unread while it is open stays so.
  * One that joins the opened ones later waits until it is in sight.
  */
-export function useMarkAsRead(shown: () => Mail[], isInSight: (mail: Mail) => boolean): () => void {
+export function useMarkAsRead(
+  shown: () => ConversationMail[],
+  mailsInSight: () => (mail: ConversationMail) => boolean,
+): () => void {
   const mode = useSetting(readingSettings.markAsReadMode)
   const delaySeconds = useSetting(readingSettings.markAsReadDelaySeconds)
   const marksByItself = () => mode.value === 'delay' || mode.value === 'both'
@@ -26,8 +26,9 @@ export function useMarkAsRead(shown: () => Mail[], isInSight: (mail: Mail) => bo
 
   function mark(): void {
     clearTimeout(timer)
-    const unread = shown().filter(mail => waiting.has(mail.pid) && isUnread(mail))
-    const isLeft = (mail: Mail) => joined.has(mail.pid) && !isInSight(mail)
+    const unread = shown().filter(mail => waiting.has(mail.pid) && !mail.isSeen)
+    const isInSight = mailsInSight()
+    const isLeft = (mail: ConversationMail) => joined.has(mail.pid) && !isInSight(mail)
     const { later = [], now: mails = [] } = Object.groupBy(unread, mail => (isLeft(mail) ? 'later' : 'now'))
     waiting.clear()
     for (const { pid } of later) waiting.add(pid)
@@ -58,10 +59,10 @@ export function useMarkAsRead(shown: () => Mail[], isInSight: (mail: Mail) => bo
       const added = isLocked ? [] : mails.filter(mail => !known.has(mail.pid))
       for (const mail of added) {
         known.add(mail.pid)
-        if (isUnread(mail)) waiting.add(mail.pid)
+        if (!mail.isSeen) waiting.add(mail.pid)
         if (!isOpening) joined.add(mail.pid)
       }
-      if (!added.some(isUnread) || !marksByItself()) return
+      if (added.every(mail => mail.isSeen) || !marksByItself()) return
       clearTimeout(timer)
       timer = setTimeout(isOpening ? mark : markWhenInFront, delaySeconds.value * 1000)
     },

@@ -1,4 +1,5 @@
 import { defineAsyncComponent } from 'vue'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { FollowUp, FollowUpRequest } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
@@ -83,7 +84,7 @@ async function wakeAgain(pids: ReadonlySet<number>): Promise<void> {
       await window.emailAPI.unsnoozeNow(id, false)
 }
 
-export function askForFollowUp(mail: MailSummary): Promise<void> {
+export function askForFollowUp(mail: Mail): Promise<void> {
   const awaited = senderOf(mail).isOwn ? [...mail.mail_to, ...mail.mail_cc] : mail.mail_from
   return setFollowUp(
     { mailPid: mail.pid },

@@ -44,6 +44,7 @@ export function searchBridge({ request, allow }: Calls) {
       findMissingMailPids: request('mails:missing-pids'),
       getAllMailsForSenderEmail: (address: string, limit?: number | null, offset?: number | null) =>
         mailsOfSender(address, limit ?? 100, offset ?? 0),
+      getSenderConversation: request('get-sender-conversation'),
       getGroupMembers: request('group-selection:members'),
       searchMailsPaged: request('search-mails-paged'),
       countSearchMails: request('count-search-mails'),

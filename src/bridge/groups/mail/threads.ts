@@ -6,6 +6,8 @@ export function threadsBridge({ request, allow }: Calls) {
     emailAPI: {
       getThreadFromThreadId: request('get-thread-for-threadid'),
       getAllMailsForThreadId: request('get-all-mails-for-threadid'),
+      getConversation: request('get-conversation'),
+      getOpenMails: request('get-open-mails'),
       rebuildThreadsForAccount: request('rebuild-threads-for-account'),
     },
     threadhistoryAPI: {

@@ -256,12 +256,8 @@ export class Mail {
     return this.pinned_at !== null && this.pinned_at !== undefined
   }
 
-  /** A colour alone makes a mail flagged. */
   get isFlagged(): boolean {
-    const color = String(this.flag_color ?? '')
-      .trim()
-      .toLowerCase()
-    return (color !== '' && color !== 'none') || hasMailFlag(this.flags, 'flagged')
+    return isFlagged(this.flag_color, this.flags)
   }
 
   get isHighPriority(): boolean {
@@ -371,6 +367,14 @@ export class Mail {
     accounts.set(this, account)
     this.mail_account_id = account.id
   }
+}
+
+/** A colour alone makes a mail flagged. */
+export function isFlagged(color: string | null, flags: unknown): boolean {
+  const name = String(color ?? '')
+    .trim()
+    .toLowerCase()
+  return (name !== '' && name !== 'none') || hasMailFlag(flags, 'flagged')
 }
 
 function authResults(mail: Mail): (string | null)[] {

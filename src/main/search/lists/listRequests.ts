@@ -3,7 +3,7 @@ import { getMailsForPidsFull, missingMailPids } from '#main/localCopy/mails/mail
 import type { Handlers } from '#main/runtime/requests.ts'
 import { findGroupMemberRows, normalizeGroupMembersRequest } from './groupMembers.ts'
 import { findByMailboxPaged, findByVirtualMailboxPaged } from './listPages.ts'
-import { getAllMailsForSenderEmail } from './senderMails.ts'
+import { getAllMailsForSenderEmail, readSenderConversation } from './senderMails.ts'
 import { getAllSidebarCountsAsync } from './sidebarCounts.ts'
 import { countByVirtualMailboxAsync } from './virtualMailboxes.ts'
 
@@ -19,6 +19,7 @@ export const listRequests = {
     guarded('[mails:missing-pids] failed:', () => missingMailPids(pids), []),
   'get-all-mails-for-sender-email': (_event, address, limit, offset) =>
     getAllMailsForSenderEmail(address, limit, offset),
+  'get-sender-conversation': (_event, pid, address) => readSenderConversation(Number(pid), address),
   'group-selection:members'(_event, raw) {
     const request = normalizeGroupMembersRequest(raw)
     const none = { rows: [], truncated: false }

@@ -5,8 +5,12 @@ import type { Row } from '#main/foundation/rowShaping.ts'
 import { TAGS_SELECT_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
+import type { StoredConversation } from '#main/threads/channels.ts'
+import { readConversationMails } from '#main/threads/conversationMails.ts'
 import type { SenderPage } from '../channels.ts'
 import { folderColumnsSql } from './listRows.ts'
+
+const SHOWN_WITH_SENDER = 100
 
 /** A union, so that each half runs on its own index and a mail to oneself is there once. */
 const CORRESPONDENCE = `
@@ -46,4 +50,12 @@ export async function getAllMailsForSenderEmail(
   )
   const mails = rows.map(row => Object.assign(new Mail(row), { mailbox: Mailbox.fromAliasedRow(row) }))
   return { mails, total, hasMore: mails.length > 0 && offset + mails.length < total }
+}
+
+/** For the reading pane: the latest of them, and the opened one in any case. */
+export async function readSenderConversation(pid: number, address: string): Promise<StoredConversation> {
+  const pids = `
+    SELECT @pid UNION SELECT pid FROM (
+      SELECT pid FROM (${CORRESPONDENCE}) ORDER BY date DESC, pid LIMIT ${SHOWN_WITH_SENDER})`
+  return { mails: await readConversationMails(pids, { pid, address: address.toLowerCase() }), events: [] }
 }

@@ -1,6 +1,5 @@
 import { shallowRef, triggerRef } from 'vue'
 import { LRUCache } from '#main/foundation/LRUCache.ts'
-import { Mail } from '#main/foundation/records/Mail.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { type MailGroup, mergeCachedThreadMails } from './grouping.ts'
 import { shownQuery } from './listState.ts'
@@ -8,15 +7,14 @@ import { shownQuery } from './listState.ts'
 const CONVERSATIONS_KEPT = 50
 
 /** Whole conversations by thread id, with their mails of every folder. */
-const fullThreadMailsCache = shallowRef(new LRUCache<string, Mail[]>(CONVERSATIONS_KEPT))
+const fullThreadMailsCache = shallowRef(new LRUCache<string, readonly MailSummary[]>(CONVERSATIONS_KEPT))
 
 /** For whoever has loaded a conversation: its row then also knows the messages in other folders. */
-export function rememberConversation(copies: readonly Mail[]): void {
+export function rememberConversation(copies: readonly MailSummary[]): void {
   const mails = copies.filter(mail => !mail.is_reaction)
   const threadId = mails[0]?.thread_id
   if (!threadId) return
-  const withoutBodies = mails.map(mail => new Mail({ ...mail, mail_body: null }))
-  fullThreadMailsCache.value.set(threadId, withoutBodies)
+  fullThreadMailsCache.value.set(threadId, mails)
   triggerRef(fullThreadMailsCache)
 }
 

@@ -87,7 +87,7 @@ export const subjectOf = (mail: MailSummary): string =>
   cleanDisplayText(mail.subject) || t('outboxPanel.noSubject')
 
 /** The sender; of one's own mail, its recipients. */
-export function correspondentOf(mail: MailSummary): { name: string; firstName: string; address: string } {
+export function correspondentOf(mail: ListRow): { name: string; firstName: string; address: string } {
   const isOwn = mail.mb_special_use === 'sent' || mail.mb_special_use === 'drafts'
   const people = isOwn ? [...mail.mail_to, ...mail.mail_cc, ...mail.mail_bcc] : mail.mail_from.slice(0, 1)
   const names = people.map(person => cleanSenderName(person?.name, person?.address)).filter(Boolean)

@@ -52,11 +52,15 @@ const WORDINGS: Record<string, [IconNode, (data: Row) => string]> = {
   calendar_rsvp: [CalendarCheck, answerText],
 }
 
+export function isShownEvent({ event_type, data }: { event_type: string; data: unknown }): boolean {
+  return event_type in WORDINGS && !parseRowJsonObject(data).dismissed
+}
+
 /** Null for an event that is not shown. */
 export function eventLine(event: { event_type: string; data: unknown }): EventLine | null {
   const data = parseRowJsonObject(event.data)
   const wording = WORDINGS[event.event_type]
-  if (!wording || data.dismissed) return null
+  if (!wording || !isShownEvent(event)) return null
   return { icon: wording[0], text: wording[1](data), isDismissible: event.event_type === 'unsnoozed' }
 }
 

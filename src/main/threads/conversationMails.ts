@@ -1,0 +1,69 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
+import { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
+import { parseRows } from '#main/foundation/rowShaping.ts'
+import { FOLLOW_UP_STATUS_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
+import { TAGS_SELECT_SQL } from '#main/localCopy/columns/MailTagSql.ts'
+import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.ts'
+import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
+import type { StoredConversation } from './channels.ts'
+import { groupHistoryEvents } from './MoveHistory.ts'
+import { CONVERSATION_COLUMNS } from './shared/ConversationMail.ts'
+import { MAIL_COLUMNS, pidsOfConversationSql, threadAccountId } from './ThreadDAO.ts'
+
+// A conversation may have thousands of mails, of which the reading pane shows a handful: so it gets a line for each
+// of them, made beside the main thread, and the whole mail only for those that are open.
+
+const UI = { lane: 'ui' } as const
+/** A longer text goes to the page by itself, and not with each change of the conversation. */
+const LONGEST_TEXT_BYTES = 64 * 1024
+
+const COMPUTED_COLUMNS: Record<string, string> = {
+  time: 'm.date AS time',
+  senders: 'm.mail_from AS senders',
+  mb_special_use: 'mb.special_use AS mb_special_use',
+  note: NOTE_SELECT_SQL,
+  pinned_at: PINNED_AT_SELECT_SQL,
+  tag_list: `(SELECT ${TAGS_SELECT_SQL}) AS tag_list`,
+}
+
+/** The mails that `pidsSql` selects, newest first, as one JSON text: the main thread only passes it on. */
+export async function readConversationMails(pidsSql: string, params: object): Promise<string> {
+  const sql = `
+    SELECT json_group_array(json_array(${CONVERSATION_COLUMNS})) AS mails FROM (
+      SELECT ${CONVERSATION_COLUMNS.map(column => COMPUTED_COLUMNS[column] ?? `m.${column}`)}
+      FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id ${NOTE_JOIN_SQL}
+      WHERE m.pid IN (${pidsSql}) ORDER BY m.date DESC, m.pid
+    )`
+  return (await dbAsync.get<{ mails: string }>(sql, [params], UI))!.mails
+}
+
+/** The conversation of a mail, which may be all there is of it. */
+export async function readConversation(pid: number): Promise<StoredConversation> {
+  const row = prepared<{ thread_id: string | null }>(db, 'SELECT thread_id FROM mails WHERE pid = ?').get(pid)
+  const threadId = row?.thread_id ?? ''
+  const [mails, events] = await Promise.all([
+    readConversationMails(`SELECT @pid UNION ${pidsOfConversationSql()}`, {
+      pid,
+      threadId,
+      accountId: threadAccountId(threadId),
+    }),
+    dbAsync.all('SELECT * FROM thread_events WHERE thread_id = ? ORDER BY occurred_at, id', [threadId], UI),
+  ])
+  return { mails, events: groupHistoryEvents(events.map(ThreadEvent.fromDB)) }
+}
+
+/** In no particular order. A long text is left out, which `listBodyState` tells. */
+export async function readOpenMails(pids: readonly number[]): Promise<Mail[]> {
+  const sql = `
+    SELECT ${MAIL_COLUMNS}, ${LIST_BODY_STATE_SQL},
+      CASE WHEN octet_length(m.mail_body) <= ${LONGEST_TEXT_BYTES} THEN m.mail_body END AS mail_body,
+      ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL},
+      ${FOLLOW_UP_STATUS_SQL} AS follow_up_status, mb.special_use AS mb_special_use
+    FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id ${NOTE_JOIN_SQL}
+    WHERE m.pid IN (SELECT value FROM json_each(?))`
+  return parseRows(await dbAsync.all<object>(sql, [JSON.stringify(pids)], UI)).map(row => new Mail(row))
+}
