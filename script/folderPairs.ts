@@ -1,17 +1,11 @@
 /** Folders that import each other, and why neither can own what both need. `checkImports.ts` refuses others. */
 export const FOLDER_PAIRS: Readonly<Record<string, string>> = {
-  'accounts folders':
-    'A changed sign-in may point an account at another mailbox; the folder list of the set-up page signs in with what was typed.',
-  'accounts integrations':
-    'Meeting services keep their secrets like task services, which sign in like accounts.',
   'actions queue':
     'A change goes to the server at once or waits in the queue, which then marks junk in the same way.',
   'arrivals automation': 'Rules act on arriving mail, and ask for it once they are loaded.',
   'arrivals desktop': 'Arriving mail is announced; the announcer asks what arrived.',
   'arrivals intake':
     'The table of what acts on arriving mail names bounces; the intake hands every new row to it.',
-  'attachments calendar':
-    'An invitation is a file of its mail, and only the calendar knows which file counts.',
   'attachments decryption': 'The files of an encrypted mail come from its decryption.',
   'automation folders': 'Rules name folders, and a renamed folder renames them there.',
   'automation tags': 'Rules set tags, and a tag that replaces a Gmail folder replaces it in the rules.',
@@ -43,7 +37,5 @@ export const FOLDER_PAIRS: Readonly<Record<string, string>> = {
   'pages/reading pages/settings':
     'A notice on a mail opens the details of its certificate, and the keys page those of a sender.',
   'queue tags': 'Tag changes wait in the queue, and a renamed label waits for it to be empty.',
-  'queue triage':
-    'A snooze moves its mail through the queue, which asks where that mail is when a move ends in doubt.',
   'schema search': 'The search index is built with the tables, from the indexes that they declare.',
 }

@@ -10,7 +10,6 @@ import {
 } from '#main/connections/trust/BridgeCertPin.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { noteMailboxIdentity } from '#main/folders/MailboxSwitch.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { addAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { canonicalMailProvider } from '#main/localCopy/accounts/GmailAccount.ts'
@@ -26,6 +25,7 @@ import {
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { entryOf, saveRowWithEntry } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
+import { noteMailboxIdentity } from './MailboxSwitch.ts'
 
 // The pin of a local bridge has no place here: a save can neither set nor clear it.
 const SAVE_ROW = `

@@ -3,6 +3,7 @@ import {
   mirrorStarttlsFlagsFromStore,
   sweepOrphanedStoredCredentials,
 } from '#main/accounts/credentialsUpkeep.ts'
+import { loadMailboxSwitchState } from '#main/accounts/MailboxSwitch.ts'
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { sweepStaleAppTempDirs } from '#main/attachments/AppTempDir.ts'
@@ -21,7 +22,6 @@ import { createAppMenu } from '#main/desktop/appMenu.ts'
 import { followUnreadCount } from '#main/desktop/badge/UnreadBadge.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
-import { loadMailboxSwitchState } from '#main/folders/MailboxSwitch.ts'
 import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { provideCatalogues, setLocale, t } from '#main/i18n/mainI18n.ts'

@@ -44,7 +44,7 @@ export function boundResponses(client: ImapFlow): void {
 }
 
 /** Leaves out the last recipients and parts of a mail that has too many, and the ends of its longest texts. */
-export async function boundedResponse({ payload, literals }: Response): Promise<Response> {
+async function boundedResponse({ payload, literals }: Response): Promise<Response> {
   if (!FETCH.test(payload.toString('latin1', 0, 40))) return { payload, literals }
   const kept: Buffer[] = []
   const keptLiterals: Buffer[] = []

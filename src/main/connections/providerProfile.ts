@@ -1,7 +1,7 @@
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { accountServices } from './accountServices.ts'
 
-export type SentCopyProvider = 'gmail' | 'exchange-online'
+type SentCopyProvider = 'gmail' | 'exchange-online'
 
 interface ProviderProfile {
   gmail: boolean

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
+import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -21,7 +22,6 @@ import { computeMailboxPrunePlan } from '#main/sync/cycle/MailboxPrunePlan.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { planFolderRoleReset } from './FolderRoleReset.ts'
 import { resetMailboxForResync } from './MailboxResyncReset.ts'
-import { mailboxIdentityOf } from './MailboxSwitch.ts'
 
 const database = openTestDatabase()
 after(() => database.close())

@@ -31,7 +31,7 @@ export interface SuggestionCandidate {
 }
 
 /** What depends on a candidate's texts alone, and may be cached. */
-export interface SuggestionText {
+interface SuggestionText {
   sortTitle: string
   sortAddress: string
   fullNames: string[]

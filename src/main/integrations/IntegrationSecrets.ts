@@ -1,34 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
-import { decryptFromBase64, encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { mapIntegrationSecrets } from './secretFields.ts'
-
-const SEALED_SECRET_PREFIX = 'zvsec:v1:'
-
-/** The form in which the database holds a secret of an integration; an empty or sealed one stays as it is. */
-export function sealSecret(value: string): string {
-  if (value === '' || value.startsWith(SEALED_SECRET_PREFIX)) return value
-  return SEALED_SECRET_PREFIX + encryptToBase64(value)
-}
-
-/** For a token column of a meeting account. */
-export function sealConferencingToken(token: string | null | undefined): string | null {
-  return typeof token === 'string' ? sealSecret(token) : null
-}
-
-export function openConferencingToken(token: string | null | undefined): string | null {
-  return typeof token === 'string' ? openSecret(token) : null
-}
-
-/** Null for a secret that does not open on this device. One from before secrets were sealed comes back as it is. */
-export function openSecret(value: string): string | null {
-  if (!value.startsWith(SEALED_SECRET_PREFIX)) return value
-  try {
-    return decryptFromBase64(value.slice(SEALED_SECRET_PREFIX.length))
-  } catch {
-    return null
-  }
-}
 
 /** Settings that came from elsewhere run no program until the user has agreed again. Returns whether scripts were on. */
 export function switchScriptsOff(db: Connection): boolean {

@@ -1,10 +1,10 @@
 import type { CalDAVAccount } from '#main/calendar/channels.ts'
+import { openSecret, sealSecret } from '#main/database/encryption/sealedSecrets.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import type { IntegrationId, TaskServiceId, VisibleSettings } from './channels.ts'
-import { openSecret, sealSecret } from './IntegrationSecrets.ts'
 import { mapIntegrationSecrets } from './secretFields.ts'
 
 /**

@@ -1,6 +1,6 @@
+import { openSecret, sealSecret } from '#main/database/encryption/sealedSecrets.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { Integration } from '#main/foundation/records/Integration.ts'
-import { openConferencingToken, sealConferencingToken } from '#main/integrations/IntegrationSecrets.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { ConferencingSummary } from '../channels.ts'
@@ -195,8 +195,10 @@ function assertProvider(provider: string): void {
 
 function opened(row: object): Integration {
   const integration = Integration.fromDbRow(row)
-  integration.oauth_access_token = openConferencingToken(integration.oauth_access_token)
-  integration.oauth_refresh_token = openConferencingToken(integration.oauth_refresh_token)
+  integration.oauth_access_token =
+    integration.oauth_access_token && openSecret(integration.oauth_access_token)
+  integration.oauth_refresh_token =
+    integration.oauth_refresh_token && openSecret(integration.oauth_refresh_token)
   return integration
 }
 
@@ -207,8 +209,8 @@ function columnsOf(integration: ProviderAccount): Record<string, unknown> {
     account_email: integration.account_email ?? null,
     account_id: integration.account_id ?? null,
     tenant_id: integration.tenant_id ?? null,
-    oauth_access_token: sealConferencingToken(integration.oauth_access_token),
-    oauth_refresh_token: sealConferencingToken(integration.oauth_refresh_token),
+    oauth_access_token: sealSecret(integration.oauth_access_token ?? '') || null,
+    oauth_refresh_token: sealSecret(integration.oauth_refresh_token ?? '') || null,
     oauth_expiry: integration.oauth_expiry ?? null,
     oauth_scopes: integration.oauth_scopes ?? null,
     linked_mail_account_id: integration.linked_mail_account_id ?? null,

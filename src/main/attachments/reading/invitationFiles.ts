@@ -1,5 +1,5 @@
-import { calendarMailSender } from '#main/calendar/ics/CalDAVEventAuthority.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { calendarMailSender } from '#main/foundation/addresses/calendarMailSender.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { plainFileName } from '#main/foundation/fileNames.ts'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'

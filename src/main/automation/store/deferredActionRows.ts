@@ -2,7 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 
 /** What of a mail's rules is still to do; it outlasts the end of the app. */
-export interface DeferredList<Item> {
+interface DeferredList<Item> {
   pid: number
   accountId: number
   items: Item[]

@@ -1,4 +1,5 @@
 import { readMailInvitationIcsText } from '#main/attachments/reading/invitationFiles.ts'
+import { calendarMailSender } from '#main/foundation/addresses/calendarMailSender.ts'
 import { cleanSenderName, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import {
@@ -7,7 +8,6 @@ import {
   type IntegrationActionResult,
   type IntegrationProvider,
 } from '#main/integrations/provider.ts'
-import { calendarMailSender } from '../ics/CalDAVEventAuthority.ts'
 import { changeOfEntry, hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
 import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
 import { isCalendarAttachment } from '../shared/invitationKinds.ts'

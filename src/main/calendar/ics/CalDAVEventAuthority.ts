@@ -1,4 +1,4 @@
-import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
+import { plainAddress } from '#main/foundation/addresses/calendarMailSender.ts'
 import {
   childrenNamed,
   icsProperty,
@@ -18,8 +18,6 @@ import {
 /** Written into every entry that we store: the sender of the mail that it came from. */
 export const ORIGIN_SENDER_PROPERTY = 'X-PENDRAVELL-SENDER'
 
-const MAX_ADDRESS_LENGTH = 320
-
 interface EventFacts {
   organizer: string | null
   sentBy: string | null
@@ -36,20 +34,6 @@ export interface JudgedChange {
   /** The user declined, which removes the entry even when it is newer. */
   ownDecision: boolean
   addOnly: boolean
-}
-
-function plainAddress(value: string | null | undefined): string | null {
-  const address = (value ?? '').trim().toLowerCase()
-  const isPlain = /^[^\s\p{Cc}<>"(),;:\\@]+@[^\s\p{Cc}<>"(),;:\\@]+$/u.test(address)
-  return isPlain && address.length <= MAX_ADDRESS_LENGTH ? address : null
-}
-
-/** A mail that failed DMARC has no sender who could vouch for it. */
-export function calendarMailSender(
-  mail: { mail_from?: unknown; auth_dmarc_result?: string | null } | null | undefined,
-): string | null {
-  if (!mail || mail.auth_dmarc_result?.trim().toLowerCase() === 'fail') return null
-  return plainAddress(displayedSenderAddress(mail.mail_from))
 }
 
 export function calendarEventFacts(ics: string | null): EventFacts | null {

@@ -14,10 +14,6 @@ export function mailboxSwitchFailure(path: string): string {
   return `${MAILBOX_SWITCH_FAILURE_PREFIX} ${path}`
 }
 
-export function isUidGenerationFailure(lastError: string | null | undefined): boolean {
-  return (lastError ?? '').startsWith(UID_GENERATION_FAILURE_PREFIX)
-}
-
 /** The last error of the actions that waited behind a refused one. */
 export const UID_GENERATION_DEPENDENCY =
   'dependency: predecessor refused, its folder was renumbered on the server'

@@ -2,8 +2,14 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { isUidGenerationFailure, mailboxSwitchFailure, uidGenerationFailure } from './UidGenerationFailure.ts'
+import {
+  MAILBOX_SWITCH_DEPENDENCY,
+  mailboxSwitchFailure,
+  UID_GENERATION_DEPENDENCY,
+  uidGenerationFailure,
+} from './UidGenerationFailure.ts'
 import {
   assertUidGeneration,
   listOf,
@@ -28,14 +34,11 @@ test('the shape of a payload', () => {
   assert.deepEqual(listOf(undefined, false), [undefined])
 })
 
-test('refusals are told from actions that wait for another one', () => {
-  assert.equal(uidGenerationFailure('Work/Reports'), 'uidvalidity: Work/Reports')
-  assert.ok(isUidGenerationFailure(uidGenerationFailure('INBOX')))
-  assert.ok(isUidGenerationFailure(mailboxSwitchFailure('INBOX')))
-  assert.ok(
-    !isUidGenerationFailure('dependency: predecessor refused, its folder was renumbered on the server'),
-  )
-  assert.ok(!isUidGenerationFailure(null))
+test('an action whose uids name other mails by now, and those behind it, never run again', () => {
+  const errors = [uidGenerationFailure('INBOX'), mailboxSwitchFailure('INBOX')]
+  for (const error of [...errors, UID_GENERATION_DEPENDENCY, MAILBOX_SWITCH_DEPENDENCY])
+    assert.ok(isNonRetryableError(error), error)
+  assert.ok(!isNonRetryableError('NO [INUSE]'))
 })
 
 test('a payload is stamped with the generation of each row that still has its UID', t => {

@@ -2,7 +2,7 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { mailboxIdentityOf } from '#main/folders/MailboxSwitch.ts'
+import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { moveFileSync } from '#main/foundation/moveFile.ts'

@@ -128,15 +128,6 @@ export function topLevelContentType(bytes: Uint8Array): string | null {
   )
 }
 
-/** The offset of the next delimiter at the start of a line, or -1. The caller checks what follows it. */
-export function findBoundary(bytes: Uint8Array, boundary: string, start = 0): number {
-  const buffer = asBuffer(bytes)
-  const needle = Buffer.from(`--${boundary}`)
-  let found = buffer.indexOf(needle, start)
-  while (found > 0 && buffer[found - 1] !== LF) found = buffer.indexOf(needle, found + 1)
-  return found
-}
-
 /** Undoes the transfer encoding that a part's header section names. */
 export function decodeTransferEncoding(headerSection: string, body: Uint8Array): Buffer {
   const field = splitHeaderBlocks(headerSection).find(

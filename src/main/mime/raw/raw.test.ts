@@ -7,7 +7,6 @@ import { decodeEncodedWords } from './EncodedWords.ts'
 import {
   buildOuterCryptoHeaders,
   decodeTransferEncoding,
-  findBoundary,
   findHeaderBodySeparator,
   parseMimeParams,
   splitHeaderBlocks,
@@ -52,7 +51,6 @@ test('the header ends at the first empty line, whatever the line ends', () => {
   assert.equal(topLevelContentType(message), null)
   assert.equal(extractHeaderField(message, 'message-id'), '<a@b>')
   assert.equal(extractHeaderField(message, 'content-type'), null)
-  assert.equal(findBoundary(Buffer.from('x--b\n--b'), 'b'), 5)
 })
 
 test('transfer encodings and line ends are undone leniently', () => {

@@ -8,11 +8,11 @@ import { idOf, listIn, sourcePathAt } from '#main/localCopy/queue/payloads.ts'
 import { failAction, findSnoozeLinkedToAction, rewriteAction } from '#main/localCopy/queue/queueRows.ts'
 import { clearReplayUidOverridesForAction } from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { inspectSnoozeLocation, RECONCILIATION_UNRESOLVED } from '#main/triage/snooze/snoozeLocation.ts'
 import { endAction, PREDECESSOR_DISCARDED } from '../endings/endAction.ts'
 import { mailboxIdOf, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '../MovedRowPlacement.ts'
 import { emptyReplayResult, type Landed } from '../replay/replayResult.ts'
+import { inspectSnoozeLocation, RECONCILIATION_UNRESOLVED } from '../snoozeLocation.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 
 // When the move of a snoozed mail ends in doubt, a guess does harm either way. So the action becomes a check of

@@ -1,5 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
-import { sealSecret } from '#main/integrations/IntegrationSecrets.ts'
+import { sealSecret } from '#main/database/encryption/sealedSecrets.ts'
 import { mapIntegrationSecrets } from '#main/integrations/secretFields.ts'
 import { jsonObject } from '#main/schema/jsonObject.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'

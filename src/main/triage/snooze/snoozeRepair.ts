@@ -9,16 +9,16 @@ import {
 import { SNOOZE_RECONCILIATION_ACTION } from '#main/localCopy/queue/actionTypes.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { discardAction, retryAction } from '#main/queue/endings/retryAndDiscard.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { Snooze } from '../channels.ts'
-import { copiesForSnooze, readSnoozedMail } from './SnoozeDAO.ts'
-import { snoozedPathOf } from './snoozedFolder.ts'
 import {
   LOOKED,
   NOT_LOOKED,
   RECONCILIATION_INTERRUPTED,
   RECONCILIATION_UNRESOLVED,
-} from './snoozeLocation.ts'
+} from '#main/queue/snoozeLocation.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { Snooze } from '../channels.ts'
+import { copiesForSnooze, readSnoozedMail } from './SnoozeDAO.ts'
+import { snoozedPathOf } from './snoozedFolder.ts'
 
 const RETRY_AFTER_START_MS = 60_000
 
