@@ -4,8 +4,8 @@ import { FOLDER_PAIRS } from './folderPairs.ts'
 
 /**
  * Holds the imports to the directions that docs/architecture.md gives, and refuses rings. Types may be taken from
- * anywhere. Two folders import each other only where the table of `folderPairs.ts` says why. It also sees to it that nobody deletes mails, folders or accounts past `src/main/owed`, and that snoozes
- * have one writer.
+ * anywhere. Two folders import each other only where the table of `folderPairs.ts` says why. It also sees to it that
+ * the deletions of mails, folders and accounts stand in one file, and the writes of snoozes in another.
  */
 
 const LOWER_FOLDERS = ['foundation', 'i18n', 'database', 'runtime', 'connections', 'identity']
