@@ -19,7 +19,7 @@ const SEEDS = seedsToRun('3,14,107')
 const STEPS = 25
 /** From this seed on drafts are also filed in other folders, as any mail. */
 const FIRST_WITH_FILING = 2_000
-const FILED_IN = ['trash', 'archive'] as const
+const FILED_IN = { trash: 'Trash', archive: 'Archive' } as const
 const IMAP_COMMANDS = [/ APPEND /, / UID STORE /, /EXPUNGE/, / UID FETCH /, / UID SEARCH /, / SELECT /]
 const SMTP_COMMANDS = [/^MAIL/, /^RCPT/, /^DATA/]
 const startComputer = await starterOf('draftWorldProcess')
@@ -259,11 +259,13 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       const draft = pick((await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid)))
       if (!draft) return
       const { pid, subject } = draft
-      await computer.run('file', computer.accountId, pid, pick(FILED_IN))
-      // After a kill the queue may have the move, while the draft still stands in its folder.
+      const role = pick(['trash', 'archive'] as const)
+      await computer.run('file', computer.accountId, pid, role)
+      // After a kill the server may have moved it, or the queue have the move, while the row still stands in its folder.
       const { queue } = await computer.insist('waiting')
       const isQueued = JSON.stringify(queue).includes(`"mailPids":[${pid}]`)
-      if (!isQueued && (await isThere(computer, subject))) return
+      const isMoved = (await mailsIn(server, user, FILED_IN[role])).some(mail => mail.subject === subject)
+      if (!isQueued && !isMoved && (await isThere(computer, subject))) return
       const wasLive = live.has(subject)
       await settle(subject, computer)
       if (wasLive) filed.add(subject)
@@ -336,7 +338,9 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   }
   const inSent = (await mailsIn(server, user, 'Sent')).map(mail => mail.subject)
   assert.deepEqual(inSent.sort(), arrived.sort(), 'Sent')
-  const inFolders = (await Promise.all(['Trash', 'Archive'].map(path => mailsIn(server, user, path)))).flat()
+  const inFolders = (
+    await Promise.all(Object.values(FILED_IN).map(path => mailsIn(server, user, path)))
+  ).flat()
   for (const text of filed)
     assert.equal(
       inFolders.filter(mail => mail.subject === text).length,
