@@ -150,7 +150,6 @@ export interface ActionRequests {
 export type SerializedMailField =
   | 'pid'
   | 'uid'
-  | 'seq'
   | 'id'
   | 'subject'
   | 'flag_color'

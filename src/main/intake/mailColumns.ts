@@ -65,7 +65,6 @@ export function metadataRow(
     server_id: serverId?.value ?? null,
     server_id_kind: serverId?.kind ?? null,
     uid: place.uid,
-    seq: message.seq ?? null,
     subject: envelope.subject ? cutAt(envelope.subject, MAX_SUBJECT_LENGTH) : (envelope.subject ?? null),
     flag_color: flagColorFromFlags(flags),
     // The Date header is the sender's claim.

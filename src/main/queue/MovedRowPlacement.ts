@@ -20,7 +20,6 @@ interface PlacementTarget {
   /** None for a queued move, whose row goes ahead under its uid in the source folder. */
   uid?: number | null
   uidValidity?: unknown
-  seq?: number | null
   /** Only for a move into another account. */
   mailAccountId?: number
 }
@@ -73,7 +72,7 @@ export function placeMovedRow(
   const columns: Record<string, unknown> = { mailbox_id: mailboxId }
   if (uid) {
     const generation = uidValidityOf(target.uidValidity) || targetUidValidity(db, mailboxId)
-    Object.assign(columns, { uid, seq: target.seq ?? null }, generation && { uid_validity: generation })
+    Object.assign(columns, { uid }, generation && { uid_validity: generation })
     if (twin) columns.id = clientMailId(row.server_id, target.mailboxPath, generation, uid)
   } else if (twin && !isLocalTwin) {
     // Gmail keeps one message under several labels.

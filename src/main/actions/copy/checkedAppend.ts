@@ -45,7 +45,6 @@ export interface Landed {
   kind: 'landed'
   uid: number
   uidValidity: number
-  seq: number | null
 }
 
 /** "landed-unlocated": the server took the mail without naming a uid, and the look did not find it. */
@@ -161,7 +160,7 @@ async function appendOnce(
     })
     if (!answer) return settled({ kind: 'not-landed', network: true })
     const uidValidity = uidValidityOf(answer.uidValidity) || (sent?.floor?.uidValidity ?? 0)
-    if (answer.uid) return settled({ kind: 'landed', uid: answer.uid, uidValidity, seq: answer.seq || null })
+    if (answer.uid) return settled({ kind: 'landed', uid: answer.uid, uidValidity })
     const found = await lookForAppendedCopy(target, fingerprint, sent?.floor ?? null)
     return settled(typeof found === 'string' ? { kind: 'landed-unlocated' } : found)
   } catch (error) {
@@ -196,7 +195,7 @@ async function lookForAppendedCopy(
         return probeAppendLanding(client, target.path, { fingerprint, floor })
       })
       return probe.state === 'landed'
-        ? { kind: 'landed', uid: probe.uid, uidValidity: probe.uidValidity, seq: null }
+        ? { kind: 'landed', uid: probe.uid, uidValidity: probe.uidValidity }
         : probe.state
     } catch (error) {
       if (isMissingMailboxError(error)) return 'absent'

@@ -143,7 +143,7 @@ function storeCopy(
   landed: Landed,
   readBack?: FetchMessageObject,
 ): number {
-  const { uid, uidValidity, seq } = landed
+  const { uid, uidValidity } = landed
   const holder = rowHoldingUid(db, target.accountId, mailboxIdOf(target), uid, 0)
   if (holder) return holder
   const identity = identityOfCopy(mail, message, target, landed)
@@ -151,7 +151,6 @@ function storeCopy(
   return insertCopyOfRow(mail, {
     id: readBack?.id || clientMailId(serverId?.value ?? null, target.path, uidValidity, uid),
     uid,
-    seq: readBack?.seq ?? seq,
     uid_validity: uidValidity || null,
     message_id: rowNamed(target, identity) ? withDupUidSuffix(identity, uid) : identity,
     thread_id: null,

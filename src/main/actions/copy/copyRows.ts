@@ -8,7 +8,6 @@ import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 interface CopyColumns {
   id: string
   uid: number | null
-  seq: number | null
   uid_validity: number | null
   message_id: string
   thread_id: string | null

@@ -87,7 +87,6 @@ function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, fold
   const pid = insertCopyOfRow(original, {
     id: `local-${unique(4)}`,
     uid: null,
-    seq: null,
     uid_validity: null,
     message_id: `local-copy-${unique(6)}@local`,
     thread_id: null,

@@ -50,7 +50,6 @@ import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import type { MovedMail } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
-import { fetchSequenceNumbers } from './sequenceNumbers.ts'
 
 // The server half of every move within one account, and the rows that follow it. Nothing that the server has done is
 // ever undone: where a row cannot follow, a sync puts it right.
@@ -106,7 +105,7 @@ export async function batchMoveMessagesWithSingleConnection(
       const batch: Batch = { ...result, client, order, unlocated: [], keptInSource: new Set(), displaced: [] }
       for (const group of byFolder(mails)) await moveFolder(batch, group.folder, group.mails)
       const ghosts = batch.connectionLost ? [] : await confirmGhosts(batch)
-      await placeRows(batch, batch.connectionLost ? new Map() : await sequenceNumbers(batch), whenPlaced)
+      await placeRows(batch, whenPlaced)
       await dropGhosts(accountId, [...ghosts, ...batch.displaced])
       if (batch.connectionLost) closeAfterwards()
       if (batch.unlocated.length > 0 || batch.dbFailed.length > 0) rowsStaleAfterServerChange(accountId)
@@ -293,22 +292,11 @@ async function dropGhosts(accountId: number, ghosts: GhostRow[]): Promise<void> 
   await refreshMailboxCounters(dropped.map(row => row.mailboxId))
 }
 
-async function sequenceNumbers(batch: Batch): Promise<Map<number, number>> {
-  const arrived = batch.moved.map(mail => ({ uid: mail.newUid, uidValidity: mail.newUidValidity }))
-  if (arrived.length === 0) return new Map()
-  const ask = () => fetchSequenceNumbers(batch.client, uidsOf(arrived))
-  return (await askServer(batch, 'seq fetch failed:', batch.order.target.path, arrived, ask)) ?? new Map()
-}
-
-async function placeRows(
-  batch: Batch,
-  seqOfUid: Map<number, number>,
-  whenPlaced?: () => void,
-): Promise<void> {
+async function placeRows(batch: Batch, whenPlaced?: () => void): Promise<void> {
   const moved = batch.moved
   batch.moved = []
   await writeInPortions(moved, portion => {
-    const [stored, notStored] = placePortion(batch, portion, seqOfUid, whenPlaced)
+    const [stored, notStored] = placePortion(batch, portion, whenPlaced)
     batch.moved.push(...stored)
     batch.dbFailed.push(...notStored)
   })
@@ -318,7 +306,6 @@ async function placeRows(
 function placePortion(
   batch: Batch,
   moved: readonly MovedMail[],
-  seqOfUid: Map<number, number>,
   whenPlaced?: () => void,
 ): [MovedMail[], MovedMail[]] {
   const { target } = batch.order
@@ -329,7 +316,6 @@ function placePortion(
       mailboxPath: target.path,
       uid: mail.newUid,
       uidValidity: mail.newUidValidity,
-      seq: seqOfUid.get(mail.newUid),
     })
     if (placed.ok) {
       whenPlaced?.()

@@ -212,11 +212,7 @@ const TAKE_BODY = `
     AND (SELECT ${bodyStateSql('mail_body')} FROM mails WHERE pid = @moved) = 'present'`
 
 /** Returns the row that stands for the mail from now on: its own, unless the live sync stored the copy first. */
-function placeInTarget(
-  { pid }: MailPlace,
-  target: Folder,
-  { uid, uidValidity, seq }: Landed,
-): number | undefined {
+function placeInTarget({ pid }: MailPlace, target: Folder, { uid, uidValidity }: Landed): number | undefined {
   const mailboxId = mailboxIdOf(target)
   const holder = rowHoldingUid(db, target.accountId, mailboxId, uid, pid)
   if (holder) {
@@ -234,7 +230,6 @@ function placeInTarget(
     mailAccountId: target.accountId,
     uid,
     uidValidity,
-    seq,
   })
   return placed.ok ? pid : undefined
 }

@@ -158,7 +158,7 @@ function commitRow(place: MailPlace, stored: StoredMessage | null, target: Folde
   }
   const name = freeLocalName(db, target.accountId, mailboxIdOf(target), mail.messageId, mail.pid)
   db.prepare(`
-    UPDATE mails SET mail_account_id = ?, mailbox_id = ?, message_id = nullif(?, ''), uid = NULL, seq = NULL, uid_validity = NULL
+    UPDATE mails SET mail_account_id = ?, mailbox_id = ?, message_id = nullif(?, ''), uid = NULL, uid_validity = NULL
     WHERE pid = ?
   `).run(target.accountId, mailboxIdOf(target), name, mail.pid)
   if (stored) linkRawToPid(mail.pid, stored)

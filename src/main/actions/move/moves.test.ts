@@ -22,7 +22,6 @@ import {
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { activeMovePids } from './activeMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
-import { fetchSequenceNumbers } from './sequenceNumbers.ts'
 import { moveMessageToMailbox } from './singleMove.ts'
 
 const world = await startMailWorld()
@@ -104,16 +103,6 @@ test('without COPYUID, two mails of one Message-ID get two uids, and one without
   assert.deepEqual([account.rows('INBOX'), uidsOf(account.rows('Archive'))], [[], [1, 2]])
   await account.sync()
   await assertFolder(account, 'Archive', 'bare x x')
-})
-
-test('sequence numbers are right with and without a gap between the uids', async () => {
-  const account = await accountWithMails(world, 'a b c d e f g')
-  const client = await account.other('INBOX')
-  await client.messageDelete('3', { uid: true })
-  const numbersOf = async (...uids: number[]) => Object.fromEntries(await fetchSequenceNumbers(client, uids))
-  assert.deepEqual(await numbersOf(7, 4, 6), { 4: 3, 6: 5, 7: 6 })
-  assert.deepEqual(await numbersOf(1, 2, 3, 4, 5), { 1: 1, 2: 2, 4: 3, 5: 4 })
-  assert.deepEqual(await numbersOf(3), {})
 })
 
 test('a row that cannot be stored takes no other with it', async t => {

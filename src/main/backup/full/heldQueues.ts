@@ -11,7 +11,7 @@ const RESTORED_MARKER = 'backup:restored'
  * Without a UID it stays and goes up again, unless the server has it after all, or its mail in Sent.
  */
 const RELEASE_DRAFTS = `
-  UPDATE mails AS m SET uid = NULL, seq = NULL, uid_validity = NULL
+  UPDATE mails AS m SET uid = NULL, uid_validity = NULL
   WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')
     AND mail_account_id NOT IN (SELECT id FROM mail_accounts WHERE account_type = 'local') AND NOT ${IS_ONLY_HERE}`
 

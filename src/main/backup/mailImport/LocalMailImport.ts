@@ -149,7 +149,6 @@ async function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Pl
     ...metadataRow(message, { ...place, uid: 0 }, parsed),
     id: `local-${Date.now()}-${randomBytes(4).toString('hex')}`,
     uid: null,
-    seq: null,
     mail_body: shown.html || bodyForTextlessSource(message.source!),
     mail_preview: preview,
     body_search_text: searchText,

@@ -73,7 +73,7 @@ export function moveDraftRow(
   { accountId, mailboxId }: { accountId: number; mailboxId: string },
 ): void {
   db.prepare(
-    'UPDATE mails SET uid = NULL, seq = NULL, uid_validity = NULL, mailbox_id = @mailboxId, mail_account_id = @accountId WHERE pid = @pid',
+    'UPDATE mails SET uid = NULL, uid_validity = NULL, mailbox_id = @mailboxId, mail_account_id = @accountId WHERE pid = @pid',
   ).run({ pid, mailboxId, accountId })
 }
 
@@ -96,7 +96,7 @@ export function tieToCopy(
 ): void {
   dropRowsOfCopy(mailboxId, uid, pid)
   updateMailByPidInDB(pid, {
-    ...{ id: null, seq: null, server_id: null, server_id_kind: null },
+    ...{ id: null, server_id: null, server_id_kind: null },
     ...{ uid, uid_validity: uidValidity || null, size },
     flags: normalizeFlagsToJson(flags),
     flag_color: flagColorFromFlags(flags),

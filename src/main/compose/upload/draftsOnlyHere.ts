@@ -17,7 +17,7 @@ export const IS_ONLY_HERE = `(m.draft_protection IS 'device' OR m.pid IN (
   WHERE saved.key = '${SAVED_DEBT_KEY}'))`
 
 const RELEASE = `
-  UPDATE mails SET id = NULL, uid = NULL, seq = NULL, uid_validity = NULL, message_id = @newId
+  UPDATE mails SET id = NULL, uid = NULL, uid_validity = NULL, message_id = @newId
   WHERE pid = @pid RETURNING mail_account_id AS accountId`
 
 /** What is noted of uploads whose answer was lost goes with the draft: what they left on the server is still its own. */

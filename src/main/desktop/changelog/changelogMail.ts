@@ -16,10 +16,10 @@ const CODE_STYLE =
 const NO_DETAILS = 'This version includes various improvements and bug fixes.'
 
 const INSERT_MAIL = `
-  INSERT INTO mails (id, message_id, uid, seq, subject, date, mail_from, mail_sender, mail_to, mail_cc, mail_bcc,
+  INSERT INTO mails (id, message_id, uid, subject, date, mail_from, mail_sender, mail_to, mail_cc, mail_bcc,
     mail_replyto, flags, mail_body, body_search_text, mail_preview, thread_id, mailbox_id, mail_account_id,
     is_system_message, is_contact_synced)
-  VALUES (@messageId, @messageId, 0, 0, @subject, @now, @from, @sender, '[]', '[]', '[]',
+  VALUES (@messageId, @messageId, 0, @subject, @now, @from, @sender, '[]', '[]', '[]',
     '[]', '[]', @body, @searchText, @preview, @threadId, 'SYSTEM', 0, 1, 1)`
 const INSERT_THREAD = `
   INSERT INTO threads (thread_id, root_uid, number_of_mails, created_at, updated_at, mail_account_id)

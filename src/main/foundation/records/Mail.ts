@@ -30,7 +30,6 @@ const accounts = new WeakMap<object, MailAccount>()
 export class Mail {
   pid: number
   uid: number
-  seq: number
   /** The IMAP client's id of the message. */
   id: string
   date: Date
@@ -137,7 +136,6 @@ export class Mail {
 
     this.pid = unchanged.pid
     this.uid = unchanged.uid
-    this.seq = unchanged.seq
     this.id = unchanged.id
     this.date = new Date((row.date as Date | number | string | null) ?? 0)
     this.subject = unchanged.subject

@@ -35,7 +35,7 @@ import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 // The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.
 
 const ENVELOPE_COLUMNS = [
-  ...['uid', 'seq', 'mailbox_id', 'uid_validity', 'size', 'flags', 'date', 'subject', 'mail_to', 'mail_from'],
+  ...['uid', 'mailbox_id', 'uid_validity', 'size', 'flags', 'date', 'subject', 'mail_to', 'mail_from'],
   ...['mail_sender', 'mail_cc', 'mail_bcc', 'mail_replyto', 'mail_references', 'in_reply_to'],
 ]
 const BODY_COLUMNS = ['mail_body', 'body_search_text', 'mail_preview', 'crypto_content_status']

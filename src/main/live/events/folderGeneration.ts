@@ -56,10 +56,7 @@ export function ensureState(
     return null
   }
   // No sync visits All Mail; the few rows that an archive put there just lose their UIDs.
-  db.prepare('UPDATE mails SET uid = 0, seq = 0 WHERE mailbox_id = ? AND uid_validity = ?').run(
-    mailboxId,
-    stored,
-  )
+  db.prepare('UPDATE mails SET uid = 0 WHERE mailbox_id = ? AND uid_validity = ?').run(mailboxId, stored)
   clearFlaggedDeletionsForMailbox(db, accountId, path, uidValidity)
   resetMailboxState(cursor)
   return newestUid

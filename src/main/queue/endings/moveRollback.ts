@@ -149,7 +149,7 @@ function rollBackRow(stranded: Stranded, isStillMoving: boolean, changes: RowCha
     move.action.payload.metadata_carried === true && at.accountId === targetOfMove(move.action)?.accountId
 
   if (move.mode === 'keep-local-copy') {
-    prepared(db, 'UPDATE mails SET uid = NULL, seq = NULL, uid_validity = NULL WHERE pid = ?').run(row.pid)
+    prepared(db, 'UPDATE mails SET uid = NULL, uid_validity = NULL WHERE pid = ?').run(row.pid)
     changes.kept.push(row.pid)
     if (!wasCarried) carryIdentityMetadata(db, source.accountId, at.accountId, identities)
     return
@@ -206,7 +206,7 @@ function restoreRow(
     db,
     `
     UPDATE OR IGNORE mails SET mail_account_id = @accountId, mailbox_id = @mailboxId, message_id = @messageId,
-      uid = @uid, seq = iif(@uid, seq, 0), uid_validity = @generation
+      uid = @uid, uid_validity = @generation
     WHERE pid = @pid
   `,
   ).run({

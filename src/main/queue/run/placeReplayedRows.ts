@@ -65,7 +65,7 @@ export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing)
 
 /** The row lies in the target under a number of the source, which will be another mail's here. */
 function releaseUid({ accountId, mailPid, mailboxPath: path }: MovedMail): void {
-  prepared(db, 'UPDATE mails SET uid = 0, seq = 0 WHERE pid = ? AND mailbox_id = ?').run(
+  prepared(db, 'UPDATE mails SET uid = 0 WHERE pid = ? AND mailbox_id = ?').run(
     mailPid,
     mailboxIdOf({ accountId, path }),
   )

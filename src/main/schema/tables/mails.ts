@@ -58,7 +58,6 @@ const FILLED_COLUMNS = [SENDER_EMAIL, FIRST_RECIPIENT_EMAIL, PGP_SIGNATURE_STATE
 const COLUMNS_BEFORE_GENERATED: readonly ColumnSpec[] = [
   { name: 'id', def: 'TEXT' }, // the server's message id, else a digest of folder, UIDVALIDITY and uid
   { name: 'uid', def: 'INTEGER' },
-  { name: 'seq', def: 'INTEGER' },
   { name: 'subject', def: 'TEXT' },
   { name: 'flag_color', def: 'TEXT' },
   { name: 'date', def: 'INTEGER' }, // epoch ms

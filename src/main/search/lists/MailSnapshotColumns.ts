@@ -10,7 +10,6 @@ import { MAIL_WRITABLE_COLUMNS } from '#main/localCopy/mails/MailWriteSql.ts'
 export const PLAIN_FIELDS = [
   'pid',
   'uid',
-  'seq',
   'id',
   'subject',
   'flag_color',

@@ -137,7 +137,7 @@ function prefilter(keys: readonly string[]): { sql: string; params: object } {
 
 function memberRows(pids: number[], { mode, senderEmails }: CheckedRequest): Promise<GroupMemberRow[]> {
   return dbAsync.all(
-    `SELECT m.pid, m.id, m.uid, m.seq, m.subject, m.flag_color, m.date, m.mail_to, m.mail_from, m.mail_cc,
+    `SELECT m.pid, m.id, m.uid, m.subject, m.flag_color, m.date, m.mail_to, m.mail_from, m.mail_cc,
         m.flags, m.message_id, m.mail_preview, m.mailbox_id, m.mail_account_id, m.uid_validity, m.size,
         m.amount_attachments, m.is_reaction, m.reaction_parent_message_id,
         mb.id AS mb_id, mb.path AS mb_path, mb.name AS mb_name, mb.delimiter AS mb_delimiter,

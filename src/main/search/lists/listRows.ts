@@ -9,7 +9,7 @@ import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.
 import type { ListMail } from '../channels.ts'
 
 const LIST_COLUMNS = `
-  pid id uid seq message_id mailbox_id mail_account_id uid_validity
+  pid id uid message_id mailbox_id mail_account_id uid_validity
   subject date mail_from mail_to mail_cc mail_bcc mail_replyto mail_sender mail_references in_reply_to priority
   flags flag_color is_contact_synced size amount_attachments mail_preview
   pgp_status pgp_signed_by pgp_signature_valid pgp_error pgp_signature_state

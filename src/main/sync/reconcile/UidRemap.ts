@@ -77,7 +77,7 @@ export async function remapLocalUidsAfterUidValidityChange(
 async function releaseUids(mailboxId: string, pids: readonly number[]): Promise<void> {
   for (const chunk of chunkArray(pids, WRITE_CHUNK_SIZE)) {
     await dbAsync.run(
-      'UPDATE mails SET uid = 0, seq = 0 WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id = ?',
+      'UPDATE mails SET uid = 0 WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id = ?',
       [JSON.stringify(chunk), mailboxId],
     )
   }
