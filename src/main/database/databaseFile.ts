@@ -59,8 +59,13 @@ export function removeFile(path: string): boolean {
 export function renameDurably(from: string, to: string): void {
   sync(from)
   moveFileSync(from, to)
+  syncFolder(dirname(to))
+}
+
+/** What lies in the folder under which name then survives a power failure. */
+export function syncFolder(path: string): void {
   // Windows keeps such an order by itself and opens no folders.
-  if (process.platform !== 'win32') sync(dirname(to))
+  if (process.platform !== 'win32') sync(path)
 }
 
 function sync(path: string): void {

@@ -19,13 +19,14 @@ import { fetchRawSourceBuffer } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { hasUnfinishedMoveForPid } from '#main/localCopy/queue/movingMails.ts'
 import { formatAddressHeaderForWire } from '#main/mime/raw/AddressHeaderWire.ts'
 import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { SYNTHETIC_MESSAGE_ID_SUFFIX } from '#main/threads/subjectRules.ts'
 import type { RedirectRequest, RedirectResult } from './channels.ts'
 import { buildResentHeaderBlock, prependResentHeaders } from './ResentHeaders.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
-import { enqueueSentCopy } from './sentCopies/SentCopyDAO.ts'
+import { attachRawMail, enqueueSentCopy } from './sentCopies/SentCopyDAO.ts'
 import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
 import { deliverRawMessage, ensureFreshSmtpCredentials, smtpRefusalText } from './smtpSignIn.ts'
 
@@ -142,7 +143,7 @@ async function fetchAndSend(
     console.log(
       `[Redirect] Sent pid=${target.pid} (${raw.length} bytes) to ${recipients} of ${envelope.to.length} recipient(s)`,
     )
-    recordRedirect(target, raw, messageId)
+    await finishBeforeExit(recordRedirect(target, raw, messageId))
     return { ok: true, recipients, ...(rejected.length > 0 && { rejectedRecipients: rejected }) }
   } catch (error) {
     console.error(`[Redirect] SMTP send failed for pid=${target.pid}`, error)
@@ -167,20 +168,22 @@ function messageIdInSource(source: Buffer): string {
 }
 
 /** The column is set at once: a server that keeps no keywords would never tell of $Redirected. Never throws. */
-function recordRedirect(target: RedirectTarget, raw: Buffer, resentMessageId: string): void {
-  guarded('[Redirect] Could not enqueue the Sent copy:', () => {
+async function recordRedirect(target: RedirectTarget, raw: Buffer, resentMessageId: string): Promise<void> {
+  const jobId = guarded('[Redirect] Could not enqueue the Sent copy:', () =>
     enqueueSentCopy({
       mail_account_id: target.mail_account_id,
-      raw,
+      rawPending: true,
       message_id: getSanitizedMessageId(messageIdInSource(raw)),
       subject: target.subject,
       redirected_pid: target.pid,
       resent_message_id: getSanitizedMessageId(resentMessageId),
-    })
-    void guarded('[Redirect] processSentCopies failed:', processSentCopies)
-  })
+    }),
+  )
   guarded('[Redirect] Could not set the local redirected marker:', () => {
     db.prepare('UPDATE mails SET is_redirected = 1 WHERE pid = ?').run(target.pid)
     broadcast('refresh-all-mail-data-from-db')
   })
+  if (!jobId) return
+  await attachRawMail(jobId, raw)
+  void guarded('[Redirect] processSentCopies failed:', processSentCopies)
 }

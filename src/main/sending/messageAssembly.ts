@@ -1,6 +1,5 @@
 import type { MailComposerAttachment, MailComposerOptions } from 'nodemailer/lib/mail-composer'
-import type MimeNode from 'nodemailer/lib/mime-node'
-import { toMailAttachment } from '#main/attachments/stores/OutgoingStores.ts'
+import { storesForReading } from '#main/attachments/stores/OutgoingStores.ts'
 import {
   extractEmailAddress,
   namedRecipient,
@@ -9,12 +8,10 @@ import {
 import { t } from '#main/i18n/mainI18n.ts'
 import { loadReferenceContext } from '#main/identity/MailIdentityDAO.ts'
 import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
-import { htmlToSendPlainText } from '#main/mime/content/htmlToSendText.ts'
-import { extractInlineImages, stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
-import { bytesOfStream } from '#main/runtime/longBytes.ts'
 import type { SendAttachment } from './channels.ts'
-import { withHeaderFields } from './crypto/wrappers.ts'
+import { addHeaderFields } from './crypto/protectedForms.ts'
 import type { SendRequest } from './sendRequest.ts'
+import { type Envelope, type MessageContent, writeMessage } from './writeMessage.ts'
 
 /** A request with what only the app's own senders set. */
 export interface OutgoingMail extends SendRequest {
@@ -25,19 +22,12 @@ export interface OutgoingMail extends SendRequest {
   reaction?: { emoji: string; parentMessageId: string }
 }
 
-export type Envelope = {
-  from: string
-  to: string[]
-}
-
 type AddressFields = Pick<SendRequest, 'from' | 'to' | 'cc' | 'bcc' | 'replyTo' | 'recipientNames'>
 
 /** The send sets these itself. */
 const RESERVED_HEADER_NAMES = ['disposition-notification-to', 'autocrypt', 'autocrypt-gossip']
 
-/** Throws when a sealed attachment cannot be opened. */
-export function assembleMessage(mail: OutgoingMail, messageId: string): MailComposerOptions {
-  const { pictures, ...bodies } = messageBodies(mail.mail_body)
+export function assembleMessage(mail: OutgoingMail, messageId: string): MessageContent {
   const headers = acceptedCallerHeaders(mail.headers)
   if (mail.requestReadReceipt && mail.from)
     headers['Disposition-Notification-To'] = singleLine(extractEmailAddress(mail.from))
@@ -46,13 +36,13 @@ export function assembleMessage(mail: OutgoingMail, messageId: string): MailComp
     subject: mail.subject,
     messageId,
     ...threadingHeaders(mail.mail_account_id, mail.inReplyTo, mail.originalAccountId),
-    ...bodies,
+    written: { html: mail.mail_body },
     alternatives: mail.alternatives?.map(({ contentType, content, contentDisposition }) => ({
       contentType,
       content,
       headers: contentDisposition ? { 'Content-Disposition': contentDisposition } : undefined,
     })),
-    attachments: [...(mail.attachments ?? []).flatMap(composerAttachment), ...pictures],
+    attachments: (mail.attachments ?? []).flatMap(composerAttachment),
     headers,
   }
 }
@@ -75,16 +65,6 @@ export function assembledAddresses({
   }
 }
 
-/**
- * The HTML with its data: pictures as parts of their own, and the plain text beside it. A picture
- * that names a part which the message will not have is taken out.
- */
-export function messageBodies(body: string, otherCids: readonly string[] = []) {
-  const { html: withCids, attachments: pictures } = extractInlineImages(body)
-  const html = stripDanglingCidImages(withCids, new Set([...pictures.map(({ cid }) => cid), ...otherCids]))
-  return { html, text: htmlToSendPlainText(html) || undefined, pictures }
-}
-
 export function threadingHeaders(
   accountId: number,
   inReplyTo: string | null | undefined,
@@ -105,15 +85,7 @@ export function composerAttachment(attachment: SendAttachment): MailComposerAtta
   const source = path
     ? { path }
     : { content: typeof content === 'string' ? content : Buffer.from(content!), encoding }
-  return [
-    toMailAttachment({
-      filename: filename && singleLine(filename),
-      cid,
-      contentType,
-      contentDisposition,
-      ...source,
-    }),
-  ]
+  return [{ filename: filename && singleLine(filename), cid, contentType, contentDisposition, ...source }]
 }
 
 /**
@@ -150,33 +122,12 @@ async function addressHeader(fields: Pick<MailComposerOptions, 'from' | 'to' | '
  * throws for an address that can't be used. With `keepBcc` it is the sender's own copy, which may be unfinished.
  */
 export async function compileMessage(
-  options: MailComposerOptions,
-  { keepBcc = false } = {},
+  content: MessageContent,
+  { keepBcc = false, willBeSigned = false } = {},
 ): Promise<{ raw: Buffer; envelope: Envelope }> {
-  const refusal = keepBcc ? null : await addressRefusal(options)
+  const refusal = keepBcc ? null : await addressRefusal(content)
   if (refusal) throw new Error(refusal)
-  const { default: MailComposer } = await import('nodemailer/lib/mail-composer')
-  const root = new MailComposer({ ...options, newline: 'windows' }).compile()
-  root.keepBcc = keepBcc
-  writeFileNamesByTheStandard(root)
-  const { from, to } = root.getEnvelope()
-  return { raw: await bytesOfStream(root.createReadStream()), envelope: { from: from || '', to } }
-}
-
-/**
- * Left to itself, the composer repeats a file name beyond ASCII as an encoded word inside quotes,
- * which strict readers count as a defect. As a parameter of the field it is encoded after RFC 2231.
- */
-function writeFileNamesByTheStandard(node: MimeNode): void {
-  node.childNodes.forEach(writeFileNamesByTheStandard)
-  if (!node.filename || /^[ -~]*$/.test(node.filename)) return
-  const quoted = `"${node.filename.replace(/["\\]/g, '\\$&')}"`
-  node.setHeader('Content-Type', `${node.getHeader('Content-Type')}; name=${quoted}`)
-  node.setHeader(
-    'Content-Disposition',
-    `${node.getHeader('Content-Disposition') ?? 'attachment'}; filename=${quoted}`,
-  )
-  node.filename = undefined
+  return writeMessage(content, { keepBcc, willBeSigned, stores: storesForReading() })
 }
 
 /** The folded Bcc field, which only the sender's own copy carries; null without such recipients. */
@@ -185,8 +136,8 @@ export async function extractBccHeaderBlock(bcc: MailComposerOptions['bcc']): Pr
   return /^bcc:.*(?:\r\n[ \t].*)*/im.exec(raw.toString())?.[0] ?? null
 }
 
-export function withBccHeaderForSentCopy(raw: Buffer, block: string | null): Buffer {
-  return withHeaderFields(raw, block ? [block] : [])
+export function withBccHeaderForSentCopy(raw: Buffer, block: string | null): Promise<Buffer> {
+  return addHeaderFields(raw, block ? [block] : [])
 }
 
 function acceptedCallerHeaders(headers: Record<string, string> = {}): Record<string, string> {

@@ -16,6 +16,7 @@ import {
   getOutboxItemForEdit,
   holdWhileSending,
   removeFromOutbox,
+  withFilesForOutbox,
 } from './outbox/OutboxDAO.ts'
 import { announceDelivery } from './outbox/outboxNotices.ts'
 import { attachmentLimitRefusal, missingAttachmentRefusal } from './sendChecks.ts'
@@ -69,7 +70,7 @@ async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
   const { isOnline } = networkMonitor
   try {
     // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.
-    const outboxId = addToOutbox(mail, isOnline ? 'sending' : 'pending')
+    const outboxId = await withFilesForOutbox(mail, () => addToOutbox(mail, isOnline ? 'sending' : 'pending'))
     if (!isOnline) return { ok: true, queued: true, outboxId }
     const caller = { isWaiting: true }
     const sending = holdWhileSending(outboxId, sendFromOutbox(outboxId, mail, caller))

@@ -12,12 +12,10 @@ import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { RejectedRecipient } from './channels.ts'
 import { withAutocryptHeader } from './crypto/pgpSend.ts'
-import { signingMailOptions } from './crypto/SignableEntity.ts'
 import { localSentCryptoStatus, normalizeSendCryptoOptions } from './crypto/sendCryptoOptions.ts'
 import {
   assembleMessage,
   compileMessage,
-  type Envelope,
   extractBccHeaderBlock,
   type OutgoingMail,
   withBccHeaderForSentCopy,
@@ -25,12 +23,7 @@ import {
 import { type Delivery, protectMessage } from './protection/protect.ts'
 import { localPathOf } from './sendChecks.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
-import {
-  abandonRawMail,
-  attachLocalMailPid,
-  attachRawMail,
-  enqueueSentCopy,
-} from './sentCopies/SentCopyDAO.ts'
+import { attachLocalMailPid, attachRawMail, enqueueSentCopy } from './sentCopies/SentCopyDAO.ts'
 import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
 import { allRecipientsRejectedMessage, rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
 import {
@@ -41,6 +34,7 @@ import {
   smtpRefusalText,
 } from './smtpSignIn.ts'
 import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
+import type { Envelope } from './writeMessage.ts'
 
 export type SendResult =
   | { ok: true; messageId: string; rejectedRecipients?: RejectedRecipient[] }
@@ -113,8 +107,8 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
   } catch (error) {
     return failedSend(error, fresh.credentials)
   }
-  guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () =>
-    recordAcceptedMail(mail, message),
+  await guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () =>
+    finishBeforeExit(recordAcceptedMail(mail, message)),
   )
   if (rejected.length === 0) return { ok: true, messageId: message.messageId }
   const codes = rejected.map(({ response }) => /^\d{3}(?: \d\.\d+\.\d+)?/.exec(response)?.[0] ?? '?')
@@ -127,16 +121,16 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
 
 async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Promise<WireMessage> {
   const messageId = mail.messageId ?? generateStableMessageId(mail.from)
-  const options = assembleMessage(mail, messageId)
-  const { raw, envelope } = await compileMessage(willBeSigned ? await signingMailOptions(options) : options)
+  const content = assembleMessage(mail, messageId)
+  const { raw, envelope } = await compileMessage(content, { willBeSigned })
   return {
     raw: await withAutocryptHeader(raw, mail.mail_account_id, mail.from),
     envelope,
     messageId,
-    references: String(options.references ?? '')
+    references: String(content.references ?? '')
       .split(/\s+/)
       .filter(Boolean),
-    bccBlock: mail.bcc?.length ? await extractBccHeaderBlock(options.bcc) : null,
+    bccBlock: mail.bcc?.length ? await extractBccHeaderBlock(content.bcc) : null,
   }
 }
 
@@ -204,9 +198,9 @@ function failedSend(error: unknown, credentials: MailAccountCredentials): SendRe
 
 /**
  * The job's row comes first and without a wait: it is the record that the server took the mail.
- * Its bytes follow, which for a large mail takes a moment.
+ * Its bytes follow, which for a large mail takes a moment. Until they are stored, the mail stays in the outbox.
  */
-function recordAcceptedMail(mail: OutgoingMail, message: WireMessage): void {
+async function recordAcceptedMail(mail: OutgoingMail, message: WireMessage): Promise<void> {
   const jobId = guarded('Failed to record the post-send job:', () =>
     enqueueSentCopy({
       mail_account_id: mail.mail_account_id,
@@ -219,27 +213,22 @@ function recordAcceptedMail(mail: OutgoingMail, message: WireMessage): void {
       original_account_id: mail.originalAccountId,
     }),
   )
-  if (jobId) keepSentCopy(jobId, message)
   playSendSound()
   // The local row must be there before the server's copy is stored, or the mail would show twice.
   const saved = guarded('saveLocallyAndNotify failed:', () => saveLocallyAndNotify(mail, message, jobId))
+  if (jobId) await keepSentCopy(jobId, message)
   void finishBeforeExit(
     saved.then(() => guarded('Post-send processing failed (job stays queued):', processSentCopies)),
   )
 }
 
-function keepSentCopy(jobId: number, { raw, bccBlock }: WireMessage): void {
-  try {
-    attachRawMail(jobId, withBccHeaderForSentCopy(raw, bccBlock))
-  } catch (error) {
-    console.error('Failed to store the Sent copy:', error)
-    abandonRawMail(jobId)
-    broadcast('show-toast', {
-      type: 'warning',
-      title: t('compose.send_.sentTitle'),
-      message: t('compose.send_.sentCopyBuildFailed'),
-    })
-  }
+async function keepSentCopy(jobId: number, { raw, bccBlock }: WireMessage): Promise<void> {
+  if (await attachRawMail(jobId, withBccHeaderForSentCopy(raw, bccBlock))) return
+  broadcast('show-toast', {
+    type: 'warning',
+    title: t('compose.send_.sentTitle'),
+    message: t('compose.send_.sentCopyBuildFailed'),
+  })
 }
 
 async function saveLocallyAndNotify(

@@ -17,9 +17,9 @@ import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/Mai
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { streamOfBytes } from '#main/runtime/longBytes.ts'
 import type { RejectedRecipient } from './channels.ts'
-import type { Envelope } from './messageAssembly.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
 import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
+import type { Envelope } from './writeMessage.ts'
 
 /** A server answers these only after the login, unless it asks for one. */
 const COMMANDS_AFTER_SIGN_IN = ['MAIL FROM', 'RCPT TO', 'DATA']

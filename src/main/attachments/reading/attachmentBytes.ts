@@ -98,7 +98,7 @@ async function readStoredAttachmentBytes(
   }
 
   // Wherever its draft lies by now.
-  const draftFile = readDraftLocalFile(row)
+  const draftFile = await readDraftLocalFile(row)
   if (draftFile) return found('draft', draftFile)
 
   // That reader cuts at its limit, so one more byte tells a file that is too large from one that just fits.
@@ -113,7 +113,10 @@ async function readStoredAttachmentBytes(
   return isTNEFChildPartId(row.part_id) ? unavailable : null
 }
 
-export function readDraftLocalFile({ draft_local, filepath }: AttachmentReadRow): Buffer | null {
+export async function readDraftLocalFile({
+  draft_local,
+  filepath,
+}: AttachmentReadRow): Promise<Buffer | null> {
   if (draft_local !== 1 || !fs.existsSync(filepath)) return null
   return guarded('[Attachment] reading the draft store copy failed:', () => readStoredFile(filepath), null)
 }

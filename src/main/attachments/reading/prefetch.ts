@@ -32,7 +32,7 @@ export async function prefetchAttachmentsToCache(ids: readonly number[]): Promis
 
   const onServer: AttachmentReadRow[] = []
   for (const row of rows) {
-    const own = readDraftLocalFile(row)
+    const own = await readDraftLocalFile(row)
     if (!own) onServer.push(row)
     else if (own.length <= maxBytes() && cacheAttachment(row.id, own)) spent += own.length
   }

@@ -5,6 +5,7 @@ import {
   OUTBOX_ATTACHMENTS_DIR_NAME,
   SENT_PENDING_DIR_NAME,
 } from '#main/database/storeFolders.ts'
+import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 import { defuseDeviceName } from '#main/foundation/fileNames.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
 import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
@@ -20,6 +21,7 @@ import {
   readSealedHeader,
   startsWithMagic,
   uuidNameExtension,
+  writeAtomically,
   writeSealed,
 } from './storeFiles.ts'
 
@@ -56,9 +58,24 @@ export function writeSealedFile(folder: string, key: string, bytes: Uint8Array, 
   return writeSealed(folder, kind, key, labelOf(kind), bytes)
 }
 
-/** Throws rather than hand out sealed bytes. */
+/** `plainName` counts only without a key. Returns the new path. */
+export function writeOutgoingFile(
+  folder: string,
+  key: string | null,
+  bytes: Uint8Array,
+  kind: SealedKind,
+  plainName: string,
+  exclusive = false,
+): string {
+  if (key) return writeSealedFile(folder, key, bytes, kind)
+  const file = path.join(folder, plainName)
+  writeAtomically(file, bytes, exclusive)
+  return file
+}
+
+/** Also for a file outside the stores. Throws rather than hand out sealed bytes. */
 export function readOutgoingFile(roots: OutgoingRoots, file: string, key: string | null): Buffer {
-  const bytes = fs.readFileSync(file)
+  const bytes = readBoundedFileSync(file, Infinity)
   if (!isSealedOutgoingFile(roots, file)) return bytes
   if (!key) throw new Error('The database key is not available to open a stored file')
   return openSealed(file, bytes, key, labelOf(uuidNameExtension(file)))
@@ -82,6 +99,26 @@ export interface OutgoingAttachment {
   path?: unknown
   filePath?: unknown
   filename?: unknown
+}
+
+/** For a file that was given no name; that of a sealed file says nothing. */
+export function nameOfOutgoingFile(roots: OutgoingRoots, file: string): string {
+  return isSealedOutgoingFile(roots, file) ? 'attachment' : path.basename(file)
+}
+
+/** For the mail composer: a sealed file's content in place of its path. */
+export function toMailAttachment<A extends OutgoingAttachment>(
+  attachment: A,
+  roots: OutgoingRoots,
+  key: string | null,
+): A | (Omit<A, 'path'> & { content: Buffer; filename: string }) {
+  const { path: file, ...rest } = attachment
+  if (typeof file !== 'string' || !isSealedOutgoingFile(roots, file)) return attachment
+  return {
+    ...rest,
+    content: readOutgoingFile(roots, file, key),
+    filename: String(attachment.filename || nameOfOutgoingFile(roots, file)),
+  }
 }
 
 /** The value of `outbox.attachments_json`, parsed or not; null when it is no list. */

@@ -1,17 +1,21 @@
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
 import path from 'node:path'
-import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
+import { syncFolder } from '#main/database/databaseFile.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
+import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { app } from '#platform/app.ts'
+import { copyFilesInThread, type FileCopy, isLong, readFileInThread, writeFileInThread } from './longFiles.ts'
 import {
-  hasSealedName,
-  isSealedOutgoingFile,
-  type OutgoingAttachment,
+  nameOfOutgoingFile,
+  type OutgoingRoots,
   outgoingFileSize,
   outgoingStoreRootsIn,
   readOutgoingFile,
   type SealedKind,
-  writeSealedFile,
+  writeOutgoingFile,
 } from './OutgoingFiles.ts'
-import { writeAtomically } from './storeFiles.ts'
+import { removeDirIfEmpty, removeQuietly } from './storeFiles.ts'
 import { storeReadKey, storeWriteKey } from './storeKeys.ts'
 
 // The only way to the files of outgoing mail: no path into a store is given to a library, since the file may be
@@ -23,23 +27,61 @@ export const draftAttachmentsRoot = (): string => roots()[0]
 export const outboxAttachmentsRoot = (): string => roots()[1]
 export const sentPendingRoot = (): string => roots()[2]
 
-function isSealedStoreFile(file: string): boolean {
-  return isSealedOutgoingFile(roots(), file)
+/** What a thread needs to read the stores' files. */
+export function storesForReading(): { roots: OutgoingRoots; key: string | null } {
+  return { roots: roots(), key: storeReadKey() }
 }
 
-export function readStoredFile(file: string): Buffer {
-  return hasSealedName(file)
-    ? readOutgoingFile(roots(), file, storeReadKey())
-    : readBoundedFileSync(file, Infinity)
+export function readStoredFile(file: string): Promise<Buffer> {
+  return readFileInThread(file, roots(), storeReadKey())
 }
 
 export function storedFileSize(file: string): number {
   return outgoingFileSize(roots(), file)
 }
 
-/** For a file that was given no name; that of a sealed file says nothing. */
 export function fallbackAttachmentName(file: string): string {
-  return isSealedStoreFile(file) ? 'attachment' : path.basename(file)
+  return nameOfOutgoingFile(roots(), file)
+}
+
+/** `plainName` counts only beside a plain database. Returns the new path. */
+export function storeBytes(
+  folder: string,
+  bytes: Uint8Array,
+  kind: SealedKind,
+  plainName: string,
+): Promise<string> {
+  return writeFileInThread(bytes, folder, storeWriteKey(), kind, plainName)
+}
+
+/** Copies that a thread has made, each in a folder of its own. */
+let copiesAhead: FileCopy[] = []
+
+/**
+ * `store` copies the files by `storeFileInSlot`, in one go with what it writes to the database. Long ones are copied before,
+ * in a thread, and then only move to their place. `root` is that of their store.
+ */
+export async function withFilesCopied<Result>(
+  root: string,
+  files: readonly string[],
+  store: () => Result,
+): Promise<Result> {
+  if (!isLong(files)) return store()
+  // Should the app end before the copies are used, they go like the folder of a mail that is gone.
+  const folder = path.join(root, `0-${randomUUID()}`)
+  const copies = await copyFilesInThread(files, folder, roots(), storeReadKey(), storeWriteKey()).catch(
+    error => {
+      console.warn('[OutgoingStores] no thread could copy the files:', errorMessage(error))
+      return []
+    },
+  )
+  copiesAhead = copies
+  try {
+    return store()
+  } finally {
+    copiesAhead = []
+    removeQuietly(folder)
+  }
 }
 
 /** Copies a file, from a store or from anywhere, into a folder of a store; returns the new path. */
@@ -49,33 +91,20 @@ export function storeFileInSlot(
   plainName: string,
   { exclusive = false } = {},
 ): string {
-  return storeBytes(slot, readStoredFile(source), 'zvseal', plainName, exclusive)
+  const ready = copiesAhead.findIndex(copy => copy.source === source)
+  if (ready >= 0) return moveIntoSlot(copiesAhead.splice(ready, 1)[0]!, slot, plainName)
+  const bytes = readOutgoingFile(roots(), source, storeReadKey())
+  return writeOutgoingFile(slot, storeWriteKey(), bytes, 'zvseal', plainName, exclusive)
 }
 
-/** `plainName` counts only beside a plain database. Returns the new path. */
-export function storeBytes(
-  folder: string,
-  bytes: Uint8Array,
-  kind: SealedKind,
-  plainName: string,
-  exclusive = false,
-): string {
-  const key = storeWriteKey()
-  if (key) return writeSealedFile(folder, key, bytes, kind)
-  const file = path.join(folder, plainName)
-  writeAtomically(file, bytes, exclusive)
-  return file
-}
-
-/** For the mail composer: a sealed file's content in place of its path. */
-export function toMailAttachment<A extends OutgoingAttachment>(
-  attachment: A,
-): A | (Omit<A, 'path'> & { content: Buffer; filename: string }) {
-  const { path: file, ...rest } = attachment
-  if (typeof file !== 'string' || !isSealedStoreFile(file)) return attachment
-  return {
-    ...rest,
-    content: readStoredFile(file),
-    filename: String(attachment.filename || fallbackAttachmentName(file)),
-  }
+/** A sealed file keeps its name, which is sealed in. */
+function moveIntoSlot({ file, isSealed }: FileCopy, slot: string, plainName: string): string {
+  fs.mkdirSync(path.dirname(slot), { recursive: true, mode: 0o700 })
+  removeDirIfEmpty(slot)
+  moveFileSync(path.dirname(file), slot)
+  const name = isSealed ? path.basename(file) : plainName
+  if (!isSealed) moveFileSync(path.join(slot, path.basename(file)), path.join(slot, name))
+  // Once for all files, since each time takes the disk a moment.
+  if (copiesAhead.length === 0) syncFolder(path.dirname(slot))
+  return path.join(slot, name)
 }

@@ -23,8 +23,15 @@ import {
 } from './AttachmentCache.ts'
 import { rewriteCacheEntries } from './AttachmentCacheFiles.ts'
 import { missingAttachmentName } from './missingAttachment.ts'
-import { outboxAttachmentList } from './OutgoingFiles.ts'
-import { readStoredFile, storedFileSize, storeFileInSlot, toMailAttachment } from './OutgoingStores.ts'
+import { outboxAttachmentList, toMailAttachment } from './OutgoingFiles.ts'
+import {
+  outboxAttachmentsRoot,
+  readStoredFile,
+  storedFileSize,
+  storeFileInSlot,
+  storesForReading,
+  withFilesCopied,
+} from './OutgoingStores.ts'
 import { rewriteOutgoingStores, sweepUnreferencedOutgoingFiles } from './outgoingUpkeep.ts'
 import {
   readProfileImage,
@@ -117,7 +124,7 @@ test('a row cannot make the cache read or remove a file elsewhere', () => {
   assert.deepEqual(storedFiles(), [outside])
 })
 
-test('a stored file of outgoing mail is sealed, and only its content is ever handed out', () => {
+test('a stored file of outgoing mail is sealed, and only its content is ever handed out', async () => {
   const file = storeFileInSlot(
     inProfile('outbox_attachments', '1', '0'),
     plainFile('picked', 'a.txt'),
@@ -125,7 +132,8 @@ test('a stored file of outgoing mail is sealed, and only its content is ever han
   )
   assert.ok(!readableFiles().includes(file))
   assert.equal(storedFileSize(file), SECRET.length)
-  assert.deepEqual(toMailAttachment({ path: file, cid: 'x' }), {
+  const { roots, key } = storesForReading()
+  assert.deepEqual(toMailAttachment({ path: file, cid: 'x' }, roots, key), {
     cid: 'x',
     content: SECRET,
     filename: 'attachment',
@@ -134,13 +142,28 @@ test('a stored file of outgoing mail is sealed, and only its content is ever han
   // The user may have been given a folder with one that is called a photo; reading it would never end.
   const pipe = inProfile('photo.jpg')
   execFileSync('mkfifo', [pipe])
-  assert.throws(() => readStoredFile(pipe), /regular/)
+  await assert.rejects(readStoredFile(pipe), /regular/)
   assert.equal(missingAttachmentName([{ filePath: pipe }]), 'photo.jpg')
 
   const renamed = path.join(path.dirname(file), `${randomUUID()}.zvseal`)
   fs.renameSync(file, renamed)
-  assert.throws(() => toMailAttachment({ path: renamed }))
+  assert.throws(() => toMailAttachment({ path: renamed }, roots, key))
   assert.equal(missingAttachmentName([{ path: 'https://x.test/a' }, { filePath: file }]), 'attachment')
+})
+
+test('files that a thread copied move to their place, and one that it could not copy says why', async () => {
+  const file = inProfile('long.bin')
+  const content = Buffer.alloc(200_000, 'x')
+  fs.writeFileSync(file, content)
+  const root = outboxAttachmentsRoot()
+  const copies = await withFilesCopied(root, [file, file, inProfile('gone')], () => {
+    fs.rmSync(file)
+    assert.throws(() => storeFileInSlot(path.join(root, '7', '2'), inProfile('gone'), 'gone'), /ENOENT/)
+    return [0, 1].map(slot => storeFileInSlot(path.join(root, '7', String(slot)), file, 'long.bin'))
+  })
+  assert.deepEqual(await Promise.all(copies.map(readStoredFile)), [content, content])
+  assert.deepEqual(fs.readdirSync(root), ['7'])
+  assert.deepEqual(storedFiles(), copies)
 })
 
 describe('plain files beside an encrypted database', () => {
@@ -164,14 +187,16 @@ describe('plain files beside an encrypted database', () => {
     }
   }
 
-  function contentsOf(ids: ReturnType<typeof storePlainFiles>) {
+  async function contentsOf(ids: ReturnType<typeof storePlainFiles>) {
     const queued = outboxAttachmentList(valueIn('outbox', 'attachments_json', ids.outbox))!.map(entry =>
       String(entry?.path),
     )
     const sent = inProfile('sent_pending', valueIn('pending_sent_copies', 'raw_file', ids.sent))
     return [
       getCachedBuffer(ids.only),
-      ...[valueIn('attachments', 'filepath', ids.draft), ...queued, sent].map(readStoredFile),
+      ...(await Promise.all(
+        [valueIn('attachments', 'filepath', ids.draft), ...queued, sent].map(readStoredFile),
+      )),
     ]
   }
 
@@ -180,7 +205,7 @@ describe('plain files beside an encrypted database', () => {
     await sealAttachmentCacheAtStart()
     await sealOutgoingStoresAtStart()
     assert.deepEqual([readableFiles().length, storedFiles().length], [0, 4])
-    assert.deepEqual(contentsOf(ids), Array(5).fill(SECRET))
+    assert.deepEqual(await contentsOf(ids), Array(5).fill(SECRET))
 
     const keys = { readKey: storeReadKey(), writeKey: null }
     const rewrites = [
@@ -189,7 +214,7 @@ describe('plain files beside an encrypted database', () => {
     ]
     for (const { replaced } of rewrites) replaced.forEach(removeQuietly)
     assert.deepEqual([readableFiles().length, storedFiles().length], [4, 4])
-    assert.deepEqual(contentsOf(ids), Array(5).fill(SECRET))
+    assert.deepEqual(await contentsOf(ids), Array(5).fill(SECRET))
   })
 
   test('stay as they were when the rows cannot be changed', async () => {
@@ -200,7 +225,7 @@ describe('plain files beside an encrypted database', () => {
     )
     await sealOutgoingStoresAtStart()
     assert.deepEqual(storedFiles(), files)
-    assert.deepEqual(contentsOf(ids), Array(5).fill(SECRET))
+    assert.deepEqual(await contentsOf(ids), Array(5).fill(SECRET))
   })
 })
 

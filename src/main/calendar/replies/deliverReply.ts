@@ -3,6 +3,7 @@ import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   type CalendarReplyPayload,
@@ -12,7 +13,7 @@ import {
 import { compileMessage } from '#main/sending/messageAssembly.ts'
 import { deliver, type SendResult } from '#main/sending/sendSMTPMail.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
-import { attachLocalMailPid, enqueueSentCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { attachLocalMailPid, attachRawMail, enqueueSentCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { ensureFreshSmtpCredentials, SmtpRefusalError } from '#main/sending/smtpSignIn.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import { buildIcsReply } from '../ics/buildIcsReply.ts'
@@ -62,11 +63,10 @@ export async function deliverCalendarReply(
     subject,
     in_reply_to: repliedTo ?? undefined,
   }
-  // Without its bytes the job still marks the invitation as answered.
-  const jobId =
-    guarded('[calendar] could not record the Sent copy:', () =>
-      enqueueSentCopy({ ...copy, raw: message.raw }),
-    ) ?? guarded('[calendar] could not record the post-send job:', () => enqueueSentCopy(copy))
+  const jobId = guarded('[calendar] could not record the post-send job:', () =>
+    enqueueSentCopy({ ...copy, rawPending: true }),
+  )
+  if (jobId) await finishBeforeExit(attachRawMail(jobId, message.raw))
   guarded('[calendar] could not record the answer:', () =>
     queuedEventId
       ? updateEventData(queuedEventId, { queued: false, failed: false })

@@ -33,7 +33,7 @@ export async function resizeComposeImages(
       const source = path.parse(safeStoredFileName(given?.trim() || fallbackAttachmentName(sourcePath), 0))
       const ext = source.ext.toLowerCase() === '.png' ? 'png' : 'jpg'
       const bytes = await resizedImageBytes(
-        readStoredFile(sourcePath),
+        await readStoredFile(sourcePath),
         size.width,
         ext === 'png' ? 'png' : 'jpeg',
       )

@@ -6,11 +6,13 @@ import {
   draftAttachmentsRoot,
   storedFileSize,
   storeFileInSlot,
+  withFilesCopied,
 } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isFile } from '#main/foundation/boundedFile.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import {
   isSentCopySourceHeld,
   removeFolderWhenReleased,
@@ -42,6 +44,16 @@ const FILES_OF_DRAFTS = `
   FROM mailboxes mb JOIN mails m ON m.mailbox_id = mb.id JOIN attachments a ON a.mail_pid = m.pid
   WHERE mb.special_use = 'drafts' AND a.filepath != '' ORDER BY a.id`
 
+/** `save` calls `storeDraftAttachments`, which then finds long files copied. A quit waits for it. */
+export function withFilesForDraft<Result>(
+  pid: number | null,
+  attachments: readonly DraftAttachment[] = [],
+  save: () => Result,
+): Promise<Result> {
+  const files = attachments.map(({ filePath }) => filePath).filter(file => isToBeStored(pid, file))
+  return finishBeforeExit(withFilesCopied(draftAttachmentsRoot(), files, save))
+}
+
 /** Never throws: a file that is gone or cannot be copied keeps its path, and the upload reports it. */
 export function storeDraftAttachments<A extends DraftAttachment>(
   pid: number,
@@ -49,8 +61,7 @@ export function storeDraftAttachments<A extends DraftAttachment>(
 ): A[] {
   return attachments.map((attachment, position) => {
     const { filePath, filename } = attachment
-    if (!filePath || isStoredDraftAttachment(pid, filePath) || !isFile(filePath)) return attachment
-    if (draftFileSize(filePath) > MAX_DRAFT_FILE_BYTES) return attachment
+    if (!isToBeStored(pid, filePath)) return attachment
     const name = safeStoredFileName(filename || path.basename(filePath), position)
     let slot: string | undefined
     try {
@@ -63,6 +74,11 @@ export function storeDraftAttachments<A extends DraftAttachment>(
       return attachment
     }
   })
+}
+
+function isToBeStored(pid: number | null, filePath: string): boolean {
+  if (!filePath || (pid && isStoredDraftAttachment(pid, filePath)) || !isFile(filePath)) return false
+  return draftFileSize(filePath) <= MAX_DRAFT_FILE_BYTES
 }
 
 export function isStoredDraftAttachment(pid: number, filePath: string): boolean {

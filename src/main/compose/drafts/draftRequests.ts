@@ -1,17 +1,22 @@
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { retryAllDrafts } from '../upload/draftRetry.ts'
 import { countDraftsOwedToServer } from '../upload/owedDrafts.ts'
 import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
 import { senderComposeWindow } from '../windows/DraftWindowRegistry.ts'
 import { noteUnsentAtQuit } from '../windows/unsentAtQuit.ts'
+import { withFilesForDraft } from './DraftAttachmentStore.ts'
 import { deleteDraftEverywhere, discardDraft } from './deleteDraft.ts'
-import { writeDraftUpdate, writeNewDraft } from './saveDraft.ts'
+import { saveNewDraft, writeDraftUpdate } from './saveDraft.ts'
 
 export const draftRequests = {
-  'save-draft-mail': (event, draft) => writeNewDraft(draft, senderComposeWindow(event)),
-  'update-draft-mail': (event, draft) => writeDraftUpdate(draft, senderComposeWindow(event)),
+  'save-draft-mail': (event, draft) => saveNewDraft(draft, senderComposeWindow(event)),
+  'update-draft-mail': (event, draft) =>
+    withFilesForDraft(positiveInt(draft?.pid), draft?.attachments, () =>
+      writeDraftUpdate(draft, senderComposeWindow(event)),
+    ),
   'delete-draft-mail': (_event, pid) => deleteDraftEverywhere(pid),
   'discard-draft-mail': (_event, pid) => {
     void discardDraft(pid)

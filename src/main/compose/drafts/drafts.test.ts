@@ -422,11 +422,9 @@ test('a draft from another program opens only with all its files and pictures', 
     true,
     false,
   ])
-  const files = getDraftAttachmentsForPrefill(pid).map(file => [
-    file.filename,
-    readStoredFile(file.filepath).toString(),
-  ])
-  assert.deepEqual(files, [['report.pdf', 'the report']])
+  const [file, ...others] = getDraftAttachmentsForPrefill(pid)
+  assert.deepEqual([file?.filename, others], ['report.pdf', []])
+  assert.equal((await readStoredFile(file!.filepath)).toString(), 'the report')
   assert.ok(account.rows('Drafts')[0]!.mail_body.includes(PICTURE))
 })
 

@@ -8,6 +8,7 @@ import {
   isStoredDraftAttachment,
   removeSlot,
   storeDraftAttachments,
+  withFilesForDraft,
 } from './DraftAttachmentStore.ts'
 import { type DraftPartRow, draftPartRows, withPartFiles } from './externalDraftParts.ts'
 
@@ -22,19 +23,21 @@ const ADOPT = `
 export async function adoptExternalDraftAttachments(pid: number, body: string): Promise<string[]> {
   const rows = selectExternalDraftAttachments(draftPartRows(pid), body)
   if (rows.length === 0) return []
-  return withPartFiles(rows, files => {
-    const stored = storeDraftAttachments(pid, files)
-    const copies = stored.filter(({ filePath }) => isStoredDraftAttachment(pid, filePath))
-    let failed = stored.filter(file => !copies.includes(file))
-    try {
-      if (failed.length === 0) adoptRows(pid, copies)
-    } catch (error) {
-      console.error('[ExternalDraftAttachments] taking over the rows failed', error)
-      failed = stored
-    }
-    if (failed.length > 0) for (const { filePath } of copies) removeSlot(path.dirname(filePath))
-    return failed.map(({ filename }) => filename)
-  })
+  return withPartFiles(rows, files => withFilesForDraft(pid, files, () => adopt(pid, files)))
+}
+
+function adopt(pid: number, files: (DraftPartRow & { filePath: string })[]): string[] {
+  const stored = storeDraftAttachments(pid, files)
+  const copies = stored.filter(({ filePath }) => isStoredDraftAttachment(pid, filePath))
+  let failed = stored.filter(file => !copies.includes(file))
+  try {
+    if (failed.length === 0) adoptRows(pid, copies)
+  } catch (error) {
+    console.error('[ExternalDraftAttachments] taking over the rows failed', error)
+    failed = stored
+  }
+  if (failed.length > 0) for (const { filePath } of copies) removeSlot(path.dirname(filePath))
+  return failed.map(({ filename }) => filename)
 }
 
 function adoptRows(pid: number, copies: { id: number; filePath: string }[]): void {

@@ -43,7 +43,7 @@ export async function loadDraftBody(pid: number): Promise<string | null> {
  */
 export async function withPartFiles(
   rows: DraftPartRow[],
-  use: (files: (DraftPartRow & { filePath: string })[]) => string[],
+  use: (files: (DraftPartRow & { filePath: string })[]) => Promise<string[]> | string[],
 ): Promise<string[]> {
   const folder = fs.mkdtempSync(path.join(getAppTempDir('compose'), 'pendravell_draft_adopt-'))
   try {
@@ -53,7 +53,7 @@ export async function withPartFiles(
     )
     const files = rows.map(row => ({ ...row, filePath: savedPaths.get(row.id) ?? '' }))
     const missing = files.filter(({ filePath }) => path.dirname(filePath) !== folder)
-    return missing.length > 0 ? missing.map(({ filename }) => filename) : use(files)
+    return missing.length > 0 ? missing.map(({ filename }) => filename) : await use(files)
   } finally {
     // Saving has written the passing paths into the rows.
     const restore = db.prepare(

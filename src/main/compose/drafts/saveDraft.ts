@@ -33,6 +33,7 @@ import {
   draftFileSize,
   pruneUnreferencedDraftAttachments,
   storeDraftAttachments,
+  withFilesForDraft,
 } from './DraftAttachmentStore.ts'
 import {
   parseDraftProtectionRequest,
@@ -74,6 +75,18 @@ const NOT_CHECKED = {
 interface SavedContent {
   files: DraftAttachment[]
   protection: DraftProtection | null
+}
+
+/** The first save of a window, which may have long files. */
+export function saveNewDraft(draft: DraftSavePayload, window: AppWindow | null): Promise<DraftSaveResult> {
+  const heldBefore = window && draftHeldBy(window)
+  return withFilesForDraft(null, draft?.attachments, () => {
+    // Its page may have crashed while they were copied, and what it held is saved.
+    const pid = window && draftHeldBy(window)
+    return pid && pid !== heldBefore
+      ? writeDraftUpdate({ ...draft, pid }, window)
+      : writeNewDraft(draft, window)
+  })
 }
 
 /** Never throws, and leaves no half-saved draft behind. */

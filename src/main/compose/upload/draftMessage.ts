@@ -11,12 +11,7 @@ import { plainMessageId } from '#main/identity/storedId.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import {
-  compileMessage,
-  composerAttachment,
-  messageBodies,
-  threadingHeaders,
-} from '#main/sending/messageAssembly.ts'
+import { compileMessage, composerAttachment, threadingHeaders } from '#main/sending/messageAssembly.ts'
 import { parseContentProtection } from '#main/sending/protection/confidential.ts'
 import type { DraftProtection } from '../channels.ts'
 import { draftFileSize, MAX_DRAFT_FILE_BYTES } from '../drafts/DraftAttachmentStore.ts'
@@ -112,16 +107,15 @@ export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
   const [to, cc, bcc, replyTo] = [draft.to, draft.cc, draft.bcc, draft.replyTo].map(list =>
     list.map(unfinishedToo),
   )
-  const { pictures, ...bodies } = messageBodies(draft.html, storedCids(draft.pid))
-  const options = {
+  const content = {
     ...{ from, to, cc, bcc, replyTo, subject },
     messageId: getFullMessageId(draft.messageId),
     ...threadingHeaders(draft.accountId, draft.inReplyTo),
-    ...bodies,
+    written: { html: draft.html, otherCids: storedCids(draft.pid) },
     headers: draft.receiptTo ? { 'Disposition-Notification-To': draft.receiptTo } : undefined,
-    attachments: [...draft.files.flatMap(composerAttachment), ...pictures],
+    attachments: draft.files.flatMap(composerAttachment),
   }
-  return (await compileMessage(options, { keepBcc: true })).raw
+  return (await compileMessage(content, { keepBcc: true })).raw
 }
 
 /**

@@ -17,8 +17,26 @@ export function inThreadWhenLong<Source extends Uint8Array, Facts extends unknow
 ): (source: Source, ...facts: Facts) => Promise<Result> {
   return async (source, ...facts) => {
     if (!isMainThread || source.length <= MAX_BYTES_HERE) return here(source, ...facts)
-    const { result, error } = await runInThread({ kind: 'work', work, facts }, [source], 0, true)
-    if (error !== undefined) throw new Error(error)
-    return withBuffers(result) as Result
+    return callThread<Result>(work, facts, [source])
   }
+}
+
+/** The same for a function that reads its bytes itself, from files: `isLong` tells whether those are many. */
+export function inThreadIf<Source, Facts extends unknown[], Result>(
+  isLong: (source: Source) => boolean,
+  work: MessageWork,
+  here: (source: Source, ...facts: Facts) => Promise<Result> | Result,
+): (source: Source, ...facts: Facts) => Promise<Result> {
+  return async (source, ...facts) =>
+    isMainThread && isLong(source) ? callThread<Result>(work, [source, ...facts], []) : here(source, ...facts)
+}
+
+async function callThread<Result>(
+  work: MessageWork,
+  facts: readonly unknown[],
+  bytes: readonly Uint8Array[],
+): Promise<Result> {
+  const { result, error } = await runInThread({ kind: 'work', work, facts }, bytes, 0, true)
+  if (error !== undefined) throw new Error(error)
+  return withBuffers(result) as Result
 }

@@ -27,11 +27,12 @@ const decryption = () => import('#main/decryption/mailCrypto.ts')
 const pgp = () => import('#main/decryption/pgpDecryption.ts')
 const smime = () => import('#main/smime/SMIMEMailProcessor.ts')
 const protectedForms = () => import('#main/sending/crypto/protectedForms.ts')
+const outgoingFiles = () => import('#main/attachments/stores/longFiles.ts')
 const innerFiles = () => import('#main/openpgp/EncryptedInnerParts.ts')
 
-type Work = (source: Buffer, ...facts: never[]) => Promise<unknown>
+type Work = (...sourceAndFacts: never[]) => unknown
 
-/** Whatever `inThreadWhenLong` wraps, loaded with the first message that needs it. */
+/** Whatever `inThreadWhenLong` and `inThreadIf` wrap, loaded with the first message that needs it. */
 const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   listDkimSignatures: dkim,
   checkDkimSignatures: dkim,
@@ -47,6 +48,10 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   addHeaderFields: protectedForms,
   decodePart: () => import('#main/attachments/reading/AttachmentPartDownload.ts'),
   writeCacheFileInThread: () => import('#main/attachments/stores/AttachmentCacheFiles.ts'),
+  readFileInThread: outgoingFiles,
+  writeFileInThread: outgoingFiles,
+  copyFilesInThread: outgoingFiles,
+  writeMessage: () => import('#main/sending/writeMessage.ts'),
 }
 
 let pieces: Uint8Array[][] = []
@@ -64,7 +69,7 @@ parentPort!.on('message', async (message: ParserPiece | ParserOrder | AnswerToTh
 
 async function carryOut(order: ParserOrder, bytes: Buffer[]): Promise<ParserAnswer> {
   const arrivedAt = Date.now()
-  if (order.job.kind === 'work') return callWork(order.job, bytes[0]!)
+  if (order.job.kind === 'work') return callWork(order.job, bytes)
   const fullTime = order.backgroundMode ? BACKGROUND_PARSE_TIMEOUT_MS : PARSE_TIMEOUT_MS
   const size = bytes.reduce((sum, { length }) => sum + length, 0)
   const timeUp = Promise.withResolvers<never>()
@@ -85,11 +90,11 @@ async function carryOut(order: ParserOrder, bytes: Buffer[]): Promise<ParserAnsw
 /** The pool ends a thread that takes too long over it. */
 async function callWork(
   { work, facts }: ParserJob & { kind: 'work' },
-  source: Buffer,
+  source: Buffer[],
 ): Promise<ParserAnswer> {
   try {
     const functions = (await WORKS[work]()) as Record<MessageWork, Work>
-    const result = await functions[work](source, ...(withBuffers(facts) as never[]))
+    const result = await functions[work](...(source as never[]), ...(withBuffers(facts) as never[]))
     return { result: withSharedBytes(result) }
   } catch (error) {
     return { error: errorMessage(error) }

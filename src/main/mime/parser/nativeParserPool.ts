@@ -48,14 +48,17 @@ interface Slot {
 const slots = new Set<Slot>()
 let queue: Task[] = []
 
-/** Throws when too many tasks wait or the thread dies. Background tasks get six times as long. */
+/**
+ * Throws when too many parses wait or the thread dies. Background tasks get six times as long. Works are never refused or
+ * cleared: a mail that leaves may depend on them.
+ */
 export function runInThread<Kind extends ParserJob['kind']>(
   job: ParserJob & { kind: Kind },
   bytes: readonly Uint8Array[],
   uid: number,
   backgroundMode: boolean,
 ): Promise<ParserAnswer & { result?: ParserResults[Kind] }> {
-  if (queue.length >= MAX_QUEUE_SIZE) throw new Error('Task queue full')
+  if (queue.length >= MAX_QUEUE_SIZE && job.kind !== 'work') throw new Error('Task queue full')
   const { promise, resolve, reject } = Promise.withResolvers<ParserAnswer>()
   queue.push({ job, bytes, uid, enqueuedAt: Date.now(), backgroundMode, resolve, reject })
   dispatch()
@@ -75,10 +78,11 @@ export async function parseMailInWorker(
   return { ...result, uid, ...answer }
 }
 
-/** Answers the waiting background tasks, of every account, with "ACCOUNT_DELETED". */
+/** Answers the waiting background parses, of every account, with "ACCOUNT_DELETED". */
 export function clearBackgroundHydrationQueue(): void {
-  const cleared = queue.filter(task => task.backgroundMode)
-  queue = queue.filter(task => !task.backgroundMode)
+  const isCleared = ({ backgroundMode, job }: Task) => backgroundMode && job.kind !== 'work'
+  const cleared = queue.filter(isCleared)
+  queue = queue.filter(task => !isCleared(task))
   for (const task of cleared) task.resolve({ error: 'ACCOUNT_DELETED' })
   if (cleared.length > 0)
     console.info(`[NativePool] Cleared ${cleared.length} queued background hydration tasks`)

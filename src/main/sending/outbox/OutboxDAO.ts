@@ -1,13 +1,14 @@
-import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
+import { outboxAttachmentsRoot, withFilesCopied } from '#main/attachments/stores/OutgoingStores.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { OutboxCounts, OutboxItem } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
-import { attachmentLimitRefusal } from '../sendChecks.ts'
+import { attachmentLimitRefusal, localPathOf } from '../sendChecks.ts'
 import type { SendRequest } from '../sendRequest.ts'
 import { removeOrphanedFolders } from '../sentCopies/sourceHolds.ts'
 import { dropOutboxPassphrase, putOutboxPassphrase } from './OutboxPassphraseVault.ts'
@@ -80,6 +81,15 @@ export function addToOutbox(mail: QueuedMail, status: 'pending' | 'sending' = 'p
   if (passphrase) putOutboxPassphrase(id, passphrase)
   broadcastOutboxStatus()
   return id
+}
+
+/** For a mail whose files may be long: `add` calls `addToOutbox`, which then finds them copied. A quit waits for it. */
+export function withFilesForOutbox<Result>(
+  { attachments = [] }: SendRequest,
+  add: () => Result,
+): Promise<Result> {
+  const files = attachments.flatMap(attachment => localPathOf(attachment) ?? [])
+  return finishBeforeExit(withFilesCopied(outboxAttachmentsRoot(), files, add))
 }
 
 function insertValues(mail: QueuedMail, cryptoOptions: object | null) {

@@ -5,7 +5,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { DelayedSend } from '../channels.ts'
 import { withOriginalAccount } from '../sendMailOrQueue.ts'
 import type { SendRequest } from '../sendRequest.ts'
-import { addToOutbox } from './OutboxDAO.ts'
+import { addToOutbox, withFilesForOutbox } from './OutboxDAO.ts'
 import { processOutboxWhenFree, sendsUnderWayEnded } from './processOutbox.ts'
 
 /** A mail that can still be taken back is an outbox row with a due time. The row lasts; its timer is rebuilt at start. */
@@ -14,14 +14,17 @@ const STILL_DELAYED = "status = 'pending' AND delay_until > @now"
 
 const timers = new Map<number, NodeJS.Timeout>()
 
-export function scheduleDelayedSend(
+export async function scheduleDelayedSend(
   request: SendRequest,
   seconds: number,
-): { ok: true; sendId: string } | { ok: false; error: string } {
+): Promise<{ ok: true; sendId: string } | { ok: false; error: string }> {
   const delaySeconds = Math.max(0, Number(seconds) || 0)
   let id: number
   try {
-    id = addToOutbox({ ...withOriginalAccount(request), delayUntil: Date.now() + delaySeconds * 1000 })
+    const mail = withOriginalAccount(request)
+    id = await withFilesForOutbox(mail, () =>
+      addToOutbox({ ...mail, delayUntil: Date.now() + delaySeconds * 1000 }),
+    )
   } catch (error) {
     console.error('[Outbox] Failed to schedule delayed send:', error)
     return { ok: false, error: errorMessage(error) }

@@ -230,8 +230,8 @@ test('the draft of a delivered mail goes before its outbox row, so that no power
 
 test('a delayed mail waits, keeps its delay through a restart, and leaves when the app quits', async t => {
   const account = await addSendingAccount(world, t)
-  const later = scheduleDelayedSend(account.mail({ subject: 'Later' }), 600)
-  scheduleDelayedSend(account.mail({ subject: 'Soon' }), 0.05)
+  const later = await scheduleDelayedSend(account.mail({ subject: 'Later' }), 600)
+  await scheduleDelayedSend(account.mail({ subject: 'Soon' }), 0.05)
   await until(() => states().length === 1)
   assert.equal(account.smtp.received.length, 1)
 

@@ -6,8 +6,9 @@ import { applyPgpToRawMessage } from '../crypto/pgpSend.ts'
 import { resolvePgpSendKeys } from '../crypto/pgpSendKeys.ts'
 import { applySMIMEToRawMessage, hasOwnSmimeCertificate, resolveSmimeSendCerts } from '../crypto/smimeSend.ts'
 import { withHeaderFields } from '../crypto/wrappers.ts'
-import { type Envelope, envelopeOf } from '../messageAssembly.ts'
+import { envelopeOf } from '../messageAssembly.ts'
 import type { SendRequest } from '../sendRequest.ts'
+import type { Envelope } from '../writeMessage.ts'
 
 // The only door from sending and from drafts to OpenPGP and S/MIME.
 
@@ -26,7 +27,7 @@ export interface Delivery {
 }
 
 /**
- * The signed or encrypted form of a compiled message; one to be signed must be compiled with `signingMailOptions`.
+ * The signed or encrypted form of a compiled message; one to be signed must be compiled for that.
  * The first delivery is also the sender's copy, even if it goes to nobody. An encrypted message names the keys of all
  * who can read it, so each Bcc recipient gets one apart. Throws a typed error; never returns the plain bytes.
  */

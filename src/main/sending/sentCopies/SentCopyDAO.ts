@@ -46,8 +46,7 @@ interface NewSentCopy
     >
   > {
   mail_account_id: number
-  raw?: Buffer | string
-  /** The bytes follow through `attachRawMail`. */
+  /** The message itself follows through `attachRawMail`. */
   rawPending?: boolean
 }
 
@@ -57,10 +56,10 @@ const BACKLOG_WARN_THRESHOLD = 100
 
 const INSERT = `
   INSERT INTO pending_sent_copies (
-    mail_account_id, message_id, raw_file, subject, in_reply_to, forwarded_of, post_send_action, redirected_pid,
+    mail_account_id, message_id, subject, in_reply_to, forwarded_of, post_send_action, redirected_pid,
     resent_message_id, original_account_id, append_done, status, created_at
   ) VALUES (
-    @accountId, @messageId, @file, @subject, @inReplyTo, @forwardedOf, @postSendAction, @redirectedPid,
+    @accountId, @messageId, @subject, @inReplyTo, @forwardedOf, @postSendAction, @redirectedPid,
     @resentMessageId, @originalAccountId, @appendDone, @status, @now
   )`
 
@@ -75,38 +74,41 @@ const LIST = `
 
 /** Returns the job's id, or null when there is nothing to do. A throw must not fail the send: the mail is out. */
 export function enqueueSentCopy(copy: NewSentCopy): number | null {
-  const hasCopy = Boolean(copy.raw || copy.rawPending)
   const redirectedPid = positiveInt(copy.redirected_pid)
-  if (!hasCopy && !copy.in_reply_to && !copy.forwarded_of && !redirectedPid) return null
-  const file = copy.raw ? persistRawMail(copy.raw) : null
+  if (!copy.rawPending && !copy.in_reply_to && !copy.forwarded_of && !redirectedPid) return null
+  const job = {
+    accountId: copy.mail_account_id,
+    messageId: copy.message_id || null,
+    subject: copy.subject || null,
+    inReplyTo: copy.in_reply_to || null,
+    forwardedOf: copy.forwarded_of || null,
+    postSendAction: copy.post_send_action || null,
+    redirectedPid,
+    resentMessageId: copy.resent_message_id || null,
+    originalAccountId: positiveInt(copy.original_account_id),
+    appendDone: copy.rawPending ? 0 : 1,
+    status: copy.rawPending ? 'awaiting-raw' : 'pending',
+    now: Date.now(),
+  }
+  // It is the proof that the mail is out. After a power failure without it, the mail would go out again.
+  const { lastInsertRowid } = commitDurably(() => db.prepare(INSERT).run(job))
+  broadcastSentSyncStatus()
+  return Number(lastInsertRowid)
+}
+
+/** False when the message can't be stored. It is out, and without its copy the job still has its marks to set. */
+export async function attachRawMail(id: number, raw: Buffer | Promise<Buffer>): Promise<boolean> {
   try {
-    const job = {
-      accountId: copy.mail_account_id,
-      messageId: copy.message_id || null,
-      file,
-      subject: copy.subject || null,
-      inReplyTo: copy.in_reply_to || null,
-      forwardedOf: copy.forwarded_of || null,
-      postSendAction: copy.post_send_action || null,
-      redirectedPid,
-      resentMessageId: copy.resent_message_id || null,
-      originalAccountId: positiveInt(copy.original_account_id),
-      appendDone: hasCopy ? 0 : 1,
-      status: copy.rawPending ? 'awaiting-raw' : 'pending',
-      now: Date.now(),
-    }
-    // It is the proof that the mail is out. After a power failure without it, the mail would go out again.
-    const { lastInsertRowid } = commitDurably(() => db.prepare(INSERT).run(job))
-    broadcastSentSyncStatus()
-    return Number(lastInsertRowid)
+    attachFile(id, await persistRawMail(await raw))
+    return true
   } catch (error) {
-    deleteRawMail(file)
-    throw error
+    console.error('[SentCopy] Failed to store the Sent copy:', error)
+    abandonRawMail(id)
+    return false
   }
 }
 
-export function attachRawMail(id: number, raw: Buffer | string): void {
-  const file = persistRawMail(raw)
+function attachFile(id: number, file: string): void {
   let attached = false
   try {
     const attach =
@@ -210,9 +212,11 @@ export function pullSentCopyRetriesBack(stepMs: number): void {
 /** A job whose file is gone is parked, never deleted: it is the only trace of a copy that the server lacks. */
 export function cleanupOrphanedSentCopies(): void {
   const jobs = jobsWhere('TRUE')
-  guarded('[SentCopy] Orphaned file cleanup failed:', () =>
-    deleteRawMailsExcept(new Set(jobs.flatMap(job => job.raw_file ?? []))),
-  )
+  // The file of a job that still waits for it may be there already.
+  if (!jobs.some(job => job.status === 'awaiting-raw'))
+    guarded('[SentCopy] Orphaned file cleanup failed:', () =>
+      deleteRawMailsExcept(new Set(jobs.flatMap(job => job.raw_file ?? []))),
+    )
   for (const job of jobs) {
     if (job.raw_file && !job.append_done && !rawMailExists(job.raw_file))
       updateJob(job, { status: 'failed', last_error: 'raw file missing' })

@@ -8,28 +8,29 @@ import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
-import { cleanupOrphanedSentCopies, enqueueSentCopy, reactivateFailedSentCopies } from './SentCopyDAO.ts'
+import {
+  attachRawMail,
+  cleanupOrphanedSentCopies,
+  enqueueSentCopy,
+  reactivateFailedSentCopies,
+} from './SentCopyDAO.ts'
 import { holdSentCopySources, removeFolderWhenReleased, whenSentCopySourcesReleased } from './sourceHolds.ts'
 
 const world = await startMailWorld()
 after(world.close)
 
 let sent = 0
-function recordSend(accountId: number, in_reply_to?: string) {
+async function recordSend(accountId: number, in_reply_to?: string) {
   const message_id = `sent${++sent}@example.test`
-  enqueueSentCopy({
-    mail_account_id: accountId,
-    message_id,
-    in_reply_to,
-    raw: testMail({ headers: { 'Message-ID': `<${message_id}>` } }),
-  })
+  const job = enqueueSentCopy({ mail_account_id: accountId, message_id, in_reply_to, rawPending: true })
+  await attachRawMail(job!, Buffer.from(testMail({ headers: { 'Message-ID': `<${message_id}>` } })))
 }
 
 for (const cut of ['before', 'after'] as const) {
   test(`a line that is cut ${cut} the upload leaves one copy in Sent`, async t => {
     const account = await addSendingAccount(world, t)
     account.proxy.onCommand(/ APPEND /, { cut }, 1)
-    recordSend(account.id)
+    await recordSend(account.id)
     await processSentCopies()
     assert.equal(account.jobs().length, 1)
     await account.settled()
@@ -60,7 +61,7 @@ test('a full folder parks the copies of its account after one try; one that is t
   const parked = () => account.jobs().map(job => `${job.status}: ${job.last_error}`)
   account.proxy.onCommand(/ APPEND /, { refuse: 'NO [TOOBIG] Too large' }, 1)
   account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
-  for (const _ of [1, 2, 3]) recordSend(account.id)
+  for (const _ of [1, 2, 3]) await recordSend(account.id)
   await processSentCopies()
   const tooBig = 'failed: mail too big for sent folder'
   assert.deepEqual(parked(), [tooBig, ...Array(2).fill('failed: sent folder over quota')])
@@ -74,7 +75,7 @@ test('a full folder parks the copies of its account after one try; one that is t
 
 test('a mark that cannot be set is given up, and the copy is uploaded once', async t => {
   const account = await addSendingAccount(world, t)
-  recordSend(account.id, 'unknown@example.org')
+  await recordSend(account.id, 'unknown@example.org')
   await processSentCopies()
   assert.equal(account.jobs()[0]!.last_error, 'answered flag pending')
   await account.settled()
@@ -83,9 +84,9 @@ test('a mark that cannot be set is given up, and the copy is uploaded once', asy
 
 test('the clean-up removes files without a job and parks a job without its file', async t => {
   const account = await addSendingAccount(world, t)
-  recordSend(account.id)
+  await recordSend(account.id)
   const [lost] = fs.readdirSync(sentPendingRoot())
-  recordSend(account.id)
+  await recordSend(account.id)
   fs.renameSync(path.join(sentPendingRoot(), lost!), path.join(sentPendingRoot(), 'stray.eml'))
   cleanupOrphanedSentCopies()
   assert.deepEqual(

@@ -7,12 +7,11 @@ import { guarded } from '#main/foundation/failures.ts'
 /** A Sent copy waits in a file: in the database, megabytes would pass through the cipher with every touch of its job. */
 
 /** Returns the file's name. Sealed while the database is encrypted; throws rather than write it in plain. */
-export function persistRawMail(raw: Buffer | string): string {
-  const bytes = typeof raw === 'string' ? Buffer.from(raw) : raw
-  return path.basename(storeBytes(sentPendingRoot(), bytes, 'zvsent', `${randomUUID()}.eml`))
+export async function persistRawMail(raw: Buffer): Promise<string> {
+  return path.basename(await storeBytes(sentPendingRoot(), raw, 'zvsent', `${randomUUID()}.eml`))
 }
 
-export function readRawMail(name: string): Buffer {
+export async function readRawMail(name: string): Promise<Buffer> {
   return readStoredFile(getSentPendingPath(name))
 }
 

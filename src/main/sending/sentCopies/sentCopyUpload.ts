@@ -55,7 +55,7 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
       return {}
     }
   }
-  const raw = guarded(`[SentCopy] Job ${job.id}: the raw copy cannot be read:`, () => readRawMail(file))
+  const raw = await guarded(`[SentCopy] Job ${job.id}: the raw copy cannot be read:`, () => readRawMail(file))
   if (!raw) return { park: 'raw file missing' }
   const isOverdue = !job.resent_message_id && job.sync_attempts >= MAX_SERVER_COPY_SYNC_ATTEMPTS
   if (serverSentCopyProvider(accountId) && !isOverdue) return awaitProviderCopy(job)

@@ -1,0 +1,91 @@
+import type { MailComposerAttachment, MailComposerOptions } from 'nodemailer/lib/mail-composer'
+import type MimeNode from 'nodemailer/lib/mime-node'
+import { isLong } from '#main/attachments/stores/longFiles.ts'
+import { type OutgoingRoots, toMailAttachment } from '#main/attachments/stores/OutgoingFiles.ts'
+import { htmlToSendPlainText } from '#main/mime/content/htmlToSendText.ts'
+import { inThreadIf, MAX_BYTES_HERE } from '#main/mime/parser/messageThreads.ts'
+import { extractInlineImages, stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
+import { bytesOfStream } from '#main/runtime/longBytes.ts'
+import { signingMailOptions } from './crypto/SignableEntity.ts'
+
+export type Envelope = {
+  from: string
+  to: string[]
+}
+
+/** What a message is made of, as the composer takes it. Files are named by their path, in a store too. */
+export interface MessageContent extends Omit<MailComposerOptions, 'attachments'> {
+  attachments?: MailComposerAttachment[]
+  /** In place of `html` and `text`: the text of the mail as the editor has it, with its pictures as data. */
+  written?: {
+    html: string
+    /** The Content-IDs of pictures that are attached by themselves. */
+    otherCids?: readonly string[]
+  }
+}
+
+interface WritingOptions {
+  keepBcc: boolean
+  willBeSigned: boolean
+  /** From `storesForReading`. */
+  stores: { roots: OutgoingRoots; key: string | null }
+}
+
+/** Puts a message together, with its files. Throws when one can't be read. */
+export const writeMessage = inThreadIf(
+  isLongMessage,
+  'writeMessage',
+  async (
+    { written, ...content }: MessageContent,
+    { keepBcc, willBeSigned, stores }: WritingOptions,
+  ): Promise<{ raw: Buffer; envelope: Envelope }> => {
+    const files = (content.attachments ?? []).map(file => toMailAttachment(file, stores.roots, stores.key))
+    const { pictures = [], ...bodies } = written ? messageBodies(written.html, written.otherCids) : {}
+    const options = { ...content, ...bodies, attachments: [...files, ...pictures] }
+    const { default: MailComposer } = await import('nodemailer/lib/mail-composer')
+    const composer = new MailComposer({
+      ...(willBeSigned ? await signingMailOptions(options) : options),
+      newline: 'windows',
+    })
+    const root = composer.compile()
+    root.keepBcc = keepBcc
+    writeFileNamesByTheStandard(root)
+    const { from, to } = root.getEnvelope()
+    return { raw: await bytesOfStream(root.createReadStream()), envelope: { from: from || '', to } }
+  },
+)
+
+function isLongMessage({ written, attachments = [] }: MessageContent): boolean {
+  const inMemory = attachments.reduce(
+    (sum, { content }) =>
+      sum + (typeof content === 'string' || content instanceof Uint8Array ? content.length : 0),
+    written?.html.length ?? 0,
+  )
+  return inMemory > MAX_BYTES_HERE || isLong(attachments.flatMap(({ path }) => (path ? String(path) : [])))
+}
+
+/**
+ * The HTML with its data: pictures as parts of their own, and the plain text beside it. A picture
+ * that names a part which the message will not have is taken out.
+ */
+function messageBodies(body: string, otherCids: readonly string[] = []) {
+  const { html: withCids, attachments: pictures } = extractInlineImages(body)
+  const html = stripDanglingCidImages(withCids, new Set([...pictures.map(({ cid }) => cid), ...otherCids]))
+  return { html, text: htmlToSendPlainText(html) || undefined, pictures }
+}
+
+/**
+ * Left to itself, the composer repeats a file name beyond ASCII as an encoded word inside quotes,
+ * which strict readers count as a defect. As a parameter of the field it is encoded after RFC 2231.
+ */
+function writeFileNamesByTheStandard(node: MimeNode): void {
+  node.childNodes.forEach(writeFileNamesByTheStandard)
+  if (!node.filename || /^[ -~]*$/.test(node.filename)) return
+  const quoted = `"${node.filename.replace(/["\\]/g, '\\$&')}"`
+  node.setHeader('Content-Type', `${node.getHeader('Content-Type')}; name=${quoted}`)
+  node.setHeader(
+    'Content-Disposition',
+    `${node.getHeader('Content-Disposition') ?? 'attachment'}; filename=${quoted}`,
+  )
+  node.filename = undefined
+}
