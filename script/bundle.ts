@@ -49,7 +49,7 @@ function httpWithoutFetch(): Plugin {
 /** Worker threads and child processes start from files of their own. */
 async function findWorkers(): Promise<string[]> {
   const workers: string[] = []
-  for await (const file of glob('src/main/**/*.ts')) {
+  for await (const file of glob('src/{main,platform}/**/*.ts')) {
     for (const [, module] of (await readFile(file, 'utf8')).matchAll(WORKER)) {
       workers.push(join(dirname(file), module!))
     }

@@ -2,9 +2,15 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { spelling } from './spelling.ts'
 
-test('checking a word leaves it to the app what an uncaught error does', async () => {
-  const listeners = process.listeners('uncaughtException')
+test('words are checked and corrected in the chosen languages', async () => {
+  assert.deepEqual(await spelling.misspelledAmong(['recieve']), [])
   spelling.setLanguages(['en-US'])
-  assert.deepEqual(await spelling.misspelledAmong(['receive', 'recieve']), ['recieve'])
-  assert.deepEqual(process.listeners('uncaughtException'), listeners)
+  assert.deepEqual(await spelling.misspelledAmong(['receive', 'recieve', 'Pendravell']), [
+    'recieve',
+    'Pendravell',
+  ])
+  assert.ok((await spelling.suggestionsFor('recieve'))?.includes('receive'))
+  assert.equal(await spelling.suggestionsFor('receive'), null)
+  spelling.addWord('Pendravell')
+  assert.deepEqual(await spelling.misspelledAmong(['Pendravell']), [])
 })

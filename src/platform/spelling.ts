@@ -1,23 +1,18 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Hunspell, HunspellFactory } from 'hunspell-asm'
+import { Worker } from 'node:worker_threads'
 import { findAppFolder } from './browser/appFolder.ts'
+import type { Dictionary, SpellingAnswer, SpellingQuestion } from './spellingThread.ts'
+import { workerEntry } from './workerEntry.ts'
 
 /** The packages that are named otherwise than their language. */
 const PACKAGES: Record<string, string> = { en: 'en-US', 'pt-br': 'pt-BR' }
-const MAX_SUGGESTIONS = 5
-
-interface Dictionary {
-  /** As the app names it, such as "de" or "en-US". */
-  language: string
-  /** Path without its ending. */
-  file: string
-}
 
 let isEnabled = true
 let languages: string[] = []
-let factory: Promise<HunspellFactory> | null = null
-const checkers = new Map<string, Promise<Hunspell>>()
+let thread: Worker | null = null
+let asked = 0
+const open = new Map<number, (found: string[] | null) => void>()
 
 /** Knows the words of the languages that the user writes in. */
 export const spelling = {
@@ -30,26 +25,42 @@ export const spelling = {
   availableLanguages: () => findDictionaries().map(({ language }) => language),
 
   /** Null for a word that is right in one of the languages, or when nothing is known of it. */
-  async suggestionsFor(word: string): Promise<string[] | null> {
-    const all = await chosenCheckers()
-    if (!all.length || all.some(checker => checker.spell(word))) return null
-    return [...new Set(all.flatMap(checker => checker.suggest(word)))].slice(0, MAX_SUGGESTIONS)
-  },
+  suggestionsFor: (word: string): Promise<string[] | null> => ask({ word }),
 
   /** The browser underlines nothing, so a page asks which of its words to mark. */
-  async misspelledAmong(words: string[]): Promise<string[]> {
-    const all = await chosenCheckers()
-    return all.length ? words.filter(word => !all.some(checker => checker.spell(word))) : []
-  },
+  misspelledAmong: async (words: string[]): Promise<string[]> => (await ask({ words })) ?? [],
 
-  addWord(word: string): void {
-    for (const checker of checkers.values()) checker.then(({ addWord }) => addWord(word)).catch(() => {})
+  addWord(newWord: string): void {
+    if (thread) void ask({ newWord })
   },
 }
 
-function chosenCheckers(): Promise<Hunspell[]> {
-  const chosen = isEnabled ? findDictionaries().filter(({ language }) => languages.includes(language)) : []
-  return Promise.all(chosen.map(openDictionary))
+function ask(question: Partial<SpellingQuestion>): Promise<string[] | null> {
+  const dictionaries = isEnabled
+    ? findDictionaries().filter(({ language }) => languages.includes(language))
+    : []
+  if (dictionaries.length === 0) return Promise.resolve(null)
+  const { promise, resolve } = Promise.withResolvers<string[] | null>()
+  open.set(++asked, resolve)
+  thread ??= startThread()
+  thread.postMessage({ ...question, id: asked, dictionaries } satisfies SpellingQuestion)
+  return promise
+}
+
+function startThread(): Worker {
+  const started = new Worker(workerEntry('./spellingThread.ts', import.meta.url))
+  started.on('message', ({ id, found }: SpellingAnswer) => {
+    open.get(id)?.(found)
+    open.delete(id)
+  })
+  started.on('error', error => console.error('The spelling can not be checked:', error))
+  started.on('exit', () => {
+    thread = null
+    for (const answer of open.values()) answer(null)
+    open.clear()
+  })
+  started.unref()
+  return started
 }
 
 /** They come as npm packages. */
@@ -59,30 +70,4 @@ function findDictionaries(): Dictionary[] {
     const code = /^dictionary-(.+)$/.exec(name)?.[1]
     return code ? { language: PACKAGES[code] ?? code, file: join(packages, name, 'index') } : []
   })
-}
-
-function openDictionary({ language, file }: Dictionary): Promise<Hunspell> {
-  const opened = checkers.get(language) ?? loadChecker(language, file)
-  checkers.set(language, opened)
-  return opened
-}
-
-async function loadChecker(language: string, file: string): Promise<Hunspell> {
-  factory ??= loadLibrary()
-  const { mountBuffer, create } = await factory
-  const [rules, words] = ['aff', 'dic'].map(ending =>
-    mountBuffer(readFileSync(`${file}.${ending}`), `${language}.${ending}`),
-  )
-  return create(rules!, words!)
-}
-
-/** The library ends the process with the next error that nobody caught, wherever it comes from. */
-async function loadLibrary(): Promise<HunspellFactory> {
-  const { loadModule } = await import('hunspell-asm')
-  const listeners = process.listeners('uncaughtException')
-  const library = await loadModule()
-  for (const listener of process.listeners('uncaughtException')) {
-    if (!listeners.includes(listener)) process.off('uncaughtException', listener)
-  }
-  return library
 }

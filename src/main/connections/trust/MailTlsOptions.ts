@@ -1,12 +1,17 @@
 import type { ConnectionOptions, PeerCertificate } from 'node:tls'
 import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
-import { mailTrustAnchors, mailTrustAnchorsSettled } from './MailTrustAnchors.ts'
+import {
+  MAIL_TLS_VERSION,
+  mailSecureContext,
+  mailTrustAnchors,
+  mailTrustAnchorsSettled,
+} from './MailTrustAnchors.ts'
 
 /** The `code` of the error when a pinned local bridge shows another certificate. */
 const BRIDGE_CERT_CHANGED = 'BRIDGE_CERT_CHANGED'
 
-type MailTlsOptions = Pick<ConnectionOptions, 'minVersion' | 'ca' | 'checkServerIdentity'>
+type MailTlsOptions = Pick<ConnectionOptions, 'minVersion' | 'ca' | 'secureContext' | 'checkServerIdentity'>
 
 interface MailTlsTarget {
   provider?: string | null
@@ -28,7 +33,7 @@ export function mailTlsReady(): Promise<void> {
  * local bridge is checked against its pin alone: its certificate names no host worth comparing.
  */
 export function mailTlsOptions(target: MailTlsTarget): MailTlsOptions {
-  const options: MailTlsOptions = { minVersion: 'TLSv1.2' }
+  const options: MailTlsOptions = { minVersion: MAIL_TLS_VERSION }
   const { provider, host, bridgeCertPem, bridgeCertSha256 } = target
   if (isLocalProtonBridge(provider, host) && bridgeCertPem && bridgeCertSha256) {
     options.ca = [bridgeCertPem]
@@ -36,7 +41,7 @@ export function mailTlsOptions(target: MailTlsTarget): MailTlsOptions {
     return options
   }
   const anchors = mailTrustAnchors()
-  if (anchors) options.ca = anchors
+  if (anchors) Object.assign(options, { ca: anchors, secureContext: mailSecureContext() })
   return options
 }
 

@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process'
-import { getCACertificates } from 'node:tls'
+import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { Worker } from 'node:worker_threads'
-import { workerEntry } from '#main/database/workerEntry.ts'
+import { workerEntry } from '#platform/workerEntry.ts'
 import type { SystemRootsAnswer } from './systemRootsReader.ts'
 
 /**
@@ -14,6 +14,8 @@ import type { SystemRootsAnswer } from './systemRootsReader.ts'
 
 /** The longest that connections wait for the worker. */
 const WARM_UP_LIMIT_MS = 3_000
+
+export const MAIL_TLS_VERSION = 'TLSv1.2'
 
 const REFRESH_LIMIT_MS = 10_000
 const MAX_STORE_BYTES = 64 * 1024 * 1024
@@ -31,6 +33,16 @@ let workerReadMs: number | undefined
 export function mailTrustAnchors(): string[] | null {
   if (anchors === undefined) anchors = buildTrustAnchors()
   return anchors && [...anchors]
+}
+
+let built: { anchors: string[]; context: SecureContext } | null = null
+
+/** For every connection that trusts the list: hundreds of certificates take long to read, and as long to forget. */
+export function mailSecureContext(): SecureContext | undefined {
+  if (!mailTrustAnchors() || !anchors) return undefined
+  if (built?.anchors !== anchors)
+    built = { anchors, context: createSecureContext({ ca: anchors, minVersion: MAIL_TLS_VERSION }) }
+  return built.context
 }
 
 function buildTrustAnchors(readSystem = () => getCACertificates('system')): string[] | null {

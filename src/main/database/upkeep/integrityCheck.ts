@@ -2,9 +2,9 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { settings } from '#main/foundation/settings.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { app } from '#platform/app.ts'
+import { workerEntry } from '#platform/workerEntry.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
-import { workerEntry } from '../workerEntry.ts'
 import type { IntegrityCheckTarget, IntegrityReport } from './integrityCheckProcess.ts'
 
 const START_DELAY_MS = 30_000

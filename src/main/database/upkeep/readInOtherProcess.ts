@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { FileHandle } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
-import { workerEntry } from '../workerEntry.ts'
+import { workerEntry } from '#platform/workerEntry.ts'
 
 /**
  * Closing any descriptor of a file drops all of the process's POSIX locks on it, SQLite's too;

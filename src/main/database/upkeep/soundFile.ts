@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { workerEntry } from '../workerEntry.ts'
+import { workerEntry } from '#platform/workerEntry.ts'
 import type { IntegrityCheckTarget, IntegrityReport } from './integrityCheckProcess.ts'
 
 /** Reads a database file that nothing has open from end to end, in a process of its own. */

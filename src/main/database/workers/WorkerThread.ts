@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads'
+import { workerEntry } from '#platform/workerEntry.ts'
 import { noteWorkerWrite } from '../lockTiming.ts'
-import { workerEntry } from '../workerEntry.ts'
 import { type Message, messagesFor } from './messages.ts'
 import type { Reply, Task, WorkerStart } from './tasks.ts'
 

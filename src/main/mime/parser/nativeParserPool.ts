@@ -1,7 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { workerEntry } from '#main/database/workerEntry.ts'
+import { workerEntry } from '#platform/workerEntry.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { answerThread } from './mainThread.ts'
 import {

@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads'
-import { workerEntry } from '#main/database/workerEntry.ts'
+import { workerEntry } from '#platform/workerEntry.ts'
 import {
   type BuildReply,
   type BuildRequest,

@@ -1,0 +1,61 @@
+import { readFileSync } from 'node:fs'
+import { parentPort } from 'node:worker_threads'
+import { type Hunspell, type HunspellFactory, loadModule } from 'hunspell-asm'
+
+// Reading a dictionary takes up to a second, and so may finding suggestions: the main thread answers every window.
+
+const MAX_SUGGESTIONS = 5
+
+export interface Dictionary {
+  /** As the app names it, such as "de" or "en-US". */
+  language: string
+  /** Path without its ending. */
+  file: string
+}
+
+export interface SpellingQuestion {
+  id: number
+  dictionaries: Dictionary[]
+  /** Which of them are in no dictionary? */
+  words?: string[]
+  /** What could it mean? */
+  word?: string
+  newWord?: string
+}
+
+export interface SpellingAnswer {
+  id: number
+  /** Null for a word that is right in one of the languages, or when nothing is known of it. */
+  found: string[] | null
+}
+
+let library: Promise<HunspellFactory> | null = null
+const checkers = new Map<string, Promise<Hunspell>>()
+
+parentPort!.on('message', async ({ id, dictionaries, words = [], word, newWord }: SpellingQuestion) => {
+  if (newWord) for (const checker of checkers.values()) (await checker).addWord(newWord)
+  const chosen = await Promise.all(dictionaries.map(openDictionary))
+  const isKnown = (one: string) => chosen.length === 0 || chosen.some(checker => checker.spell(one))
+  let found: string[] | null = words.filter(one => !isKnown(one))
+  if (word !== undefined) found = isKnown(word) ? null : suggestionsOf(chosen, word)
+  parentPort!.postMessage({ id, found } satisfies SpellingAnswer)
+})
+
+function suggestionsOf(chosen: Hunspell[], word: string): string[] {
+  return [...new Set(chosen.flatMap(checker => checker.suggest(word)))].slice(0, MAX_SUGGESTIONS)
+}
+
+function openDictionary({ language, file }: Dictionary): Promise<Hunspell> {
+  const opened = checkers.get(language) ?? loadChecker(language, file)
+  checkers.set(language, opened)
+  return opened
+}
+
+async function loadChecker(language: string, file: string): Promise<Hunspell> {
+  library ??= loadModule()
+  const { mountBuffer, create } = await library
+  const [rules, words] = ['aff', 'dic'].map(ending =>
+    mountBuffer(readFileSync(`${file}.${ending}`), `${language}.${ending}`),
+  )
+  return create(rules!, words!)
+}
