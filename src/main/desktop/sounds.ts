@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -33,6 +33,8 @@ const ALL_SOUNDS = (
     linux: `/usr/share/sounds/freedesktop/stereo/${linux}.oga`,
   },
 }))
+
+let player: ChildProcess | null = null
 
 const SAMPLE_RATE = 22_050
 const CHIME_SECONDS = 0.5
@@ -77,9 +79,25 @@ async function playFile(paths: (typeof ALL_SOUNDS)[number]['paths'], place: numb
   if (process.platform === 'darwin') return run('/usr/bin/afplay', [paths.darwin])
   if (process.platform === 'win32')
     return run(powerShellProgram(), ['-c', `(New-Object Media.SoundPlayer "${paths.win32}").PlaySync();`])
-  if (await run('paplay', [paths.linux])) return true
+  player ??= startPlayer()
+  player.stdin!.write(`${paths.linux}\n${chime(place).toString('base64')}\n`)
+  return true
+}
+
+/**
+ * Plays whatever file it is told, and the chime when it can't. Linux copies the tables of a large process to start a
+ * program, which holds every window; a shell starts its own at once. It ends with the app.
+ */
+function startPlayer(): ChildProcess {
   // aplay cannot decode the file, and would play its bytes as loud noise.
-  return run('aplay', ['-q', '-t', 'raw', '-f', 'S16_LE', '-r', String(SAMPLE_RATE)], chime(place))
+  const script = `while read -r file && read -r chime; do
+    { paplay "$file" || echo "$chime" | base64 -d | aplay -q -t raw -f S16_LE -r ${SAMPLE_RATE}; } &
+  done`
+  const shell = spawn('/bin/sh', ['-c', script], { stdio: ['pipe', 'ignore', 'ignore'] })
+  for (const end of ['error', 'exit']) shell.once(end, () => (player = null))
+  shell.stdin.on('error', () => {})
+  shell.unref()
+  return shell
 }
 
 /** A fading tone, a semitone higher for each place in the list. */
@@ -94,15 +112,11 @@ function chime(place: number): Buffer {
   return samples
 }
 
-function run(program: string, args: string[], input?: Buffer): Promise<boolean> {
+function run(program: string, args: string[]): Promise<boolean> {
   return new Promise(resolve => {
-    const player = spawn(program, args, {
-      stdio: [input ? 'pipe' : 'ignore', 'ignore', 'ignore'],
-      windowsHide: true,
-    })
+    const player = spawn(program, args, { stdio: 'ignore', windowsHide: true })
     player.once('error', () => resolve(false))
     player.once('exit', code => resolve(code === 0))
-    player.stdin?.on('error', () => {}).end(input)
     player.unref()
   })
 }
