@@ -93,7 +93,7 @@ interface SaveRules {
 function saveFolder(folder: FolderRecord, accountId: number, rules: SaveRules): object {
   const id = formatMailboxId(folder.path, accountId)
   const role = folderRoleOf(folder.specialUse)
-  return db.prepare<object, object>(SAVE_FOLDER).get({
+  return prepared<object>(db, SAVE_FOLDER).get({
     id,
     path: folder.path,
     name: folder.name,
@@ -167,10 +167,12 @@ export function createOrUpdateMailbox_New(
 
 /** Whether the user gave the role to another folder of the account. */
 function roleHeldByOverride(accountId: number, role: string, mailboxId: string): boolean {
-  const holder = db.prepare(`
-    SELECT 1 FROM mailboxes WHERE mail_account_id = ? AND special_use = ? AND id <> ? AND special_use_override = 1
-  `)
-  return role !== '' && holder.get(accountId, role, mailboxId) !== undefined
+  if (!role) return false
+  const holder = prepared(
+    db,
+    'SELECT 1 FROM mailboxes WHERE mail_account_id = ? AND special_use = ? AND id <> ? AND special_use_override = 1',
+  )
+  return holder.get(accountId, role, mailboxId) !== undefined
 }
 
 /** Takes the role from the account's other folders, unless the user gave it to them. */

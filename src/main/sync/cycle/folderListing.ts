@@ -3,6 +3,7 @@ import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -84,9 +85,10 @@ function storeFolderRows(accountId: number, folders: ListResponse[]): Set<string
       }),
     )
     .filter(folder => !isStoredAs(folder, stored.get(folder.path)))
-  for (const folder of changed) {
-    createOrUpdateMailbox_New(folder, accountId, { serverConfirmed: true })
-  }
+  // One commit: a first listing may name hundreds.
+  db.transaction(() => {
+    for (const folder of changed) createOrUpdateMailbox_New(folder, accountId, { serverConfirmed: true })
+  })()
   if (changed.length > 0) broadcast('refresh-all-mail-data-from-db')
   const added = new Set(changed.map(({ path }) => path).filter(path => !stored.has(path)))
   noteNewFolders(accountId, added)
