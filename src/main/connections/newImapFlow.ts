@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
+import { piecesOf } from '#main/runtime/longBytes.ts'
 import { boundResponses } from './boundedResponses.ts'
 import { placeLongLiterals } from './longLiterals.ts'
 
@@ -27,12 +28,26 @@ export function newImapFlow(options: ImapFlowOptions): ImapFlow {
   const client = new library.ImapFlow({ ...LIMITS, ...options })
   const append = client.append.bind(client)
   // Mail from files often has bare line feeds, and strict servers refuse it.
-  client.append = (path, content, ...rest) =>
-    append(path, typeof content === 'string' ? content : canonicalizeCrlf(content), ...rest)
+  client.append = async (path, content, ...rest) =>
+    append(path, typeof content === 'string' ? content : await withCrlf(content), ...rest)
   boundVanished(client)
   boundResponses(client)
   placeLongLiterals(client)
   return client
+}
+
+/** Such input comes back without a copy. */
+async function withCrlf(content: Uint8Array): Promise<Buffer> {
+  const pieces: Buffer[] = []
+  let isChanged = false
+  for await (const piece of piecesOf(content, { inLines: true })) {
+    const canonical = canonicalizeCrlf(piece)
+    isChanged ||= canonical.length !== piece.length
+    pieces.push(canonical)
+  }
+  return isChanged
+    ? Buffer.concat(pieces)
+    : Buffer.from(content.buffer, content.byteOffset, content.byteLength)
 }
 
 /** A server can claim with one short line that four billion mails are gone, and the library tells of each. */

@@ -3,6 +3,7 @@ import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bareMessageId, type EnvelopeFingerprint } from '#main/identity/envelopeFingerprint.ts'
+import { piecesOf } from '#main/runtime/longBytes.ts'
 import type { AppendFloor } from './AppendLanding.ts'
 
 // An APPEND can store a mail although its answer is lost. Its writer notes it before sending and clears the note
@@ -35,8 +36,10 @@ interface Row {
   created_at: number
 }
 
-export function contentHashOf(source: Uint8Array | string): string {
-  return createHash('sha256').update(source).digest('hex')
+export async function contentHashOf(source: Uint8Array): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const piece of piecesOf(source)) hash.update(piece)
+  return hash.digest('hex')
 }
 
 /** Returns the note's id; null when it could not be written, and the APPEND then goes out without one. */

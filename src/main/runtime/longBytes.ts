@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 // The main thread answers every window, so it touches a long message piece by piece, a turn of its own for each.
 
 const PIECE_BYTES = 256 * 1024
+const LF = 0x0a
 
 /** All that a stream gives. What is long lies in memory that threads can read without a copy. */
 export async function bytesOfStream(stream: AsyncIterable<Buffer>): Promise<Buffer> {
@@ -26,13 +27,15 @@ export async function bytesOfStream(stream: AsyncIterable<Buffer>): Promise<Buff
 /** For a library that would else take all of it at once. */
 export function streamOfBytes(content: Buffer | string): Readable {
   const bytes = typeof content === 'string' ? Buffer.from(content) : content
-  return Readable.from(
-    (async function* () {
-      for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
-        yield bytes.subarray(at, at + PIECE_BYTES)
-        await nextTurn()
-      }
-    })(),
-    { objectMode: false },
-  )
+  return Readable.from(piecesOf(bytes), { objectMode: false })
+}
+
+/** With `inLines` each piece but the last ends with a line feed, unless there is none. */
+export async function* piecesOf(bytes: Uint8Array, { inLines = false } = {}): AsyncGenerator<Uint8Array> {
+  for (let at = 0, end: number; at < bytes.length; at = end) {
+    end = at + PIECE_BYTES
+    if (inLines) end = bytes.indexOf(LF, end) + 1 || bytes.length
+    yield bytes.subarray(at, end)
+    if (end < bytes.length) await nextTurn()
+  }
 }

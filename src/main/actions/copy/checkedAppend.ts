@@ -101,7 +101,7 @@ export async function appendCheckingLanding(
   origin: 'copy' | 'move',
 ): Promise<AppendResult> {
   const fingerprint = fingerprintOfEnvelope(mail.envelope)
-  const contentHash = contentHashOf(mail.source)
+  const contentHash = await contentHashOf(mail.source)
   const earlier = pendingAppendsOf(db, target.accountId, target.path, contentHash)
   if (earlier[0]) {
     const found = await lookForAppendedCopy(

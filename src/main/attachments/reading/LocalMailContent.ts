@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
+import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import {
   extractMimePartWithCharset,
   firstLeafOfType,
@@ -79,7 +80,7 @@ export async function readLocalAttachment(
     return { kind: 'bytes', buf: part.buf.subarray(0, maxBytes), origin: 'raw', charset: part.charset }
   const imported = await readLegacyFile(row.filepath)
   if (imported) return { kind: 'bytes', buf: imported, origin: 'legacy', charset: null }
-  const cached = getCachedBuffer(id)
+  const cached = await getCachedBuffer(id)
   return cached
     ? { kind: 'bytes', buf: cached, origin: 'cache', charset: getCachedCharset(id) }
     : { kind: 'unavailable' }
@@ -95,9 +96,16 @@ async function readPart(
     const child = (await deriveTnefChildren(message))[tnefChildIndex(row.part_id) ?? -1]
     return child?.content ? { buf: child.content, charset: null } : null
   }
-  const partId = matchAttachmentPart(readMimeParts(message), row, row.position)
-  return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null
+  return partOfLocalMail(message, row, maxBytes)
 }
+
+export const partOfLocalMail = inThreadWhenLong(
+  'partOfLocalMail',
+  (message: Buffer, row: AttachmentRow, maxBytes?: number) => {
+    const partId = matchAttachmentPart(readMimeParts(message), row, row.position)
+    return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null
+  },
+)
 
 /** Where earlier versions put the files of imported mail. Nothing outside that folder is read, whatever the row says. */
 async function readLegacyFile(path: string | null): Promise<Buffer | null> {

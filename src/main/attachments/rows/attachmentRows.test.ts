@@ -88,7 +88,7 @@ test('structure and parser give the same rows, and a second pass adds none', asy
   assert.deepEqual(rowsOf(2), expected)
 })
 
-test('the files of a winmail.dat replace it and are cached; one that gave none stays', () => {
+test('the files of a winmail.dat replace it and are cached; one that gave none stays', async () => {
   const message = mixed(named('2', 'winmail.dat', { type: 'application/ms-tnef' }))
   saveAttachments(message, 1, { attachments: [entry('winmail.dat', 'application/ms-tnef')] })
   assert.deepEqual(rowsOf(), ['2 winmail.dat'])
@@ -100,7 +100,7 @@ test('the files of a winmail.dat replace it and are cached; one that gave none s
   assert.equal(saveAttachments(message, 1, { attachments }), 2)
   assert.deepEqual(rowsOf(), ['TNEF:2:0 a', 'TNEF:2:1 b'])
   assert.deepEqual(
-    getAttachmentsForMailPid(1).map(({ id }) => String(getCachedBuffer(id))),
+    await Promise.all(getAttachmentsForMailPid(1).map(async ({ id }) => String(await getCachedBuffer(id)))),
     ['a', 'b'],
   )
 })

@@ -9,7 +9,7 @@ import {
   cacheFileExists,
   FORGET_COPY_SQL,
   ONLY_COPY_SQL,
-  readCacheFile,
+  readCacheFileInThread,
   removeCacheFile,
   writeCacheFile,
   writeCacheFileInThread,
@@ -122,19 +122,21 @@ export function hasCachedCopy(id: number): boolean {
   )
 }
 
-export function getCachedBuffer(id: number): Buffer | null {
+export function getCachedBuffer(id: number): Promise<Buffer | null> {
   return guarded(`[AttachmentCache] Failed to read cached file for ${id}:`, () => readCopy(id), null)
 }
 
-function readCopy(id: number): Buffer | null {
+async function readCopy(id: number): Promise<Buffer | null> {
   const copy = copyOf(id)
   if (!copy) return null
-  const read = readCacheFile(cacheDir(), copy.file, storeReadKey())
+  const read = await readCacheFileInThread(copy.file, cacheDir(), storeReadKey())
   if (read.kind === 'bytes') {
     const touch = db.prepare('UPDATE attachments SET cached_at = @now WHERE id = @id')
     guarded(`[AttachmentCache] could not note the read of ${id}:`, () => touch.run({ id, now: Date.now() }))
     return read.buf
   }
+  // Another may have taken its place meanwhile.
+  if (copyOf(id)?.file !== copy.file) return null
   if (read.kind === 'unreadable' && copy.isOnlyCopy) {
     console.error(
       `[AttachmentCache] the only copy of attachment ${id} does not read (${read.reason}); it stays`,

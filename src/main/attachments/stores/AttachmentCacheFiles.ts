@@ -3,8 +3,9 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
 import { hasColumn } from '#main/database/schemaProbes.ts'
-import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
+import { inThreadIf, inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { CACHE_HKDF_INFO, openBufferSync } from '#main/security/LocalMailCrypto.ts'
+import { isLong } from './longFiles.ts'
 import {
   commitRewrite,
   forEachWithProgress,
@@ -95,6 +96,12 @@ export function readCacheFile(dir: string, file: string, key: string | null): Ca
   }
   return { kind: 'bytes', buf }
 }
+
+export const readCacheFileInThread = inThreadIf(
+  (file: string) => isLong([file]),
+  'readCacheFileInThread',
+  (file: string, dir: string, key: string | null) => readCacheFile(dir, file, key),
+)
 
 export function cacheFileExists(dir: string, file: string): boolean {
   return isInsideDir(dir, file) && fs.existsSync(file)

@@ -89,14 +89,14 @@ test('the cache keeps one sealed copy of a file, and none of a decrypted one', a
   cacheAttachment(id, SECRET)
   assert.equal(cacheAttachment(addAttachment({ part_id: 'ENC:2' }), SECRET), false)
   assert.deepEqual(
-    [getCachedBuffer(id), getCachedCharset(id), valueIn('attachments', 'size', id)],
+    [await getCachedBuffer(id), getCachedCharset(id), valueIn('attachments', 'size', id)],
     [SECRET, 'koi8-r', SECRET.length],
   )
   assert.equal(storedFiles().length, 1)
   assert.deepEqual(readableFiles(), [])
 })
 
-test('the least recently read copies are evicted, and an only copy survives everything', () => {
+test('the least recently read copies are evicted, and an only copy survives everything', async () => {
   const [only, old, recent] = ['TNEF:2:0', '2', '3'].map((part_id, age) => {
     const id = addAttachment({ part_id })
     cacheAttachment(id, SECRET)
@@ -109,17 +109,17 @@ test('the least recently read copies are evicted, and an only copy survives ever
   assert.deepEqual([only, old, recent].map(hasCachedCopy), [true, false, true])
 
   for (const file of storedFiles()) fs.appendFileSync(file, 'damage')
-  assert.deepEqual([only, recent].map(getCachedBuffer), [null, null])
+  assert.deepEqual(await Promise.all([only, recent].map(getCachedBuffer)), [null, null])
   clearCache()
   assert.deepEqual([only, recent].map(hasCachedCopy), [true, false])
 })
 
-test('a row cannot make the cache read or remove a file elsewhere', () => {
+test('a row cannot make the cache read or remove a file elsewhere', async () => {
   const outside = plainFile('elsewhere', 'file')
   const [read] = [1, 2].map(() =>
     addAttachment({ cached_path: inProfile('attachment_cache', '..', 'elsewhere', 'file') }),
   )
-  assert.equal(getCachedBuffer(read!), null)
+  assert.equal(await getCachedBuffer(read!), null)
   clearCache()
   assert.deepEqual(storedFiles(), [outside])
 })
@@ -193,7 +193,7 @@ describe('plain files beside an encrypted database', () => {
     )
     const sent = inProfile('sent_pending', valueIn('pending_sent_copies', 'raw_file', ids.sent))
     return [
-      getCachedBuffer(ids.only),
+      await getCachedBuffer(ids.only),
       ...(await Promise.all(
         [valueIn('attachments', 'filepath', ids.draft), ...queued, sent].map(readStoredFile),
       )),

@@ -231,7 +231,7 @@ async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) 
   const note = {
     accountId,
     mailboxPath,
-    contentHash: contentHashOf(raw),
+    contentHash: await contentHashOf(raw),
     fingerprint: {
       ...makeFingerprint({
         messageId: draft.messageId,

@@ -125,7 +125,7 @@ export async function findOwnCopies(
     for (const uid of await findDraftUids(client, messageId)) {
       const { source } = (await client.fetchOne(String(uid), { source: true }, { uid: true })) || {}
       if (isImapConnectionGone(client)) throw imapConnectionGoneError()
-      if (source && hashes.has(contentHashOf(source))) own.push(uid)
+      if (source && hashes.has(await contentHashOf(source))) own.push(uid)
     }
   }
   return own

@@ -27,6 +27,7 @@ const decryption = () => import('#main/decryption/mailCrypto.ts')
 const pgp = () => import('#main/decryption/pgpDecryption.ts')
 const smime = () => import('#main/smime/SMIMEMailProcessor.ts')
 const protectedForms = () => import('#main/sending/crypto/protectedForms.ts')
+const cacheFiles = () => import('#main/attachments/stores/AttachmentCacheFiles.ts')
 const outgoingFiles = () => import('#main/attachments/stores/longFiles.ts')
 const innerFiles = () => import('#main/openpgp/EncryptedInnerParts.ts')
 
@@ -47,7 +48,9 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   protectWithSmime: protectedForms,
   addHeaderFields: protectedForms,
   decodePart: () => import('#main/attachments/reading/AttachmentPartDownload.ts'),
-  writeCacheFileInThread: () => import('#main/attachments/stores/AttachmentCacheFiles.ts'),
+  writeCacheFileInThread: cacheFiles,
+  readCacheFileInThread: cacheFiles,
+  partOfLocalMail: () => import('#main/attachments/reading/LocalMailContent.ts'),
   readFileInThread: outgoingFiles,
   writeFileInThread: outgoingFiles,
   copyFilesInThread: outgoingFiles,

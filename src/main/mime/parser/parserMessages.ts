@@ -29,6 +29,8 @@ export type MessageWork =
   | 'extractInnerAttachment'
   | 'decodePart'
   | 'writeCacheFileInThread'
+  | 'readCacheFileInThread'
+  | 'partOfLocalMail'
   | 'readFileInThread'
   | 'writeFileInThread'
   | 'copyFilesInThread'

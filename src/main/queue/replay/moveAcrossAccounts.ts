@@ -125,7 +125,7 @@ async function fetchMessage({ sourceClient, target }: Transfer, mail: ReplayTarg
     source: fetched.source,
     flags: appendFlagsForCarriedTags(kept, tags),
     internalDate: fetched.internalDate,
-    contentHash: contentHashOf(fetched.source),
+    contentHash: await contentHashOf(fetched.source),
     fingerprint: fingerprintOfEnvelope(fetched.envelope),
   }
 }
