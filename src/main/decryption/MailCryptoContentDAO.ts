@@ -172,7 +172,9 @@ async function decryptAndWrite(
     const isSigned = columns.pgp_status === 'signed' || columns.smime_status === 'signed'
     if (!isSigned || (mode === 'follow-up' && wasDecrypted(current)))
       return settleAsPlain(current, 'This message is not encrypted.')
-    await write(row, 'done', { ...columns, ...body })
+    await write(row, 'done', { ...columns, ...body }, () => {
+      if (!body && isContainer) writeEncryptedAttachmentRows(pid, containerFile(source), isContainer)
+    })
     return { ok: true, status: 'signed' }
   }
 

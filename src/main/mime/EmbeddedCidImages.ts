@@ -12,7 +12,7 @@ export const EMBEDDED_CIDS_MARKER = 'zvcids'
 const MARKER_NAMES = new RegExp(`${EMBEDDED_CIDS_MARKER}|pendravell-embedded-cids`, 'i')
 
 /** Of picture tags alone: the reading pane takes a background only as a part, and not from the markup. */
-const CID_REFERENCE = /(?<=\ssrc\s*=\s*["']?)cid:([^'"\s]{1,256})/gi
+const CID_REFERENCE = /(?<=\ssrc\s*=\s*["']?)cid:(<[^'"\s<>]{1,256}>|[^'"\s<>]{1,256})/gi
 /** A small message can refer to one picture a million times. Further references beyond this stay `cid:` ones. */
 const MAX_REPEATED_CHARS = 1024 * 1024
 

@@ -22,8 +22,11 @@ const MAX_SEARCHED_BYTES = 32 * 1024 * 1024
 
 /** The reading pane shows no larger picture in the text. */
 export const MAX_INLINE_IMAGE_BYTES = 5 * 1024 * 1024
-/** The pages cannot draw these. */
-const UNDRAWABLE_TYPES = ['image/heic', 'image/heif', 'image/tiff', 'image/tif', 'image/jp2']
+/** The pages cannot draw these, or do not: a drawing can keep the browser busy for long. */
+const UNDRAWABLE_TYPES = [
+  ...['image/heic', 'image/heif', 'image/tiff', 'image/tif', 'image/jp2', 'image/svg+xml', 'image/svg'],
+  ...['image/emf', 'image/x-emf', 'image/wmf', 'image/x-wmf', 'image/x-icon', 'image/vnd.microsoft.icon'],
+]
 
 interface RuleOperands {
   mailPid: string

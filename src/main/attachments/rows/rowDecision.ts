@@ -10,6 +10,7 @@ import {
 import { normalizeDisposition } from '#main/mime/InlineAttachmentRule.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { filesOf, type MessagePart, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
+import { isDoubtfulName } from '#main/mime/parts/rawNames.ts'
 import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
 import { withoutCidBrackets } from '#main/mime/shared/cidImages.ts'
@@ -53,7 +54,7 @@ export function decideAttachmentRows(
       .filter(part => !isUnpacked(part))
       .map(part => {
         const row = rowOfPart(part)
-        const ownName = row.filename.includes('\ufffd') && names.get(part.id)
+        const ownName = isDoubtfulName(row.filename) && names.get(part.id)
         return {
           ...row,
           size: sizes.get(part.id) ?? row.size,

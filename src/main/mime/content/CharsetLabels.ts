@@ -26,6 +26,8 @@ export function decodeWithCharset(bytes: Buffer, charset: string): string | null
   const normalized = normalizeCharsetLabel(charset)
   if (UTF8_LABELS.has(normalized)) return bytes.toString('utf8')
   if (NO_CHARSETS.has(normalized)) return null
+  if (normalized === 'iso2022kr') return iconv.decode(fromIso2022Kr(bytes), 'euc-kr')
+  if (normalized === 'hzgb2312' || normalized === 'hz') return iconv.decode(fromHz(bytes), 'gb2312')
   const label = LATIN1_LABELS.has(normalized) ? 'windows-1252' : charset.trim()
   return iconv.encodingExists(label) ? iconv.decode(bytes, label) : decodeWithTextDecoder(bytes, charset)
 }
@@ -38,4 +40,24 @@ function decodeWithTextDecoder(bytes: Uint8Array, charset: string): string | nul
   } catch {
     return null
   }
+}
+
+// Mail that could only carry seven bits marked where its two-byte characters begin and end.
+
+const withHighBits = (run: string) =>
+  run.replace(/[!-~]/g, character => String.fromCharCode(character.charCodeAt(0) | 0x80))
+
+function fromIso2022Kr(bytes: Buffer): Buffer {
+  const text = bytes
+    .toString('latin1')
+    .replaceAll('\x1b$)C', '')
+    .replace(/\x0e([^\x0f]*)\x0f?/g, (_, run: string) => withHighBits(run))
+  return Buffer.from(text, 'latin1')
+}
+
+function fromHz(bytes: Buffer): Buffer {
+  const text = bytes
+    .toString('latin1')
+    .replace(/~(?:\{([^~]*)(?:~\})?|(~)|\r?\n)/g, (_, run = '', tilde = '') => withHighBits(run) + tilde)
+  return Buffer.from(text, 'latin1')
 }

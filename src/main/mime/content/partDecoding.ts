@@ -39,7 +39,10 @@ function decodeText(bytes: Buffer, charset: string | null | undefined): string {
  * declare nothing, or UTF-8 by mistake, mostly write windows-1252.
  */
 export function decodeUndeclared(bytes: Buffer): string {
-  if (bytes.includes('\x1b$')) return decodeWithCharset(bytes, 'iso-2022-jp') ?? bytes.toString()
+  if (bytes.includes('\x1b$'))
+    return (
+      decodeWithCharset(bytes, bytes.includes('\x1b$)C') ? 'iso-2022-kr' : 'iso-2022-jp') ?? bytes.toString()
+    )
   if (isUtf8(bytes)) return bytes.toString()
   const own = META_CHARSET.exec(bytes.toString('latin1', 0, META_SCAN_BYTES))?.[1]
   if (own && !UTF8_LABELS.has(normalizeCharsetLabel(own))) {

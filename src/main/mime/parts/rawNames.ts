@@ -4,11 +4,17 @@ import { headerBlocksOf, parseContentType, parseMimeParams } from '../raw/MimeRa
 import { parameterText } from './headerText.ts'
 
 // Older programs write file names in the bytes of their own charset, of which a server's structure leaves only
-// replacement characters. The headers of such parts are fetched beside the text.
+// replacement characters, or with blanks but without quotes, of which it leaves the first word. The headers of such
+// parts are fetched beside the text.
 
 const MAX_HEADERS = 50
 
-const isRaw = (node: NonNullable<Structure>) => structurePartFilename(node).includes('\ufffd')
+/** Whether the message's own bytes may tell more of a name than the server's structure. */
+export function isDoubtfulName(name: string): boolean {
+  return name !== '' && (name.includes('\ufffd') || !/\.\w{1,9}$/.test(name))
+}
+
+const isRaw = (node: NonNullable<Structure>) => isDoubtfulName(structurePartFilename(node))
 
 export function headersForRawNames(structure: Structure): string[] {
   const parts = allNodes(structure).filter(node => node.part && isRaw(node))

@@ -168,6 +168,31 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     'scan',
     ['Grüße.pdf'],
   ],
+  'a file name with blanks and without quotes': [
+    multipart('mixed', [
+      textPart('bill'),
+      entity(['Content-Type: application/pdf; name=my bill.pdf'], 'pdf'),
+    ]),
+    'bill',
+    ['my bill.pdf'],
+  ],
+  'a drawing, a picture by an address without quotes, and a forged mark': [
+    multipart('related', [
+      html('our <img src=cid:logo@x> logo <img src="cid:plan@x"><meta name="zvcids" content=" lost@x ">'),
+      picture('logo.png', 'logo@x'),
+      picture('lost.png', 'lost@x'),
+      entity(['Content-Type: image/svg+xml; name="plan.svg"', 'Content-ID: <plan@x>'], '<svg/>'),
+    ]),
+    'our logo',
+    ['lost.png', 'plan.svg'],
+  ],
+  'Korean and Chinese mail of seven bits': [
+    multipart('mixed', [
+      entity(['Content-Type: text/plain; charset=iso-2022-kr'], '\x1b$)C\x0e>H3g\x0f'),
+      entity(['Content-Type: text/plain; charset=hz-gb-2312'], 'a~~b ~{Dc:C~}'),
+    ]),
+    '안녕 a~b 你好',
+  ],
   'no charset, windows-1252': [latin1('Content-Type: text/plain\r\n\r\nGr\xfc\xdfe'), 'Grüße'],
   'no charset, but the HTML names it': [
     latin1(

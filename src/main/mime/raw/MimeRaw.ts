@@ -62,10 +62,11 @@ export function parseMimeParams(header: string | null | undefined): MimeParams {
     const from = start.lastIndex
     const close = text[from] === '"' ? closingQuote(text, from) : -1
     token.lastIndex = from
-    const value = close < 0 ? token.exec(text)![0] : text.slice(from + 1, close).replace(/\\(.)/gs, '$1')
-    start.lastIndex = close < 0 ? token.lastIndex : close + 1
     const name = match[1]!.toLowerCase()
-    if (!params.has(name)) params.set(name, value)
+    const bare = close < 0 ? token.exec(text)![0] : ''
+    const value = close < 0 ? bare : text.slice(from + 1, close).replace(/\\(.)/gs, '$1')
+    start.lastIndex = close < 0 ? token.lastIndex : close + 1
+    if (!params.has(name)) params.set(name, bare && FILE_NAMES.includes(name) ? bareName(text, from) : value)
   }
   return {
     value: text
@@ -75,6 +76,15 @@ export function parseMimeParams(header: string | null | undefined): MimeParams {
       .toLowerCase(),
     params: Object.fromEntries(params),
   }
+}
+
+const FILE_NAMES = ['name', 'filename']
+
+/** Some senders leave out the quotes around a name with blanks, or write single ones. */
+function bareName(text: string, from: number): string {
+  const end = text.indexOf(';', from)
+  const [name] = text.slice(from, end < 0 ? undefined : end).split(/\s(?=[\w*-]+=)/, 1)
+  return name!.trim().replace(/^'(.*)'$/s, '$1')
 }
 
 /** No mail program writes as much before the type; a longer header would hold every window. */
