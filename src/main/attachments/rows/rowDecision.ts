@@ -12,6 +12,7 @@ import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { filesOf, type MessagePart, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
 import { isDoubtfulName } from '#main/mime/parts/rawNames.ts'
 import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
+import { pictureIdOf } from '#main/mime/raw/RawMimeWalk.ts'
 import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
 import { withoutCidBrackets } from '#main/mime/shared/cidImages.ts'
 import { buildTNEFChildPartId, isTNEFAttachment } from '#main/mime/tnef/tnefParts.ts'
@@ -75,7 +76,7 @@ export function rowOfPart({ id, type, node }: MessagePart): DecidedRow {
     size: decodedPartSize(node),
     mimeType: reportedType(type, name),
     partId,
-    cid: withoutCidBrackets(node.id?.trim() ?? '') || null,
+    cid: pictureIdOf(node),
     disposition: normalizeDisposition(node.disposition),
     isUnnamed: !name,
   }

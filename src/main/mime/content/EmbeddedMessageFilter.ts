@@ -9,6 +9,8 @@ export interface StructureNode {
   parameters?: Record<string, string> | undefined
   /** The Content-ID as sent. */
   id?: string | undefined
+  /** The address that the text may know a picture by, as in a page that was sent as a mail. */
+  location?: string | undefined
   encoding?: string | undefined
   /** The size of the encoded body. */
   size?: number | undefined

@@ -1,9 +1,11 @@
+import { partContentType } from '../content/EmbeddedMessageFilter.ts'
 import { decodeBodyPart } from '../content/partDecoding.ts'
 import { withoutCidsMarkers } from '../EmbeddedCidImages.ts'
+import { pictureIdOf } from '../raw/RawMimeWalk.ts'
 import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
 import { PART_MARK, withoutPartMarks } from '../shared/partMark.ts'
 import { unwrapInlineSignedText, withClosedSignedBlock } from './inlineSignedText.ts'
-import { type MessagePart, shownBytesOf } from './partRoles.ts'
+import { leavesOf, type MessagePart, shownBytesOf } from './partRoles.ts'
 
 // The text of a message, put together from all its text parts in their order.
 
@@ -20,6 +22,10 @@ const MAX_HTML_READ_BYTES = 32 * 1024 * 1024
 /** All pictures in the markup together. What is left out is in the file that the mail then lists. */
 const MAX_PICTURE_CHARS = 4 * 1024 * 1024
 const EMBEDDED_PICTURE = /data:image\/[\w.+-]{1,30};base64,/g
+const PICTURE_ADDRESS = /(?<=\s(?:src|background)\s*=\s*)(?:"([^"]{1,2000})"|'([^']{1,2000})')/gi
+/** A short address can stand for a long id, a hundred thousand times. */
+const MAX_ADDRESSES = 2_000
+const MAX_ID_LENGTH = 1_000
 const NOT_BASE64 = /[^\w+/=]/g
 /** A text is cut at the end of a line, unless that is further away. */
 const MAX_LINE_CHARS = 1_000
@@ -41,18 +47,43 @@ export function textPartsOf(part: MessagePart): MessagePart[] {
  */
 export function contentOf(root: MessagePart, bytes: ReadonlyMap<string, Uint8Array>): MailContent {
   let room = MAX_SHOWN_BYTES
+  const byAddress = picturesByAddress(root)
   const read = (part: MessagePart): MailContent => {
     if (part.role === 'text') {
       const whole = bytes.get(part.id) ?? new Uint8Array()
       const limit = Math.min(room, shownBytesOf(part.type))
       room -= Math.min(limit, whole.length)
-      if (part.type === 'text/html' && whole.length > limit) return contentOfLongHtml(part, whole, limit)
-      return contentOfText(part, whole.subarray(0, limit), limit < whole.length)
+      const isCut = limit < whole.length
+      const { html, text } =
+        isCut && part.type === 'text/html'
+          ? contentOfLongHtml(part, whole, limit)
+          : contentOfText(part, whole.subarray(0, limit), isCut)
+      return { html: html && withPictureIds(html, byAddress), text }
     }
     const contents = part.parts.map(read)
     return part.type === 'multipart/alternative' ? bestOf(contents) : joined(contents)
   }
   return read(root)
+}
+
+/** The ids of the pictures that came with an address of their own. */
+function picturesByAddress(root: MessagePart): Map<string, string> {
+  const pictures = new Map<string, string>()
+  for (const { node } of leavesOf(root)) {
+    const id = node.location && pictureIdOf({ ...node, type: partContentType(node) })
+    if (id && id.length <= MAX_ID_LENGTH && !pictures.has(node.location!)) pictures.set(node.location!, id)
+  }
+  return pictures
+}
+
+/** A page that was sent as a mail names its pictures as it did on the web. */
+function withPictureIds(html: string, byAddress: ReadonlyMap<string, string>): string {
+  if (byAddress.size === 0) return html
+  let count = 0
+  return html.replace(PICTURE_ADDRESS, (written, double?: string, single?: string) => {
+    const id = byAddress.get((double ?? single!).replaceAll('&amp;', '&'))
+    return id && count++ < MAX_ADDRESSES ? `"cid:${encodeURIComponent(id)}"` : written
+  })
 }
 
 const parameterOf = ({ node }: MessagePart, name: string) => node.parameters?.[name]?.trim().toLowerCase()

@@ -186,6 +186,16 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     'our logo',
     ['lost.png', 'plan.svg'],
   ],
+  'a page with pictures by their address': [
+    multipart('related', [
+      html('our <img src="logo.png"> logo <img src="http://x.example/a?b=1&amp;c=2">'),
+      entity(['Content-Type: image/png; name="logo.png"', 'Content-Location: logo.png'], 'png'),
+      entity(['Content-Type: image/png', 'Content-Location: http://x.example/a?b=1&c=2'], 'png'),
+      entity(['Content-Type: image/png; name="lost.png"', 'Content-Location: lost.png'], 'png'),
+    ]),
+    'our logo',
+    ['lost.png'],
+  ],
   'Korean and Chinese mail of seven bits': [
     multipart('mixed', [
       entity(['Content-Type: text/plain; charset=iso-2022-kr'], '\x1b$)C\x0e>H3g\x0f'),

@@ -40,6 +40,7 @@ export interface MimePart {
   name: string | null
   /** Without angle brackets. */
   cid: string | null
+  location: string | null
   encoding: string | null
   charset: string | null
   protocol: string | null
@@ -82,6 +83,7 @@ function describePart(message: Uint8Array, source: SourcePart): MimePart {
   const encoding = encodingOf(source) || null
   const isEmbeddedMessage = contentType.value === 'message/rfc822'
   const body = bodyBytes(message, source)
+  const location = fieldOf(source, 'content-location')?.trim() || null
   const head = isEmbeddedMessage && decodeBytes(encoding, body.subarray(0, EMBEDDED_HEAD_MAX_BYTES))
   return {
     partId: id,
@@ -91,7 +93,8 @@ function describePart(message: Uint8Array, source: SourcePart): MimePart {
     disposition: disposition.value || null,
     filename: parameterText(disposition, 'filename') || name,
     name,
-    cid: withoutBrackets(fieldOf(source, 'content-id')),
+    cid: pictureIdOf({ type: contentType.value, id: fieldOf(source, 'content-id'), location }),
+    location,
     encoding,
     charset: parameter('charset'),
     protocol: parameter('protocol'),
@@ -103,6 +106,19 @@ function describePart(message: Uint8Array, source: SourcePart): MimePart {
     subject: (head && headerText(extractHeaderField(head, 'subject'))) || null,
     source,
   }
+}
+
+/** What the stored text names a part by: one without a Content-ID by its address. */
+export function pictureIdOf({
+  type,
+  id,
+  location,
+}: {
+  type: string
+  id?: string | null | undefined
+  location?: string | null | undefined
+}): string | null {
+  return withoutBrackets(id) ?? ((type.toLowerCase().startsWith('image/') && location) || null)
 }
 
 function withoutBrackets(cid: string | null | undefined): string | null {
@@ -211,8 +227,8 @@ export function toImapflowBodyStructure(parts: readonly MimePart[]): MessageStru
 }
 
 function structureNodeOf(part: MimePart): MessageStructureObject {
-  const { partId, name, charset, protocol, format, delsp, disposition, filename, cid, encoding, subject } =
-    part
+  const { partId, name, charset, protocol, format, delsp, disposition, filename, encoding, subject } = part
+  const { cid, location } = part
   const parameters = { name, charset, protocol, format, delsp, 'smime-type': part.smimeType }
   return {
     ...(partId && { part: partId }),
@@ -223,6 +239,7 @@ function structureNodeOf(part: MimePart): MessageStructureObject {
     ...(disposition && { disposition }),
     ...(filename && { dispositionParameters: { filename } }),
     ...(cid && { id: `<${cid}>` }),
+    ...(location && { location }),
     ...(encoding && { encoding }),
     size: part.encodedSize,
     ...(subject && { envelope: { subject } }),
