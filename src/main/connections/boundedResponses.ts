@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 
-/** A shorter answer is read in a moment, whatever it holds. */
+/** A shorter answer is read in a moment, unless one of its texts is long. */
 const LONG_RESPONSE_BYTES = 64 * 1024
 /** Of the recipients of one mail. A company writes to all of its people now and then. */
 const MAX_ADDRESSES = 3_000
@@ -34,7 +34,11 @@ export function boundResponses(client: ImapFlow): void {
   const { streamer } = client as unknown as Internals
   const push = streamer.push.bind(streamer)
   streamer.push = response => {
-    if (!response || response.payload.length <= LONG_RESPONSE_BYTES) return push(response)
+    const isLong =
+      response &&
+      (response.payload.length > LONG_RESPONSE_BYTES ||
+        response.literals.some(({ length }) => length > MAX_TEXT_BYTES))
+    if (!isLong) return push(response)
     // The library reads on only when somebody has taken this one.
     void boundedResponse(response).then(short => {
       if (!streamer.destroyed) push(Object.assign(response, short))

@@ -1,5 +1,6 @@
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -7,6 +8,7 @@ import type { Structure } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { MAX_INLINE_IMAGE_BYTES } from '#main/mime/InlineAttachmentRule.ts'
 import { isEncryptedContainerStructure, isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
+import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { cidKey, findShownCids, withoutCidBrackets } from '#main/mime/shared/cidImages.ts'
 import type { InlinePictures } from '../channels.ts'
 import { downloadAttachmentFromServer, readEach } from '../reading/attachmentBytes.ts'
@@ -65,7 +67,8 @@ export function addMissingInlineImageRows(
     let added = 0
     for (const row of pictures) {
       if (parts.has(row.partId) || keys.has(cidKey(row.cid))) continue
-      db.prepare(INSERT_ATTACHMENT_SQL).run({ ...row, mailPid })
+      if (rows.length + added >= MAX_ATTACHMENT_ROWS) break
+      prepared(db, INSERT_ATTACHMENT_SQL).run({ ...row, mailPid })
       keys.add(cidKey(row.cid))
       added++
     }

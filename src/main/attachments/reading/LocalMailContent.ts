@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
@@ -56,7 +57,7 @@ const CALENDAR_ATTACHMENT = `
   ORDER BY ifnull(part_id, '') GLOB 'TNEF:*' DESC, id`
 
 function localAttachmentRow(id: number): AttachmentRow | undefined {
-  return db.prepare<[number], AttachmentRow>(LOCAL_ATTACHMENT).get(id)
+  return prepared<AttachmentRow>(db, LOCAL_ATTACHMENT).get(id)
 }
 
 export function isLocalAttachment(id: number): boolean {

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ATTACHMENT_CACHE_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -42,7 +43,7 @@ export function cacheDir(): string {
 export function cachedCopies(clauses = '', params = {}): CachedCopy[] {
   const sql = `SELECT a.id, a.cached_path AS file, a.cache_size AS size, ${ONLY_COPY_SQL} AS isOnlyCopy
     FROM attachments a WHERE a.cached_path IS NOT NULL ${clauses}`
-  return db.prepare(sql).all(params) as CachedCopy[]
+  return prepared<CachedCopy>(db, sql).all(params)
 }
 
 function copyOf(id: number): CachedCopy | undefined {

@@ -30,7 +30,7 @@ export function findAll(): MailAccount[] {
 }
 
 export function findById(accountId: number): MailAccount | undefined {
-  const row = db.prepare<[number], object>('SELECT * FROM mail_accounts WHERE id = ?').get(accountId)
+  const row = prepared<object>(db, 'SELECT * FROM mail_accounts WHERE id = ?').get(accountId)
   return row && MailAccount.fromDbRow(row)
 }
 
