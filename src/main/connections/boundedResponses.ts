@@ -5,8 +5,8 @@ import type { ImapFlow } from 'imapflow'
 const LONG_RESPONSE_BYTES = 64 * 1024
 /** Of the recipients of one mail. A company writes to all of its people now and then. */
 const MAX_ADDRESSES = 3_000
-/** Of one mail; no more than that are listed or shown. */
-const MAX_PARTS = 1_000
+/** Of one mail; no more files than that are listed. */
+const MAX_PARTS = 500
 /** Of a subject, a name or a parameter. */
 const MAX_TEXT_BYTES = 16 * 1024
 

@@ -261,7 +261,7 @@ test('of a mail to countless people in countless parts the first are read, and t
   assert.deepEqual(to![1], { name: '(1) "', address: 'u1@example.org' })
   assert.deepEqual(cc, [{ name: 'the "last" one', address: 'last@example.org' }])
   assert.match(subject!, /^long "words" long/)
-  assert.equal(long!.bodyStructure!.childNodes!.length, 1_001)
+  assert.equal(long!.bodyStructure!.childNodes!.length, 501)
   assert.equal(long!.bodyStructure!.type, 'multipart/mixed')
   assert.match(String(long!.source), /1999\r\n--b--/)
   assert.equal(next!.envelope!.subject, 'behind it')

@@ -107,6 +107,26 @@ test('a very long mail shows its beginning until the user wants it whole', async
   await page.until(`${LAST} === 'Line 29999 of it'`)
 })
 
+test('a long mail comes in portions, and is whole in the end', async () => {
+  const rows = Array.from({ length: 900 }, (_, n) => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
+  const html = `<p>Start</p><div><table><tbody>${rows.join('')}</tbody></table></div><p>The end</p>`
+  const lines = Array.from({ length: 2_000 }, (_, n) => `${n % 9 ? '' : '\n'}${n % 7 ? '' : '> '}Line  ${n}`)
+  const text = plainTextToHtml([...lines, 'The end'].join('\n'), { flowed: false })
+
+  for (const body of [html, text]) {
+    const page = await openFolder([body])
+    await openRow(page)
+    await frameShows(page, 'The end')
+    const [shown, whole] = await page.evaluate<[string, string]>(`(frame => {
+      const shown = frame.body.innerText
+      frame.body.innerHTML = ${JSON.stringify(body)}
+      return [shown, frame.body.innerText]
+    })(${FRAMES}[0].contentDocument)`)
+    assert.equal(shown, whole)
+    await page.close()
+  }
+})
+
 test('offline, a text and a file that never came say so, and come when the line is back', async () => {
   let isOnline = false
   const file = {

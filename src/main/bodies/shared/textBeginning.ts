@@ -1,5 +1,5 @@
-/** The browser would need seconds to lay out more, and the window could do nothing else meanwhile. */
-const LONGEST_AT_ONCE = 250_000
+/** Cleaning and laying out more takes the window a moment that a person notices. */
+const LONGEST_AT_ONCE = 120_000
 const BEGINNING = 60_000
 const PICTURE_DATA = /data:image\/[^"')\s>]{1000,}/g
 
@@ -8,7 +8,16 @@ export function beginningOf(html: string): string {
   if (html.length <= LONGEST_AT_ONCE || html.replace(PICTURE_DATA, '').length <= LONGEST_AT_ONCE) return html
   // A newsletter's style sheets alone may be as long.
   const styles = html.slice(0, LONGEST_AT_ONCE).toLowerCase().lastIndexOf('</style>')
-  const end = Math.max(0, styles) + BEGINNING
-  // Never within a tag. Plain text without any is cut where it stands.
-  return html.slice(0, html.lastIndexOf('>', end) + 1 || end)
+  let end = Math.max(0, styles) + BEGINNING
+  const open = html.slice(0, end).toLowerCase().lastIndexOf('<style')
+  if (open > styles) end = endOfStyles(html, open) + BEGINNING
+  // Never within a tag: a text may go on for long without any.
+  const tag = html.lastIndexOf('<', end - 1)
+  return html.slice(0, tag > html.lastIndexOf('>', end - 1) ? tag : end)
+}
+
+function endOfStyles(html: string, start: number): number {
+  const close = /<\/style/gi
+  close.lastIndex = start
+  return close.exec(html)?.index ?? start
 }

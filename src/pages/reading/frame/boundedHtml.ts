@@ -20,6 +20,8 @@ const COMMENT = /<!--(?:-?>|[\s\S]*?(?:--!?>|$))|<(?:[!?]|\/(?![a-z]))[^>]*(?:>|
 const TAG_NAME = /<(\/?)([a-z][^\s/>]*)/iy
 const ATTRIBUTE = /[\s/]*([^\s/>][^\s/>=]*)(?:\s*=\s*("[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s>]*))?/y
 const TAG_END = /[\s/]*(>|$)/y
+/** The browser piles them all upon one letter. */
+const TOO_MANY_MARKS = /(\p{M}{30})\p{M}+/gu
 const CHARACTER = /&[#\w]{1,32};|./gsu
 
 /** No end tag is ever needed for them, or they hold nothing: by themselves they don't nest. */
@@ -137,7 +139,7 @@ function withBreaks(text: string): string {
   if (text.length <= MAX_WORD) return text
   return text.replace(/\S+/g, word => {
     if (word.length <= MAX_WORD) return word
-    const characters = word.match(CHARACTER) ?? []
+    const characters = word.replace(TOO_MANY_MARKS, '$1').match(CHARACTER) ?? []
     let broken = ''
     for (let at = 0; at < characters.length; at += MAX_WORD)
       broken += `${at > 0 ? '<wbr>' : ''}${characters.slice(at, at + MAX_WORD).join('')}`

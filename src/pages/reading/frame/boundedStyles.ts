@@ -1,6 +1,6 @@
 /** Trials of a selector on an element that the browser gets through without a noticeable wait. */
 const MAX_TRIALS = 3_000_000
-const MAX_CSS_LENGTH = 300_000
+const MAX_CSS_LENGTH = 150_000
 /** A selector that looks at ancestors climbs the tree, and one that looks at siblings or inside tries them all. */
 const CLIMB = 10
 
