@@ -221,6 +221,7 @@ const HEAVY: Record<string, string> = {
   attributes: `<div ${Array.from({ length: 100_000 }, (_, id) => `a${id}=1`).join(' ')}>`,
   'quote marks': '>'.repeat(500_000),
   selectors: `<style>${':has(i:nth-child(3) ~ b) i{color:red}'.repeat(3_000)}</style>${'<p><i>x</i>'.repeat(3_000)}`,
+  'rules beside another part': `<style>${'a,b{color:red}'.repeat(20_000)}</style>${'<i>x</i>'.repeat(20_000)}${PART_MARK}x`,
   siblings: `<style>${'* ~ * ~ * ~ b ~ i{color:red}'.repeat(100)}</style>${'<i>x</i>'.repeat(5_000)}`,
 }
 
@@ -303,7 +304,7 @@ test('only a plain letter lies on the page itself; whatever can draw a notice of
 
 test('no part of a mail restyles or swallows another', async () => {
   const parts = [
-    '<body class="news"><style>.news { color: red } p { color: red } body, html > body b { color: red }</style><p>1</p><b>1</b><!-- open',
+    '<body class="news"><style>.news { color: red } p, i[title="a,b"] { color: red } body, html > body b { color: red }</style><p>1</p><b>1</b><!-- open',
     '<body style="color: blue"><style>@media all { p { color: lime } }</style>0<p>2</p><table><tr><td>2',
     '<p>3</p><b>3</b>',
   ]

@@ -46,6 +46,8 @@ const EMBEDDED_PICTURE = /url\("?data:/i
 export function boundedStyles(root: HTMLElement): (css: string) => string {
   const elements = root.getElementsByTagName('*').length
   const counts = new Map<string, number>()
+  /** Each of its rules will look for the part that it belongs to. */
+  const hasParts = root.querySelector('[data-part]') !== null
   let trials = 0
 
   const countOf = (key: string): number => {
@@ -70,7 +72,7 @@ export function boundedStyles(root: HTMLElement): (css: string) => string {
       const compounds = one.trim().split(/[\s>+~]+/)
       const [key] = /[.#][\w-]+|^[a-z][\w-]*/i.exec(compounds.at(-1)!) ?? []
       const candidates = key && !plain.includes('\\') ? countOf(key) : elements
-      return sum + 1 + candidates * (looksAround ? elements : compounds.length > 1 ? CLIMB : 1)
+      return sum + 1 + candidates * (looksAround ? elements : compounds.length > 1 || hasParts ? CLIMB : 1)
     }, 0)
   }
 

@@ -56,7 +56,23 @@ export function stylesOfPart(sheet: HTMLStyleElement, css: string): string {
 function confine(parent: CSSStyleSheet | CSSGroupingRule, part: string): void {
   for (const rule of parent.cssRules) {
     if (rule instanceof CSSStyleRule)
-      rule.selectorText = `${part} :is(${rule.selectorText.replace(PAGE_SELECTOR, `${part} > div`)})`
+      rule.selectorText = selectorsIn(rule.selectorText)
+        .map(selector => selector.replace(PAGE_SELECTOR, `${part} > div`))
+        .map(selector => (selector.startsWith(part) ? selector : `${part} ${selector}`))
+        .join()
     else if ('cssRules' in rule) confine(rule as CSSGroupingRule, part)
   }
+}
+
+/** One by one: the browser would try a list in brackets on every element. */
+function selectorsIn(list: string): string[] {
+  let depth = 0
+  const selectors = ['']
+  for (const [piece] of list.matchAll(/\\.|"(?:[^"\\]|\\.)*"|./gs)) {
+    if ('(['.includes(piece)) depth++
+    if (')]'.includes(piece)) depth--
+    if (piece === ',' && depth === 0) selectors.push('')
+    else selectors[selectors.length - 1] += piece
+  }
+  return selectors.map(selector => selector.trim())
 }
