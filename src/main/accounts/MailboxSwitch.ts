@@ -56,7 +56,10 @@ export function noteMailboxIdentity(accountId: number, login: Login): 'unchanged
   const isSwitch = Boolean(known) && known !== legacyMailboxIdentityOf(login)
   // The marks are stored first: a run that ends in between notes the switch again at its next start.
   if (isSwitch) {
-    markFolders(state, accountId, readPaths(accountId))
+    const paths = readPaths(accountId)
+    // With the old identity, the next start finds the switch again.
+    if (!paths) return 'switched'
+    markFolders(state, accountId, paths)
     guarded('[mailbox-switch] the old readings stay:', () => forgetReadings(accountId))
   }
   state.identities[accountId] = identity
@@ -64,9 +67,9 @@ export function noteMailboxIdentity(accountId: number, login: Login): 'unchanged
   return isSwitch ? 'switched' : known ? 'unchanged' : 'first'
 }
 
-function readPaths(accountId: number): string[] {
+function readPaths(accountId: number): string[] | undefined {
   const read = () => findAllForMailAccount(accountId).map(folder => folder.path)
-  return guarded(`[mailbox-switch] could not read the folders of account ${accountId}`, read, [])
+  return guarded(`[mailbox-switch] could not read the folders of account ${accountId}`, read)
 }
 
 function markFolders(state: MailboxSwitchState, accountId: number, paths: string[]): void {
