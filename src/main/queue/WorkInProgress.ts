@@ -39,11 +39,11 @@ export class WorkInProgress {
   }
 
   /** The queue is to finish it, but for the mails that its caller has given up. */
-  leaveToQueue({ without, silent = false }: { without?: ReadonlySet<number>; silent?: boolean } = {}): void {
+  leaveToQueue(without?: ReadonlySet<number>): void {
     if (without?.size && !this.#narrow(without)) return this.end()
     actionsInProgress.delete(this.#actionId)
     prepared(db, SET_STATUS).run('pending', this.#actionId)
-    if (!silent) broadcastQueueStatus()
+    broadcastQueueStatus()
   }
 
   /** False when it would name no mail any more. */

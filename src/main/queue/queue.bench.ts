@@ -24,25 +24,14 @@ db.transaction(() => {
     const isMove = pid % 2 === 0
     storeMail(pid, { mailbox_id: isMove ? '1-Archive' : '1-INBOX' })
     if (isMove)
-      enqueueAction(
-        'move_to_mailbox',
-        1,
-        {
-          mailUids: [pid],
-          mailPids: [pid],
-          message_ids: [`${pid}@x`],
-          current_mailbox_paths: ['INBOX'],
-          target_mailbox_path: 'Archive',
-        },
-        { silent: true },
-      )
-    else
-      enqueueAction(
-        'set_seen_bulk',
-        1,
-        { mailbox_path: 'INBOX', mail_uids: [pid], mailPids: [pid] },
-        { silent: true },
-      )
+      enqueueAction('move_to_mailbox', 1, {
+        mailUids: [pid],
+        mailPids: [pid],
+        message_ids: [`${pid}@x`],
+        current_mailbox_paths: ['INBOX'],
+        target_mailbox_path: 'Archive',
+      })
+    else enqueueAction('set_seen_bulk', 1, { mailbox_path: 'INBOX', mail_uids: [pid], mailPids: [pid] })
   }
 })()
 

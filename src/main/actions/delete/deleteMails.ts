@@ -178,5 +178,5 @@ function enqueueDelete({ accountId, path }: Folder, mails: MailPlace[]): number 
     mailbox_path: path,
     ...uidValiditiesField('mailUidValidities', mails),
   }
-  return enqueueAction('delete', accountId, payload, { silent: true })
+  return enqueueAction('delete', accountId, payload)
 }

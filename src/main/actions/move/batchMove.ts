@@ -37,7 +37,6 @@ import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
-import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
 import {
   dropMovedGhostRows,
@@ -193,7 +192,6 @@ async function sendChunk(
     if (!(error instanceof CopyLandedError)) return { error }
     keepInSource()
     enqueueSourceDelete(source, mails)
-    broadcastQueueStatus()
     return { answer: error.copyResult, error: error.deleteError }
   } finally {
     inProgress?.end()

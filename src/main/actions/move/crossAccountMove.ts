@@ -21,7 +21,6 @@ import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
-import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import {
   appendFlagsForCarriedTags,
   carryIdentityMetadata,
@@ -248,7 +247,6 @@ async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise
       for (const { deletion } of entries) deletion.end()
       if (!outcome) enqueueSourceDelete({ accountId, path }, mails)
     })()
-    if (!outcome) broadcastQueueStatus()
     if (outcome === 'expunged')
       releaseCarriedIdentityMetadata(db, accountId, target.accountId, identitiesOf(mails), crossing.uncarried)
   }

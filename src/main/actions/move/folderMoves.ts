@@ -2,7 +2,6 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { carryIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 import type { UnavailableAccount } from '../channels.ts'
@@ -82,7 +81,6 @@ export async function moveAheadOfServer(
   const stayed = [...ahead.stayed, ...placed.flatMap(([, left]) => left)]
   countFailed(tally, [...unsynced, ...stayed])
   tally.moved += moved.length
-  broadcastQueueStatus()
   const changedAccount = moved.filter(mail => mail.accountId !== target.accountId)
   if (changedAccount.length > 0) settleAccountChange(pidsOf(changedAccount), { thread: false })
   await publishMoves(moved.map(withoutNewUid), order, options)

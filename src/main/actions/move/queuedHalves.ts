@@ -58,7 +58,7 @@ export function enqueueMove(mails: readonly MailPlace[], order: MoveOrder, metad
     ...(junkFlagMode && { junkFlagMode }),
     ...history.payloadField,
   }
-  return enqueueAction(role?.actionType ?? 'move_to_mailbox', accountId, payload, { silent: true })
+  return enqueueAction(role?.actionType ?? 'move_to_mailbox', accountId, payload)
 }
 
 /**
@@ -71,5 +71,5 @@ export function enqueueSourceDelete(source: Folder, copies: readonly UidRef[]): 
     uidsOf(copies),
     copies.map(copy => copy.uidValidity),
   )!
-  return enqueueAction('delete', source.accountId, payload, { silent: true })
+  return enqueueAction('delete', source.accountId, payload)
 }

@@ -3,7 +3,6 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, moveItemsOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
-import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
@@ -136,7 +135,6 @@ async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOp
   const refused = batch.failed.map(({ mail }) => mail)
   if (refused.length > 0) {
     enqueueMove(refused, order)
-    broadcastQueueStatus()
     broadcast('refresh-all-mail-data-from-db')
   }
   await publishMoves([...batch.moved, ...late.moved.map(withoutNewUid)], order, options)

@@ -5,7 +5,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { moveRowsAhead } from './moveSteps.ts'
 import { enqueueMove, fromLastQueuedTargets, type MoveOrder } from './queuedHalves.ts'
@@ -43,10 +42,9 @@ export async function moveAheadOfQueue(
   const { moved, stayed } = await moveRowsInPortions(mails, order.target)
   const givenUp = new Set(alsoStayed ? [] : pidsOf(stayed))
   const leave = db.transaction(() => {
-    for (const action of begun) action.leaveToQueue({ without: givenUp, silent: true })
+    for (const action of begun) action.leaveToQueue(givenUp)
   })
   await betweenWorkerWrites(() => leave())
-  broadcastQueueStatus()
   return { moved, stayed }
 }
 

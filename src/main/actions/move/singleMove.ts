@@ -6,7 +6,6 @@ import { UidGenerationChangedError } from '#main/localCopy/folders/UidGeneration
 import type { LocatedMails, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, locateMails, mailboxIdOf, moveItemsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { endSnooze, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
-import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { buildMailMoveEvent, emitMailMoves } from '#main/search/lists/MailBroadcastDAO.ts'
 import { whileMoving } from './activeMoves.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
@@ -133,7 +132,6 @@ async function queueMove(
     return actionId
   })()
   if (queuedActionId === undefined) return failure('permanent')
-  broadcastQueueStatus()
   await noteArrival(mail, order)
   return { success: true, queuedActionId }
 }

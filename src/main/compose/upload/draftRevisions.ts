@@ -72,7 +72,7 @@ async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRe
 export function beginRemoval({ accountId, mailboxPath, uid, uidValidity }: DraftRevision): WorkInProgress {
   // Without a pid: by the time of the replay the draft's row names another revision.
   const payload = sourceCopiesDeletePayload(mailboxPath, [uid], [uidValidity])!
-  return new WorkInProgress(() => enqueueAction('delete', accountId, payload, { silent: true }))
+  return new WorkInProgress(() => enqueueAction('delete', accountId, payload))
 }
 
 /** Over `client`, else over a connection of the revision's own account. Never rejects. */

@@ -29,14 +29,9 @@ const INSERT_ACTION = `
 
 /**
  * Queues work for the server and returns the id of its row, or of an identical one that waits already. Throws on
- * a database error. Inside a transaction pass `silent`, and call `broadcastQueueStatus` after the commit.
+ * a database error.
  */
-export function enqueueAction(
-  type: ActionType,
-  accountId: number,
-  given: object,
-  { silent = false } = {},
-): number {
+export function enqueueAction(type: ActionType, accountId: number, given: object): number {
   const payload = { ...given } as Payload
   const text = textOfPayload(accountId, payload)
   const duplicate = findDuplicate(type, accountId, text)
@@ -57,7 +52,7 @@ export function enqueueAction(
       withdrawUnstartedRows(waiting.filter(action => isSameTagTarget(action.payload, payload)))
     })
   }
-  if (!silent) broadcastQueueStatus()
+  broadcastQueueStatus()
   return id
 }
 
@@ -125,9 +120,17 @@ export function getQueueCounts(): QueueCounts {
   ).get()!
 }
 
-/** Never throws. */
+let isAnnouncing = false
+
+/** Once for all that a turn has changed, and after its transactions. */
 export function broadcastQueueStatus(): void {
-  guarded('[OfflineQueue] could not announce its state:', () =>
-    broadcast('offline-queue:changed', getQueueCounts()),
-  )
+  if (isAnnouncing) return
+  isAnnouncing = true
+  setImmediate(() => {
+    isAnnouncing = false
+    if (!db.open) return
+    guarded('[OfflineQueue] could not announce its state:', () =>
+      broadcast('offline-queue:changed', getQueueCounts()),
+    )
+  })
 }

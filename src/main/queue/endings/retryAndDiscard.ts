@@ -107,12 +107,12 @@ function takeBackOnServer(action: QueuedAction, mails: readonly ReplayTarget[]):
       mailbox_path: mailboxPath,
       mailUidValidities: part.map(mail => mail.uidValidity),
     })
-    enqueueAction('undelete', action.mail_account_id, payloadOf(group), { silent: true })
+    enqueueAction('undelete', action.mail_account_id, payloadOf(group))
     const copied = group.filter(mail => mayHaveLeftCopy(action, mail))
     if (copied.length === 0) continue
     const { target_mailbox_path, to_mail_account_id } = action.payload
     const payload = { ...payloadOf(copied), target_mailbox_path, to_mail_account_id }
-    const id = enqueueAction('undelete', action.mail_account_id, payload, { silent: true })
+    const id = enqueueAction('undelete', action.mail_account_id, payload)
     // A copy is younger than the move, not than this action.
     const sql = 'UPDATE pending_actions SET newest_mail_pid = ? WHERE id = ?'
     prepared(db, sql).run(action.newest_mail_pid, id)

@@ -49,7 +49,7 @@ export async function completeActionWithUidHandover(
         copies.map(copy => copy.uid),
         copies.map(copy => copy.uidValidity),
       )
-      if (payload) enqueueAction('delete', action.mail_account_id, payload, { silent: true })
+      if (payload) enqueueAction('delete', action.mail_account_id, payload)
     }
   })()
   invalidateQueuedMovePidsForSync()

@@ -6,7 +6,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { atOnce } from '#main/foundation/inPortions.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
-import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { withdrawSupersededTagActions } from '#main/localCopy/queue/overtaking.ts'
 import {
   openUserFlagWrite,
@@ -57,7 +56,6 @@ interface Change {
   siblings: TagWrite[]
   /** Holds the named mails only. */
   states: Map<number, MailTagState>
-  hasQueued: boolean
   keptOnDevice: number
 }
 
@@ -116,7 +114,6 @@ async function applyToMails(
     named,
     siblings: siblingWrites(named),
     states: new Map(named.map(write => [write.pid, initialState(write.item)])),
-    hasQueued: false,
     keptOnDevice: 0,
   }
   const all = [...named, ...change.siblings]
@@ -323,7 +320,6 @@ async function finalize(
       { inPortions: options.inPortions },
     )
   }
-  if (change.hasQueued) broadcastQueueStatus()
   if (!options.suppressToast) toastForResult(tag.name, result, change.named.length, change.keptOnDevice)
   if (!options.suppressBroadcast) {
     broadcast('refresh-all-mail-data-from-db')
@@ -338,8 +334,7 @@ function setState(change: Change, { pid }: TagWrite, state: MailTagState): void 
 
 function enqueue(change: Change, { add, item }: TagWrite): true {
   const isGmail = accountLabelsAreTags(db, item.mailAccountId)
-  enqueueTagAction(add, item.mailAccountId, item, change.tag, isGmail, { silent: true })
-  change.hasQueued = true
+  enqueueTagAction(add, item.mailAccountId, item, change.tag, isGmail)
   return true
 }
 

@@ -54,9 +54,8 @@ export function enqueueTagAction(
   item: TagTarget,
   tag: WireTag,
   isGmail: boolean,
-  options?: { silent?: boolean },
 ): void {
-  enqueueAction(add ? 'add_tag' : 'remove_tag', accountId, tagPayload(item, tag, isGmail), options)
+  enqueueAction(add ? 'add_tag' : 'remove_tag', accountId, tagPayload(item, tag, isGmail))
 }
 
 /** The same action for a change that is about to be sent. Returns its id. */

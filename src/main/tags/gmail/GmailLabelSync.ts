@@ -76,8 +76,7 @@ async function renameInTurn(tagId: number, to: string): Promise<LabelRenameRepor
   const aliases = renameLabelsInStore(db, from, to)
   const rename: LabelOperation = {
     run: client => renameOrMergeGmailLabel(client, from, to),
-    enqueue: accountId =>
-      enqueueAction('rename_label', accountId, { tag_id: tagId, from, to, aliases }, { silent: true }),
+    enqueue: accountId => enqueueAction('rename_label', accountId, { tag_id: tagId, from, to, aliases }),
   }
   for (const accountId of writing) {
     const [state] = await runOrQueue(accountId, 'rename', [rename])
@@ -96,7 +95,7 @@ async function deleteInTurn(labels: string[]): Promise<string[]> {
   const deletions = doomed.map(
     (label): LabelOperation => ({
       run: client => deleteGmailLabel(client, label),
-      enqueue: accountId => enqueueAction('delete_label', accountId, { label }, { silent: true }),
+      enqueue: accountId => enqueueAction('delete_label', accountId, { label }),
     }),
   )
   let gone = new Set(doomed)
