@@ -3,7 +3,7 @@ import type { Entry } from './conversation.ts'
 
 /** Drawn beyond each edge, so that scrolling shows no gap. */
 const PIXELS_AHEAD = 1000
-const DRAWN_AT_FIRST = 60
+const DRAWN_AT_FIRST = 40
 /** About as high as they are drawn, for those that are not. */
 const MAIL_HEIGHT = 53
 const EVENT_HEIGHT = 28

@@ -12,6 +12,14 @@ import { cleanMail } from './frame/cleanMail.ts'
 import { readingSettings } from './settings.ts'
 import { drawableHtml } from './stuckMails.ts'
 
+let lastTurn = Promise.resolve()
+
+/** The open messages of a conversation draw their texts one after the other, and keys and clicks get in between. */
+function nextTurn(): Promise<void> {
+  lastTurn = lastTurn.then(() => new Promise(resolve => setTimeout(resolve)))
+  return lastTurn
+}
+
 export type MessageBody = ReturnType<typeof useMessageBody>
 
 /** The text of an open message with its pictures. A text that is missing is fetched, and again when the line is back. */
@@ -37,7 +45,10 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   const isCutShort = computed(() =>
     beginning.value !== html.value ? !isShownWhole.value : isLeftOut.value && stored.value?.isWhole === false,
   )
+  const hasItsTurn = ref(false)
+  void nextTurn().then(() => (hasItsTurn.value = true))
   const clean = computed(() => {
+    if (!hasItsTurn.value) return null
     const shown = isCutShort.value ? beginning.value : html.value
     return shown === null ? null : cleanMail(drawableHtml(pid, shown))
   })
@@ -79,7 +90,7 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
       isShownWhole.value = true
     },
     /** The text is on this device and will be here in a moment. */
-    isBeingRead: computed(() => isLeftOut.value && isLoading.value),
+    isBeingRead: computed(() => !hasItsTurn.value || (isLeftOut.value && isLoading.value)),
     isFetching,
     fetchBody,
     inlinePictures,

@@ -1,6 +1,7 @@
-import { onScopeDispose, watch } from 'vue'
+import { watch } from 'vue'
 import type { EventName } from '#bridge/channels.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import { paced } from '#pages/composables/paced.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { markLeaving, onMailsLeft, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
@@ -150,21 +151,4 @@ async function dropVanishedStickyRows(): Promise<void> {
   const missing = new Set(await window.emailAPI.findMissingMailPids([...tabStickyPids]))
   for (const pid of missing) tabStickyPids.delete(pid)
   if (missing.size > 0) editRows(row => (missing.has(row.pid) ? null : row))
-}
-
-/** Runs the work at once, and for all further calls within the gap once more at its end. */
-function paced(work: () => void, gapMs: number): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let isDue = false
-  const run = () => {
-    isDue = timer !== undefined
-    if (isDue) return
-    timer = setTimeout(() => {
-      timer = undefined
-      if (isDue) run()
-    }, gapMs)
-    work()
-  }
-  onScopeDispose(() => clearTimeout(timer))
-  return run
 }
