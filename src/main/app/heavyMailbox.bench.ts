@@ -38,6 +38,18 @@ const search = (criteria: object) => `emailAPI.searchMailsFirstPage(${JSON.strin
 
 const WORKS: readonly Work[] = [
   { name: 'a conversation of 1,500 mails opens', run: main => openMail(main, 'Long'), isHeavyOnly: true },
+  {
+    name: 'that conversation is scrolled through',
+    run: `(async () => {
+      rowNamed('button', 'Show earlier emails').click()
+      const scroller = document.querySelector('.conversation-view .scroller')
+      for (let step = 0; step <= 100; step++) {
+        scroller.scrollTop = (scroller.scrollHeight * step) / 100
+        await new Promise(requestAnimationFrame)
+      }
+    })()`,
+    isHeavyOnly: true,
+  },
   { name: 'a newsletter of 3 MB opens', run: main => openMail(main, 'Newsletter'), isHeavyOnly: true },
 
   { name: 'a folder opens', run: folder('Project 4') },

@@ -36,8 +36,8 @@ export function getThread(threadId: string): Thread | undefined {
 }
 
 /**
- * Every row of a conversation, newest first; the page folds the copies of one message. Only the latest have their
- * text, if it is short; of the others `listBodyState` tells whether there is one.
+ * Every row of a conversation, newest first, with all copies of a message. Only the latest have their text, if it is
+ * short; of the others `listBodyState` tells whether there is one. Windows read `conversationMails.ts`, which costs less.
  */
 export function getAllMailsForThreadId(threadId: string): Mail[] {
   const sql = `
