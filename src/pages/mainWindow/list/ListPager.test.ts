@@ -9,6 +9,8 @@ function pagerOver(view: { pids: number[] }, kept = new Set<number>()) {
   const offsets: number[] = []
   const pager = new ListPager<{ pid: number }>({
     fetch: async (offset, limit) => {
+      // The database takes no others.
+      assert.ok(Number.isInteger(offset))
       offsets.push(offset)
       return view.pids.slice(offset, offset + limit).map(pid => ({ pid }))
     },

@@ -124,7 +124,7 @@ export class ListPager<R extends Row> {
       attempt < MAX_SEARCHES && !this.#freshPids.has(pid) && placeOf(pid) >= 0;
       attempt++
     ) {
-      const { offset, page } = await this.#readFrom(Math.max(placeOf(pid) + shift - PAGE / 4, 0))
+      const { offset, page } = await this.#readFrom(Math.max(placeOf(pid) + shift - Math.floor(PAGE / 4), 0))
       shift = offset - placeOf(page[0]?.pid)
     }
     this.#freshPids.add(pid)
