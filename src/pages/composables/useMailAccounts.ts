@@ -3,6 +3,7 @@ import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
 import type { CounterUpdate } from '#main/actions/channels.ts'
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
 import { t } from '#pages/i18n.ts'
+import { keepUnchanged } from './unchangedRecords.ts'
 
 /** Why nothing can be fetched for an account until the user does something about it. */
 export type AccountProblem = SignInPauseCause | 'credentials-missing'
@@ -10,7 +11,7 @@ export type AccountProblem = SignInPauseCause | 'credentials-missing'
 /** As the main process names the account that keeps its mail on this computer. */
 const LOCAL_FOLDERS = 'Local Folders'
 
-const records = shallowRef<AccountRecord[]>([])
+const records = shallowRef<readonly AccountRecord[]>([])
 const accounts = computed(() =>
   records.value.map(account =>
     account.account_type === 'local' && account.internal_name === LOCAL_FOLDERS
@@ -39,12 +40,23 @@ export function useMailAccounts() {
 async function loadAccounts(): Promise<void> {
   try {
     // Taken as soon as it is there, or it would overwrite counters that were pushed meanwhile.
-    const takeAccounts = async () => (records.value = await window.emailAPI.loadMailAccountsFromDB())
+    const takeAccounts = async () => takeRecords(await window.emailAPI.loadMailAccountsFromDB())
     await Promise.all([takeAccounts(), loadProblems()])
     isLoaded.value = true
   } catch (error) {
     console.error('The accounts could not be loaded:', error)
   }
+}
+
+function takeRecords(fresh: readonly AccountRecord[]): void {
+  const foldersOf = new Map(records.value.map(({ id, mailboxes }) => [id, mailboxes]))
+  records.value = keepUnchanged(
+    records.value,
+    fresh.map(account => ({
+      ...account,
+      mailboxes: [...keepUnchanged(foldersOf.get(account.id) ?? [], account.mailboxes)],
+    })),
+  )
 }
 
 /** Only what changed becomes a new record, so that nothing else is drawn again. */
