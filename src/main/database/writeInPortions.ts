@@ -3,7 +3,7 @@ import { inPortions } from '#main/foundation/inPortions.ts'
 import { holdWorkerWrites } from './dbWorkerPool.ts'
 
 /** Then the workers get their turn: the user waits for the portions, but also for other writes. */
-const HELD_MS = 500
+const HELD_MS = 150
 
 /** `inPortions` for work that writes on the main thread: each portion finds the database free. */
 export async function writeInPortions<Item, Result>(

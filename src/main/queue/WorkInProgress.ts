@@ -65,10 +65,10 @@ export class WorkInProgress {
  */
 export async function beginWithRows(
   actions: readonly Statement[],
-  writeRows: Statement,
+  writeRows: readonly Statement[],
 ): Promise<() => Promise<void>> {
-  const results = await dbAsync.batch<RunResult[]>([writeRows, ...actions])
-  const ids = results.slice(1).map(({ lastInsertRowid }) => Number(lastInsertRowid))
+  const results = await dbAsync.batch<RunResult[]>([...writeRows, ...actions])
+  const ids = results.slice(writeRows.length).map(({ lastInsertRowid }) => Number(lastInsertRowid))
   for (const id of ids) actionsInProgress.add(id)
   return () => endClaimed(ids)
 }

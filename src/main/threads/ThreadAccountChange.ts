@@ -1,6 +1,7 @@
 import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import {
   announceThreadCounts,
@@ -66,6 +67,23 @@ export function settleAccountChange(pids: Iterable<number>, { thread = true } = 
     )
   }
   announceThreadCounts(counts)
+}
+
+/** The same for any number of rows, with the windows' turn in between. */
+export async function settleAccountChanges(
+  pids: readonly number[],
+  options?: { thread?: boolean },
+): Promise<void> {
+  const oldestFirst = () =>
+    prepared<{ pid: number }>(
+      db,
+      `SELECT m.pid FROM mails AS m WHERE ${AMONG_PIDS} ORDER BY ifnull(m.date, 0), m.pid`,
+    )
+      .all(JSON.stringify(pids))
+      .map(row => row.pid)
+  await guarded('[threads] could not settle mails that changed their account:', () =>
+    writeInPortions(oldestFirst(), portion => settleAccountChange(portion, options)),
+  )
 }
 
 /** For rows that were stored without a thread, such as imported ones. */

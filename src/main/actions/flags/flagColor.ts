@@ -3,6 +3,8 @@ import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import {
@@ -32,11 +34,12 @@ import type { UserFlagWrite } from './flagWrites.ts'
 import {
   asUserFlagWrite,
   changesByAccount,
+  claimedFlagChange,
   enqueueFlagChange,
   enqueueOvertaken,
   heldPids,
 } from './flagWrites.ts'
-import { CHANGE_ROW_FLAGS, rowFlagParams } from './rowFlags.ts'
+import { changeRowFlags } from './rowFlags.ts'
 
 // Unlike the read state, a flag reaches the rows only once the server took it, or the queue.
 
@@ -110,27 +113,28 @@ export async function setFlagColorForMails(
 
 async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: UserFlagWrite): Promise<void> {
   const actionType = write.shown ? 'set_flag_color_bulk' : 'remove_flag_color_bulk'
-  const writeAndQueue = (queued: MailPlace[]) => {
-    writeRows(queued, write)
+  const writeAndQueue = async (queued: MailPlace[]) => {
+    const settle = await writeRows(queued, write, true, claimedFlagChange(actionType, queued, write.color))
     enqueueFlagChange(actionType, queued, write.color)
+    await settle()
   }
   const [synced, rowsOnly] = partition(mails, mail => mail.uid > 0)
-  writeRows(rowsOnly, write)
+  await writeRows(rowsOnly, write)
 
   const inFlight = changesOf(synced, write).flatMap(({ accountId, change }) => [
     ...inFlightFlagPids(accountId, change),
   ])
   const held = heldPids(synced, inFlight, LABEL)
   const [queued, free] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
-  writeAndQueue(queued)
+  await writeAndQueue(queued)
 
   for (const { folder, mails: group } of byFolder(free)) {
     const outcome = await storeColor(folder, group, write)
     if (outcome.stored) {
-      writeRows(group, write, outcome.keepsColor)
+      await writeRows(group, write, outcome.keepsColor)
       enqueueOvertaken(userWrite, actionType, group, write.color)
     } else if (!outcome.isRefused) {
-      writeAndQueue(group)
+      await writeAndQueue(group)
     }
   }
 }
@@ -188,26 +192,26 @@ function readFlagStates(pids: number[]): Map<number, FlagState> {
 }
 
 /** In a folder that keeps no keywords the colour lives in `flag_color` alone. */
-function writeRows(mails: MailPlace[], write: ColorWrite, folderKeepsColor = true): void {
-  if (mails.length === 0) return
+async function writeRows(
+  mails: MailPlace[],
+  write: ColorWrite,
+  folderKeepsColor = true,
+  owed: readonly Statement[] = [],
+): Promise<() => Promise<void>> {
+  if (mails.length === 0) return async () => {}
   const { shown } = write
   const pids = pidsOf(mails)
   const add = shown ? ['flagged', ...(folderKeepsColor ? flagBitKeywordsOf(shown) : [])] : []
-  db.transaction(() => {
-    db.prepare(CHANGE_ROW_FLAGS).run(
-      ...rowFlagParams(pids, { add, remove: ['flagged', ...MAIL_FLAG_BIT_KEYWORDS] }),
-    )
-    db.prepare('UPDATE mails SET flag_color = ? WHERE pid IN (SELECT value FROM json_each(?))').run(
-      shown,
-      JSON.stringify(pids),
-    )
-  })()
+  const change = { add, remove: ['flagged', ...MAIL_FLAG_BIT_KEYWORDS], color: shown }
+  const settle = await changeRowFlags(pids, change, owed)
   for (const pid of pids) write.written.add(pid)
   for (const { accountId, change } of changesOf(mails, write))
     withdrawSupersededFlagActions(accountId, change)
-  guarded('thread_events (flag_color) could not be created:', () =>
-    createEventsBatch(pids.flatMap(pid => historyEntry(write.before.get(pid), shown))),
+  const entries = pids.flatMap(pid => historyEntry(write.before.get(pid), shown))
+  await guarded('thread_events (flag_color) could not be created:', () =>
+    writeInPortions(entries, createEventsBatch),
   )
+  return settle
 }
 
 function historyEntry(before: FlagState | undefined, shown: FlagColor | null) {

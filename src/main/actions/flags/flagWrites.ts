@@ -79,9 +79,13 @@ export function enqueueFlagChange(
 }
 
 /** The same actions for a change that is about to be sent. */
-export function claimedFlagChange(actionType: FlagActionType, mails: readonly MailPlace[]): Statement[] {
+export function claimedFlagChange(
+  actionType: FlagActionType,
+  mails: readonly MailPlace[],
+  color?: string,
+): Statement[] {
   return actionsFor(mails).map(({ accountId, payload }) =>
-    insertClaimedAction(actionType, accountId, payload),
+    insertClaimedAction(actionType, accountId, { ...payload, ...(color && { color }) }),
   )
 }
 

@@ -1,10 +1,12 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { beginWithRows } from '#main/queue/WorkInProgress.ts'
 
 // Read and written in one statement, so that a sync which writes the same row cannot come in between.
-export const CHANGE_ROW_FLAGS = `
+const CHANGE_ROW_FLAGS = `
   UPDATE mails SET flags = (
     SELECT json_group_array(value) FROM (
       SELECT value FROM json_each(iif(json_valid(mails.flags), mails.flags, '[]'))
@@ -14,35 +16,56 @@ export const CHANGE_ROW_FLAGS = `
   )
   WHERE pid IN (SELECT value FROM json_each(?))`
 
+const CHANGE_ROW_COLORS = 'UPDATE mails SET flag_color = ? WHERE pid IN (SELECT value FROM json_each(?))'
+
+/** Every other write waits while these are written. */
+const ROWS_AT_ONCE = 200
+
 interface FlagChange {
   add?: readonly string[]
   remove?: readonly string[]
+  /** Left out, the rows keep theirs. */
+  color?: string | null
 }
 
-export function rowFlagParams(pids: readonly number[], { add = [], remove = [] }: FlagChange): string[] {
-  return [normalizeFlagList([...add, ...remove]), normalizeFlagList(add), pids].map(list =>
-    JSON.stringify(list),
-  )
+function statementsFor(pids: readonly number[], { add = [], remove = [], color }: FlagChange): Statement[] {
+  const lists = [normalizeFlagList([...add, ...remove]), normalizeFlagList(add), pids]
+  const flags = { sql: CHANGE_ROW_FLAGS, params: lists.map(list => JSON.stringify(list)) }
+  return color === undefined
+    ? [flags]
+    : [flags, { sql: CHANGE_ROW_COLORS, params: [color, JSON.stringify(pids)] }]
 }
+
+let lastChange: Promise<unknown> = Promise.resolve()
 
 /**
  * Adds and removes flags, in any spelling, on the write worker; on the main thread only when that fails. `owed` is
- * what the server is owed for it meanwhile. Returns how to end that.
+ * what the server is owed for it meanwhile. Returns how to end that. Changes of many rows are written in portions, and
+ * each after the one before, so that the last word stands.
  */
-export async function changeRowFlags(
+export function changeRowFlags(
   pids: readonly number[],
   change: FlagChange,
   owed: readonly Statement[] = [],
 ): Promise<() => Promise<void>> {
-  const params = rowFlagParams(pids, change)
+  const done = lastChange.then(() => writeRowFlags(pids, change, owed))
+  lastChange = done.catch(() => {})
+  return done
+}
+
+async function writeRowFlags(pids: readonly number[], change: FlagChange, owed: readonly Statement[]) {
+  if (pids.length === 0) return async () => {}
+  const [first = [], ...others] = chunkArray(pids, ROWS_AT_ONCE).map(chunk => statementsFor(chunk, change))
   try {
-    return await beginWithRows(owed, { sql: CHANGE_ROW_FLAGS, params })
+    const end = await beginWithRows(owed, first)
+    for (const statements of others) await dbAsync.batch(statements)
+    return end
   } catch (error) {
     console.warn('A write of flags failed on the worker, trying on the main thread:', error)
     // What is owed is nobody's work then, so the queue takes it up.
     db.transaction(() => {
-      db.prepare(CHANGE_ROW_FLAGS).run(...params)
-      for (const { sql, params } of owed) db.prepare(sql).run(params)
+      for (const { sql, params = [] } of [...statementsFor(pids, change), ...owed])
+        db.prepare(sql).run(params)
     })()
     return async () => {}
   }

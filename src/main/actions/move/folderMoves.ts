@@ -3,7 +3,7 @@ import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { carryIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
-import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
+import { settleAccountChanges } from '#main/threads/ThreadAccountChange.ts'
 import type { UnavailableAccount } from '../channels.ts'
 import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
@@ -82,7 +82,7 @@ export async function moveAheadOfServer(
   countFailed(tally, [...unsynced, ...stayed])
   tally.moved += moved.length
   const changedAccount = moved.filter(mail => mail.accountId !== target.accountId)
-  if (changedAccount.length > 0) settleAccountChange(pidsOf(changedAccount), { thread: false })
+  await settleAccountChanges(pidsOf(changedAccount), { thread: false })
   await publishMoves(moved.map(withoutNewUid), order, options)
 }
 

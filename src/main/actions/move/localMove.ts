@@ -20,7 +20,7 @@ import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/que
 import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
-import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
+import { settleAccountChanges, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
 import type { LocalTransferResult } from '../channels.ts'
 import type { CapturedMail } from '../copy/localCapture.ts'
 import {
@@ -77,8 +77,8 @@ export async function moveMailsToLocalFolder(
     const [moved, merged] = partition(arrivals, mail => mail.carrierPid === mail.pid)
     const newcomers = moved.filter(mail => mail.accountId !== target.accountId)
     hydrateLocalBodiesInBackground(pidsOf(moved))
-    settleAccountChange(pidsOf(newcomers))
-    settleThreadsOf(threads)
+    await settleAccountChanges(pidsOf(newcomers))
+    await writeInPortions(threads, settleThreadsOf)
     if (newcomers.length > 0) requestLocalThreadBuild(target.accountId)
     await publishMoves(moved.map(withoutNewUid), order, {})
     await publishMerges(merged, order)

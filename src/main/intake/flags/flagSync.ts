@@ -8,10 +8,10 @@ import {
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { flagColorForServerFlags, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { flagsJsonEquivalent, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
@@ -74,7 +74,11 @@ export function makePendingFlagPidsGetter(accountId: number): () => Set<number> 
  * Returns how many rows got new flags or a new colour. Throws when the database stays busy; the caller then
  * keeps its MODSEQ.
  */
-function applyFetchedFlags(params: FlagSyncParams, fetched: FetchedFlags, askedAt: number): number {
+async function applyFetchedFlags(
+  params: FlagSyncParams,
+  fetched: FetchedFlags,
+  askedAt: number,
+): Promise<number> {
   const { client, mailboxId, isGmail = false } = params
   const path = parseMailboxId(mailboxId)?.path ?? ''
   const carriesColors = folderCarriesFlagColors(client, isGmail, path)
@@ -96,10 +100,8 @@ function applyFetchedFlags(params: FlagSyncParams, fetched: FetchedFlags, askedA
     }
     return changed
   })
-  return chunkArray([...fetched.keys()], FLAGS_REFRESH_BATCH_SIZE).reduce(
-    (sum, uids) => sum + applyBlock(uids),
-    0,
-  )
+  const counts = await writeInPortions([...fetched.keys()], uids => applyBlock(uids))
+  return counts.reduce((sum, count) => sum + count, 0)
 }
 
 /** Lets a keyword that another program removed take its tag away; null where its absence proves nothing. */

@@ -5,6 +5,7 @@ import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -149,16 +150,20 @@ async function writeFlagReports(watch: Watch, reports: readonly TimedReport[]): 
     const isEnough = !isGmail && event.uid && rowForServerUid(mailboxId, event.uid)
     messages.push(isEnough ? null : await fetchReported(watch, event))
   }
-  // Waiting for the lock keeps the main thread free while a worker writes.
-  const pids = await withTransactionLock(() => {
+  const oldest = Math.min(...reports.map(({ at }) => at))
+  const write = db.transaction((portion: { event: FlagsEvent; message: FetchMessageObject | null }[]) => {
     // What the user has changed since is on its way to the server, which will report that too.
-    const changedHere = pidsWrittenSince(Math.min(...reports.map(({ at }) => at)))
-    return db.transaction(() =>
-      reports.map(({ event }, index) => writeFlagReport(watch, event, messages[index]!, changedHere)),
-    )()
+    const changedHere = pidsWrittenSince(oldest)
+    return portion.map(({ event, message }) => writeFlagReport(watch, event, message, changedHere))
   })
+  const written = await withTransactionLock(() =>
+    writeInPortions(
+      reports.map(({ event }, index) => ({ event, message: messages[index]! })),
+      portion => write(portion),
+    ),
+  )
   if (!isGmail) return
-  for (const [index, pid] of pids.entries()) {
+  for (const [index, pid] of written.flat().entries()) {
     const { labels, flags = reports[index]!.event.flags } = messages[index] ?? {}
     if (pid && labels) reconcileTagsForPidFromLabels(pid, labels, flags)
   }

@@ -29,7 +29,7 @@ import {
 // commit or roll back with it.
 
 const DELETE_CHUNK = 500
-const ROWS_DELETED_AT_ONCE = 25
+const ROWS_DELETED_AT_ONCE = 50
 const THREADS_SETTLED_AT_ONCE = 100
 
 interface InsertResult {
