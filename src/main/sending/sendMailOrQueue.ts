@@ -5,6 +5,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { originalAccountForSend } from '#main/identity/MailIdentityDAO.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import type { SendOutcome } from './channels.ts'
 import { suggestFollowUp } from './followUpSuggestion.ts'
@@ -112,6 +113,7 @@ async function attemptSend(mail: OutgoingMail): Promise<SendResult & { offline?:
   try {
     return await sendSMTPMail(mail)
   } catch (error) {
-    return { ok: false, error: errorMessage(error), offline: isNetworkError(error) }
+    const offline = isNetworkError(error) || wasThreadEnded(error)
+    return { ok: false, error: errorMessage(error), offline }
   }
 }

@@ -8,6 +8,7 @@ import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { RejectedRecipient } from './channels.ts'
@@ -96,6 +97,7 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
       message.raw = await first.bytes()
       deliveries = [first, ...apart].filter(({ envelope }) => envelope.to.length > 0)
     } catch (error) {
+      if (wasThreadEnded(error)) throw error
       console.error(`${crypto.method === 'smime' ? 'S/MIME' : 'PGP'} preparation failed:`, error)
       return { ok: false, error: errorMessage(error) }
     }

@@ -1,7 +1,8 @@
 import { isMainThread } from 'node:worker_threads'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { withBuffers } from './mainThread.ts'
 import { runInThread } from './nativeParserPool.ts'
-import type { MessageWork } from './parserMessages.ts'
+import { DEFER_TO_BACKGROUND, type MessageWork } from './parserMessages.ts'
 
 /** What reads more than this takes time that the windows would wait. */
 export const MAX_BYTES_HERE = 64 * 1024
@@ -29,6 +30,11 @@ export function inThreadIf<Source, Facts extends unknown[], Result>(
 ): (source: Source, ...facts: Facts) => Promise<Result> {
   return async (source, ...facts) =>
     isMainThread && isLong(source) ? callThread<Result>(work, [source, ...facts], []) : here(source, ...facts)
+}
+
+/** The thread was ended before it was done, as when the app quits. Nothing is wrong with what it worked on. */
+export function wasThreadEnded(error: unknown): boolean {
+  return errorMessage(error) === DEFER_TO_BACKGROUND
 }
 
 async function callThread<Result>(

@@ -9,6 +9,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
@@ -130,6 +131,10 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
       ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, mail.messageId!, row.rsvp_event_id)
       : sendSMTPMail(mail))
   } catch (error) {
+    if (wasThreadEnded(error)) {
+      db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })
+      return 'kept'
+    }
     if (!isNetworkError(error)) return fail(row, errorMessage(error), false)
     // A server that takes the mail and never says so must not get it without end.
     if (mayHaveBeenDelivered(error)) fail(row, t('outboxPanel.error.interrupted'), false)
