@@ -30,6 +30,8 @@ export interface DroppedFile {
   name: string
   base64Content: string
   size: number
+  /** Where the part before this one went: a long file comes in parts. */
+  continues?: string | undefined
 }
 
 /** What an editor says of a right-click, just before it leaves the click to the menu. */

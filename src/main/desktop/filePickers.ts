@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { appendFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { getAppTempDir } from '#main/attachments/AppTempDir.ts'
 import { writeFileInFreshDir } from '#main/attachments/PrivateTempDir.ts'
@@ -32,14 +32,20 @@ async function describeFile(filePath: string): Promise<FileEntry> {
   return { filePath, filename: basename(filePath), size: found.size, ext }
 }
 
+/** The page names them again, and must not have the app write anywhere else. */
+const droppedFiles = new Set<string>()
+
 /** For a file that came into a compose window without a path on disk. */
-async function saveDroppedFile({ name, base64Content, size }: DroppedFile): Promise<FileEntry> {
+async function saveDroppedFile({ name, base64Content, size, continues }: DroppedFile): Promise<FileEntry> {
+  const bytes = Buffer.from(base64Content, 'base64')
+  if (continues !== undefined) {
+    if (!droppedFiles.has(continues)) throw new Error('No such dropped file')
+    await appendFile(continues, bytes)
+    return { filePath: continues, filename: name, size, ext: extname(name).slice(1).toLowerCase() }
+  }
   const plain = name.replace(/[^\w.-]/g, '_')
   const diskName = /^\.{0,2}$/.test(plain) ? 'attachment' : defuseDeviceName(plain)
-  const filePath = await writeFileInFreshDir(
-    getAppTempDir('compose'),
-    diskName,
-    Buffer.from(base64Content, 'base64'),
-  )
+  const filePath = await writeFileInFreshDir(getAppTempDir('compose'), diskName, bytes)
+  droppedFiles.add(filePath)
   return { filePath, filename: name, size, ext: extname(name).slice(1).toLowerCase() }
 }

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -35,6 +36,8 @@ const ALL_SOUNDS = (
 }))
 
 let player: ChildProcess | null = null
+/** By their place in the list, as base64. */
+const chimes = new Map<number, string>()
 
 const SAMPLE_RATE = 22_050
 const CHIME_SECONDS = 0.5
@@ -80,7 +83,11 @@ async function playFile(paths: (typeof ALL_SOUNDS)[number]['paths'], place: numb
   if (process.platform === 'win32')
     return run(powerShellProgram(), ['-c', `(New-Object Media.SoundPlayer "${paths.win32}").PlaySync();`])
   player ??= startPlayer()
-  player.stdin!.write(`${paths.linux}\n${chime(place).toString('base64')}\n`)
+  // What happened is worth a turn of its own, and this one takes a moment the first time.
+  await nextTurn()
+  const spare = chimes.get(place) ?? chime(place).toString('base64')
+  chimes.set(place, spare)
+  player.stdin!.write(`${paths.linux}\n${spare}\n`)
   return true
 }
 

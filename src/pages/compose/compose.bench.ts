@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { suggestRecipients } from '#main/contacts/list/recipientSuggestions.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
@@ -9,6 +10,10 @@ const ROUNDS = 9
 const FRAME_MS = 1_000 / 60
 const CONTACTS = 20_000
 const NEXT_KEY_MS = 50
+const LONG_FILE_BYTES = 20_000_000
+/** In which the copy gets into the Sent folder. */
+const FILED_MS = 5_000
+const MOST_CLICK_MS = 200
 const IS_READY = `document.querySelector('main:not([inert])') && document.activeElement !== document.body`
 
 /** Notes, for each key in a window, the time from its coming to the end of the frame that shows it. */
@@ -90,6 +95,42 @@ async function benchWindow(): Promise<void> {
   await close()
 }
 
+/** It is saved with the draft, kept in the outbox, sent, and filed. */
+async function benchLongFile(): Promise<void> {
+  const { app, main, smtp, shows, close } = await startAppWithMail({ quota: '1G' })
+  await main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', 0)`)
+  await main.evaluate(
+    `windowAPI.openComposeMailWindow({ type: 'new', to: ['bob@example.org'], subject: 'Long' })`,
+  )
+  const window = await app.window('compose-mail')
+  await window.until(IS_READY)
+  await main.evaluate(`{
+    window.longestClick = 0
+    const click = async () => {
+      const started = performance.now()
+      await emailAPI.getThreadFromThreadId('none')
+      longestClick = Math.max(longestClick, performance.now() - started)
+      setTimeout(click)
+    }
+    void click()
+  }`)
+  await window.evaluate(`{
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([new Uint8Array(${LONG_FILE_BYTES})], 'long.bin'))
+    document.querySelector('main').dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }))
+  }`)
+  await window.until(
+    `document.body.innerText.includes('long.bin') && document.body.innerText.includes('Draft saved')`,
+  )
+  await window.click('button', 'Send')
+  await eventually(() => smtp.received.length > 0, 'the mail arrives')
+  await shows('Sent')
+  await delay(FILED_MS)
+  const longest = await main.evaluate<number>('longestClick')
+  reportRatio('the longest wait of a click while a file of 20 MB is sent', longest, MOST_CLICK_MS, 1)
+  await close()
+}
+
 /** They come from a database worker, so no key waits for them, but they should be there before the next one. */
 async function benchSuggestions(): Promise<void> {
   const database = openTestDatabase({ encrypted: true })
@@ -116,4 +157,5 @@ async function benchSuggestions(): Promise<void> {
 }
 
 await benchWindow()
+await benchLongFile()
 await benchSuggestions()

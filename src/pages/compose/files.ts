@@ -11,6 +11,8 @@ import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { type AttachedFile, mail, origin, type StoredFile } from './composition.ts'
 
+const PART_BYTES = 384 * 1024
+
 /** Files are on their way; the mail must not leave without them. */
 export const pendingFileWork = ref(0)
 /** Every file that was ever attached; the main process knows which of them are temporary. */
@@ -58,7 +60,15 @@ async function storedFileOf(file: File): Promise<StoredFile | undefined> {
   const filePath = await window.windowAPI.getPathForFile(file)
   if (filePath) return { filePath, filename: name, size }
   if (size > limit()) return undefined
-  return (await window.windowAPI.saveDroppedFiles([{ name, size, base64Content: await base64Of(file) }]))[0]
+  // In parts, since all at once would hold every window.
+  let stored: StoredFile | undefined
+  for (let at = 0; at === 0 || at < size; at += PART_BYTES) {
+    const base64Content = await base64Of(file.slice(at, at + PART_BYTES))
+    const part = { name, size, base64Content, continues: stored?.filePath }
+    stored = (await window.windowAPI.saveDroppedFiles([part]))[0]
+    if (!stored) return undefined
+  }
+  return stored
 }
 
 /** Without the pictures that stand in its text. Tells the user when some cannot be had. */

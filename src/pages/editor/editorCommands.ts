@@ -64,7 +64,7 @@ export async function insertPictures(squire: Squire, files: readonly File[]): Pr
   }
 }
 
-export function base64Of(file: File): Promise<string> {
+export function base64Of(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(String(reader.result).split(',').at(-1) ?? '')

@@ -1,4 +1,6 @@
+import { isDeepStrictEqual } from 'node:util'
 import { fallbackAttachmentName } from '#main/attachments/stores/OutgoingStores.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { flushLogSoon } from '#main/database/upkeep/walCheckpoints.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
@@ -59,7 +61,9 @@ import {
  */
 
 const INSERT_OWN_FILE = `
-  INSERT INTO attachments (mail_pid, filename, filepath, size, draft_local) VALUES (@pid, @filename, @filePath, @size, 1)`
+  INSERT INTO attachments (mail_pid, filename, filepath, size, draft_local) VALUES (@pid, @filename, @filePath, @size, @draft_local)`
+const STORED_FILES = `
+  SELECT filepath AS filePath, filename, size, draft_local FROM attachments WHERE mail_pid = ? ORDER BY id`
 
 /** What was found in the copy of another program or device says nothing of the new text. */
 const NOT_CHECKED = {
@@ -183,7 +187,6 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
       message_id: before.identity || newDraftMessageId(),
     }
     if (!updateMailByPidInDB(pid, columns)) return false
-    db.prepare('DELETE FROM attachments WHERE mail_pid = ?').run(pid)
     writeFilesAndCrypto(pid, payload, saved)
     if (movesTo) moveDraftRow(pid, movesTo)
     oweDraft(pid, account?.id ?? 0)
@@ -261,16 +264,28 @@ function writeFilesAndCrypto(
   payload: DraftSavePayload,
   { files, protection }: SavedContent,
 ): void {
-  for (const { filePath, filename } of files.filter(file => file.filePath)) {
-    db.prepare(INSERT_OWN_FILE).run({
-      pid,
+  writeFiles(pid, files)
+  writeDraftProtection(pid, protection)
+  writeDraftCryptoChoice(pid, payload.draft_crypto_choice)
+}
+
+/** The same files keep their rows: with each one that comes or goes, the database counts all files of the draft anew. */
+function writeFiles(pid: number, files: DraftAttachment[]): void {
+  const rows = files
+    .filter(({ filePath }) => filePath)
+    .map(({ filePath, filename }) => ({
       filePath,
       filename: filename || fallbackAttachmentName(filePath),
       size: draftFileSize(filePath),
-    })
+      draft_local: 1,
+    }))
+  if (isDeepStrictEqual(prepared(db, STORED_FILES).all(pid), rows)) {
+    // The numbers that they had in the copy on the server, which is replaced.
+    prepared(db, 'UPDATE attachments SET part_id = NULL WHERE mail_pid = ? AND part_id IS NOT NULL').run(pid)
+    return
   }
-  writeDraftProtection(pid, protection)
-  writeDraftCryptoChoice(pid, payload.draft_crypto_choice)
+  prepared(db, 'DELETE FROM attachments WHERE mail_pid = ?').run(pid)
+  for (const row of rows) prepared(db, INSERT_OWN_FILE).run({ ...row, pid })
 }
 
 function protectionOfSave(

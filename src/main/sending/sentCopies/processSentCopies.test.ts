@@ -5,7 +5,7 @@ import { after, test } from 'node:test'
 import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
-import { assertSameAsServer, startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
 import {
@@ -107,4 +107,6 @@ test('a folder is removed only once no message is compiled from its files', asyn
   compile.reject(new Error('A failure releases them too'))
   await whenSentCopySourcesReleased([file]).then(() => new Promise(setImmediate))
   assert.ok(!fs.existsSync(file))
+  const store = path.dirname(path.dirname(file))
+  await until(() => !fs.readdirSync(store).some(name => name.startsWith('0-')))
 })

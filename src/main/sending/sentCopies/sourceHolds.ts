@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { guarded } from '#main/foundation/failures.ts'
+import { moveFileSync } from '#main/foundation/moveFile.ts'
 
 /**
  * While a message and its Sent copy are compiled, nobody may delete the files that go into
@@ -44,9 +46,17 @@ export async function whenSentCopySourcesReleased(targets: readonly string[]): P
 
 /** At once when nothing in it is held. Never throws. */
 export function removeFolderWhenReleased(folder: string, logText: string): void {
-  const remove = () => guarded(logText, () => fs.rmSync(folder, { recursive: true, force: true }))
+  const remove = () => guarded(logText, () => removeFolder(folder, logText))
   if (isSentCopySourceHeld(folder)) void whenSentCopySourcesReleased([folder]).then(remove)
   else remove()
+}
+
+/** Hundreds of files take the disk a while. Under another name, the next owner of the folder's id is safe from that. */
+function removeFolder(folder: string, logText: string): void {
+  if (!fs.existsSync(folder)) return
+  const doomed = path.join(path.dirname(folder), `0-${randomUUID()}`)
+  moveFileSync(folder, doomed)
+  void guarded(logText, () => fs.promises.rm(doomed, { recursive: true, force: true }))
 }
 
 /** Sweeps a store whose folders are named by ids; returns how many went. */
