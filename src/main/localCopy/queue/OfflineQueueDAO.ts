@@ -120,17 +120,25 @@ export function getQueueCounts(): QueueCounts {
   ).get()!
 }
 
+/** After each the windows read the queue's first actions again, and a change of many mails takes many turns. */
+const ANNOUNCED_EVERY_MS = 500
+
 let isAnnouncing = false
+let announcedAt = Number.NEGATIVE_INFINITY
 
 /** Once for all that a turn has changed, and after its transactions. */
 export function broadcastQueueStatus(): void {
   if (isAnnouncing) return
   isAnnouncing = true
-  setImmediate(() => {
+  const announce = () => {
     isAnnouncing = false
-    if (!db.open) return
+    announcedAt = performance.now()
+    if (!db?.open) return
     guarded('[OfflineQueue] could not announce its state:', () =>
       broadcast('offline-queue:changed', getQueueCounts()),
     )
-  })
+  }
+  const early = announcedAt + ANNOUNCED_EVERY_MS - performance.now()
+  if (early > 0) setTimeout(announce, early).unref()
+  else setImmediate(announce)
 }
