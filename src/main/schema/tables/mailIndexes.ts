@@ -63,6 +63,8 @@ export const MAIL_LIST_INDEXES: MailIndexes = {
     WHERE pgp_status = 'decrypted' AND pgp_signature_state IS NULL AND pgp_signature_valid IS NOT NULL`,
   idx_mails_thread_build_v2: `(mail_account_id, message_id, in_reply_to, mail_references, date, mailbox_id,
     subject, mail_from, mail_to, mail_cc, uid)`,
+  // Each row of a list counts the files of its conversation, which may have thousands of mails.
+  idx_mails_thread_files: '(thread_id, message_id, amount_attachments) WHERE amount_attachments > 0',
   idx_mails_in_reply_to: '(in_reply_to) WHERE in_reply_to IS NOT NULL',
   idx_mails_pgp_counts: `(pgp_status, pgp_signed_by) WHERE pgp_status != 'signed' OR pgp_signed_by != ''`,
   idx_mails_with_bcc: `(mail_bcc) WHERE ${withBccCondition('mail_bcc')}`,

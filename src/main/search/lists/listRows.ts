@@ -54,7 +54,7 @@ export function folderColumnsSql(fallbacks: Record<string, string> = {}): string
 const attachmentsOfThread = (threadId: string) => `
   SELECT ifnull(sum(most), 0) AS c FROM (
     SELECT max(copy.amount_attachments) AS most FROM mails copy
-    WHERE copy.thread_id = ${threadId} GROUP BY ifnull(copy.message_id, copy.pid)
+    WHERE copy.thread_id = ${threadId} AND copy.amount_attachments > 0 GROUP BY ifnull(copy.message_id, copy.pid)
   )`
 
 /** A select-list item; it needs the mail as `m` and its joined thread as `t`. */
