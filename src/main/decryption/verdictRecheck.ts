@@ -24,12 +24,12 @@ const OLD_VERDICTS: { where: string; reset: string }[] = [
 /** Once for each installation: what an older checker got wrong is checked again. */
 export async function recheckStaleSmimeVerdicts(): Promise<void> {
   if (Number(settings().get(RECHECK_VERSION_KEY)) >= RECHECK_VERSION) return
+  // Looking through every mail takes seconds in a large mailbox, in which nobody could write if an update did.
+  const isOld = OLD_VERDICTS.map(({ where }) => `(${where})`).join(' OR ')
+  const old = await dbAsync.all<{ pid: number }>(`SELECT pid FROM mails WHERE ${isOld}`)
+  const pids = JSON.stringify(old.map(({ pid }) => pid))
   let count = 0
-  for (const { where, reset } of OLD_VERDICTS) {
-    // Looking through every mail takes seconds in a large mailbox, in which nobody could write if this did.
-    const old = await dbAsync.all<{ pid: number }>(`SELECT pid FROM mails WHERE ${where}`)
-    if (old.length === 0) continue
-    const pids = JSON.stringify(old.map(({ pid }) => pid))
+  for (const { where, reset } of old.length > 0 ? OLD_VERDICTS : []) {
     const byPid = `UPDATE mails SET ${reset} WHERE pid IN (SELECT value FROM json_each(?)) AND ${where}`
     count += (await dbAsync.run(byPid, [pids])).changes
   }
