@@ -16,8 +16,8 @@ import {
 import { WorkerThread } from './workers/WorkerThread.ts'
 
 /**
- * Three threads, so that no kind of work stands in front of another: one for every
- * write, one for background reads, one for reads that a window waits for.
+ * A thread for each kind of work, so that none stands in front of another: one for every write, one for
+ * background reads, and two for reads that a window waits for.
  */
 interface Lane {
   label: string
@@ -29,11 +29,14 @@ const writeLane: Lane = { label: 'DBWriteWorker', cacheKiB: 65536, thread: null 
 const readLane: Lane = { label: 'DBReadWorker', cacheKiB: 65536, thread: null }
 /** Its queries are short and use indexes. */
 const uiReadLane: Lane = { label: 'DBUiReadWorker', cacheKiB: 16384, thread: null }
-const lanes = [writeLane, readLane, uiReadLane]
+const lanesFromStart = [writeLane, readLane, uiReadLane]
+/** Its queries may look through every mail. It starts with the first of them. */
+const searchLane: Lane = { label: 'DBSearchWorker', cacheKiB: 32768, thread: null }
+const lanes = [...lanesFromStart, searchLane]
 
 export interface ReadOptions {
-  /** For reads that a window waits for, and only for those. */
-  lane?: 'ui'
+  /** For reads that a window waits for, and only for those. Whatever may take longer than a moment is a "search". */
+  lane?: 'ui' | 'search'
 }
 
 const TASK_MS = 30_000
@@ -65,7 +68,7 @@ function threadOf(lane: Lane): WorkerThread {
  */
 export async function initDBWorker(): Promise<void> {
   try {
-    await Promise.all(lanes.map(lane => threadOf(lane).started))
+    await Promise.all(lanesFromStart.map(lane => threadOf(lane).started))
   } catch (error) {
     await shutdownDBWorker()
     throw error
@@ -151,7 +154,7 @@ function handOver<Result>(lane: Lane, order: Order): Promise<Result> {
 }
 
 function readLaneOf({ lane }: ReadOptions): Lane {
-  return lane === 'ui' ? uiReadLane : readLane
+  return lane ? { ui: uiReadLane, search: searchLane }[lane] : readLane
 }
 
 /**
@@ -242,5 +245,5 @@ export const dbAsync = {
 
   init: initDBWorker,
   shutdown: shutdownDBWorker,
-  isInitialized: (): boolean => lanes.every(lane => lane.thread?.isRunning),
+  isInitialized: (): boolean => lanesFromStart.every(lane => lane.thread?.isRunning),
 }

@@ -162,7 +162,7 @@ function listWidget<W extends Widget>(channel: W, sql: string) {
 }
 
 async function readRows<Row>(sql: string): Promise<Row[]> {
-  return parseRows(await dbAsync.all<Row>(sql, [{ now: Date.now() }]))
+  return parseRows(await dbAsync.all<Row>(sql, [{ now: Date.now() }], { lane: 'search' }))
 }
 
 async function readRow(sql: string): Promise<unknown> {

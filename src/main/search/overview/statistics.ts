@@ -80,7 +80,7 @@ function normalizeOverviewParams(raw: unknown) {
 async function readParts(params: Params): Promise<StatisticsParts> {
   const { startMs, endMs, calendar } = params
   const sql = buildOverviewSql(Math.min(startMs, calendar.startMs), Math.max(endMs, calendar.endMs))
-  const stored = (await dbAsync.get<object>(sql, [boundValues(params)]))!
+  const stored = (await dbAsync.get<object>(sql, [boundValues(params)], { lane: 'search' }))!
   const row = Object.fromEntries(
     Object.entries(stored).map(([part, value]) => [
       part,

@@ -57,10 +57,13 @@ async function searchEntity<Entity>(
     search.scanTerms ? literalSnippet(config, row, search.scanTerms) : (row.snippet as string)
 
   const read = async () => {
-    const [rows, { count }] = await dbAsync.batch<[Row[], { count: number }]>([
-      { sql: search.pageSql, params, method: 'all' },
-      { sql: search.countSql, params, method: 'get' },
-    ])
+    const [rows, { count }] = await dbAsync.batch<[Row[], { count: number }]>(
+      [
+        { sql: search.pageSql, params, method: 'all' },
+        { sql: search.countSql, params, method: 'get' },
+      ],
+      { lane: 'search' },
+    )
     const records = await toRecords(rows)
     const hits = rows.map((row, at) => ({
       entity: records[at]!,
@@ -76,7 +79,7 @@ async function searchEntity<Entity>(
 async function mapContactRows(hits: Row[]): Promise<Contact[]> {
   if (hits.length === 0) return []
   const sql = `SELECT ${CONTACT_SELECT_COLUMNS} FROM contacts c WHERE c.id IN (SELECT value FROM json_each(?))`
-  const read = () => dbAsync.all(sql, [JSON.stringify(hits.map(hit => hit.id))])
+  const read = () => dbAsync.all(sql, [JSON.stringify(hits.map(hit => hit.id))], { lane: 'search' })
   const whole = await guarded('[SearchDAO] contact full-fetch failed:', read, [])
   return hits.map(hit => new Contact(whole.find(row => row.id === hit.id) ?? hit))
 }

@@ -22,11 +22,14 @@ import {
   textExclusionClauses,
 } from './textClauses.ts'
 
-/** A scan of every body can take seconds, so all of this reads on the background lane, never on that of the lists. */
+/** A scan of every body can take seconds, so none of this reads on the lane of the lists. */
+const LANE = { lane: 'search' } as const
 
 const DEFAULT_LIMIT = 1000
 const MAIL_RECENCY_WEIGHT = 0.3
 const MAILS_SCANNED_AT_ONCE = 10_000
+const MOST_SCORED = 20_000
+const BY_DATE = 'm.date DESC, m.pid DESC'
 
 /** How the matches are found. The page and the count are both made of it, so they name the same mails. */
 interface Plan {
@@ -35,6 +38,8 @@ interface Plan {
   order: string
   /** Only the index has one. */
   score?: string
+  /** The number of mails that hold the text, for an order by relevance. */
+  frequency?: string
   /** It reads the text of every mail that the filters leave. */
   isScan?: boolean
   excerptTerms: string[]
@@ -71,9 +76,11 @@ export function searchMailsFirstPage(
 
 async function countMatches(plan: Plan): Promise<number> {
   if (plan.isScan) return (await scan(plan, 1)).total
-  const row = await dbAsync.get<{ count: number }>(`SELECT count(*) AS count ${plan.fromWhere}`, [
-    plan.params,
-  ])
+  const row = await dbAsync.get<{ count: number }>(
+    `SELECT count(*) AS count ${plan.fromWhere}`,
+    [plan.params],
+    LANE,
+  )
   return row!.count
 }
 
@@ -84,7 +91,11 @@ async function scan(
   signal?: AbortSignal,
 ): Promise<{ pids: number[]; total: number }> {
   type Match = { pid: number; date: number | null; total: number }
-  const { last } = (await dbAsync.get<{ last: number | null }>('SELECT max(pid) AS last FROM mails'))!
+  const { last } = (await dbAsync.get<{ last: number | null }>(
+    'SELECT max(pid) AS last FROM mails',
+    [],
+    LANE,
+  ))!
   const portion = isScan ? MAILS_SCANNED_AT_ONCE : Infinity
   let newest: Match[] = []
   let total = 0
@@ -92,8 +103,9 @@ async function scan(
     if (signal?.aborted) return { pids: [], total: 0 }
     const found = await dbAsync.all<Match>(
       `SELECT m.pid, m.date, count(*) OVER () AS total ${fromWhere} AND m.pid > @from AND m.pid <= @to
-       ORDER BY m.date DESC, m.pid DESC LIMIT @limit`,
+       ORDER BY ${BY_DATE} LIMIT @limit`,
       [{ ...params, limit, from, to: from + portion }],
+      LANE,
     )
     total += found[0]?.total ?? 0
     newest = [...newest, ...found]
@@ -115,12 +127,28 @@ async function withPlan<T>(
   const plan = indexPlan(text, criteria)
   if (!plan) return nothing
   try {
-    return await read(plan)
+    return await read(await withoutCommonScores(plan))
   } catch (error) {
     if (!plan.score) throw error
     console.error(`[MailSearchDAO] FTS ${purpose} error, falling back to LIKE:`, error)
     return read(scanPlan(text, { ...criteria, useFTS: false }))
   }
+}
+
+/**
+ * Words that most mails hold score almost nothing, so that the newest mails lead. To know it beforehand spares the
+ * scores of hundreds of thousands of mails, as for the first two letters of a word.
+ */
+async function withoutCommonScores(plan: Plan): Promise<Plan> {
+  const { frequency, params } = plan
+  if (!frequency) return plan
+  const { found, all } = (await dbAsync.get<{ found: number; all: number }>(
+    `SELECT (${frequency}) AS found, (SELECT count(*) FROM mails_fts_docsize) AS "all"`,
+    [params],
+    LANE,
+  ))!
+  const isCommon = found > MOST_SCORED && found > all / 2
+  return isCommon ? { ...plan, score: undefined, order: BY_DATE } : plan
 }
 
 function shouldUseFTS({ text, useFTS, exactMatch }: SearchCriteria): boolean {
@@ -147,10 +175,15 @@ function indexPlan(text: string, criteria: SearchCriteria): Plan | null {
 
   const score = bm25Sql(mailsFTSConfig)
   const isByDate = hasNonTextFilters(criteria) || rowParts.length > 0
+  const query = matchQueryOf(ftsQuery, criteria)
+  const match = matchSql(query, criteria, bind)
+  // Among alternatives, a rare one may score high.
+  const hasOneScore = !isByDate && !/ (?:OR|NOT) /.test(query)
   return {
     // From the matches outwards: a rare word costs the same in a mailbox of any size.
     fromWhere: `FROM mails_fts CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = mails_fts.rowid
-      WHERE ${[matchSql(matchQueryOf(ftsQuery, criteria), criteria, bind), ...parts].join(' AND ')}`,
+      WHERE ${[match, ...parts].join(' AND ')}`,
+    frequency: hasOneScore ? `SELECT count(*) FROM mails_fts WHERE ${match}` : undefined,
     order: isByDate
       ? 'm.date DESC, m.pid'
       : `${recencyRankSql(score, 'm.date', MAIL_RECENCY_WEIGHT)} DESC, ifnull(m.date, 0) DESC, m.pid`,
@@ -178,7 +211,7 @@ function scanPlan(typed: string, criteria: SearchCriteria): Plan {
 function scanOf(parts: string[], index = ''): Pick<Plan, 'fromWhere' | 'order'> {
   return {
     fromWhere: `FROM mails m ${index} WHERE ${parts.join(' AND ')}`,
-    order: 'm.date DESC, m.pid DESC',
+    order: BY_DATE,
   }
 }
 
@@ -188,6 +221,7 @@ async function readPage(plan: Plan, offset: number, limit: number): Promise<Foun
   const page = await dbAsync.all<{ pid: number; score: number | null }>(
     `SELECT m.pid, ${score} AS score ${fromWhere} ORDER BY ${order} LIMIT @limit OFFSET @offset`,
     [{ ...params, limit, offset }],
+    LANE,
   )
   return readFound(plan, new Map(page.map(({ pid, score }) => [pid, score])))
 }
@@ -197,7 +231,7 @@ async function readFound(
   scores: ReadonlyMap<number, number | null>,
 ): Promise<FoundMail[]> {
   const columns = [PINNED_AT_SELECT_SQL, ...(excerptTerms.length > 0 ? bodySourceColumns : [])]
-  return (await readListRows([...scores.keys()], columns)).map(row => {
+  return (await readListRows([...scores.keys()], columns, LANE)).map(row => {
     const mail = toMail({ ...applyBodySnippet(row, excerptTerms), mail_body: METADATA_BODY_PLACEHOLDER })
     return Object.assign(mail, { relevance_score: scores.get(mail.pid) ?? undefined })
   })

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
@@ -183,4 +184,18 @@ test('contacts come with their addresses, the recent first; Chinese is found ins
   assert.deepEqual([totalCount, contacts!.map(({ entity }) => entity.email)], [2, ['new@example.org', '']])
   const { attachments } = await searchGlobal({ query: '税务', entities: ['attachment'] })
   assert.equal(attachments![0]!.snippet, '年度\u0002税务\u0003 lease.pdf')
+})
+
+test('what most mails of a large mailbox hold is found newest first, page by page', async () => {
+  db.exec(`
+    WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 21000)
+    INSERT INTO mails (id, mailbox_id, mail_account_id, subject, date)
+    SELECT n, '1-INBOX', 1, 'Common', n / 3 FROM numbers`)
+  const { mails, total } = await searchMailsFirstPage({ text: 'com' }, 50)
+  const found = [...mails, ...(await searchMailsPaged({ text: 'com' }, 50, 50))]
+  assert.deepEqual([total, new Set(found.map(({ pid }) => pid)).size], [21_000, 100])
+  assert.deepEqual(
+    found.map(({ date }) => Number(date)),
+    Array.from({ length: 100 }, (_, at) => Math.floor((21_000 - at) / 3)),
+  )
 })

@@ -74,7 +74,7 @@ export async function countMailsAndUnreadForCriteriaAsync(
   const { fromWhere, params, postFilter } = selection
   if (!postFilter) {
     const sql = `SELECT (SELECT count(*) ${fromWhere}) AS count, (SELECT count(*) ${fromWhere} AND m.is_seen = 0) AS unreadCount`
-    return (await dbAsync.get<SmartFolderCounts>(sql, [params], UI))!
+    return (await dbAsync.get<SmartFolderCounts>(sql, [params], { lane: 'search' }))!
   }
   const counts = { count: 0, unreadCount: 0 }
   for await (const { row, verdict } of judgeMails(await readPids(selection), postFilter)) {
