@@ -45,8 +45,10 @@ export function storeWholeMailbox({ mails, folders, tags, rules, contacts }: Mai
   for (const { name } of indexes) db.exec(`DROP INDEX ${name}`)
   dropTriggers(db, mailsFTSConfig)
   db.function('subject_of', number => words(Number(number), 4).trim())
-  db.function('text_of', number =>
-    words(TEXTS + Number(number), TEXT_WORDS[Number(number) % TEXT_WORDS.length]!).trim(),
+  // Most mails hold some letter that is not ASCII.
+  db.function(
+    'text_of',
+    number => `${words(TEXTS + Number(number), TEXT_WORDS[Number(number) % TEXT_WORDS.length]!)}Grüße`,
   )
   db.exec(`
     ${upTo(folders - 5 * ACCOUNTS)}

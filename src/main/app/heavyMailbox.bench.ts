@@ -34,6 +34,10 @@ interface Work {
 const folder = (name: string) => `shown(() => rowNamed('[role=treeitem]', '${name}').click())`
 const tab = (name: string) => `shown(() => rowNamed('[role=tab]', '${name}').click())`
 const listOf = (order: string) => `emailAPI.getMailsByMailboxIdPaged('1-INBOX', 0, 200, '${order}')`
+const sheet = (name: string, text: string) => `(async () => {
+  rowNamed('[role=treeitem]', '${name}').click()
+  while (!document.querySelector('.sheet')?.textContent.includes('${text}')) await pause(5)
+})()`
 const search = (criteria: object) => `emailAPI.searchMailsFirstPage(${JSON.stringify(criteria)}, 50)`
 
 const WORKS: readonly Work[] = [
@@ -68,12 +72,19 @@ const WORKS: readonly Work[] = [
     run: `Promise.all(['r', 're', 'rep', 'repo'].map((text, at) =>
       pause(at * 150).then(() => emailAPI.searchMailsFirstPage({ text }, 50))))`,
   },
+  { name: 'a word is searched', run: search({ text: 'reenpra' }) },
   { name: 'a sender is searched', run: search({ fromEmail: 'person31@example.org' }) },
 
+  { name: 'the dashboard opens', run: sheet('Dashboard', 'Bounces and receipts') },
+  { name: 'the statistics open', run: sheet('Statistics', 'The last year') },
+  { name: 'the contacts open', run: sheet('Contacts', 'person0@example.org') },
+  { name: 'a contact is searched', run: `contactAPI.listPaged({ q: 'person 77', limit: 200 })` },
+  { name: 'a recipient is typed', run: `contactAPI.suggestRecipients('person 77', [])` },
   {
-    name: 'the statistics of a year are read',
-    run: `channelAPI.invoke('statistics:overview', { parts: ['calendar', 'summary', 'senders'] })`,
+    name: 'the rules and tags are read',
+    run: 'Promise.all([automationRulesAPI.list(), mailtagAPI.getAllMailTags()])',
   },
+  { name: 'the unified inbox opens again', run: folder('All Inboxes') },
 
   {
     name: '5,000 mails get a tag',
@@ -140,10 +151,10 @@ const HELPERS = `
       return longest
     }
   }
-  window.rowNamed = (selector, name) => [...document.querySelectorAll(selector)].find(row => row.innerText.includes(name))
+  window.rowNamed = (selector, name) => [...document.querySelectorAll(selector)].find(row => row.textContent.includes(name))
   // Resolves when the list shows other mails than before.
   window.shown = async action => {
-    const top = () => document.querySelector('.mail-list [role=option]')?.innerText
+    const top = () => document.querySelector('.mail-list [role=option]')?.textContent
     const before = top()
     action()
     while (top() === before) await pause(5)
