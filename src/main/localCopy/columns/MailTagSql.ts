@@ -23,13 +23,17 @@ export const HAS_ANY_TAG_SQL = assignedSql('m', '1')
 
 /** `placeholderList` holds the caller's own named parameters, separated by commas. */
 export function hasAnyOfTagIdsSql(placeholderList: string): string {
-  return assignedSql('m', `tmd.tag_id IN (${placeholderList})`)
+  return `m.pid IN ${pidsWithTagSql(placeholderList)}`
 }
 
-/** By pid: NOT IN over pairs is NULL for a mail without identity, which would drop it from the result. */
 export function notMatchingTagIdsSql(placeholderList: string): string {
-  const tagged = assignedSql('m2', `tmd.tag_id IN (${placeholderList})`)
-  return `m.pid NOT IN (SELECT m2.pid FROM mails m2 WHERE ${tagged})`
+  return `m.pid NOT IN ${pidsWithTagSql(placeholderList)}`
+}
+
+/** By pid: IN over pairs is NULL for a mail without identity, and asking it of every mail would read them all. */
+function pidsWithTagSql(placeholderList: string): string {
+  const isTagged = assignedSql('m2', `tmd.tag_id IN (${placeholderList})`)
+  return `(SELECT m2.pid FROM mails m2 WHERE ${isTagged})`
 }
 
 function assignedSql(alias: string, condition: string): string {

@@ -71,7 +71,7 @@ const TRANSLATORS: Partial<Record<ConditionField, Translator>> = {
     return unless(operator === 'not_equals', `lower(ifnull(m.flag_color, '')) = ${bind(color)}`)
   },
   tag: idTranslator('number', (ids, isNegated) =>
-    isNegated ? notMatchingTagIdsSql(ids) : `ifnull(${hasAnyOfTagIdsSql(ids)}, 0)`,
+    isNegated ? notMatchingTagIdsSql(ids) : hasAnyOfTagIdsSql(ids),
   ),
   mailbox: idTranslator('text', (ids, isNegated) => unless(isNegated, `m.mailbox_id IN (${ids})`)),
   mail_account: idTranslator('number', (ids, isNegated) =>
