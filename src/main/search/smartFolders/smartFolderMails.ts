@@ -73,7 +73,10 @@ export async function countMailsAndUnreadForCriteriaAsync(
   const selection = selectionOf(criteria, scope)
   const { fromWhere, params, postFilter } = selection
   if (!postFilter) {
-    const sql = `SELECT (SELECT count(*) ${fromWhere}) AS count, (SELECT count(*) ${fromWhere} AND m.is_seen = 0) AS unreadCount`
+    const sql = `
+      WITH found AS MATERIALIZED (SELECT m.pid ${fromWhere})
+      SELECT (SELECT count(*) FROM found) AS count,
+        (SELECT count(*) FROM mails m WHERE m.is_seen = 0 AND +m.pid IN found) AS unreadCount`
     return (await dbAsync.get<SmartFolderCounts>(sql, [params], { lane: 'search' }))!
   }
   const counts = { count: 0, unreadCount: 0 }
