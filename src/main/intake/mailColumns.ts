@@ -8,7 +8,7 @@ import { hasMailFlag, normalizeFlagList } from '#main/foundation/flags/flagLists
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { resolveServerId, storedMessageIdOf } from '#main/identity/storedId.ts'
-import { getOwnAddressesForAccount, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import {
   buildMailReferencesValue,
@@ -120,14 +120,12 @@ export function detectMailKinds(row: MailRow, parsed: ParsedMessage, envelope: M
     Object.assign(row, reactionColumns(parsed.reaction, String(row.in_reply_to)))
   const found = detectNewsletter(parsed, {
     from: envelope.from,
+    subject: envelope.subject,
     isBounce: row.is_bounce === 1,
     isReadReceipt: row.is_read_receipt === 1,
   })
-  // A reply that quotes a newsletter is none.
-  const isOwn = () =>
-    getOwnAddressesForAccount(Number(row.mail_account_id)).has(
-      normalizeAddress(envelope.from?.[0]?.address) ?? '',
-    )
+  // The user is no newsletter, in Local Folders neither.
+  const isOwn = () => getAllOwnAddresses().has(normalizeAddress(envelope.from?.[0]?.address) ?? '')
   const newsletter = found && !isOwn() ? found : null
   row.is_newsletter = newsletter ? 1 : 0
   const { from, to, cc } = envelope

@@ -73,7 +73,7 @@ export function resolveUnsubscribeSource(
     )
 
     const deadline = performance.now() + deadlineMs
-    let sawHeaders = false
+    let wasJudged = false
     for (const { uid, mailboxPath } of candidates) {
       const remaining = Math.floor(deadline - performance.now())
       if (remaining <= 0) return unverified('timeout')
@@ -81,17 +81,18 @@ export function resolveUnsubscribeSource(
       if (!fetched.success) continue
       const headers = readUnsubscribeHeaders(fetched.source, sender)
       if (!headers) continue
-      sawHeaders = true
       firstUrl ??= headers.httpUrl
 
       const verdict = await verifyHeaderBlock(fetched.source, headers.fromDomain, deadline)
+      if (verdict === 'unknown') continue
+      wasJudged = true
       if (!verdict) continue
       const oneClickUrl = headers.oneClickRequested && verdict.coversOneClick ? headers.httpsUrl : null
       const browserUrl = headers.httpUrl ?? firstUrl ?? newsletter.unsubscribe_url
       return { verified: { oneClickUrl, mailto: headers.mailto }, reason: null, browserUrl }
     }
     if (performance.now() >= deadline) return unverified('timeout')
-    return unverified(sawHeaders ? 'unverified' : 'no_candidate')
+    return unverified(wasJudged ? 'unverified' : 'no_candidate')
   }
-  return guarded('[NewsletterUnsubscribeSource] resolve failed:', resolve, unverified('unverified'))
+  return guarded('[NewsletterUnsubscribeSource] resolve failed:', resolve, unverified('no_candidate'))
 }

@@ -16,6 +16,7 @@ import { newsletterEntryOf, recordNewsletterMail } from '#main/intake/kinds/News
 import { type NewsletterVerdict, parseNewsletterHeaders } from '#main/intake/kinds/NewsletterParser.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { type HeaderRecord, headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -44,7 +45,9 @@ interface StoredMail {
   uid: number
   mail_identity: string | null
   sender_email: string | null
+  subject: string | null
   is_seen: number
+  is_report: number | null
   date: number | null
 }
 
@@ -144,7 +147,7 @@ async function scanAccount(account: MailAccount): Promise<number> {
       .all({ id: account.id })
     for (const folder of folders as { id: string; path: string }[]) {
       const sql =
-        'SELECT pid, uid, mail_identity, sender_email, is_seen, date FROM mails WHERE mailbox_id = @id AND uid > 0 ORDER BY date'
+        'SELECT pid, uid, mail_identity, sender_email, subject, is_seen, date, is_bounce OR is_read_receipt AS is_report FROM mails WHERE mailbox_id = @id AND uid > 0 ORDER BY date'
       const mails = await dbAsync.all<StoredMail>(sql, [{ id: folder.id }])
       if (mails.length === 0) continue
       await withMailboxLock(client, folder.path, () => scanFolder(scan, folder.path, mails)).catch(error => {
@@ -183,8 +186,10 @@ async function scanSlice({ client, account, aliases }: AccountScan, mails: Store
   if (answers.length < mails.length && isImapConnectionGone(client)) throw imapConnectionGoneError()
   const byUid = new Map(answers.map(answer => [answer.uid, answer]))
 
+  const ownAddresses = getAllOwnAddresses()
   const found = new Map<number, NewsletterEntry>()
   for (const mail of mails) {
+    if (mail.is_report || ownAddresses.has(normalizeAddress(mail.sender_email) ?? '')) continue
     const answer = byUid.get(mail.uid)
     if (!answer?.headers || checkEnvelopeIdentity(mail.mail_identity, answer.envelope) === 'mismatch')
       continue
@@ -202,14 +207,14 @@ async function scanSlice({ client, account, aliases }: AccountScan, mails: Store
 
 /** The stored body is read only when the headers alone say no. */
 async function verdictOf(
-  { pid, sender_email: senderEmail }: StoredMail,
+  { pid, sender_email: senderEmail, subject }: StoredMail,
   headers: HeaderRecord,
 ): Promise<NewsletterVerdict | null> {
   const byHeaders = parseNewsletterHeaders({ headers, senderEmail })
   if (byHeaders) return byHeaders
   const sql = 'SELECT mail_body AS html, mail_preview AS text FROM mails WHERE pid = @pid'
   const stored = await dbAsync.get<{ html: string | null; text: string | null }>(sql, [{ pid }])
-  return parseNewsletterHeaders({ headers, ...stored })
+  return parseNewsletterHeaders({ headers, subject, ...stored })
 }
 
 function announceEnd(): void {

@@ -4,20 +4,22 @@ import { rsaKeyBits, verifyDkimSignatureWithKeys } from '#main/authenticity/dkim
 import { isCandidateSignature } from './NewsletterUnsubscribeAuth.ts'
 
 /**
- * Null unless the sender's domain signed the unsubscribe targets. Neither the body hash nor an expiry
+ * Null unless the sender's domain signed the unsubscribe targets; "unknown" when its key could not be asked for. Neither the body hash nor an expiry
  * counts. `deadline` is on the clock of `performance.now`.
  */
 export async function verifyHeaderBlock(
   block: Buffer,
   fromDomain: string,
   deadline: number,
-): Promise<{ coversOneClick: boolean } | null> {
+): Promise<{ coversOneClick: boolean } | 'unknown' | null> {
   const message = readDkimMessage(block)
   let verdict = null
+  let isUnknown = false
   for (const signature of parseDkimSignatures(message)) {
     if (performance.now() >= deadline) break
     if (!isCandidateSignature(signature, fromDomain)) continue
     const published = await lookupDkimPublicKey(signature.domain, signature.selector)
+    isUnknown ||= published.status === 'error'
     const keys = published.keys.filter(isAcceptableKey)
     if (keys.length === 0) continue
     if (verifyDkimSignatureWithKeys(message, signature, keys, { headersOnly: true }).status !== 'pass')
@@ -25,7 +27,7 @@ export async function verifyHeaderBlock(
     verdict = { coversOneClick: signature.signedHeaders.includes('list-unsubscribe-post') }
     if (verdict.coversOneClick) break
   }
-  return verdict
+  return verdict ?? (isUnknown ? 'unknown' : null)
 }
 
 /** The flag "y" marks a key under test, whose mail counts as unsigned. */

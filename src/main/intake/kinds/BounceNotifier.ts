@@ -10,6 +10,7 @@ import { getBounceSettings } from './BounceSettings.ts'
 interface BounceRow {
   is_bounce?: number | boolean | null
   bounce_type?: string | null
+  dsn_status?: string | null
   original_recipient?: string | null
   bounce_reason?: string | null
   subject?: string | null
@@ -38,7 +39,7 @@ function bounceNotificationText(bounce: BounceRow): NotificationText {
   const details = [bounce.original_recipient, bounce.bounce_reason].map(cleanDisplayText).filter(Boolean)
   return {
     title:
-      bounce.bounce_type === 'soft'
+      bounce.bounce_type === 'soft' && bounce.dsn_status !== 'failed'
         ? t('notifications.bounce.softTitle')
         : t('notifications.bounce.hardTitle'),
     body: (details.join('\n') || cleanDisplayText(bounce.subject)).slice(0, MAX_BODY_CHARS),

@@ -1,26 +1,25 @@
 import { extractEmailAddresses, type HeaderRecord } from '#main/mime/content/headerValues.ts'
+import { isReportType } from '#main/mime/parts/partRoles.ts'
 import { replaceUpToLastGt } from '#main/mime/text/LinearScan.ts'
 import {
   isBounceSubject,
   isDeliverySenderAddress,
   isMailerDaemonAddress,
   isReadReceiptFromSubject,
+  isUnreadSubject,
 } from './bounceSignals.ts'
 import {
+  extractDisposition,
   extractDsnFromBody,
   extractEmail,
   extractMdnFromBody,
   getBounceReasonFromCode,
 } from './reportFields.ts'
 
-const REPORT_PART_TYPES = [
-  'message/delivery-status',
-  'message/disposition-notification',
-  'text/rfc822-headers',
-]
 const HARD_KEYWORDS =
   /user unknown|mailbox not found|does not exist|no such user|invalid recipient|address rejected|undeliverable|permanent/i
-const SOFT_KEYWORDS = /mailbox full|quota exceeded|temporarily|try again|busy|deferred/i
+const SOFT_KEYWORDS =
+  /mailbox full|quota exceeded|temporarily|try again|busy|deferred|delayed|not yet been delivered/i
 
 export interface ReportPart {
   contentType?: string | null | undefined
@@ -49,9 +48,6 @@ interface BounceVerdict {
   originalMessageId: string | null
 }
 
-/** Reports that somebody asked for, of a mail that arrived. */
-const SUCCESSES = ['delivered', 'relayed', 'expanded']
-
 const ORDINARY_MAIL: BounceVerdict = {
   isBounce: false,
   structuralBounce: false,
@@ -74,14 +70,20 @@ export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): 
     isReportOf('disposition-notification', contentType) ||
     (!structuralBounce && isReadReceiptFromSubject(mail.subject))
   ) {
-    return { ...ORDINARY_MAIL, isReadReceipt: true, ...extractMdnFromBody(reportText(mail)) }
+    const text = reportText(mail)
+    // Of a mail that was deleted unread, for one.
+    if (!tellsOfReading(text, mail.subject)) return { ...ORDINARY_MAIL }
+    return { ...ORDINARY_MAIL, isReadReceipt: true, ...extractMdnFromBody(text) }
   }
   if (!structuralBounce && (strict || !looksLikeBounce(mail))) return { ...ORDINARY_MAIL }
 
   const text = reportText(mail)
   const { dsnCode, action, originalRecipient, diagnosticCode } = extractDsnFromBody(text)
-  const actions = Array.from(text.matchAll(/^Action:\s*([a-z]+)/gim), match => match[1]!.toLowerCase())
-  if (actions.length > 0 && actions.every(name => SUCCESSES.includes(name))) return { ...ORDINARY_MAIL }
+  // Somebody asked to be told when the mail arrives.
+  const isSuccess = action
+    ? !['failed', 'delayed'].includes(action)
+    : dsnCode?.startsWith('2') && !failedRecipients && !isBounceSubject(mail.subject)
+  if (isSuccess) return { ...ORDINARY_MAIL }
   const bounceType = bounceTypeOf(dsnCode, `${mail.subject ?? ''} ${text}`)
   const failure = bounceType === 'hard' ? 'failed' : 'delayed'
   return {
@@ -89,7 +91,7 @@ export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): 
     isBounce: true,
     structuralBounce,
     bounceType,
-    dsnStatus: action ?? (dsnCode?.startsWith('2') ? 'delivered' : failure),
+    dsnStatus: action ?? failure,
     dsnCode,
     originalRecipient: originalRecipient ?? extractEmail(failedRecipients.replaceAll(',', ' ')),
     bounceReason: diagnosticCode ?? getBounceReasonFromCode(dsnCode),
@@ -99,6 +101,11 @@ export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): 
 /** Told by its report type or failed-recipients header, not guessed from sender and subject. */
 export function isStructuralBounce(headers: HeaderRecord | null): boolean {
   return isReportOf('delivery-status', headers?.['content-type'] ?? '') || !!headers?.['x-failed-recipients']
+}
+
+function tellsOfReading(text: string, subject: string | null | undefined): boolean {
+  const disposition = extractDisposition(text)
+  return disposition ? disposition === 'displayed' : !isUnreadSubject(subject)
 }
 
 function isReportOf(reportType: string, contentType: string): boolean {
@@ -127,7 +134,7 @@ function bounceTypeOf(dsnCode: string | null, text: string): 'hard' | 'soft' {
 /** The text for people, then the machine-readable parts. */
 function reportText({ text, html, attachments }: ReportFacts): string {
   const parts = attachments
-    .filter(({ contentType }) => REPORT_PART_TYPES.includes(contentType?.toLowerCase() ?? ''))
+    .filter(({ contentType }) => isReportType(contentType?.toLowerCase() ?? ''))
     .map(({ content }) =>
       content instanceof Uint8Array ? new TextDecoder().decode(content) : (content ?? ''),
     )

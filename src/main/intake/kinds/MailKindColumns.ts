@@ -116,13 +116,20 @@ function receiptAddressInText(value: string): string | null {
 /** Null for any other mail. Never throws. */
 export function detectNewsletter(
   parsed: KindSource,
-  mail: { from?: Senders; isBounce?: boolean; isReadReceipt?: boolean; isSystemMessage?: boolean },
+  mail: {
+    from?: Senders
+    subject?: string | null | undefined
+    isBounce?: boolean
+    isReadReceipt?: boolean
+    isSystemMessage?: boolean
+  },
 ): NewsletterFinding | null {
   if (!parsed.headers || mail.isBounce || mail.isReadReceipt || mail.isSystemMessage) return null
   try {
     const headers = headerRecordOf(parsed.headers)
     const senderEmail = mail.from?.[0]?.address
-    const newsletter = parseNewsletterHeaders({ headers, senderEmail, text: parsed.text, html: parsed.html })
+    const { text, html } = parsed
+    const newsletter = parseNewsletterHeaders({ headers, senderEmail, subject: mail.subject, text, html })
     return newsletter && { newsletter, headers }
   } catch (error) {
     console.error('Newsletter parsing failed (non-critical):', error)

@@ -1,4 +1,5 @@
 import type { HeaderRecord } from '#main/mime/content/headerValues.ts'
+import { hasForwardPrefix, hasReplyPrefix } from '#main/mime/shared/subjectPrefix.ts'
 import { firstAngleBracketContent } from '#main/mime/text/LinearScan.ts'
 
 const NEWSLETTER_SENDER =
@@ -39,6 +40,7 @@ export interface NewsletterVerdict {
 interface NewsletterFacts {
   headers: HeaderRecord
   senderEmail?: string | null | undefined
+  subject?: string | null | undefined
   text?: string | null | undefined
   html?: string | null | undefined
 }
@@ -61,10 +63,13 @@ export function parseNewsletterHeaders(mail: NewsletterFacts): NewsletterVerdict
   }
 }
 
-function confidenceOf({ headers, senderEmail, text, html }: NewsletterFacts): Confidence | null {
+function confidenceOf({ headers, senderEmail, subject, text, html }: NewsletterFacts): Confidence | null {
   if (headers['list-unsubscribe']) return 'high'
   if (headers['list-id'] || /^(?:bulk|list)$/i.test(headers.precedence?.trim() ?? '')) return 'medium'
-  return NEWSLETTER_SENDER.test(senderEmail ?? '') || [text, html].some(hasUnsubscribeLink) ? 'low' : null
+  if (NEWSLETTER_SENDER.test(senderEmail ?? '')) return 'low'
+  // Whoever answers or forwards a newsletter quotes its link.
+  const isAnswer = headers['in-reply-to'] || hasReplyPrefix(subject ?? '') || hasForwardPrefix(subject ?? '')
+  return !isAnswer && [text, html].some(hasUnsubscribeLink) ? 'low' : null
 }
 
 /** Phrase and link must stand in the same body. */

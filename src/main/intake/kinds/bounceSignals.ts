@@ -42,6 +42,10 @@ export function isBounceSubject(subject: string | null | undefined): boolean {
   return BOUNCE_SUBJECT_PHRASES.some(phrase => text.toLowerCase().includes(phrase))
 }
 
+export function isUnreadSubject(subject: string | null | undefined): boolean {
+  return /^(?:not\s+read|nicht\s+gelesen)\s*:/i.test(normalizeSubjectInput(subject))
+}
+
 export function isReadReceiptFromSubject(subject: string | null | undefined): boolean {
   const text = normalizeSubjectInput(subject)
   return READ_RECEIPT_SUBJECTS.some(pattern => pattern.test(text))

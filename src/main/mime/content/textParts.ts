@@ -1,6 +1,6 @@
 import { isSyncKeyFile } from '../parts/cryptoStructure.ts'
 import { textPartsOf } from '../parts/mailContent.ts'
-import { leavesOf, type MessagePart, partsOfStructure } from '../parts/partRoles.ts'
+import { isReportType, leavesOf, type MessagePart, partsOfStructure } from '../parts/partRoles.ts'
 import { isMediaType } from '../raw/MimeRaw.ts'
 import { isTNEFAttachment } from '../tnef/tnefParts.ts'
 import {
@@ -33,7 +33,7 @@ export function chooseTextParts(structure: Structure): TextPartChoice {
     texts: textPartsOf(root)
       .filter(({ node }) => !isUnreadPart(node))
       .slice(0, MAX_TEXT_SECTIONS),
-    reports: leaves.filter(({ role }) => role === 'report').slice(0, MAX_TEXT_SECTIONS),
+    reports: leaves.filter(({ type }) => isReportType(type)).slice(0, MAX_TEXT_SECTIONS),
     keys: leaves.filter(part => part.role === 'file' && isKeyPart(part)).slice(0, MAX_TEXT_SECTIONS),
   }
 }

@@ -1,9 +1,8 @@
 import { mayHoldKey } from '../parts/cryptoStructure.ts'
+import { isReportType } from '../parts/partRoles.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { describeBody, shownBodyOf } from '../shownBody.ts'
 import { type ParsedAttachment, type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
-
-const REPORT_TYPES = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers']
 
 /** A parse whose answer leaves its thread: with what the main one would else work out, and without the files. */
 export async function readMessage(source: Buffer): Promise<ParsedMessage> {
@@ -21,5 +20,5 @@ export async function readMessage(source: Buffer): Promise<ParsedMessage> {
 }
 
 function needsContent(part: ParsedAttachment): boolean {
-  return part.isTNEFChild || REPORT_TYPES.includes(part.contentType.toLowerCase()) || mayHoldKey(part)
+  return part.isTNEFChild || isReportType(part.contentType.toLowerCase()) || mayHoldKey(part)
 }

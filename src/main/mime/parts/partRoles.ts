@@ -32,7 +32,8 @@ export interface MessagePart {
 }
 
 const READABLE_TEXTS = ['text/plain', 'text/html', 'text/enriched', 'text/richtext', 'text/markdown']
-const REPORTS = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers']
+const REPORT =
+  /^(?:message\/(?:global-)?(?:delivery-status|disposition-notification|headers)|text\/rfc822-headers)$/
 const SIGNATURES = [
   'application/pgp-signature',
   'application/pkcs7-signature',
@@ -67,11 +68,14 @@ function roleOf(node: StructureNode, type: string, parent: MessagePart | null, i
   if (index === 0 && parent?.id === '' && wrappedEnvelope(parent.node) === node) return 'envelope'
   if (isReactionPart(type, node.disposition)) return 'reaction'
   const isInline = (normalizeDisposition(node.disposition) ?? 'inline') === 'inline'
-  if (REPORTS.includes(type) && isInline) return 'report'
+  if (isReportType(type) && isInline) return 'report'
   if (READABLE_TEXTS.includes(type) && isInline) return 'text'
   const isVariant = parent?.type === 'multipart/alternative' && type.startsWith('text/') && isInline
   return isVariant && type !== 'text/calendar' ? 'variant' : 'file'
 }
+
+/** What a delivery report or a read receipt tells machines. Some programs attach it as a file. */
+export const isReportType = (type: string) => REPORT.test(type)
 
 /** The files of a message, the pictures of its text among them. */
 export function filesOf(root: MessagePart): MessagePart[] {

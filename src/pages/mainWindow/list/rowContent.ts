@@ -108,7 +108,7 @@ function marksOf(mails: readonly ListRow[], isConversation: boolean): RowMark[] 
     mail.isBounce && bounceBadges.value !== 'off' && !(mail.isSoftBounce && bounceBadges.value === 'hard')
   const mark = (
     icon: IconNode,
-    name: 'attachment' | 'encrypted' | 'snoozed' | 'pinned' | 'note' | 'followUp' | 'bounce' | 'receipt',
+    name: 'attachment' | 'encrypted' | 'snoozed' | 'pinned' | 'note' | 'followUp' | 'receipt',
   ) => ({
     icon,
     label: t(`mailList.marks.${name}`),
@@ -125,7 +125,10 @@ function marksOf(mails: readonly ListRow[], isConversation: boolean): RowMark[] 
     showsPins.value && mails.some(one => one.isPinned) && mark(Pin, 'pinned'),
     showsNotes.value && mails.some(one => one.note) && mark(NotebookPen, 'note'),
     showsFollowUps.value && mails.some(one => one.hasFollowUp) && mark(BellRing, 'followUp'),
-    showsBounce && mark(MailWarning, 'bounce'),
+    showsBounce && {
+      icon: MailWarning,
+      label: t(mail.isSoftBounce ? 'reading.bounce.softLabel' : 'mailList.marks.bounce'),
+    },
     mail.has_read_receipt && mark(CheckCheck, 'receipt'),
   ].filter(one => !!one)
 }

@@ -9,9 +9,10 @@ import type { NoticeSource } from './notice.ts'
 export const bounceNotice: NoticeSource =
   ({ mail }) =>
   () => {
-    const { is_bounce, bounce_type, original_recipient, bounce_reason, dsn_code } = mail.value
+    const { is_bounce, bounce_type, dsn_status, original_recipient, bounce_reason, dsn_code } = mail.value
     if (!is_bounce) return null
-    const kind = bounce_type === 'soft' ? 'soft' : 'hard'
+    // A server that has given up may have done so because of a full mailbox.
+    const kind = bounce_type === 'soft' && dsn_status !== 'failed' ? 'soft' : 'hard'
     return {
       icon: MailWarning,
       tone: kind === 'soft' ? 'warning' : 'danger',
