@@ -19,14 +19,13 @@ import { fetchRawSourceBuffer } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { hasUnfinishedMoveForPid } from '#main/localCopy/queue/movingMails.ts'
 import { formatAddressHeaderForWire } from '#main/mime/raw/AddressHeaderWire.ts'
 import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
-import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { SYNTHETIC_MESSAGE_ID_SUFFIX } from '#main/threads/subjectRules.ts'
 import type { RedirectRequest, RedirectResult } from './channels.ts'
 import { buildResentHeaderBlock, prependResentHeaders } from './ResentHeaders.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
-import { attachRawMail, enqueueSentCopy } from './sentCopies/SentCopyDAO.ts'
+import { enqueueSentCopy, withStoredCopy } from './sentCopies/SentCopyDAO.ts'
 import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
 import { deliverRawMessage, ensureFreshSmtpCredentials, smtpRefusalText } from './smtpSignIn.ts'
 
@@ -137,14 +136,17 @@ async function fetchAndSend(
   })
   const raw = prependResentHeaders(fetched.source, block)
   const envelope = { from: sender.fromAddress, to: [...to, ...cc].map(({ address }) => address) }
-  try {
+  const send = async (copyFile: string | null): Promise<RedirectResult> => {
     const rejected = await deliverRawMessage(accountId, fresh.credentials, { raw, envelope })
     const recipients = envelope.to.length - rejected.length
     console.log(
       `[Redirect] Sent pid=${target.pid} (${raw.length} bytes) to ${recipients} of ${envelope.to.length} recipient(s)`,
     )
-    await finishBeforeExit(recordRedirect(target, raw, messageId))
+    recordRedirect(target, raw, messageId, copyFile)
     return { ok: true, recipients, ...(rejected.length > 0 && { rejectedRecipients: rejected }) }
+  }
+  try {
+    return await withStoredCopy(raw, send)
   } catch (error) {
     console.error(`[Redirect] SMTP send failed for pid=${target.pid}`, error)
     const text = allRecipientsRejectedMessage(error, t) ?? errorMessage(error)
@@ -168,11 +170,16 @@ function messageIdInSource(source: Buffer): string {
 }
 
 /** The column is set at once: a server that keeps no keywords would never tell of $Redirected. Never throws. */
-async function recordRedirect(target: RedirectTarget, raw: Buffer, resentMessageId: string): Promise<void> {
+function recordRedirect(
+  target: RedirectTarget,
+  raw: Buffer,
+  resentMessageId: string,
+  copyFile: string | null,
+): void {
   const jobId = guarded('[Redirect] Could not enqueue the Sent copy:', () =>
     enqueueSentCopy({
       mail_account_id: target.mail_account_id,
-      rawPending: true,
+      raw_file: copyFile,
       message_id: getSanitizedMessageId(messageIdInSource(raw)),
       subject: target.subject,
       redirected_pid: target.pid,
@@ -183,7 +190,5 @@ async function recordRedirect(target: RedirectTarget, raw: Buffer, resentMessage
     db.prepare('UPDATE mails SET is_redirected = 1 WHERE pid = ?').run(target.pid)
     broadcast('refresh-all-mail-data-from-db')
   })
-  if (!jobId) return
-  await attachRawMail(jobId, raw)
-  void guarded('[Redirect] processSentCopies failed:', processSentCopies)
+  if (jobId) void guarded('[Redirect] processSentCopies failed:', processSentCopies)
 }

@@ -24,7 +24,7 @@ import {
 import { type Delivery, protectMessage } from './protection/protect.ts'
 import { localPathOf } from './sendChecks.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
-import { attachLocalMailPid, attachRawMail, enqueueSentCopy } from './sentCopies/SentCopyDAO.ts'
+import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from './sentCopies/SentCopyDAO.ts'
 import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
 import { allRecipientsRejectedMessage, rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
 import {
@@ -103,22 +103,24 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
     }
   }
 
-  let rejected: RejectedRecipient[]
-  try {
-    rejected = await deliverAll(accountId, fresh.credentials, deliveries)
-  } catch (error) {
-    return failedSend(error, fresh.credentials)
-  }
-  await guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () =>
-    finishBeforeExit(recordAcceptedMail(mail, message)),
-  )
-  if (rejected.length === 0) return { ok: true, messageId: message.messageId }
-  const codes = rejected.map(({ response }) => /^\d{3}(?: \d\.\d+\.\d+)?/.exec(response)?.[0] ?? '?')
-  console.warn(
-    `[SMTP] Server refused ${rejected.length} recipient(s) of account ${accountId}:`,
-    codes.join(', '),
-  )
-  return { ok: true, messageId: message.messageId, rejectedRecipients: rejected }
+  return withStoredCopy(withBccHeaderForSentCopy(message.raw, message.bccBlock), async copyFile => {
+    let rejected: RejectedRecipient[]
+    try {
+      rejected = await deliverAll(accountId, fresh.credentials, deliveries)
+    } catch (error) {
+      return failedSend(error, fresh.credentials)
+    }
+    guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () =>
+      recordAcceptedMail(mail, message, copyFile),
+    )
+    if (rejected.length === 0) return { ok: true, messageId: message.messageId }
+    const codes = rejected.map(({ response }) => /^\d{3}(?: \d\.\d+\.\d+)?/.exec(response)?.[0] ?? '?')
+    console.warn(
+      `[SMTP] Server refused ${rejected.length} recipient(s) of account ${accountId}:`,
+      codes.join(', '),
+    )
+    return { ok: true, messageId: message.messageId, rejectedRecipients: rejected }
+  })
 }
 
 async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Promise<WireMessage> {
@@ -198,15 +200,12 @@ function failedSend(error: unknown, credentials: MailAccountCredentials): SendRe
   }
 }
 
-/**
- * The job's row comes first and without a wait: it is the record that the server took the mail.
- * Its bytes follow, which for a large mail takes a moment. Until they are stored, the mail stays in the outbox.
- */
-async function recordAcceptedMail(mail: OutgoingMail, message: WireMessage): Promise<void> {
+/** The job comes first and without a wait: it is the record that the server took the mail. */
+function recordAcceptedMail(mail: OutgoingMail, message: WireMessage, copyFile: string | null): void {
   const jobId = guarded('Failed to record the post-send job:', () =>
     enqueueSentCopy({
       mail_account_id: mail.mail_account_id,
-      rawPending: true,
+      raw_file: copyFile,
       message_id: getSanitizedMessageId(message.messageId),
       subject: mail.subject,
       in_reply_to: mail.inReplyTo,
@@ -215,22 +214,18 @@ async function recordAcceptedMail(mail: OutgoingMail, message: WireMessage): Pro
       original_account_id: mail.originalAccountId,
     }),
   )
+  if (!copyFile)
+    broadcast('show-toast', {
+      type: 'warning',
+      title: t('compose.send_.sentTitle'),
+      message: t('compose.send_.sentCopyBuildFailed'),
+    })
   playSendSound()
   // The local row must be there before the server's copy is stored, or the mail would show twice.
   const saved = guarded('saveLocallyAndNotify failed:', () => saveLocallyAndNotify(mail, message, jobId))
-  if (jobId) await keepSentCopy(jobId, message)
   void finishBeforeExit(
     saved.then(() => guarded('Post-send processing failed (job stays queued):', processSentCopies)),
   )
-}
-
-async function keepSentCopy(jobId: number, { raw, bccBlock }: WireMessage): Promise<void> {
-  if (await attachRawMail(jobId, withBccHeaderForSentCopy(raw, bccBlock))) return
-  broadcast('show-toast', {
-    type: 'warning',
-    title: t('compose.send_.sentTitle'),
-    message: t('compose.send_.sentCopyBuildFailed'),
-  })
 }
 
 async function saveLocallyAndNotify(

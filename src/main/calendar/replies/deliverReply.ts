@@ -3,7 +3,6 @@ import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
-import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   type CalendarReplyPayload,
@@ -13,7 +12,7 @@ import {
 import { compileMessage } from '#main/sending/messageAssembly.ts'
 import { deliver, type SendResult } from '#main/sending/sendSMTPMail.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
-import { attachLocalMailPid, attachRawMail, enqueueSentCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { ensureFreshSmtpCredentials, SmtpRefusalError } from '#main/sending/smtpSignIn.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import { buildIcsReply } from '../ics/buildIcsReply.ts'
@@ -55,18 +54,18 @@ export async function deliverCalendarReply(
     alternatives: [{ contentType: REPLY_TYPE, content: icsText }],
     attachments: [{ filename: 'invite-reply.ics', contentType: REPLY_TYPE, content: icsText }],
   })
-  await deliver(accountId, fresh.credentials, message)
-
   const copy = {
     mail_account_id: accountId,
     message_id: getSanitizedMessageId(payload.messageId),
     subject,
     in_reply_to: repliedTo ?? undefined,
   }
-  const jobId = guarded('[calendar] could not record the post-send job:', () =>
-    enqueueSentCopy({ ...copy, rawPending: true }),
-  )
-  if (jobId) await finishBeforeExit(attachRawMail(jobId, message.raw))
+  const jobId = await withStoredCopy(message.raw, async raw_file => {
+    await deliver(accountId, fresh.credentials, message)
+    return guarded('[calendar] could not record the post-send job:', () =>
+      enqueueSentCopy({ ...copy, raw_file }),
+    )
+  })
   guarded('[calendar] could not record the answer:', () =>
     queuedEventId
       ? updateEventData(queuedEventId, { queued: false, failed: false })

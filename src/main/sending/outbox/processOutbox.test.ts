@@ -208,7 +208,7 @@ test('after a crash, a mail is tried again only when neither the server nor the 
     leftAs('last', 'sending', 3),
     leftAs('undone', 'editing', 0),
   ]
-  enqueueSentCopy({ mail_account_id: account.id, rawPending: true, message_id: 'accepted@example.test' })
+  enqueueSentCopy({ mail_account_id: account.id, raw_file: 'copy.eml', message_id: 'accepted@example.test' })
   resetInterruptedSends({ includeEditing: true })
   assert.deepEqual(
     ids.map(id => getOutboxItemForEdit(id)?.status),

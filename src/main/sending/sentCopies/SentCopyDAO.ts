@@ -46,8 +46,8 @@ interface NewSentCopy
     >
   > {
   mail_account_id: number
-  /** The message itself follows through `attachRawMail`. */
-  rawPending?: boolean
+  /** The file that `withStoredCopy` handed over; null when the copy could not be stored. */
+  raw_file: string | null
 }
 
 /** A younger job is the normal traffic of a send, which the user need not see. */
@@ -56,11 +56,11 @@ const BACKLOG_WARN_THRESHOLD = 100
 
 const INSERT = `
   INSERT INTO pending_sent_copies (
-    mail_account_id, message_id, subject, in_reply_to, forwarded_of, post_send_action, redirected_pid,
-    resent_message_id, original_account_id, append_done, status, created_at
+    mail_account_id, message_id, raw_file, subject, in_reply_to, forwarded_of, post_send_action, redirected_pid,
+    resent_message_id, original_account_id, append_done, created_at
   ) VALUES (
-    @accountId, @messageId, @subject, @inReplyTo, @forwardedOf, @postSendAction, @redirectedPid,
-    @resentMessageId, @originalAccountId, @appendDone, @status, @now
+    @accountId, @messageId, @file, @subject, @inReplyTo, @forwardedOf, @postSendAction, @redirectedPid,
+    @resentMessageId, @originalAccountId, @appendDone, @now
   )`
 
 const STATUS = `
@@ -72,13 +72,40 @@ const LIST = `
     server_reason, append_retry_at
   FROM pending_sent_copies WHERE status IN ('pending', 'failed') AND created_at < ? ORDER BY created_at, id`
 
+/** Mails on their way to their server, whose copies no job names yet. */
+let copiesAhead = 0
+
+/**
+ * Stores a mail's Sent copy before `deliver` hands the mail over: a crash right after the server took it would find the
+ * outbox and the draft cleared away, and with them the files. A copy that no job names in the end goes.
+ */
+export async function withStoredCopy<Result>(
+  raw: Buffer | Promise<Buffer>,
+  deliver: (file: string | null) => Promise<Result>,
+): Promise<Result> {
+  copiesAhead++
+  const store = async () => persistRawMail(await raw)
+  const file = await guarded('[SentCopy] Failed to store the Sent copy:', store, null)
+  try {
+    return await deliver(file)
+  } finally {
+    copiesAhead--
+    if (file) guarded('[SentCopy] The next clean-up looks after a copy:', () => dropUnlessNamed(file))
+  }
+}
+
+function dropUnlessNamed(file: string): void {
+  if (!db.prepare('SELECT 1 FROM pending_sent_copies WHERE raw_file = ?').get(file)) deleteRawMail(file)
+}
+
 /** Returns the job's id, or null when there is nothing to do. A throw must not fail the send: the mail is out. */
 export function enqueueSentCopy(copy: NewSentCopy): number | null {
   const redirectedPid = positiveInt(copy.redirected_pid)
-  if (!copy.rawPending && !copy.in_reply_to && !copy.forwarded_of && !redirectedPid) return null
+  if (!copy.raw_file && !copy.in_reply_to && !copy.forwarded_of && !redirectedPid) return null
   const job = {
     accountId: copy.mail_account_id,
     messageId: copy.message_id || null,
+    file: copy.raw_file,
     subject: copy.subject || null,
     inReplyTo: copy.in_reply_to || null,
     forwardedOf: copy.forwarded_of || null,
@@ -86,50 +113,13 @@ export function enqueueSentCopy(copy: NewSentCopy): number | null {
     redirectedPid,
     resentMessageId: copy.resent_message_id || null,
     originalAccountId: positiveInt(copy.original_account_id),
-    appendDone: copy.rawPending ? 0 : 1,
-    status: copy.rawPending ? 'awaiting-raw' : 'pending',
+    appendDone: copy.raw_file ? 0 : 1,
     now: Date.now(),
   }
   // It is the proof that the mail is out. After a power failure without it, the mail would go out again.
   const { lastInsertRowid } = commitDurably(() => db.prepare(INSERT).run(job))
   broadcastSentSyncStatus()
   return Number(lastInsertRowid)
-}
-
-/** False when the message can't be stored. It is out, and without its copy the job still has its marks to set. */
-export async function attachRawMail(id: number, raw: Buffer | Promise<Buffer>): Promise<boolean> {
-  try {
-    attachFile(id, await persistRawMail(await raw))
-    return true
-  } catch (error) {
-    console.error('[SentCopy] Failed to store the Sent copy:', error)
-    abandonRawMail(id)
-    return false
-  }
-}
-
-function attachFile(id: number, file: string): void {
-  let attached = false
-  try {
-    const attach =
-      "UPDATE pending_sent_copies SET raw_file = @file, status = 'pending' WHERE id = @id AND status = 'awaiting-raw'"
-    attached = db.prepare(attach).run({ id, file }).changes > 0
-  } finally {
-    if (attached) broadcastSentSyncStatus()
-    else deleteRawMail(file)
-  }
-}
-
-/** The bytes will never come. A job that has marks to set goes on without them. */
-export function abandonRawMail(id: number): void {
-  guarded('[SentCopy] abandonRawMail failed:', () => {
-    db.prepare(
-      `UPDATE pending_sent_copies SET append_done = 1, status = 'pending', last_error = 'sent copy unavailable'
-       WHERE id = ? AND status = 'awaiting-raw' AND COALESCE(in_reply_to, forwarded_of, redirected_pid) IS NOT NULL`,
-    ).run(id)
-    db.prepare("DELETE FROM pending_sent_copies WHERE id = ? AND status = 'awaiting-raw'").run(id)
-    broadcastSentSyncStatus()
-  })
 }
 
 export function attachLocalMailPid(id: number, pid: number): void {
@@ -181,9 +171,17 @@ export function resetInterruptedSentCopies(busyAccounts: ReadonlySet<number> = n
       db.prepare("UPDATE pending_sent_copies SET status = 'pending' WHERE id = ?").run(id)
 }
 
-/** At start only: the bytes that these jobs wait for ended with the last process. */
+/**
+ * Earlier versions stored the copy only after the mail was out, and ended before it was there. A job that has marks to
+ * set goes on without it.
+ */
 export function resolveStrandedRawSentCopies(): void {
-  for (const { id } of jobsWhere("status = 'awaiting-raw'")) abandonRawMail(id)
+  if (jobsWhere("status = 'awaiting-raw'").length === 0) return
+  db.prepare(
+    `UPDATE pending_sent_copies SET append_done = 1, status = 'pending', last_error = 'sent copy unavailable'
+     WHERE status = 'awaiting-raw' AND COALESCE(in_reply_to, forwarded_of, redirected_pid) IS NOT NULL`,
+  ).run()
+  db.prepare("DELETE FROM pending_sent_copies WHERE status = 'awaiting-raw'").run()
 }
 
 /** The world may have changed. A mail that is too big stays so, and only the user brings it back. */
@@ -212,8 +210,7 @@ export function pullSentCopyRetriesBack(stepMs: number): void {
 /** A job whose file is gone is parked, never deleted: it is the only trace of a copy that the server lacks. */
 export function cleanupOrphanedSentCopies(): void {
   const jobs = jobsWhere('TRUE')
-  // The file of a job that still waits for it may be there already.
-  if (!jobs.some(job => job.status === 'awaiting-raw'))
+  if (copiesAhead === 0)
     guarded('[SentCopy] Orphaned file cleanup failed:', () =>
       deleteRawMailsExcept(new Set(jobs.flatMap(job => job.raw_file ?? []))),
     )

@@ -9,10 +9,10 @@ import { assertSameAsServer, startMailWorld, testMail, until } from '#test/synce
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
 import {
-  attachRawMail,
   cleanupOrphanedSentCopies,
   enqueueSentCopy,
   reactivateFailedSentCopies,
+  withStoredCopy,
 } from './SentCopyDAO.ts'
 import { holdSentCopySources, removeFolderWhenReleased, whenSentCopySourcesReleased } from './sourceHolds.ts'
 
@@ -22,8 +22,10 @@ after(world.close)
 let sent = 0
 async function recordSend(accountId: number, in_reply_to?: string) {
   const message_id = `sent${++sent}@example.test`
-  const job = enqueueSentCopy({ mail_account_id: accountId, message_id, in_reply_to, rawPending: true })
-  await attachRawMail(job!, Buffer.from(testMail({ headers: { 'Message-ID': `<${message_id}>` } })))
+  const raw = Buffer.from(testMail({ headers: { 'Message-ID': `<${message_id}>` } }))
+  await withStoredCopy(raw, async raw_file =>
+    enqueueSentCopy({ mail_account_id: accountId, message_id, in_reply_to, raw_file }),
+  )
 }
 
 for (const cut of ['before', 'after'] as const) {
@@ -54,6 +56,22 @@ test('a sent mail shows as its copy in Sent, which is not fetched back', async t
   await account.sync()
   await assertSameAsServer(account, 'Sent')
   assert.deepEqual(account.rows('Sent'), [row])
+})
+
+test('the copy of a mail is stored before the server gets it, so that no crash costs its files', async t => {
+  const account = await addSendingAccount(world, t)
+  db.exec(`CREATE TEMP TRIGGER copy_first BEFORE INSERT ON main.pending_sent_copies
+    WHEN new.raw_file IS NULL BEGIN SELECT RAISE(FAIL, 'The copy is not stored yet'); END`)
+  t.after(() => db.exec('DROP TRIGGER copy_first'))
+  account.line.onCommand(/^DATA/, { delay: 300 }, 1)
+  const attachments = [{ filename: 'plan.txt', filePath: userFile('plan.txt', 'the plan') }]
+  const sending = sendMailOrQueue(account.mail({ attachments }))
+  await until(() => account.line.commands.includes('DATA'))
+  cleanupOrphanedSentCopies()
+  await sending
+  await account.settled()
+  const [copy] = await sourcesOnServer(account, 'Sent')
+  assert.match(String(copy), /plan\.txt/)
 })
 
 test('a full folder parks the copies of its account after one try; one that is too big waits for the user', async t => {
