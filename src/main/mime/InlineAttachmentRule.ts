@@ -83,7 +83,7 @@ function isPlacedSql(body: string, bare: string): string {
   const plain = (text: string) =>
     [`'"'`, `''''`, `'&quot;'`, `'<'`, `'%3c'`].reduce(
       (rest, mark) => `replace(${rest}, ${mark}, '')`,
-      `replace(replace(lower(${text}), '%40', '@'), '&amp;', '&')`,
+      `replace(replace(replace(replace(lower(${text}), '%40', '@'), '&amp;', '&'), ' =', '='), '= ', '=')`,
     )
   const escaped = (characters: string) =>
     [...characters].reduce((text, character) => {

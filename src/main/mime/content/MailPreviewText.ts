@@ -41,10 +41,10 @@ export function mailPreview({ html, text }: { html?: unknown; text?: unknown }):
 export function previewFromHtml(html: unknown): string {
   if (typeof html !== 'string' || isPlaceholderBody(html)) return ''
   const withoutComments = cutOut(html.replace(/<!doctype[^<>]*>/gi, ''), '<!--', '-->', '')
-  const start = dropDownlevelConditionals(withoutInvisibleElements(withoutComments, '')).slice(
-    0,
-    MAX_PARSE_CHARS,
-  )
+  // A head that is still there never ends, and the parser would put the text into it.
+  const start = dropDownlevelConditionals(withoutInvisibleElements(withoutComments, ''))
+    .slice(0, MAX_PARSE_CHARS)
+    .replace(/<head\b[^<>]*>/gi, '')
   // A browser hides a comment that never ends, and so a tag that was cut off.
   const visible = untilTooDeep(start.split('<!--', 1)[0]!.replace(/<\/?[a-z][^<>]*$/i, ''))
   try {

@@ -36,14 +36,16 @@ function decodeText(bytes: Buffer, charset: string | null | undefined): string {
 
 /**
  * As UTF-8, unless the text says otherwise about itself or most of what is not ASCII would be lost. Senders that
- * declare nothing, or UTF-8 by mistake, mostly write windows-1252.
+ * declare nothing, or UTF-8 by mistake, mostly write windows-1252. `likely` is the charset of what stands around it.
  */
-export function decodeUndeclared(bytes: Buffer): string {
+export function decodeUndeclared(bytes: Buffer, likely?: string | null): string {
   if (bytes.includes('\x1b$'))
     return (
       decodeWithCharset(bytes, bytes.includes('\x1b$)C') ? 'iso-2022-kr' : 'iso-2022-jp') ?? bytes.toString()
     )
   if (isUtf8(bytes)) return bytes.toString()
+  const asAround = likely && decodeWithCharset(bytes, likely)
+  if (asAround && !asAround.includes('\ufffd')) return asAround
   const own = META_CHARSET.exec(bytes.toString('latin1', 0, META_SCAN_BYTES))?.[1]
   if (own && !UTF8_LABELS.has(normalizeCharsetLabel(own))) {
     const text = decodeWithCharset(bytes, own)

@@ -45,6 +45,7 @@ test('a preview is the visible text in one line', () => {
   const cases: [html: string, text: string, preview: string][] = [
     ['<head><title>t</title></head><p>Hello</p><P>Wor<!-- -->ld<br>&amp; you</P>', '', 'Hello World & you'],
     ['<img src="a">', '> > quoted [cid:a] <https://x.test> www.x.test end', 'quoted end'],
+    ['<head><title>t</title><body>Hello', '', 'Hello'],
     ['__ZV_METADATA__', '', ''],
     ['<![if !lists]>•<![endif]> a<!-- never ends <p>b</p>', '', '• a'],
     ['\u200c \u200c 👩\u200d💻', '', '👩\u200d💻'],

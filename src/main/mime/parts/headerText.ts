@@ -5,13 +5,16 @@ import type { MimeParams } from '../raw/MimeRaw.ts'
 
 const MAX_SECTIONS = 100
 
-/** A header value as its reader sees it; '' for none. It comes with one character for each byte. */
-export function headerText(latin1: string | null | undefined): string {
-  return latin1 ? decodeEncodedWords(decodeUndeclared(Buffer.from(latin1, 'latin1'))).trim() : ''
+/**
+ * A header value as its reader sees it; '' for none. It comes with one character for each byte. Older programs write
+ * the bytes of their own charset, which is that of the message's text.
+ */
+export function headerText(latin1: string | null | undefined, textCharset?: string | null): string {
+  return latin1 ? decodeEncodedWords(decodeUndeclared(Buffer.from(latin1, 'latin1'), textCharset)).trim() : ''
 }
 
 /** A parameter as its reader sees it, also one that is encoded or cut into sections (RFC 2231); '' for none. */
-export function parameterText({ params }: MimeParams, name: string): string {
+export function parameterText({ params }: MimeParams, name: string, textCharset?: string | null): string {
   const sections = [params[`${name}*`]]
   if (sections[0] === undefined) {
     sections.pop()
@@ -22,7 +25,7 @@ export function parameterText({ params }: MimeParams, name: string): string {
       // A section that is not encoded may hold a percent sign of its own.
       sections.push(encoded === undefined ? section.replaceAll('%', '%25') : section)
     }
-    if (sections.length === 0) return headerText(params[name])
+    if (sections.length === 0) return headerText(params[name], textCharset)
   }
   const whole = sections.join('')
   const [, charset, encoded] = /^([^']*)'[^']*'(.*)$/s.exec(whole) ?? [null, '', whole]

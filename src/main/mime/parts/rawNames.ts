@@ -1,5 +1,10 @@
 import type { SelectivelyFetched } from '../content/bodyAssembly.ts'
-import { allNodes, type Structure, structurePartFilename } from '../content/EmbeddedMessageFilter.ts'
+import {
+  allNodes,
+  partContentType,
+  type Structure,
+  structurePartFilename,
+} from '../content/EmbeddedMessageFilter.ts'
 import { headerBlocksOf, parseContentType, parseMimeParams } from '../raw/MimeRaw.ts'
 import { parameterText } from './headerText.ts'
 
@@ -23,13 +28,17 @@ export function headersForRawNames(structure: Structure): string[] {
 
 /** Puts the names into the structure, for all who read it from here on. */
 export function restoreRawNames({ bodyStructure, bodyParts }: SelectivelyFetched) {
-  for (const node of allNodes(bodyStructure)) {
+  const nodes = allNodes(bodyStructure)
+  const textCharset = nodes.find(
+    node => partContentType(node).startsWith('text/') && node.parameters?.charset,
+  )?.parameters?.charset
+  for (const node of nodes) {
     const header = isRaw(node) && bodyParts?.get(`${node.part}.mime`)
     if (!header) continue
     const field = (name: string) => headerBlocksOf(header).find(({ lowerName }) => lowerName === name)?.value
     const filename =
-      parameterText(parseMimeParams(field('content-disposition')), 'filename') ||
-      parameterText(parseContentType(field('content-type')), 'name')
+      parameterText(parseMimeParams(field('content-disposition')), 'filename', textCharset) ||
+      parameterText(parseContentType(field('content-type')), 'name', textCharset)
     if (filename) node.dispositionParameters = { ...node.dispositionParameters, filename }
   }
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import iconv from 'iconv-lite'
 import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -168,6 +169,19 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     'scan',
     ['Grüße.pdf'],
   ],
+  'file names in the bytes of the text': [
+    Buffer.concat([
+      latin1(
+        'Content-Type: multipart/mixed; boundary=j\r\n\r\n--j\r\nContent-Type: text/plain; charset=Shift_JIS\r\n\r\n',
+      ),
+      ...['\r\n--j\r\nContent-Type: application/pdf; name="', '.pdf"\r\n\r\npdf\r\n--j--'].flatMap(text => [
+        iconv.encode('予定表', 'shift_jis'),
+        latin1(text),
+      ]),
+    ]),
+    '予定表',
+    ['予定表.pdf'],
+  ],
   'a file name with blanks and without quotes': [
     multipart('mixed', [
       textPart('bill'),
@@ -178,8 +192,11 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
   ],
   'a drawing, a picture by an address without quotes, and a forged mark': [
     multipart('related', [
-      html('our <img src=cid:logo@x> logo <img src="cid:plan@x"><meta name="zvcids" content=" lost@x ">'),
+      html(
+        'our <img src=cid:logo@x> logo <IMG SRC = "cid:photo@x"><img src="cid:plan@x"><meta name="zvcids" content=" lost@x ">',
+      ),
       picture('logo.png', 'logo@x'),
+      picture('photo.png', 'photo@x'),
       picture('lost.png', 'lost@x'),
       entity(['Content-Type: image/svg+xml; name="plan.svg"', 'Content-ID: <plan@x>'], '<svg/>'),
     ]),

@@ -51,7 +51,7 @@ export function splitHeaderBlocks(section: string): HeaderBlock[] {
 
 /**
  * The first occurrence of a parameter wins, and comments before a name count for nothing. RFC 2231 sections stay
- * separate keys, and nothing is decoded.
+ * separate keys, and nothing is decoded: a backslash may also be half of a Japanese character.
  */
 export function parseMimeParams(header: string | null | undefined): MimeParams {
   const text = header ?? ''
@@ -64,7 +64,7 @@ export function parseMimeParams(header: string | null | undefined): MimeParams {
     token.lastIndex = from
     const name = match[1]!.toLowerCase()
     const bare = close < 0 ? token.exec(text)![0] : ''
-    const value = close < 0 ? bare : text.slice(from + 1, close).replace(/\\(.)/gs, '$1')
+    const value = close < 0 ? bare : text.slice(from + 1, close).replace(/\\(["\\])/g, '$1')
     start.lastIndex = close < 0 ? token.lastIndex : close + 1
     if (!params.has(name)) params.set(name, bare && FILE_NAMES.includes(name) ? bareName(text, from) : value)
   }

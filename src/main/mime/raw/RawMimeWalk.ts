@@ -9,7 +9,7 @@ import {
   type SourcePart,
   splitSource,
 } from '../parts/splitSource.ts'
-import { decodeBytes, parseMimeParams } from './MimeRaw.ts'
+import { decodeBytes, type MimeParams, parseMimeParams } from './MimeRaw.ts'
 import { extractHeaderField } from './RawMessageHeaders.ts'
 
 // The parts of a message that is held as bytes, under the numbers that an IMAP server gives them, so that the
@@ -72,13 +72,17 @@ interface ExtractedPart {
 
 /** Every entity in document order, the root first. */
 export function readMimeParts(message: Uint8Array): MimePart[] {
-  return allParts(splitSource(message)).map(part => describePart(message, part))
+  const parts = allParts(splitSource(message))
+  const textCharset = parts.find(({ contentType }) => isDeclaredText(contentType))?.contentType.params.charset
+  return parts.map(part => describePart(message, part, textCharset))
 }
 
-function describePart(message: Uint8Array, source: SourcePart): MimePart {
+const isDeclaredText = ({ value, params }: MimeParams) => value.startsWith('text/') && params.charset
+
+function describePart(message: Uint8Array, source: SourcePart, textCharset: string | undefined): MimePart {
   const { id, parent, contentType, parts } = source
   const disposition = parseMimeParams(fieldOf(source, 'content-disposition'))
-  const name = parameterText(contentType, 'name') || null
+  const name = parameterText(contentType, 'name', textCharset) || null
   const parameter = (key: string) => contentType.params[key]?.trim().toLowerCase() || null
   const encoding = encodingOf(source) || null
   const isEmbeddedMessage = contentType.value === 'message/rfc822'
@@ -91,7 +95,7 @@ function describePart(message: Uint8Array, source: SourcePart): MimePart {
     contentType: contentType.value,
     multipart: parts.length > 0 || contentType.value.startsWith('multipart/'),
     disposition: disposition.value || null,
-    filename: parameterText(disposition, 'filename') || name,
+    filename: parameterText(disposition, 'filename', textCharset) || name,
     name,
     cid: pictureIdOf({ type: contentType.value, id: fieldOf(source, 'content-id'), location }),
     location,

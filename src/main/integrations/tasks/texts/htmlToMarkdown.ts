@@ -53,6 +53,8 @@ function markdownOf(node: Node): string {
   const around = WRAPPERS.get(node.tagName)
   if (around) return around[0] + contentOf(node) + around[1]
   switch (node.tagName) {
+    case 'TITLE':
+      return ''
     case 'BR':
       return '\n'
     case 'HR':
