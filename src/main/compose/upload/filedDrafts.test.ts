@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { processQueue } from '#main/queue/run/processQueue.ts'
-import { ask, goOffline, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import { ask, assertFolder, goOffline, queuedActions, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startMailWorld, type TestAccount, until } from '#test/syncedAccount.ts'
 import { writeDraftUpdate, writeNewDraft } from '../drafts/saveDraft.ts'
 import { runDraftRetryPass } from './draftRetry.ts'
@@ -74,4 +74,23 @@ describe('a draft that the user takes out of the list of drafts stays out, and g
         }
         assert.equal(countDraftsOwedToServer(), 0)
       })
+})
+
+test('a draft that is filed while its copy is gone keeps no number of the folder that it left', async t => {
+  const account = await world.addAccount()
+  await account.sync()
+  const pid = save(account, 'old')
+  await until(() => account.rows('Drafts')[0]!.uid && !isUploadRunning(pid))
+  const goOnline = goOffline(t)
+  save(account, 'new', pid)
+  assert.ok(await WAYS.trash(account))
+  await (await account.other('Drafts')).messageDelete('1:*')
+  goOnline()
+
+  await processQueue()
+  account.proxy.onCommand(/ UID FETCH /, { cut: 'before' }, 1)
+  await runDraftRetryPass()
+  await processQueue()
+  assert.deepEqual(queuedActions(account), [])
+  await assertFolder(account, 'Trash', 'new')
 })

@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { confirmQueuedSnooze } from '#main/localCopy/mails/snoozeRows.ts'
 import { FLAG_WRITING_ACTION_TYPES, isOneOf, type QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
@@ -16,7 +17,7 @@ import { rollBackEndedMoves, targetOfMove } from '../endings/moveRollback.ts'
 import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows } from '../MovedRowPlacement.ts'
 import type { ReplayResult } from '../replay/replayResult.ts'
-import { type Placing, placeReplayedRows, recordArrivedHistory } from './placeReplayedRows.ts'
+import { type Placing, placeReplayedRows, recordArrivedHistory, releaseUid } from './placeReplayedRows.ts'
 
 /**
  * Records what a replay did, in one transaction: an action that was gone before its uids were handed over would
@@ -88,6 +89,10 @@ function giveUpLostMails(action: QueuedAction, pids: number[], changes: RowChang
     SELECT pid, mailbox_id AS mailboxId, uid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id = ?
   `,
   ).all(JSON.stringify(pids), mailboxIdOf(target))
-  for (const { pid } of dropMovedGhostRows(db, target.accountId, ghosts))
-    changes.deleted.push({ pid, from: target })
+  const dropped = dropMovedGhostRows(db, target.accountId, ghosts).map(({ pid }) => pid)
+  changes.deleted.push(...dropped.map(pid => ({ pid, from: target })))
+  // A draft with a newer text than the server's stays, and goes up from here.
+  const moving = pidsWithUnfinishedMoves(db, pids)
+  for (const { pid } of ghosts)
+    if (!dropped.includes(pid) && !moving.has(pid)) releaseUid(pid, mailboxIdOf(target))
 }

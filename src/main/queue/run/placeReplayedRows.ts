@@ -57,18 +57,16 @@ export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing)
         `[OfflineQueue] row ${mail.mailPid} not given its uid ${mail.uid} in ${maskName(mail.mailboxPath)}, left for the sync:`,
         errorMessage(error),
       )
-      if (!hasUnfinishedMoveForPid(db, mail.mailPid)) releaseUid(mail)
+      if (!hasUnfinishedMoveForPid(db, mail.mailPid))
+        releaseUid(mail.mailPid, mailboxIdOf({ accountId: mail.accountId, path: mail.mailboxPath }))
       placing.staleAccounts.add(mail.accountId)
     }
   }
 }
 
 /** The row lies in the target under a number of the source, which will be another mail's here. */
-function releaseUid({ accountId, mailPid, mailboxPath: path }: MovedMail): void {
-  prepared(db, 'UPDATE mails SET uid = 0 WHERE pid = ? AND mailbox_id = ?').run(
-    mailPid,
-    mailboxIdOf({ accountId, path }),
-  )
+export function releaseUid(pid: number, targetId: string): void {
+  prepared(db, 'UPDATE mails SET uid = 0 WHERE pid = ? AND mailbox_id = ?').run(pid, targetId)
 }
 
 function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number>, placing: Placing): void {
