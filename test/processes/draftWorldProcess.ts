@@ -1,6 +1,7 @@
 import { flushCompileCache } from 'node:module'
 import { mock } from 'node:test'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { closeForExit } from '#main/app/exit/teardown.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
@@ -118,6 +119,8 @@ const commands = {
   async catchUp(accountId: number) {
     isOnline = true
     BackoffManager.clearBackoff(accountId)
+    // For a moment after a move, no sync removes the rows that it has left behind.
+    await until(() => activeMovePids.size === 0)
     await removeLeftoversOfDiscardedDrafts()
     await processQueue()
     db.prepare('UPDATE outbox SET delay_until = NULL').run()

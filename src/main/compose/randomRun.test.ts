@@ -320,7 +320,8 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       ({ queue, outbox, sentCopies, owed }) => queue.length + outbox.length + sentCopies.length + owed === 0,
     )
   }
-  for (let round = 0; round < 3 || !(await isSettled()); round++) {
+  // What one computer does in a round, the other learns in the next.
+  for (let round = 0, calm = 0; calm < 3; round++, calm = (await isSettled()) ? calm + 1 : 0) {
     assert.ok(
       round < 10,
       `Something waits for ever: ${JSON.stringify(await Promise.all(computers.map(one => one.insist('waiting'))))}`,
