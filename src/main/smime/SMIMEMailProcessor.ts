@@ -187,7 +187,10 @@ async function verifyOpaque(signedData: Buffer, context: Context): Promise<Incom
   return read.status === 'signed' ? { innerMime: check.content, ...read } : read
 }
 
-/** The content of a signature may itself be encrypted. Its text then counts as covered by the signature around it. */
+/**
+ * The content of a signature may itself be encrypted. Its text then counts as covered by the signature around it, unless
+ * it has one of its own: a mailing list, or anybody, can sign the closed mail of another.
+ */
 async function readSigned(
   entity: Buffer,
   findings: SignatureFindings,
@@ -195,6 +198,7 @@ async function readSigned(
 ): Promise<IncomingSmimeResult> {
   if (isEncryptedContainerSource(entity) && context.layer < MAX_ENCRYPTION_LAYERS) {
     const inner = await processLayer(entity, { ...context, layer: context.layer + 1 })
+    if (inner.status === 'signed+encrypted') return inner
     if ('decryptedRaw' in inner) return { ...inner, ...findings, status: 'signed+encrypted' }
     if (inner.status !== 'not-smime') return inner
   }

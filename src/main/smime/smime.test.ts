@@ -134,6 +134,7 @@ test('what openssl encrypts opens, with a signature inside, around it or without
     ],
     [pki.encrypt(pki.sign(ENTITY, bob, '-nodetach'), alice), 'signed+encrypted'],
     [pki.sign(pki.encrypt(ENTITY, alice), bob), 'signed+encrypted'],
+    [pki.sign(pki.encrypt(pki.sign(ENTITY, bob), alice), bob, '-nodetach'), 'signed+encrypted'],
     [pki.encrypt(pki.sign(LONG_ENTITY, bob), alice), 'signed+encrypted'],
     [pki.encrypt(ENTITY, alice).replace(/Content-Type: .*(?:\r?\n[ \t].*)*/i, UNLABELLED), 'encrypted'],
   ]
@@ -150,6 +151,13 @@ test('what openssl encrypts opens, with a signature inside, around it or without
       (await processIncomingSMIME(Buffer.from(message), accountId)).status,
       'encrypted-key-missing',
     )
+})
+
+test('of two signatures, the one next to the text counts', async () => {
+  const list = pki.person('list@example.org', { by: root })
+  const sealed = (author: Holder) => pki.sign(pki.encrypt(pki.sign(ENTITY, author), alice), list)
+  assert.equal((await receive(sealed(bob)))(), 'verified')
+  assert.equal((await receive(sealed(bob), 'list@example.org'))(), 'mismatch')
 })
 
 test('openssl verifies and opens what the app makes', () => {
