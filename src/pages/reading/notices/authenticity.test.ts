@@ -33,7 +33,7 @@ test('a lying link raises the banner, shows its real host and asks before it ope
   const link = `document.querySelector('iframe')?.contentDocument.querySelector('a')`
   await main.until(link)
   await main.evaluate(`${link}.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }))`)
-  await main.until(`document.querySelector('p.link b')?.textContent === 'evil.example'`)
+  await main.until(`document.querySelector('p.hovered-link b')?.textContent === 'evil.example'`)
   for (const event of [`'click', {`, `'auxclick', { button: 1,`]) {
     await main.evaluate(`${link}.dispatchEvent(new MouseEvent(${event} bubbles: true, cancelable: true }))`)
     await shows('Open this link to evil.example?')
