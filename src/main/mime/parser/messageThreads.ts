@@ -2,7 +2,7 @@ import { isMainThread } from 'node:worker_threads'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { withBuffers } from './mainThread.ts'
 import { runInThread } from './nativeParserPool.ts'
-import { DEFER_TO_BACKGROUND, type MessageWork } from './parserMessages.ts'
+import { type MessageWork, THREAD_ENDED } from './parserMessages.ts'
 
 /** What reads more than this takes time that the windows would wait. */
 export const MAX_BYTES_HERE = 64 * 1024
@@ -32,9 +32,9 @@ export function inThreadIf<Source, Facts extends unknown[], Result>(
     isMainThread && isLong(source) ? callThread<Result>(work, [source, ...facts], []) : here(source, ...facts)
 }
 
-/** The thread was ended before it was done, as when the app quits. Nothing is wrong with what it worked on. */
+/** The app quits, and ended the thread before it was done. Nothing is wrong with what it worked on. */
 export function wasThreadEnded(error: unknown): boolean {
-  return errorMessage(error) === DEFER_TO_BACKGROUND
+  return errorMessage(error) === THREAD_ENDED
 }
 
 async function callThread<Result>(

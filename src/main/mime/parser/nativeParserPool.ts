@@ -11,6 +11,7 @@ import {
   type ParserOrder,
   type ParserPiece,
   type ParserResults,
+  THREAD_ENDED,
   type ThreadQuestion,
   type WorkerParse,
 } from './parserMessages.ts'
@@ -91,7 +92,8 @@ export function clearBackgroundHydrationQueue(): void {
 /** Ends the threads and defers what they had not answered. The next parse starts new ones. */
 export async function shutdownPool(): Promise<void> {
   const open = [...queue.splice(0), ...[...slots].flatMap(slot => takeTask(slot) ?? [])]
-  for (const task of open) task.resolve({ error: DEFER_TO_BACKGROUND })
+  for (const task of open)
+    task.resolve({ error: task.job.kind === 'work' ? THREAD_ENDED : DEFER_TO_BACKGROUND })
   await Promise.all([...slots].map(retire))
 }
 
@@ -137,7 +139,8 @@ function run(slot: Slot, task: Task): void {
   slot.task = task
   task.timer = setTimeout(() => {
     console.warn(`[NativePool] Task (uid: ${uid}) timed out after ${timeoutMs}ms, recycling worker`)
-    takeTask(slot)?.resolve({ error: DEFER_TO_BACKGROUND })
+    const error = job.kind === 'work' ? `Not done within ${timeoutMs / 1000} seconds` : DEFER_TO_BACKGROUND
+    takeTask(slot)?.resolve({ error })
     void retire(slot)
     dispatch()
   }, timeoutMs)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { embeddedCidKeys } from '../EmbeddedCidImages.ts'
+import { inThreadIf, wasThreadEnded } from './messageThreads.ts'
 import { clearBackgroundHydrationQueue, parseMailInWorker, shutdownPool } from './nativeParserPool.ts'
 import { parseWithSimpleParser } from './parsedMessage.ts'
 import { detectReaction, type Reaction } from './ReactionParser.ts'
@@ -118,8 +119,19 @@ test('the pool refuses a flood, drops waiting background tasks on request and an
 test('a stuck thread defers its mail, and the next mail gets a new one', async context => {
   context.mock.timers.enable({ apis: ['setTimeout'] })
   const stuck = parseMailInWorker(textPart('slow'), 1)
-  context.mock.timers.tick(10_000)
+  const sign = inThreadIf(
+    () => true,
+    'signWithPgp',
+    () => {},
+  )
+  const late = sign('').catch(error => error)
+  context.mock.timers.tick(300_000)
   context.mock.timers.reset()
   assert.equal((await stuck).error, 'DEFER_TO_BACKGROUND')
+  // Only what the end of the app cut off may be tried again without end.
+  assert.equal(wasThreadEnded(await late), false)
+  const cutOff = sign('').catch(error => error)
+  await shutdownPool()
+  assert.ok(wasThreadEnded(await cutOff))
   assert.equal((await parseMailInWorker(textPart('next'), 2)).text, 'next')
 })

@@ -5,6 +5,8 @@ import type { ParsedMessage } from './parsedMessage.ts'
 
 /** The error of a parse that ran out of time. */
 export const DEFER_TO_BACKGROUND = 'DEFER_TO_BACKGROUND'
+/** The error of a work whose thread was ended because the app quits. */
+export const THREAD_ENDED = 'THREAD_ENDED'
 
 /** What a parser thread can do. The bytes that a job reads come ahead of it. */
 export type ParserJob =
