@@ -2,6 +2,7 @@ import { appendFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { getAppTempDir } from '#main/attachments/AppTempDir.ts'
 import { writeFileInFreshDir } from '#main/attachments/PrivateTempDir.ts'
+import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { defuseDeviceName } from '#main/foundation/fileNames.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -32,20 +33,17 @@ async function describeFile(filePath: string): Promise<FileEntry> {
   return { filePath, filename: basename(filePath), size: found.size, ext }
 }
 
-/** The page names them again, and must not have the app write anywhere else. */
-const droppedFiles = new Set<string>()
-
 /** For a file that came into a compose window without a path on disk. */
 async function saveDroppedFile({ name, base64Content, size, continues }: DroppedFile): Promise<FileEntry> {
   const bytes = Buffer.from(base64Content, 'base64')
   if (continues !== undefined) {
-    if (!droppedFiles.has(continues)) throw new Error('No such dropped file')
+    // A page must not have the app write anywhere else.
+    if (!isInsideDir(getAppTempDir('compose'), continues)) throw new Error('No such dropped file')
     await appendFile(continues, bytes)
     return { filePath: continues, filename: name, size, ext: extname(name).slice(1).toLowerCase() }
   }
   const plain = name.replace(/[^\w.-]/g, '_')
   const diskName = /^\.{0,2}$/.test(plain) ? 'attachment' : defuseDeviceName(plain)
   const filePath = await writeFileInFreshDir(getAppTempDir('compose'), diskName, bytes)
-  droppedFiles.add(filePath)
   return { filePath, filename: name, size, ext: extname(name).slice(1).toLowerCase() }
 }

@@ -82,9 +82,9 @@ async function playFile(paths: (typeof ALL_SOUNDS)[number]['paths'], place: numb
   if (process.platform === 'darwin') return run('/usr/bin/afplay', [paths.darwin])
   if (process.platform === 'win32')
     return run(powerShellProgram(), ['-c', `(New-Object Media.SoundPlayer "${paths.win32}").PlaySync();`])
-  player ??= startPlayer()
-  // What happened is worth a turn of its own, and this one takes a moment the first time.
+  // Its first time takes a moment, for which whatever made the sound must not wait.
   await nextTurn()
+  player ??= startPlayer()
   const spare = chimes.get(place) ?? chime(place).toString('base64')
   chimes.set(place, spare)
   player.stdin!.write(`${paths.linux}\n${spare}\n`)
