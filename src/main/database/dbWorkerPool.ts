@@ -105,8 +105,7 @@ let mainWrite: Promise<void> | null = null
 
 /**
  * Waits until no worker writes, and keeps what the write lane is given from then on until the returned function is
- * called. SQLite lets one writer in at a time, and a main thread that waits for its
- * lock holds up every window.
+ * called. SQLite lets one writer in at a time, and a main thread that waits for its lock holds up every window.
  */
 export async function holdWorkerWrites(): Promise<() => void> {
   const earlier = mainWrite

@@ -19,7 +19,7 @@ export const THREAD_OF_MESSAGE_ID_SQL = `
 /** The texts of earlier mails are read when one is opened: a conversation of years holds many megabytes. */
 const MAILS_WITH_TEXT = 25
 /** A longer text goes to the page by itself, and not with each change of the conversation. */
-const LONGEST_TEXT_BYTES = 64 * 1024
+export const LONGEST_TEXT_BYTES = 64 * 1024
 
 /** All but the texts, of the mails `m`. */
 export const MAIL_COLUMNS = ['pid', ...STORED_MAIL_COLUMNS]

@@ -12,14 +12,12 @@ import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import type { StoredConversation } from './channels.ts'
 import { groupHistoryEvents } from './MoveHistory.ts'
 import { CONVERSATION_COLUMNS } from './shared/ConversationMail.ts'
-import { MAIL_COLUMNS, pidsOfConversationSql, threadAccountId } from './ThreadDAO.ts'
+import { LONGEST_TEXT_BYTES, MAIL_COLUMNS, pidsOfConversationSql, threadAccountId } from './ThreadDAO.ts'
 
 // A conversation may have thousands of mails, of which the reading pane shows a handful: so it gets a line for each
 // of them, made beside the main thread, and the whole mail only for those that are open.
 
 const UI = { lane: 'ui' } as const
-/** A longer text goes to the page by itself, and not with each change of the conversation. */
-const LONGEST_TEXT_BYTES = 64 * 1024
 
 const COMPUTED_COLUMNS: Record<string, string> = {
   time: 'm.date AS time',
