@@ -1,3 +1,4 @@
+import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
@@ -42,6 +43,7 @@ async function replayPendingWork(): Promise<void> {
   reactivateFailedSentCopies()
   void guarded('Sent copy processing on reconnect failed:', processSentCopies)
   void guarded('Draft uploads on reconnect failed:', runDraftRetryPass)
+  guarded('Counting the newsletters again on reconnect failed:', resumeNewsletterRegeneration)
   await guarded('Queue processing on reconnect failed:', letQueueGoFirst)
 }
 

@@ -34,7 +34,8 @@ import {
 // keeps its counts when it can't be reached. Rows are counted again and never deleted to start over; those that were not
 // met go only after everything of their account was read.
 
-// While it runs, an account's counts are incomplete: cut off by the end of the app, it begins anew after the next start.
+// While it runs, an account's counts are incomplete: cut off by the end of the app, it begins anew after the next
+// start, or as soon as there is a connection.
 
 const TAG = '[Newsletter Regeneration]'
 const MAILS_PER_FETCH = 500
@@ -78,8 +79,8 @@ export function broadcastNewsletters(): void {
 export function startNewsletterRegeneration(): RegenerationStart {
   if (status.isRunning) return { started: false, reason: 'already-running' }
   if (!networkMonitor.isOnline) return { started: false, reason: 'offline' }
-  status = { isRunning: true, processed: 0, total: 0, errors: [] }
   db.exec(NOTE_UNFINISHED)
+  status = { isRunning: true, processed: 0, total: 0, errors: [] }
   runNewsletterRegeneration()
     .catch(error => recordError('Regeneration', error))
     .finally(() => {
