@@ -4,8 +4,8 @@ import { rsaKeyBits, verifyDkimSignatureWithKeys } from '#main/authenticity/dkim
 import { isCandidateSignature } from './NewsletterUnsubscribeAuth.ts'
 
 /**
- * Null unless the sender's domain signed the unsubscribe targets; "unknown" when its key could not be asked for. Neither the body hash nor an expiry
- * counts. `deadline` is on the clock of `performance.now`.
+ * Null unless the sender's domain signed the unsubscribe targets; "unknown" when its key could not be asked for.
+ * Neither the body hash nor an expiry counts. `deadline` is on the clock of `performance.now`.
  */
 export async function verifyHeaderBlock(
   block: Buffer,
