@@ -31,6 +31,7 @@ export function holdRestoredQueues(conn: Connection): HeldWork {
       `UPDATE outbox SET status = 'failed', attempts = 0, last_error = ? WHERE status IN ('pending', 'sending', 'editing')`,
       RESTORED_MARKER,
     ),
+    // Backups of earlier versions hold "append_draft", which asks for nothing that its draft does not owe anyway.
     queueHeld: change(
       `UPDATE pending_actions SET status = 'failed', last_error = ?
        WHERE status IN ('pending', 'processing') AND action_type NOT IN ('snooze_reconciliation', 'append_draft')`,
