@@ -1,4 +1,5 @@
 import { bringDraftsUp } from '#main/compose/upload/filedDrafts.ts'
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
@@ -10,6 +11,9 @@ export const activeMovePids = new Set<number>()
 const PROTECTED_AFTER_MOVE_MS = 3_000
 
 const trackers = new Map<number, number>()
+
+/** By the pids of rows that a sync would have deleted, their accounts. */
+const keptFromSync = new Map<number, number>()
 
 const running = new Set<Debt>()
 
@@ -32,6 +36,11 @@ export function noteRunningMove(pids: readonly number[], target?: MailboxAddress
 /** For each mail, the end of the last action that asked to hold it. */
 const turns = new Map<number, Promise<void>>()
 
+/** The server has left these rows behind: their account syncs again as soon as nothing protects them any more. */
+export function noteKeptFromSync(pids: readonly number[], accountId: number): void {
+  for (const pid of pids) if (activeMovePids.has(pid)) keptFromSync.set(pid, accountId)
+}
+
 /** The mails count as moving until everybody who tracks them has called the returned function. */
 export function trackActiveMovePids(pids: Iterable<number>): () => void {
   const tracked = new Set(pids)
@@ -40,14 +49,19 @@ export function trackActiveMovePids(pids: Iterable<number>): () => void {
     activeMovePids.add(pid)
   }
   return () => {
+    const toSync = new Set<number>()
     for (const pid of tracked) {
       const others = trackers.get(pid)! - 1
       trackers.set(pid, others)
       if (others > 0) continue
       trackers.delete(pid)
       activeMovePids.delete(pid)
+      const accountId = keptFromSync.get(pid)
+      if (accountId) toSync.add(accountId)
+      keptFromSync.delete(pid)
     }
     tracked.clear()
+    for (const accountId of toSync) requestAccountSync(accountId)
   }
 }
 

@@ -1,4 +1,4 @@
-import { activeMovePids } from '#main/actions/move/activeMoves.ts'
+import { activeMovePids, noteKeptFromSync } from '#main/actions/move/activeMoves.ts'
 import { IS_ONLY_HERE, releaseDraftsOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { isShuttingDown } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
@@ -75,6 +75,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
     releaseDraftsOnlyHere(mailboxId, free)
   }
+  noteKeptFromSync(result.keptMoving, mailAccountId)
 
   await guarded('[sync] Settling the thread counts after the reconcile delete failed:', async () =>
     announceThreadCounts(await settleThreadsAsync(dbAsync, threadIds)),

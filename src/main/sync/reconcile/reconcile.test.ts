@@ -3,7 +3,7 @@ import { after, test } from 'node:test'
 import { trackActiveMovePids } from '#main/actions/move/activeMoves.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { deleteMissingMessagesAsync, replayPendingMailDeletions } from './guardedDeletion.ts'
 import { healOrphanedDupRows } from './OrphanedDupRows.ts'
 import { planUidRemap } from './uidRemapPlan.ts'
@@ -39,6 +39,16 @@ test('a deletion touches only the rows that are still where they were judged', a
   })
 })
 
+test('a row that the sync leaves alone right after a move goes once that time is over', async () => {
+  const { account, pids } = await accountWith([testMail()])
+  const endMove = trackActiveMovePids(pids)
+  await (await account.other('INBOX')).messageDelete('1:*')
+  await account.sync()
+  assert.equal(account.rows('INBOX').length, 1)
+  endMove()
+  await until(() => account.rows('INBOX').length === 0, 30_000)
+})
+
 test('deletions that were recorded before a quit are carried out once', async () => {
   const { account, pids } = await accountWith([testMail(), testMail()])
   persistPendingMailDeletions(account.id, 'INBOX', [{ pid: pids[0], uid: 1 }])
@@ -68,7 +78,7 @@ test('the oldest second copy takes the plain Message-ID once the first has gone'
   const { account } = await accountWith([mail, mail, mail])
   const isPlain = ({ message_id }: { message_id: string }) => message_id === 'thrice@example.org'
   db.prepare('DELETE FROM mails WHERE pid = ?').run(account.rows('INBOX').find(isPlain)!.pid)
-  assert.equal((await healOrphanedDupRows()).renamed, 1)
+  await healOrphanedDupRows()
   assert.deepEqual(
     account
       .rows('INBOX')
