@@ -63,7 +63,7 @@ test('wherever the line is cut, the mail waits and then leaves once, with its fi
     mail!.parts.filter(part => part.filename).map(part => part.text),
     ['first file', 'a second, secret file'],
   )
-  assert.deepEqual(fs.readdirSync(outboxAttachmentsRoot()), [])
+  await until(() => fs.readdirSync(outboxAttachmentsRoot()).length === 0)
   await account.settled()
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
   await until(async () => (await sourcesOnServer(account, 'Drafts')).length === 0)
@@ -192,7 +192,8 @@ test('a mail with a file that is gone leaves neither row nor files', async t => 
   const account = await addSendingAccount(world, t)
   const attachments = [{ filename: '..', path: userFile('a', 'a') }, { path: '/nowhere/gone.pdf' }]
   assert.throws(() => addToOutbox(account.mail({ attachments })), /gone\.pdf/)
-  assert.deepEqual([states(), fs.readdirSync(outboxAttachmentsRoot())], [[], []])
+  assert.deepEqual(states(), [])
+  await until(() => fs.readdirSync(outboxAttachmentsRoot()).length === 0)
 })
 
 test('after a crash, a mail is tried again only when neither the server nor the user has taken it', async t => {

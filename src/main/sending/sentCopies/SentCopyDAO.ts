@@ -2,6 +2,7 @@ import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { PendingSentCopy, PostSendAction, SentSyncStatus } from '../channels.ts'
 import { deleteRawMail, deleteRawMailsExcept, persistRawMail, rawMailExists } from './rawCopies.ts'
@@ -84,13 +85,25 @@ export async function withStoredCopy<Result>(
   deliver: (file: string | null) => Promise<Result>,
 ): Promise<Result> {
   copiesAhead++
-  const store = async () => persistRawMail(await raw)
-  const file = await guarded('[SentCopy] Failed to store the Sent copy:', store, null)
+  let file: string | null = null
   try {
+    file = await storeCopy(raw)
     return await deliver(file)
   } finally {
     copiesAhead--
-    if (file) guarded('[SentCopy] The next clean-up looks after a copy:', () => dropUnlessNamed(file))
+    const stored = file
+    if (stored) guarded('[SentCopy] The next clean-up looks after a copy:', () => dropUnlessNamed(stored))
+  }
+}
+
+async function storeCopy(raw: Buffer | Promise<Buffer>): Promise<string | null> {
+  try {
+    return await persistRawMail(await raw)
+  } catch (error) {
+    // The app quits, and the mail leaves after the next start. Now it would leave without a copy.
+    if (wasThreadEnded(error)) throw error
+    console.error('[SentCopy] Failed to store the Sent copy:', error)
+    return null
   }
 }
 

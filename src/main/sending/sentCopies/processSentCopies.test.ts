@@ -4,6 +4,8 @@ import path from 'node:path'
 import { after, test } from 'node:test'
 import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
+import { DEFER_TO_BACKGROUND } from '#main/mime/parser/parserMessages.ts'
 import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
@@ -72,6 +74,14 @@ test('the copy of a mail is stored before the server gets it, so that no crash c
   await account.settled()
   const [copy] = await sourcesOnServer(account, 'Sent')
   assert.match(String(copy), /plan\.txt/)
+})
+
+test('a mail whose copy a quit cuts off does not leave without it', async () => {
+  const cutOff = Promise.reject<Buffer>(new Error(DEFER_TO_BACKGROUND))
+  await assert.rejects(
+    withStoredCopy(cutOff, async () => assert.fail('It left')),
+    wasThreadEnded,
+  )
 })
 
 test('a full folder parks the copies of its account after one try; one that is too big waits for the user', async t => {
