@@ -164,6 +164,13 @@ test('files that a thread copied move to their place, and one that it could not 
   assert.deepEqual(await Promise.all(copies.map(readStoredFile)), [content, content])
   assert.deepEqual(fs.readdirSync(root), ['7'])
   assert.deepEqual(storedFiles(), copies)
+
+  // One that lies in a store is there under a second name, and outlives the first.
+  const { ino } = fs.statSync(copies[0]!)
+  const slot = path.join(root, '8', '0')
+  const again = await withFilesCopied(root, copies, () => storeFileInSlot(slot, copies[0]!, 'long.bin'))
+  fs.rmSync(copies[0]!)
+  assert.deepEqual([fs.statSync(again).ino, await readStoredFile(again)], [ino, content])
 })
 
 describe('plain files beside an encrypted database', () => {
