@@ -1,4 +1,5 @@
 import { computed, ref, watch } from 'vue'
+import { turn } from './turns.ts'
 import { type QueryOptions, useQuery } from './useQuery.ts'
 
 const PAGE_SIZE = 100
@@ -27,7 +28,10 @@ export function usePagedRows<Row>(
   const total = useQuery(countRows, options)
   const loaded = useQuery(async () => {
     const offset = firstPage.value * PAGE_SIZE
-    return { offset, rows: await loadRows(offset, 2 * PAGE_SIZE) }
+    const rows = await loadRows(offset, 2 * PAGE_SIZE)
+    // To take the answer in is one piece of work, to draw it another.
+    await turn()
+    return { offset, rows }
   }, options)
   watch(total.data, (count = 0) => {
     if (firstPage.value * PAGE_SIZE >= count) firstPage.value = 0

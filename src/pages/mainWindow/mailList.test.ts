@@ -155,13 +155,12 @@ test('a conversation moves with the mails that its tab hides, and a row that was
     listMail(1, { flags: [], thread_id: 't' }),
     listMail(2, { flags: [] }),
     listMail(3, { thread_id: 't' }),
+    listMail(5),
   ]
   const page = await openWith(t, mails, { 'move-messages-to-mailbox': () => true })
+  await page.lists('1 2 5')
   await page.click('tab', 'Unread')
-  await eventually(
-    () => page.callsOf('get-mails-for-virtual-mailbox-paged').at(-1)![4] === 'unread',
-    'the tab',
-  )
+  await page.lists('1 2')
   mails[1]!.setSeen()
   await page.push('mail-seen-updated', [{ pid: 2, is_seen: true }])
   mails.push(listMail(4, { flags: [] }))

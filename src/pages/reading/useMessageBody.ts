@@ -5,20 +5,13 @@ import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
+import { nextTurn } from '#pages/composables/turns.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { cleanMail } from './frame/cleanMail.ts'
 import { readingSettings } from './settings.ts'
 import { drawableHtml } from './stuckMails.ts'
-
-let lastTurn = Promise.resolve()
-
-/** The open messages of a conversation draw their texts one after the other, and keys and clicks get in between. */
-function nextTurn(): Promise<void> {
-  lastTurn = lastTurn.then(() => new Promise(resolve => setTimeout(resolve)))
-  return lastTurn
-}
 
 export type MessageBody = ReturnType<typeof useMessageBody>
 

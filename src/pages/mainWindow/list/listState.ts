@@ -3,6 +3,7 @@ import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
 import { listSettings } from '#main/search/settings.ts'
+import { turn } from '#pages/composables/turns.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
@@ -93,7 +94,12 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   deletedPids.value = new Set()
   pager?.close()
   const own = new ListPager<ListRow>({
-    fetch: async (offset, limit) => (await view.loadPage(offset, limit, order, tab)).map(toRow),
+    async fetch(offset, limit) {
+      const page = await view.loadPage(offset, limit, order, tab)
+      // To take the answer in is one piece of work, to draw it another.
+      await turn()
+      return page.map(toRow)
+    },
     keeps: row => tabStickyPids.has(row.pid),
     changed: () => show(false),
     failed(error) {
