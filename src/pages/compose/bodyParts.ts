@@ -4,6 +4,7 @@ import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { editableHtml, editableNodes } from '#pages/editor/editableHtml.ts'
+import { markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -23,7 +24,7 @@ export const linesOf = (text: string): string =>
 export function replyQuote(mail: Mail, html: string): string {
   const intro = t('compose.quote.wrote', { date: dateOf(mail), sender: people(mail.mail_from) })
   return quote(
-    `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${editableHtml(html)}</blockquote>`,
+    `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${markForLong(editableHtml(html))}</blockquote>`,
   )
 }
 
@@ -37,7 +38,7 @@ export function forwardQuote(mail: Mail, html: string): string {
   ]
   const head = fields.filter(([, value]) => value).map(([name, value]) => line(`${name}: ${value}`))
   return quote(
-    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${editableHtml(html)}</div>`,
+    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${markForLong(editableHtml(html))}</div>`,
   )
 }
 
@@ -57,11 +58,15 @@ export const wrappedText = (html: string, font: ComposeFont): string =>
 
 /** The editor's text from a saved one, which may also come from another program. */
 export function unwrappedText(html: string): string {
-  const { childNodes, firstElementChild } = editableNodes(html)
+  const nodes = editableNodes(html)
+  const { childNodes, firstElementChild } = nodes
   const isWrapped =
     firstElementChild?.hasAttribute('data-text') &&
     [...childNodes].every(
       node => node === firstElementChild || (node.nodeType === Node.TEXT_NODE && !node.textContent?.trim()),
     )
-  return isWrapped ? firstElementChild!.innerHTML : html
+  if (!isWrapped) return html
+  for (const quoted of nodes.querySelectorAll('[data-quote] > :is(blockquote, div)'))
+    quoted.innerHTML = markForLong(quoted.innerHTML)
+  return firstElementChild!.innerHTML
 }

@@ -2,6 +2,7 @@ import type Squire from 'squire-rte'
 import squireFile from 'squire-rte/dist/squire.js?url'
 import type { ComposeFont } from '#main/compose/shared/composeDefaultFont.ts'
 import { editableNodes } from './editableHtml.ts'
+import { withWholeQuotes } from './longQuotes.ts'
 
 export type EditorWindow = Window & typeof globalThis & { Squire: typeof Squire }
 
@@ -19,6 +20,8 @@ body { margin: 0; height: 100% }
 [data-quote] { contain: paint; overflow-x: auto; line-height: normal; color: var(--text-3) }
 [data-quote] > blockquote { border-color: var(--line) !important }
 [data-quote] > blockquote ~ :not(blockquote) { line-height: 1.5; color: var(--text) }
+[data-long-quote] { padding: 8px; border: 1px solid var(--line); border-radius: 6px; cursor: pointer;
+  content: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='16' height='4' fill='%23888'%3E%3Ccircle cx='2' cy='2' r='1.5'/%3E%3Ccircle cx='8' cy='2' r='1.5'/%3E%3Ccircle cx='14' cy='2' r='1.5'/%3E%3C/svg%3E") }
 [data-quote] > :is(blockquote, :last-child):has([style*="color"], [style*="background"], [bgcolor], [color]) {
   color: #16181d; background: #fff; --accent-text: #1a4fc4 }
 ::highlight(misspelled) { text-decoration: spelling-error }`
@@ -61,6 +64,7 @@ export function createSquire(frame: EditorWindow): Squire {
   const root = frame.document.getElementById('text')!
   const squire = new frame.Squire(root, {
     sanitizeToDOMFragment: html => frame.document.importNode(editableNodes(html), true),
+    willCutCopy: withWholeQuotes,
     undo: { documentSizeThreshold: 200_000, undoLimit: 50 },
   })
   // Undo goes through here; the original adds line breaks that change the layout of a quote.

@@ -79,19 +79,34 @@ function groupLines(parent: Node, weights: Map<Node, number>): Set<Node> {
   return groups
 }
 
-/** Returns what ends it early. `layOut` runs after each portion, and must lay out the body. */
-export function putBack(pieces: readonly Piece[], layOut: (isLast: boolean) => void): () => void {
+export interface Filling {
+  stop(): void
+  /** Puts back at once what is missing. */
+  finish(): void
+}
+
+/**
+ * `layOut` runs after each portion, and must lay out the body. `change` runs what puts a portion back, for somebody who
+ * watches the nodes.
+ */
+export function putBack(
+  pieces: readonly Piece[],
+  layOut: (isLast: boolean) => void,
+  change = (put: () => void) => put(),
+): Filling {
   let next = 0
   let count = FIRST_PIECES
   let slow = 0
   let timer = 0
   const putPortion = () => {
     const started = performance.now()
-    const end = next + count
-    for (; next < Math.min(end, pieces.length); next++) {
-      const { parent, nodes } = pieces[next]!
-      ;(parent as Element).append(...nodes)
-    }
+    const end = Math.min(next + count, pieces.length)
+    change(() => {
+      for (; next < end; next++) {
+        const { parent, nodes } = pieces[next]!
+        ;(parent as Element).append(...nodes)
+      }
+    })
     const isLast = next >= pieces.length
     layOut(isLast)
     const took = performance.now() - started
@@ -104,5 +119,14 @@ export function putBack(pieces: readonly Piece[], layOut: (isLast: boolean) => v
     if (!isLast) timer = window.setTimeout(putPortion)
   }
   putPortion()
-  return () => clearTimeout(timer)
+  const stop = () => clearTimeout(timer)
+  return {
+    stop,
+    finish() {
+      stop()
+      if (next >= pieces.length) return
+      count = pieces.length
+      putPortion()
+    },
+  }
 }

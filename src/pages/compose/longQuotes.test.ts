@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import type { AppWindow } from '#test/app.ts'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { readWithPython } from '#test/sending.ts'
+
+/** The first is shown in portions, the second as a mark, until the user opens it. */
+const ROWS = { Short: 500, Long: 3_000 }
+const mails = Object.entries(ROWS).map(([subject, rows]) => {
+  const table = Array.from({ length: rows }, (_, n) => `<tr><td><b>Entry</b></td><td>no. ${n};</td></tr>\r\n`)
+  return `From: bob@example.org\r\nTo: ${ALICE}\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@example.org>\r\nContent-Type: text/html\r\n\r\n<table>${table.join('')}</table>`
+})
+const { app, main, smtp, shows, close } = await startAppWithMail({ mails })
+after(close)
+for (const subject in ROWS) await shows(subject)
+await main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', 0)`)
+
+const FRAME = `document.querySelector('iframe').contentDocument`
+const rowsShown = (count: number) => `${FRAME}.querySelectorAll('tr').length === ${count}`
+const numbersIn = (html: string) => [...html.matchAll(/no\. (\d+);/g)].map(([, n]) => Number(n))
+const all = (subject: keyof typeof ROWS) => Array.from({ length: ROWS[subject] }, (_, n) => n)
+
+async function forward(subject: keyof typeof ROWS): Promise<AppWindow> {
+  await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ id, mailboxes }]) => {
+    const inbox = mailboxes.find(({ path }) => path.toLowerCase() === 'inbox')
+    const { pid } = (await emailAPI.getMailsByMailboxIdPaged(inbox.id)).find(mail => mail.subject === '${subject}')
+    await windowAPI.openComposeMailWindow({ type: 'forward', mailPid: pid, mailAccountId: id })
+  })`)
+  const window = await app.window('compose-mail')
+  await window.until(
+    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
+  )
+  await window.type('carl@example.org')
+  await window.press('Enter')
+  await window.evaluate(`document.querySelector('iframe').contentWindow.focus()`)
+  return window
+}
+
+async function sent(window: AppWindow): Promise<string> {
+  const before = smtp.received.length
+  await window.click('button', 'Send')
+  await eventually(() => smtp.received.length > before, 'the mail arrives')
+  await eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+  return readWithPython(smtp.received.at(-1)!.raw).parts.find(({ type }) => type === 'text/html')!.text
+}
+
+test('a forwarded mail leaves whole, however much of it the window has shown', async () => {
+  for (const subject of ['Short', 'Long'] as const) {
+    const window = await forward(subject)
+    await window.type('See below')
+    const html = await sent(window)
+    assert.deepEqual(numbersIn(html), all(subject))
+    assert.match(html, /See below/)
+    assert.doesNotMatch(html, /data-long-quote|data-quote-copy/)
+  }
+})
+
+test('a long quote can be opened, changed and brought back', async () => {
+  const window = await forward('Long')
+  await window.type('Above')
+  await window.click('button', 'Quoted text')
+  await window.until(rowsShown(ROWS.Long))
+  await window.evaluate(`{
+    const { contentDocument: inside } = document.querySelector('iframe')
+    inside.getSelection().selectAllChildren(inside.querySelectorAll('td')[3])
+  }`)
+  await window.press('Delete')
+  await window.until(`!${FRAME}.body.innerText.includes('no. 1;')`)
+  await window.press('Control+z')
+  await window.until(`${FRAME}.body.innerText.includes('no. 1;')`)
+  await window.press('Control+Shift+z')
+  await window.until(`!${FRAME}.body.innerText.includes('no. 1;')`)
+  const html = await sent(window)
+  assert.deepEqual(
+    numbersIn(html),
+    all('Long').filter(n => n !== 1),
+  )
+  assert.match(html, /Above/)
+})

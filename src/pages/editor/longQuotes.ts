@@ -1,0 +1,114 @@
+import type Squire from 'squire-rte'
+import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
+import { type Filling, putBack, takeApart } from '#pages/reading/frame/portions.ts'
+
+/**
+ * Laying out a long quote holds the window, at first and again with each undo. So the editor's text has a mark in its
+ * place, which stands for the whole quote wherever the text is read out. Where the quote is open, the browser shows a
+ * copy of it, which comes in portions. Once the user changes the copy, it is text like any other.
+ */
+
+const MIN_LENGTH = 20_000
+const MARK = /<img [^<>]*data-long-quote="([\w-]+)"[^<>]*>/g
+const COPY = / data-quote-copy="[\w-]+"/g
+
+const quotes = new Map<string, string>()
+const openIds = new Set<string>()
+
+const markOf = (id: string) => `<img data-long-quote="${id}" alt="…">`
+
+/** Takes and returns clean HTML. */
+export function markForLong(html: string): string {
+  if (html.length < MIN_LENGTH) return html
+  const id = crypto.randomUUID()
+  quotes.set(id, html)
+  if (beginningOf(html) === html) openIds.add(id)
+  return markOf(id)
+}
+
+/** The text as it is saved, sent and copied. */
+export const withWholeQuotes = (html: string): string =>
+  html.replace(MARK, (mark, id) => quotes.get(id) ?? mark).replace(COPY, '')
+
+interface Copy {
+  id: string
+  element: HTMLElement
+  filling: Filling
+  edits: MutationObserver
+}
+
+/** Returns what shows the quotes of a new text; with `all`, also those that are too long to be shown unasked. */
+export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) => void {
+  const root = squire.getRoot()
+  const { defaultView: view } = root.ownerDocument
+  let copies: Copy[] = []
+
+  function show({ all = false } = {}): void {
+    takeEdits()
+    for (const mark of root.querySelectorAll<HTMLElement>('[data-long-quote]')) {
+      const id = mark.dataset.longQuote!
+      const html = quotes.get(id)
+      if (all) openIds.add(id)
+      if (html !== undefined && openIds.has(id)) showCopy(mark, id, html)
+    }
+  }
+
+  function showCopy(mark: Element, id: string, html: string): void {
+    const element = root.ownerDocument.createElement('div')
+    element.innerHTML = html
+    const pieces = takeApart(element, false)
+    element.dataset.quoteCopy = id
+    squire.modifyDocument(() => mark.replaceWith(element))
+    const edits = new MutationObserver(takeEdits)
+    const filling = putBack(
+      pieces,
+      isLast => {
+        element.getBoundingClientRect()
+        if (isLast)
+          edits.observe(element, { childList: true, characterData: true, attributes: true, subtree: true })
+      },
+      // It is no change of the text.
+      change => squire.modifyDocument(change),
+    )
+    copies.push({ id, element, filling, edits })
+  }
+
+  /** From the first change on, a copy is the text itself. */
+  function takeEdits(records?: MutationRecord[]): void {
+    copies = copies.filter(({ id, element, filling, edits }) => {
+      if (!root.contains(element)) {
+        filling.stop()
+        edits.disconnect()
+        return false
+      }
+      const isEdited =
+        edits.takeRecords().length > 0 || records?.some(({ target }) => element.contains(target))
+      if (!isEdited) return true
+      edits.disconnect()
+      squire.modifyDocument(() => {
+        for (const part of root.querySelectorAll(`[data-quote-copy="${id}"]`))
+          part.removeAttribute('data-quote-copy')
+      })
+      return false
+    })
+  }
+
+  /** Nothing may be cut or written into a quote that is not all there. */
+  function finishSelected(): void {
+    const selection = squire.getSelection()
+    for (const { element, filling } of copies) if (selection.intersectsNode(element)) filling.finish()
+  }
+  for (const type of ['keydown', 'beforeinput', 'copy', 'cut', 'paste', 'dragstart', 'drop'])
+    view!.addEventListener(type, finishSelected, true)
+
+  squire._getRawHTML = () => {
+    takeEdits()
+    let html = root.innerHTML
+    for (const { id, element } of copies) {
+      const start = html.indexOf(`<div data-quote-copy="${id}">`)
+      html = html.slice(0, start) + markOf(id) + html.slice(start + element.outerHTML.length)
+    }
+    return html
+  }
+  return show
+}
