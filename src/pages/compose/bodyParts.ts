@@ -3,7 +3,7 @@ import { type ComposeFont, defaultFontStyle } from '#main/compose/shared/compose
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
-import { editableHtml, editableNodes } from '#pages/editor/editableHtml.ts'
+import { editableMail, editableNodes } from '#pages/editor/editableHtml.ts'
 import { markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
@@ -21,14 +21,14 @@ export const linesOf = (text: string): string =>
     .map(line)
     .join('')
 
-export function replyQuote(mail: Mail, html: string): string {
+export async function replyQuote(mail: Mail, html: string): Promise<string> {
   const intro = t('compose.quote.wrote', { date: dateOf(mail), sender: people(mail.mail_from) })
   return quote(
-    `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${markForLong(editableHtml(html))}</blockquote>`,
+    `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${markForLong(await editableMail(html))}</blockquote>`,
   )
 }
 
-export function forwardQuote(mail: Mail, html: string): string {
+export async function forwardQuote(mail: Mail, html: string): Promise<string> {
   const fields = [
     [t('common.from'), people(mail.mail_from)],
     [t('compose.quote.date'), dateOf(mail)],
@@ -38,7 +38,7 @@ export function forwardQuote(mail: Mail, html: string): string {
   ]
   const head = fields.filter(([, value]) => value).map(([name, value]) => line(`${name}: ${value}`))
   return quote(
-    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${markForLong(editableHtml(html))}</div>`,
+    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${markForLong(await editableMail(html))}</div>`,
   )
 }
 

@@ -119,7 +119,7 @@ async function fromSourceMail({
     senderOfNewMail(undefined)
   const start = (prefillMessageText ? linesOf(prefillMessageText) : EMPTY_LINE) + defaultSignature(from)
   if (type === 'forward') {
-    const text = start + forwardQuote(source, html)
+    const text = start + (await forwardQuote(source, html))
     return {
       fields: { from, subject },
       html: text,
@@ -130,7 +130,7 @@ async function fromSourceMail({
   return {
     fields: { from, subject, ...replyRecipients(source, type === 'replyall') },
     // Of a mail that is gone, nothing is left to quote.
-    html: source.date ? start + replyQuote(source, html) : start,
+    html: source.date ? start + (await replyQuote(source, html)) : start,
     origin: { ...origin, inReplyTo: source.message_id },
     draftPid,
   }

@@ -1,7 +1,9 @@
-import { cleanMail } from '#pages/reading/frame/cleanMail.ts'
+import { cleanMail, isFromText } from '#pages/reading/frame/cleanMail.ts'
 
 /** Each rule costs a search through the whole mail. */
 const MAX_INLINED_RULES = 1_000
+/** Of lines that are cleaned in one go. */
+const PORTION = 30_000
 
 /**
  * HTML from anywhere as nodes that the editor may hold: cleaned, and with the rules of its style
@@ -25,6 +27,30 @@ export function editableHtml(html: string): string {
   const holder = nodes.ownerDocument.createElement('div')
   holder.append(nodes)
   return holder.innerHTML
+}
+
+/** As `editableHtml`, but a long mail that was written as text is cleaned in portions, and the window answers in between. */
+export async function editableMail(html: string): Promise<string> {
+  if (html.length <= PORTION || !isFromText(html)) return editableHtml(html)
+  let clean = ''
+  for (const lines of portionsOfLines(html)) {
+    clean += editableHtml(lines)
+    await new Promise(resolve => setTimeout(resolve))
+  }
+  return clean
+}
+
+function* portionsOfLines(html: string): Generator<string> {
+  let start = 0
+  let depth = 0
+  for (const { 0: tag, 1: slash, 2: name, index } of html.matchAll(/<(\/?)(br|blockquote|a)\b[^>]*>/g)) {
+    if (name !== 'br') depth += slash ? -1 : 1
+    const end = index + tag.length
+    if (depth > 0 || end - start < PORTION) continue
+    yield html.slice(start, end)
+    start = end
+  }
+  yield html.slice(start)
 }
 
 function inlineStyleSheets(root: HTMLElement): void {

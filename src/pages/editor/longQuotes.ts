@@ -95,6 +95,7 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
 
   /** Nothing may be cut or written into a quote that is not all there. */
   function finishSelected(): void {
+    if (copies.length === 0) return
     const selection = squire.getSelection()
     for (const { element, filling } of copies) if (selection.intersectsNode(element)) filling.finish()
   }

@@ -57,6 +57,8 @@ const PURIFY = {
   ],
 }
 
+export const isFromText = (html: string): boolean => !NOT_FROM_TEXT.test(html)
+
 export interface CleanMail {
   /** Belongs to a document that loads nothing. Move its nodes; written out and parsed again they may differ. */
   root: HTMLElement
@@ -114,7 +116,7 @@ export function cleanMail(html: string): CleanMail {
       else notePicture(address)
     }
   }
-  return { root, remotePictures: [...pictures], hasOwnLook, isPlainText: !NOT_FROM_TEXT.test(html) }
+  return { root, remotePictures: [...pictures], hasOwnLook, isPlainText: isFromText(html) }
 }
 
 function webAddress(address: string | null | undefined): string | null {
