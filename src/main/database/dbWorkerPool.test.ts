@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
-import { dbAsync, initDBWorker, shutdownDBWorker } from './dbWorkerPool.ts'
+import { dbAsync, holdWorkerWrites, initDBWorker, shutdownDBWorker } from './dbWorkerPool.ts'
 import { restoreDatabaseKeyState, snapshotDatabaseKeyState } from './encryption/databaseKey.ts'
 import { closeDB, db, initDB, provideSchemaSetUp } from './sqliteDatabase.ts'
 import { endStartupDbWindow } from './startupWindow.ts'
@@ -111,6 +111,16 @@ test('a batch that reads before it writes waits for the lock of the main connect
   db.exec('COMMIT')
   await batch
   assert.deepEqual(db.prepare('SELECT text FROM notes WHERE id = 1').get(), { text: 'waited' })
+})
+
+test('writes that waited for the main thread are not overtaken by a later one', async () => {
+  const release = await holdWorkerWrites()
+  const name = (text: string) => dbAsync.run('UPDATE notes SET text = ? WHERE id = 2', [text])
+  const earlier = name('earlier')
+  const later = Promise.resolve().then(() => name('later'))
+  release()
+  await Promise.all([earlier, later])
+  assert.deepEqual(db.prepare('SELECT text FROM notes WHERE id = 2').get(), { text: 'later' })
 })
 
 test('a long background read delays neither the reads of a window nor writes', async () => {

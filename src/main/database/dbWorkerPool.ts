@@ -111,12 +111,13 @@ export async function holdWorkerWrites(): Promise<() => void> {
   const earlier = mainWrite
   const { promise, resolve } = Promise.withResolvers<void>()
   mainWrite = promise
+  // Not at the release itself: a write that comes between it and the waiting ones would overtake them.
+  void promise.then(() => {
+    if (mainWrite === promise) mainWrite = null
+  })
   await earlier
   await writeLane.thread?.idle()
-  return () => {
-    if (mainWrite === promise) mainWrite = null
-    resolve()
-  }
+  return resolve
 }
 
 /** Runs a short write of the main thread while no worker writes. */

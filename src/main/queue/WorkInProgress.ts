@@ -38,11 +38,24 @@ export class WorkInProgress {
     invalidateQueuedMovePidsForSync()
   }
 
-  /** The queue is to finish it, but for the mails that its caller has given up. */
-  leaveToQueue(without?: ReadonlySet<number>): void {
-    if (without?.size && !this.#narrow(without)) return this.end()
-    actionsInProgress.delete(this.#actionId)
-    prepared(db, SET_STATUS).run('pending', this.#actionId)
+  /** The queue is to finish it. */
+  leaveToQueue(): void {
+    WorkInProgress.leaveToQueue([this])
+  }
+
+  /**
+   * The queue is to finish them, but for the mails that their caller has given up. Never throws: what cannot be written
+   * now counts as interrupted, and the next run of the queue takes it up.
+   */
+  static leaveToQueue(works: readonly WorkInProgress[], without?: ReadonlySet<number>): void {
+    for (const work of works) actionsInProgress.delete(work.#actionId)
+    const leave = db.transaction(() => {
+      for (const work of works) {
+        if (without?.size && !work.#narrow(without)) work.end()
+        else prepared(db, SET_STATUS).run('pending', work.#actionId)
+      }
+    })
+    guarded('[OfflineQueue] could not take up begun work:', () => leave())
     broadcastQueueStatus()
   }
 

@@ -155,7 +155,7 @@ async function deleteAheadOfServer(
   try {
     await deleteRows([...mails, ...unsynced], options)
   } finally {
-    for (const action of queued) action.leaveToQueue()
+    WorkInProgress.leaveToQueue(queued)
   }
 }
 

@@ -56,17 +56,18 @@ export function changeRowFlags(
 async function writeRowFlags(pids: readonly number[], change: FlagChange, owed: readonly Statement[]) {
   if (pids.length === 0) return async () => {}
   const [first = [], ...others] = chunkArray(pids, ROWS_AT_ONCE).map(chunk => statementsFor(chunk, change))
+  let end: (() => Promise<void>) | undefined
   try {
-    const end = await beginWithRows(owed, first)
+    end = await beginWithRows(owed, first)
     for (const statements of others) await dbAsync.batch(statements)
     return end
   } catch (error) {
     console.warn('A write of flags failed on the worker, trying on the main thread:', error)
-    // What is owed is nobody's work then, so the queue takes it up.
+    // What is owed and not begun yet is nobody's work then, so the queue takes it up.
     db.transaction(() => {
-      for (const { sql, params = [] } of [...statementsFor(pids, change), ...owed])
+      for (const { sql, params = [] } of [...statementsFor(pids, change), ...(end ? [] : owed)])
         db.prepare(sql).run(params)
     })()
-    return async () => {}
+    return end ?? (async () => {})
   }
 }

@@ -267,6 +267,19 @@ test('offline, a chain of moves, flags and a delete waits in order and is carrie
   assert.ok((await account.onServer('Trash'))[0]!.flags.has('\\Seen'))
 })
 
+test('a move whose end cannot be noted, as on a full disk, still reaches the server', async t => {
+  const account = await accountWithMails(world, Array.from({ length: 30 }, (_, n) => `m${n}`).join(' '))
+  const goOnline = goOffline(t)
+  db.exec(`CREATE TEMP TRIGGER full_disk BEFORE UPDATE ON main.pending_actions WHEN new.status = 'pending'
+    BEGIN SELECT RAISE(FAIL, 'database or disk is full'); END`)
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
+  db.exec('DROP TRIGGER full_disk')
+  goOnline()
+  await processQueue()
+  await assertFolder(account, 'INBOX', '')
+  assert.deepEqual([account.rows('Archive').length, queuedActions(account)], [30, []])
+})
+
 test('a mail whose refused move waits for another try ends where it was sent last', async () => {
   const account = await accountWithMails(world, 'a b c d')
   account.proxy.onCommand(/ UID MOVE /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)

@@ -1,5 +1,4 @@
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
@@ -35,16 +34,13 @@ export async function moveAheadOfQueue(
       for (const group of portion) begun.push(new WorkInProgress(() => enqueueMove(group, order)))
     })
   } catch (error) {
-    for (const action of begun) action.end()
+    for (const action of begun) guarded('a move that did not begin stays queued:', () => action.end())
     throw error
   }
 
   const { moved, stayed } = await moveRowsInPortions(mails, order.target)
   const givenUp = new Set(alsoStayed ? [] : pidsOf(stayed))
-  const leave = db.transaction(() => {
-    for (const action of begun) action.leaveToQueue(givenUp)
-  })
-  await betweenWorkerWrites(() => leave())
+  await betweenWorkerWrites(() => WorkInProgress.leaveToQueue(begun, givenUp))
   return { moved, stayed }
 }
 
