@@ -33,7 +33,8 @@ interface Work {
 
 const folder = (name: string) => `shown(() => rowNamed('[role=treeitem]', '${name}').click())`
 const tab = (name: string) => `shown(() => rowNamed('[role=tab]', '${name}').click())`
-const listOf = (order: string) => `emailAPI.getMailsByMailboxIdPaged('1-INBOX', 0, 200, '${order}')`
+/** As many as the list asks for at once. */
+const listOf = (order: string) => `emailAPI.getMailsByMailboxIdPaged('1-INBOX', 0, 50, '${order}')`
 const sheet = (name: string, text: string) => `(async () => {
   rowNamed('[role=treeitem]', '${name}').click()
   while (!document.querySelector('.sheet')?.textContent.includes('${text}')) await pause(5)
