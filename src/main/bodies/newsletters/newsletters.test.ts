@@ -6,7 +6,7 @@ import { after, mock, test } from 'node:test'
 import type { Answer } from 'dns-packet'
 import DKIM from 'nodemailer/lib/dkim'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
-import { ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
+import { clearDkimDnsCache, ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
 import { NetworkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { detectNewsletter } from '#main/intake/kinds/MailKindColumns.ts'
@@ -195,6 +195,15 @@ test('offline no page opens, and the sender is not blamed', async t => {
   })
   assert.equal(opened.mock.callCount(), 0)
   assert.equal(getNewsletter(newsletter.id)?.is_unsubscribed, false)
+})
+
+test('a sender whose key cannot be asked for is not blamed', async t => {
+  const { newsletter } = await subscribe(await signed(issue()))
+  clearDkimDnsCache()
+  dns.setServers(['127.0.0.1:9'])
+  t.after(() => dns.setServers([names.address]))
+  const [outcome] = await requests['newsletters:unsubscribe-batch'](event, [newsletter.id])
+  assert.partialDeepStrictEqual(outcome, { success: false, reason: 'failed' })
 })
 
 test('an unverified target gets no request: only a click may show it, and never a private one', async t => {
