@@ -27,6 +27,14 @@ test('a bounce is announced only as far as the settings ask', t => {
   })
   writeSetting(bounceSettings.notifyScope, 'hard-soft')
   assert.deepEqual(announced(), [true, true])
+  // The server has given up on a full mailbox.
+  maybeNotifyBounce({ ...bounce, bounce_type: 'soft', dsn_status: 'failed' }, id, 1)
+  const titles = created.mock.calls.slice(-3).map(call => (call.arguments[0] as { title: string }).title)
+  assert.deepEqual(titles, [
+    'Email could not be delivered',
+    'Email not delivered yet',
+    'Email could not be delivered',
+  ])
   writeSetting(desktopSettings.dndEnabled, true)
   assert.deepEqual(announced(), [false, false])
 })
