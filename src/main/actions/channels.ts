@@ -1,5 +1,4 @@
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
 
 // Pages name mails by pid. The uids, accounts and paths that they send along are claims, checked against the rows.
 
@@ -147,36 +146,6 @@ export interface ActionRequests {
   'mail:clear-deleted-mark': (pid: number) => DeletedMarkAnswer
 }
 
-export type SerializedMailField =
-  | 'pid'
-  | 'uid'
-  | 'id'
-  | 'subject'
-  | 'flag_color'
-  | `mail_${'from' | 'sender' | 'to' | 'cc' | 'bcc' | 'replyto' | 'body' | 'preview' | 'references'}`
-  | 'message_id'
-  | 'note'
-  | 'in_reply_to'
-  | 'thread_id'
-  | 'thread'
-  | 'mailbox_id'
-  | 'mail_account_id'
-  | 'uid_validity'
-  | 'is_contact_synced'
-  | 'tags'
-  | 'size'
-  | 'amount_attachments'
-  | 'thread_attachments_count'
-  | 'attachments'
-  | `${'pgp' | 'smime'}_${'status' | 'signed_by' | 'signature_valid' | 'error'}`
-  | 'pgp_signature_state'
-  | 'crypto_content_status'
-  | 'metadataPending'
-  | 'isSeen'
-
-/** One mail inside an event; `date` is ISO 8601 text. */
-export type SerializedMail = Pick<Mail, SerializedMailField> & { date: string; flags: string[] }
-
 export interface MailMove {
   mailPid: number
   /** In the target folder; 0 or null while the server has not moved the mail. */
@@ -189,8 +158,6 @@ export interface MailMove {
   toMailboxPath: string | null
   fromSpecialUse: string | null
   toSpecialUse: string | null
-  /** Null when its row is gone. */
-  mail: SerializedMail | null
 }
 
 /** Absolute counts, which replace whatever a window guessed. */

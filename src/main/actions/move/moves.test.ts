@@ -49,9 +49,9 @@ for (const options of SERVERS) {
       markedRead: true,
     })
     assert.partialDeepStrictEqual(world.sent('mail-moved').at(-1)?.moves[1], {
+      mailPid: mails[0][1],
       mailUid: 2,
       toSpecialUse: 'trash',
-      mail: { subject: 'c' },
     })
     assert.deepEqual(
       world

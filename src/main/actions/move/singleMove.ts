@@ -6,7 +6,7 @@ import { UidGenerationChangedError } from '#main/localCopy/folders/UidGeneration
 import type { LocatedMails, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, locateMails, mailboxIdOf, moveItemsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { endSnooze, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
-import { buildMailMoveEvent, emitMailMoves } from '#main/search/lists/MailBroadcastDAO.ts'
+import { announceMailMoves } from '#main/search/lists/MailBroadcastDAO.ts'
 import { whileMoving } from './activeMoves.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import { startMoveHistory } from './historyNotes.ts'
@@ -85,8 +85,7 @@ async function takeRoad(
   const [moved] = result.moved
   if (moved) {
     await noteArrival(mail, order)
-    const event = buildMailMoveEvent(moveEventOf(moved, target))
-    if (event) emitMailMoves([event])
+    await guarded('a move could not be announced:', () => announceMailMoves([moveEventOf(moved, target)]))
     return { success: true }
   }
   if (result.failed[0]) return failure(isWorthAnotherTry(result.failed[0].error) ? 'transient' : 'permanent')

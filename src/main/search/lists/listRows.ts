@@ -51,19 +51,16 @@ export function folderColumnsSql(fallbacks: Record<string, string> = {}): string
 }
 
 /** Counts each message once, although it may lie in several folders. */
-const attachmentsOfThread = (threadId: string) => `
+const ATTACHMENTS_OF_THREAD = `
   SELECT ifnull(sum(most), 0) AS c FROM (
     SELECT max(copy.amount_attachments) AS most FROM mails copy
-    WHERE copy.thread_id = ${threadId} AND copy.amount_attachments > 0 GROUP BY ifnull(copy.message_id, copy.pid)
+    WHERE copy.thread_id = t.thread_id AND copy.amount_attachments > 0 GROUP BY ifnull(copy.message_id, copy.pid)
   )`
 
 /** A select-list item; it needs the mail as `m` and its joined thread as `t`. */
 const THREAD_ATTACHMENTS_COUNT_SQL = `
   CASE WHEN t.thread_id IS NULL THEN ifnull(m.amount_attachments, 0)
-    ELSE (${attachmentsOfThread('t.thread_id')}) END AS thread_attachments_count`
-
-/** Takes the thread id and returns the column `c`. */
-export const THREAD_ATTACHMENTS_COUNT_BY_ID_SQL = attachmentsOfThread('?')
+    ELSE (${ATTACHMENTS_OF_THREAD}) END AS thread_attachments_count`
 
 /** The statement for list rows up to its WHERE. A folder's own list holds only mails whose folder row exists. */
 export function selectListRows(kind: 'folder' | 'combined', furtherColumns: string[] = []): string {
