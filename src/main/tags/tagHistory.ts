@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { atOnce } from '#main/foundation/inPortions.ts'
+import { atOnce, inPortions } from '#main/foundation/inPortions.ts'
 import { createEvent, createEventsBatch } from '#main/threads/ThreadEventDAO.ts'
 import type { TagRow } from './channels.ts'
 import { TAGGED_MAILS_SQL } from './tagAssignments.ts'
@@ -28,7 +28,9 @@ export function writeAssignmentEvents(
 ): Promise<void> {
   return guarded('thread_events (tag added/removed) could not be created:', async () => {
     const entries = new Map<string, Parameters<typeof createEvent>[0]>()
-    for (const { pid, thread_id } of threadsOfPids(changed.keys())) {
+    const pids = [...changed.keys()]
+    const threads = isSpread ? (await inPortions(pids, threadsOfPids)).flat() : threadsOfPids(pids)
+    for (const { pid, thread_id } of threads) {
       const event_type = changed.get(pid) ? 'tag_added' : 'tag_removed'
       const for_thread = isThreadScoped(pid)
       const mail_pid = for_thread ? null : pid
@@ -62,7 +64,8 @@ export function writeTagColorChangeEvents(tag: TagRow, oldColor: string): void {
 export function writeTagDeletionEvents(tag: TagRow, releasedPids: readonly number[]): Promise<void> {
   const data = { tag_name: tag.name, tag_color: tag.color_hex }
   return guarded('[tags] could not note a deleted tag:', async () => {
-    const threads = new Set(threadsOfPids(releasedPids).map(row => row.thread_id))
+    const rows = (await inPortions(releasedPids, threadsOfPids)).flat()
+    const threads = new Set(rows.map(row => row.thread_id))
     const event = { event_type: 'tag_deleted', actor: 'user', tag_id: tag.id, data } as const
     await writeInPortions([...threads], ids =>
       createEventsBatch(ids.map(thread_id => ({ ...event, thread_id }))),
@@ -74,10 +77,8 @@ function inOneWrite(ifItFails: string, write: () => void): void {
   guarded(ifItFails, () => db.transaction(write)())
 }
 
-function threadsOfPids(pids: Iterable<number>): { pid: number; thread_id: string }[] {
-  return db
-    .prepare<[string], { pid: number; thread_id: string }>(THREADS_OF_PIDS)
-    .all(JSON.stringify([...pids]))
+function threadsOfPids(pids: readonly number[]): { pid: number; thread_id: string }[] {
+  return db.prepare<[string], { pid: number; thread_id: string }>(THREADS_OF_PIDS).all(JSON.stringify(pids))
 }
 
 function threadsOfTag(tagId: number): string[] {

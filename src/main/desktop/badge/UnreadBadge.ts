@@ -23,6 +23,7 @@ const STALE_ON: ReadonlySet<EventName> = new Set([
 ] as const)
 
 let lastCount = -1
+let lastRefresh = 0
 let waiting: { since: number; timer: NodeJS.Timeout } | null = null
 
 export const badgeRequests = {
@@ -36,8 +37,10 @@ export function followUnreadCount(): void {
   scheduleUnreadBadgeRefresh()
 }
 
-function refreshUnreadBadge(): number {
-  const count = readSetting(dockSettings.showBadge) ? getTotalUnreadCount() : 0
+async function refreshUnreadBadge(): Promise<number> {
+  const refresh = ++lastRefresh
+  const count = readSetting(dockSettings.showBadge) ? await getTotalUnreadCount() : 0
+  if (refresh !== lastRefresh || isLeaving()) return count
   app.setBadgeCount(count)
   if (count !== lastCount) broadcast('badge:count-changed', count)
   lastCount = count
@@ -50,7 +53,7 @@ function scheduleUnreadBadgeRefresh(): void {
   clearTimeout(waiting?.timer)
   const refresh = () => {
     waiting = null
-    if (!isLeaving()) refreshUnreadBadge()
+    if (!isLeaving()) void refreshUnreadBadge()
   }
   const wait = Math.max(0, Math.min(SETTLE_MS, since + MAX_WAIT_MS - performance.now()))
   waiting = { since, timer: setTimeout(refresh, wait).unref() }

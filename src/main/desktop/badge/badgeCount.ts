@@ -1,3 +1,4 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
@@ -15,38 +16,40 @@ const FOLDERS = {
 }
 
 /** The number that the badge's settings choose; 0 on a failure. */
-export function getTotalUnreadCount(): number {
+export function getTotalUnreadCount(): Promise<number> {
   return guarded('[badge] failed to compute count:', countMails, 0)
 }
 
 /**
- * Runs on the main thread, so it reads indexes only: the folders come first, and reactions are
+ * Every change of mail asks for it, so it reads indexes only: the folders come first, and reactions are
  * subtracted, since filtering them out would read every row.
  */
-function countMails(): number {
+async function countMails(): Promise<number> {
   if (!db.open) return 0
   const source = readSetting(dockSettings.badgeSource)
   const folders = Object.hasOwn(FOLDERS, source) ? FOLDERS[source] : FOLDERS.all
   const isUnread = readSetting(dockSettings.badgeCountType) !== 'total'
   const state = isUnread ? 'AND m.is_seen = 0' : ''
-  const count = (hint: (index: string) => string) =>
-    db
-      .prepare<object, number>(
-        `SELECT (
-           SELECT count(*) FROM mailboxes b CROSS JOIN mails m ${isUnread ? hint('idx_mails_mailbox_seen_date') : ''}
-           WHERE m.mailbox_id = b.id AND ${folders} ${state}
-         ) - (
-           SELECT count(*) FROM mails m ${hint('idx_mails_reaction_parent')} CROSS JOIN mailboxes b
-           WHERE m.is_reaction = 1 AND b.id = m.mailbox_id AND ${folders} ${state}
-         )`,
-      )
-      .pluck()
-      .get({
-        accountIds: JSON.stringify(readSetting(dockSettings.badgeAccountIds).map(Number)),
-        mailboxIds: JSON.stringify(readSetting(dockSettings.badgeMailboxIds)),
-      }) ?? 0
+  const count = async (hint: (index: string) => string) => {
+    const row = await dbAsync.get<{ count: number }>(
+      `SELECT (
+         SELECT count(*) FROM mailboxes b CROSS JOIN mails m ${isUnread ? hint('idx_mails_mailbox_seen_date') : ''}
+         WHERE m.mailbox_id = b.id AND ${folders} ${state}
+       ) - (
+         SELECT count(*) FROM mails m ${hint('idx_mails_reaction_parent')} CROSS JOIN mailboxes b
+         WHERE m.is_reaction = 1 AND b.id = m.mailbox_id AND ${folders} ${state}
+       ) AS count`,
+      [
+        {
+          accountIds: JSON.stringify(readSetting(dockSettings.badgeAccountIds).map(Number)),
+          mailboxIds: JSON.stringify(readSetting(dockSettings.badgeMailboxIds)),
+        },
+      ],
+    )
+    return row?.count ?? 0
+  }
   try {
-    return count(index => `INDEXED BY ${index}`)
+    return await count(index => `INDEXED BY ${index}`)
   } catch (error) {
     if (!/no such index|no query solution/.test(String(error))) throw error
     console.warn('[badge] index hint unavailable, falling back to a query without it:', String(error))

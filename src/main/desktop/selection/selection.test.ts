@@ -108,17 +108,17 @@ test('a snooze into the past is refused; snoozed mail and reactions are not on t
   const { account, selection, event } = await selected()
   const { settings } = world.database
   settings.set('appSettings.dock.badgeSource', 'accounts')
-  assert.equal(getTotalUnreadCount(), 0)
+  assert.equal(await getTotalUnreadCount(), 0)
   settings.set('appSettings.dock.badgeAccountIds', [account.id])
   assert.equal(
     await selectionSnoozeRequests['message-context-apply-snooze'](event, { selection, wakeAt: Date.now() }),
     false,
   )
-  assert.equal(getTotalUnreadCount(), 2)
+  assert.equal(await getTotalUnreadCount(), 2)
 
   const tomorrow = { selection: selection.slice(1), wakeAt: Date.now() + 24 * 60 * 60 * 1000 }
   assert.equal(await selectionSnoozeRequests['message-context-apply-snooze'](event, tomorrow), true)
-  assert.equal(getTotalUnreadCount(), 1)
+  assert.equal(await getTotalUnreadCount(), 1)
   db.prepare('UPDATE mails SET is_reaction = 1 WHERE pid = ?').run(selection[0]!.pid)
-  assert.equal(getTotalUnreadCount(), 0)
+  assert.equal(await getTotalUnreadCount(), 0)
 })

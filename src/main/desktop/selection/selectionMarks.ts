@@ -6,8 +6,8 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { handleSetNote } from '#main/intake/mailNotes.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { applyTagChanges } from '#main/tags/changes/applyTagChanges.ts'
-import { tagChangesWithConversations } from '#main/tags/changes/tagTargets.ts'
-import { ASKED_BY_USER, readAhead } from '#main/tags/changes/userTagChanges.ts'
+import { readTagChanges } from '#main/tags/changes/tagTargets.ts'
+import { ASKED_BY_USER } from '#main/tags/changes/userTagChanges.ts'
 import { bulkSetPin } from '#main/triage/PinDAO.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import type { Page } from '#platform/types.ts'
@@ -55,12 +55,10 @@ export async function applyTagToSelection(
   conversationPids: number[],
 ): Promise<void> {
   const pids = pidsOf(selection)
-  await readAhead(pids)
   const anchors = [...new Set(conversationPids).intersection(new Set(pids))]
-  const { threadScopedPids, ...changes } = tagChangesWithConversations(
-    add ? { add: pids, addThreadsOf: anchors } : { remove: pids, removeThreadsOf: anchors },
-  )
-  await applyTagChanges(tagId, changes, { ...ASKED_BY_USER, threadScopedPids })
+  const read = () =>
+    readTagChanges(add ? { add: pids, addThreadsOf: anchors } : { remove: pids, removeThreadsOf: anchors })
+  await applyTagChanges(tagId, read, ASKED_BY_USER)
 }
 
 export function pinSelection(selection: SelectionItem[], pinned: boolean, page: Page): void {

@@ -1,6 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import type { atOnce } from '#main/foundation/inPortions.ts'
 import { PAYLOAD_MAIL_SQL } from '#main/schema/tables/serverWork.ts'
 import {
   type ActionType,
@@ -108,19 +109,25 @@ function coversUidsOf(action: QueuedAction, { uidsByPath }: FlagChange): boolean
   return targets.length > 0 && targets.every(target => written.has(target.uid))
 }
 
-/** `legacyNames` are what actions from before tags had ids call this one. */
-export function withdrawSupersededTagActions(
+/**
+ * `legacyNames` are what actions from before tags had ids call this one; `run` goes through the mails. Returns those
+ * that are `inFlight`.
+ */
+export async function withdrawSupersededTagActions(
   tag: { id: number; legacyNames: readonly string[] },
   intents: readonly TagIntent[],
-): { withdrawn: number; inFlight: Set<number> } {
+  run: typeof atOnce,
+): Promise<Set<number>> {
   const inFlight = new Set<number>()
-  const withdraw = () => {
-    const intentFor = createIntentFinder(intents)
+  const intentFor = createIntentFinder(intents)
+  const contraryTypes = TAG_ACTION_TYPES.filter(type =>
+    intents.some(({ add }) => add !== (type === 'add_tag')),
+  )
+  const condition = `action_type IN (${sqlListOf(contraryTypes)})
+    AND ${PAYLOAD_MAIL_SQL} IN (SELECT value FROM json_each(?))`
+  const withdraw = (pids: number[]) => {
     const contrary: QueuedAction[] = []
-    const pids = JSON.stringify(intents.flatMap(({ pid, copies = [] }) => [pid, ...copies]))
-    const condition = `action_type IN (${sqlListOf(TAG_ACTION_TYPES)})
-      AND ${PAYLOAD_MAIL_SQL} IN (SELECT value FROM json_each(?))`
-    for (const action of readActions(db, condition, pids)) {
+    for (const action of readActions(db, condition, JSON.stringify(pids))) {
       const { tag_id, tag_name, mail_pid } = action.payload
       if (idOf(tag_id) ? idOf(tag_id) !== tag.id : !tag.legacyNames.includes(String(tag_name))) continue
       const intent = intentFor(idOf(mail_pid))
@@ -131,18 +138,23 @@ export function withdrawSupersededTagActions(
     withdrawUnstartedRows(contrary)
     return contrary.length
   }
-  const withdrawn = guarded('[OfflineQueue] could not take back overtaken tag changes:', withdraw, 0)
+  const pids = new Set(intents.flatMap(({ pid, copies = [] }) => [pid, ...copies]))
+  const failure = '[OfflineQueue] could not take back overtaken tag changes:'
+  const counts = await guarded(failure, () => run([...pids], withdraw), [])
+  const withdrawn = counts.reduce((sum, count) => sum + count, 0)
   if (withdrawn > 0) {
     console.info(`[OfflineQueue] ${withdrawn} queued tag change(s) overtaken by a newer one, withdrawn`)
     broadcastQueueStatus()
   }
-  return { withdrawn, inFlight }
+  return inFlight
 }
 
 /** The intent for a row itself, else that for the other copies of its message, unless those disagree. */
 function createIntentFinder(intents: readonly TagIntent[]): (pid: number) => TagIntent | undefined {
   const byPid = new Map(intents.map(intent => [intent.pid, intent]))
-  const ofCopies = intents.flatMap(intent => (intent.copies ?? []).map(copy => ({ copy, intent })))
+  const ofCopies = intents.flatMap(intent =>
+    (intent.copies ?? []).flatMap(copy => (byPid.has(copy) ? [] : { copy, intent })),
+  )
   const byCopy = Map.groupBy(ofCopies, ({ copy }) => copy)
   return pid => {
     if (byPid.has(pid)) return byPid.get(pid)

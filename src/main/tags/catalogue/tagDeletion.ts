@@ -1,11 +1,12 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
-import { applyTagToMailItems, QUIETLY } from '../changes/applyTagChanges.ts'
+import { applyTagChanges, QUIETLY } from '../changes/applyTagChanges.ts'
 import { writeTagAssignments } from '../changes/localTagWrite.ts'
 import type { ApplyTagResult } from '../changes/tagChangeResult.ts'
-import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
+import { readTagChanges } from '../changes/tagTargets.ts'
 import { wireTagFor } from '../changes/wireTags.ts'
 import type { DeleteTagsResult, MergeTagsResult, TagRow } from '../channels.ts'
 import { deleteTagLabels } from '../gmail/GmailLabelSync.ts'
@@ -32,6 +33,8 @@ interface Deletion extends ServerCounts {
   /** Still on some Gmail account. */
   labelsLeft: string[]
 }
+
+type Carrier = MessageRef & { pid: number }
 
 const CARRIERS = `
   SELECT m.pid, m.mail_account_id AS accountId, m.mail_identity AS identity FROM ${TAGGED_MAILS_SQL}
@@ -78,14 +81,10 @@ export async function mergeTags(sourceIds: unknown, targetId: number): Promise<M
       .flatMap(id => readTag(id) ?? [])
       .map(tag => ({ tag, keywords: keywordsOf(db, tag.id) }))
 
-    const pids = sources.flatMap(({ tag }) => carriersOf(tag.id).map(copy => copy.pid))
     const replacesKeywords = sources.flatMap(source => source.keywords)
-    const added = await applyTagToMailItems(target.id, true, resolveTagTargetsForPids(pids), {
-      ...QUIETLY,
-      inPortions: true,
-      replacesKeywords,
-    })
-    if (pids.length > 0 && !added.localApplied) throw new Error('The target tag could not be assigned')
+    const toTarget = { tagId: target.id, add: true, replacesKeywords }
+    const { carriers, result: added } = await changeCarriers(ids, toTarget)
+    if (carriers.length > 0 && !added.localApplied) throw new Error('The target tag could not be assigned')
     const kept = new Set(copiesOfPids(db, [...added.failedPids, ...added.notPermittedPids]).map(keyOf))
     const result = { ...nothing, success: true, movedCount: added.changedPids.length, keptCount: kept.size }
     result.queuedCount = countsOf(added).queuedCount
@@ -127,12 +126,12 @@ async function deleteEverywhere(
   try {
     const wire = wireTagFor(tag)
     const labels = labelsOf(db, tag.id)
-    const { spared = [], released = [] } = Object.groupBy(carriersOf(tag.id), copy =>
+    const { carriers, result } = await changeCarriers([tag.id], { tagId: tag.id, add: false, kept })
+    const counts = countsOf(result)
+    const { spared = [], released = [] } = Object.groupBy(carriers, copy =>
       kept.has(keyOf(copy)) ? 'spared' : 'released',
     )
     const pids = released.map(copy => copy.pid)
-    const options = { ...QUIETLY, inPortions: true }
-    const counts = countsOf(await applyTagToMailItems(tag.id, false, resolveTagTargetsForPids(pids), options))
     // A sync may have written the keyword into the flags again while the servers were asked.
     const write = db.transaction(writeTagAssignments)
     await writeInPortions(pids, portion =>
@@ -160,8 +159,24 @@ async function deleteEverywhere(
   }
 }
 
-function carriersOf(tagId: number): (MessageRef & { pid: number })[] {
-  return db.prepare<[number], MessageRef & { pid: number }>(CARRIERS).all(tagId)
+/** Changes the mails that carry one of the tags once all earlier changes are saved, and tells which those were. */
+async function changeCarriers(
+  carriedTagIds: readonly number[],
+  change: { tagId: number; add: boolean; kept?: ReadonlySet<string>; replacesKeywords?: string[] },
+): Promise<{ carriers: readonly Carrier[]; result: ApplyTagResult }> {
+  const { tagId, add, kept, replacesKeywords } = change
+  const found: { carriers?: readonly Carrier[] } = {}
+  const read = async () => {
+    const ofTags = carriedTagIds.map(id => dbAsync.all<Carrier>(CARRIERS, [id], { lane: 'ui' }))
+    const carriers = (await Promise.all(ofTags)).flat()
+    const pids = carriers.filter(copy => !kept?.has(keyOf(copy))).map(copy => copy.pid)
+    const changes = await readTagChanges(add ? { add: pids } : { remove: pids })
+    found.carriers = carriers
+    return changes
+  }
+  const result = await applyTagChanges(tagId, read, { ...QUIETLY, inPortions: true, replacesKeywords })
+  if (!found.carriers) throw new Error('The mails with the tag could not be read')
+  return { carriers: found.carriers, result }
 }
 
 function keyOf({ accountId, identity }: MessageRef): string {

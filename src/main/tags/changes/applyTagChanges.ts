@@ -3,7 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { atOnce } from '#main/foundation/inPortions.ts'
+import { atOnce, inPortions } from '#main/foundation/inPortions.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { withdrawSupersededTagActions } from '#main/localCopy/queue/overtaking.ts'
@@ -37,9 +37,8 @@ interface ApplyTagOptions extends ServerWriteOptions {
   suppressEvents?: boolean
   suppressToast?: boolean
   suppressBroadcast?: boolean
-  /** Every mail came with its conversation, or these did: the history gets one entry for each conversation. */
+  /** Every mail came with its conversation. */
   threadScoped?: boolean
-  threadScopedPids?: ReadonlySet<number>
   /** The windows get their turn between the mails. Only for callers that wait. */
   inPortions?: boolean
 }
@@ -52,6 +51,7 @@ interface Change {
   tag: WireTag
   /** The mails that the caller named. */
   named: TagWrite[]
+  threadScopedPids?: ReadonlySet<number>
   /** Their other folder copies. */
   siblings: TagWrite[]
   /** Holds the named mails only. */
@@ -62,16 +62,19 @@ interface Change {
 /**
  * The one way in which mails gain or lose a tag: first in the database, then on the server, and through the offline
  * queue what cannot go out now. Unless it goes `inPortions`, the local change is committed, or refused, before this returns its
- * promise, which callers that do not wait rely on. Never rejects.
+ * promise, which callers that do not wait rely on. Changes in portions are read and saved in the order of the calls:
+ * what `changes` reads as a function is newer than all of before. Never rejects.
  */
 export async function applyTagChanges(
   tagId: number,
-  changes: TagChanges,
+  changes: TagChanges | (() => Promise<TagChanges>),
   options: ApplyTagOptions = {},
 ): Promise<ApplyTagResult> {
+  const endTurn = options.inPortions ? await takeTurn() : () => {}
   try {
-    const all = namedWrites(changes)
-    const pids = all.map(write => write.pid)
+    const wanted = typeof changes === 'function' ? await changes() : changes
+    const writes = writesOf(wanted)
+    const pids = writes.map(write => write.pid)
     if (new Set(pids).size < pids.length) {
       console.warn('applyTagChanges: pid present in both directions, rejecting')
       return failedResult(pids)
@@ -79,12 +82,16 @@ export async function applyTagChanges(
     if (pids.length === 0) return resultOf(new Map())
     const tag = readTag(tagId)
     if (tag) {
+      const readMessages = (portion: number[]) => messagesOfPids(db, portion)
+      const messages = options.inPortions ? await inPortions(pids, readMessages) : [readMessages(pids)]
+      const messageOf = new Map(messages.flatMap(portion => [...portion]))
+      const all = writes.map(write => ({ ...write, message: messageOf.get(write.pid) }))
       // No list would show the tag. One that an earlier version has put on the server comes off.
       const named = all.filter(({ add, message }) => !add || message)
       if (named.length < all.length && !options.suppressToast) toastForMailsWithoutId()
       const refused = all.filter(write => !named.includes(write)).map(write => write.pid)
       if (named.length === 0) return failedResult(refused)
-      const result = await applyToMails(tag, named, options)
+      const result = await applyToMails(tag, named, wanted.threadScopedPids, options, endTurn)
       return { ...result, failedPids: [...result.failedPids, ...refused] }
     }
     console.error('applyTagChanges: tag not found', tagId)
@@ -92,6 +99,8 @@ export async function applyTagChanges(
   } catch (error) {
     console.error('applyTagChanges: unexpected failure', error)
     return failedResult([])
+  } finally {
+    endTurn()
   }
 }
 
@@ -107,11 +116,14 @@ export function applyTagToMailItems(
 async function applyToMails(
   tag: TagRow,
   named: TagWrite[],
+  threadScopedPids: ReadonlySet<number> | undefined,
   options: ApplyTagOptions,
+  endTurn: () => void,
 ): Promise<ApplyTagResult> {
   const change: Change = {
     tag: wireTagFor(tag),
     named,
+    threadScopedPids,
     siblings: siblingWrites(named),
     states: new Map(named.map(write => [write.pid, initialState(write.item)])),
     keptOnDevice: 0,
@@ -142,17 +154,15 @@ async function applyToMails(
       const claims = pidsToSend.flatMap(pid => leaving.get(pid) ?? []).map(write => claim(change, write))
       return { pids, written, claims }
     })
-    const saveAll = () =>
-      (options.inPortions ? writeInPortions : atOnce)(named, portion => {
+    const run = options.inPortions ? writeInPortions : atOnce
+    try {
+      await run(named, portion => {
         const { pids, written, claims } = save(portion)
         for (const pid of pids) saved.add(pid)
         for (const id of claims) actionsInProgress.add(id)
         claimed.push(...claims)
         for (const [pid, isAdded] of written) changed.set(pid, isAdded)
       })
-    try {
-      if (options.inPortions) await inTurn(saveAll)
-      else await saveAll()
     } catch (error) {
       console.error('applyTagChanges: DB transaction failed', error)
       const unsaved = named.filter(write => !saved.has(write.pid))
@@ -168,8 +178,9 @@ async function applyToMails(
     const stored = going.filter(write => saved.has(write.pid))
 
     // A contrary row that is being replayed right now could land after this write, so one more row follows it.
-    const inFlight = withdrawOvertakenRows(change)
+    const inFlight = await withdrawOvertakenRows(change, run)
     for (const write of stored) if (inFlight.has(write.pid)) safeEnqueue(change, write)
+    endTurn()
     await storeOnServers(change, stored, options)
     queueBehindOvertakingMoves(change, stored, userWrite.overtaken())
     await endClaimed(claimed)
@@ -180,28 +191,24 @@ async function applyToMails(
   }
 }
 
-let lastInPortions: Promise<unknown> = Promise.resolve()
+let lastTurn: Promise<void> = Promise.resolve()
 
-/** What the user does next must not get ahead of a portion that is still to come. */
-function inTurn(work: () => Promise<unknown>): Promise<unknown> {
-  const done = lastInPortions.then(work)
-  lastInPortions = done.catch(() => {})
-  return done
+/** What the user does next must not get ahead of a portion that is still to come. Returns how to end the turn. */
+async function takeTurn(): Promise<() => void> {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const before = lastTurn
+  lastTurn = promise
+  await before
+  return resolve
 }
 
 /** The additions first; each mail once in each direction. */
-function namedWrites({ addItems = [], removeItems = [] }: TagChanges): TagWrite[] {
-  const writesOf = (items: readonly TagTarget[], add: boolean): TagWrite[] => {
+function writesOf({ addItems = [], removeItems = [] }: TagChanges): TagWrite[] {
+  const inDirection = (items: readonly TagTarget[], add: boolean): TagWrite[] => {
     const byPid = Map.groupBy(items, item => item?.pid)
     return [...byPid].filter(([pid]) => pid > 0).map(([pid, [item]]) => ({ add, pid, item: item! }))
   }
-  const writes = [...writesOf(addItems, true), ...writesOf(removeItems, false)]
-  const pids = writes.map(write => write.pid)
-  const messages = messagesOfPids(db, pids)
-  return writes.map(write => {
-    const message = messages.get(write.pid)
-    return message ? { ...write, message } : write
-  })
+  return [...inDirection(addItems, true), ...inDirection(removeItems, false)]
 }
 
 /**
@@ -255,17 +262,21 @@ function splitByRoad(writes: TagWrite[]): { queued?: TagWrite[]; stored?: TagWri
 }
 
 /** Returns the mails for which a contrary row is on its way to the server already. */
-function withdrawOvertakenRows({ tag, named, siblings }: Change): ReadonlySet<number> {
+async function withdrawOvertakenRows(
+  { tag, named, siblings }: Change,
+  run: typeof atOnce,
+): Promise<ReadonlySet<number>> {
   const intents = [...named, ...siblings].map(({ pid, add, message }) => ({
     pid,
     add,
     copies: message?.pids,
   }))
   const legacyNames = [`$${tag.name}`, tag.label, tag.name]
-  const overtaken = guarded('applyTagChanges: could not withdraw overtaken queue rows', () =>
-    withdrawSupersededTagActions({ id: tag.id, legacyNames }, intents),
+  return guarded(
+    'applyTagChanges: could not withdraw overtaken queue rows',
+    () => withdrawSupersededTagActions({ id: tag.id, legacyNames }, intents, run),
+    new Set(),
   )
-  return new Set(overtaken?.inFlight)
 }
 
 async function storeOnServers(change: Change, writes: TagWrite[], options: ApplyTagOptions): Promise<void> {
@@ -316,7 +327,7 @@ async function finalize(
     await writeAssignmentEvents(
       tag,
       changed,
-      pid => Boolean(options.threadScoped || options.threadScopedPids?.has(pid)),
+      pid => Boolean(options.threadScoped || change.threadScopedPids?.has(pid)),
       { inPortions: options.inPortions },
     )
   }

@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 
@@ -20,6 +21,8 @@ export interface TagTarget {
 export interface TagChanges {
   addItems?: readonly TagTarget[]
   removeItems?: readonly TagTarget[]
+  /** The mails that came with their conversation: the history gets one entry for each conversation. */
+  threadScopedPids?: ReadonlySet<number>
 }
 
 interface TargetRow {
@@ -60,13 +63,16 @@ function resolveTagTargetsForThreadsOf(pids: Iterable<number>): TagTarget[] {
   return readTargets(`${PIDS_IN_THREADS} UNION ${NAMED_PIDS}`, pids)
 }
 
-/** A mail that is named by itself keeps its own direction; among conversations the first to take a mail decides. */
-export function tagChangesWithConversations(request: {
+/**
+ * A mail that is named by itself keeps its own direction; among conversations the first to take a mail decides.
+ * The windows get their turn between the mails.
+ */
+export async function readTagChanges(request: {
   add?: readonly number[]
   remove?: readonly number[]
   addThreadsOf?: readonly number[]
   removeThreadsOf?: readonly number[]
-}): { addItems: TagTarget[]; removeItems: TagTarget[]; threadScopedPids: Set<number> } {
+}): Promise<TagChanges> {
   const addItems: TagTarget[] = []
   const removeItems: TagTarget[] = []
   const sides = new Map<number, TagTarget[]>()
@@ -77,13 +83,15 @@ export function tagChangesWithConversations(request: {
     }
     return sides.get(target.pid) === side
   }
-  for (const target of resolveTagTargetsForPids(request.add ?? [])) take(target, addItems)
-  for (const target of resolveTagTargetsForPids(request.remove ?? [])) take(target, removeItems)
+  const read = async (resolve: typeof resolveTagTargetsForPids, pids: readonly number[] = []) =>
+    (await inPortions(pids, resolve)).flat()
+  for (const target of await read(resolveTagTargetsForPids, request.add)) take(target, addItems)
+  for (const target of await read(resolveTagTargetsForPids, request.remove)) take(target, removeItems)
+  const added = await read(resolveTagTargetsForThreadsOf, request.addThreadsOf)
+  const removed = await read(resolveTagTargetsForThreadsOf, request.removeThreadsOf)
   const withConversation = [
-    ...resolveTagTargetsForThreadsOf(request.addThreadsOf ?? []).filter(target => take(target, addItems)),
-    ...resolveTagTargetsForThreadsOf(request.removeThreadsOf ?? []).filter(target =>
-      take(target, removeItems),
-    ),
+    ...added.filter(target => take(target, addItems)),
+    ...removed.filter(target => take(target, removeItems)),
   ]
   return { addItems, removeItems, threadScopedPids: new Set(withConversation.map(target => target.pid)) }
 }

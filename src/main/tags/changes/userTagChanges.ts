@@ -1,29 +1,9 @@
-import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
-import { inPortions } from '#main/foundation/inPortions.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import type { TagConversations } from '../channels.ts'
-import { messagesOfPids } from '../tagAssignments.ts'
 import { applyTagChanges, applyTagToMailItems } from './applyTagChanges.ts'
-import {
-  resolveTagTargetsForPids,
-  resolveTagTargetsForThread,
-  tagChangesWithConversations,
-} from './tagTargets.ts'
+import { readTagChanges, resolveTagTargetsForPids, resolveTagTargetsForThread } from './tagTargets.ts'
 
 export const ASKED_BY_USER = { interactive: true, inPortions: true }
-
-let lastRead: Promise<unknown> = Promise.resolve()
-
-/**
- * A change reads all its mails in one go. Call this before one of many mails: it reads them a few at a time, with the
- * windows' turn in between, and the change finds them in the cache. Changes go on in the order of their calls.
- */
-export function readAhead(pids: readonly number[]): Promise<unknown> {
-  const read = () => inPortions(pids, portion => messagesOfPids(db, portion).size)
-  lastRead = lastRead.then(() => guarded('[tags] could not read mails ahead:', read))
-  return lastRead
-}
 
 /** The changes that a user waits for. Each returns whether the change was saved on this device. */
 
@@ -57,12 +37,12 @@ export async function applyTagsToMails(
     console.warn('apply-tags-to-mails: pid in both directions, rejecting', [...inBoth])
     return false
   }
-  await readAhead([...add, ...remove])
-  const { threadScopedPids, ...changes } = tagChangesWithConversations({
-    add,
-    remove,
-    addThreadsOf: positiveIds(conversations?.addThreadsOf),
-    removeThreadsOf: positiveIds(conversations?.removeThreadsOf),
-  })
-  return (await applyTagChanges(tagId, changes, { ...ASKED_BY_USER, threadScopedPids })).localApplied
+  const read = () =>
+    readTagChanges({
+      add,
+      remove,
+      addThreadsOf: positiveIds(conversations?.addThreadsOf),
+      removeThreadsOf: positiveIds(conversations?.removeThreadsOf),
+    })
+  return (await applyTagChanges(tagId, read, ASKED_BY_USER)).localApplied
 }
