@@ -1,5 +1,5 @@
 import type { IconNode } from 'lucide'
-import { computed } from 'vue'
+import { type ComputedRef, computed } from 'vue'
 import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { FLAG_COLOR_META, FLAG_COLORS } from '#main/foundation/flags/flagColors.ts'
@@ -8,7 +8,7 @@ import { triageSettings } from '#main/triage/settings.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
-import { folderRole, folderTree, holdsMail } from '#pages/folders/folderTree.ts'
+import { folderLabel, folderRole, folderTree, holdsMail } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
 import { savedEntries } from '#pages/search/savedInSidebar.ts'
 import { problemText } from '#pages/settings/accounts/problemText.ts'
@@ -91,7 +91,19 @@ export function useSidebarSections() {
       'follow-ups': followUpCount,
       notes: notesCount,
     }
-    return viewEntry(view, { count: own[name] ?? folderCount(view), countsUnread: name === 'inbox' })
+    return viewEntry(view, {
+      count: own[name] ?? countIn(view, counterOf(view)),
+      countsUnread: name === 'inbox',
+    })
+  }
+
+  const accountSections = new WeakMap<AccountRecord, ComputedRef<SidebarSection>>()
+
+  /** An account keeps its rows until it changes itself: there may be hundreds. */
+  function keptSection(account: AccountRecord): SidebarSection {
+    const section = accountSections.get(account) ?? computed(() => accountSection(account))
+    accountSections.set(account, section)
+    return section.value
   }
 
   function accountSection(account: AccountRecord): SidebarSection {
@@ -113,8 +125,9 @@ export function useSidebarSections() {
         const view = folderView(folder)
         return viewEntry(view, {
           folder,
+          label: folderLabel(folder),
           showMenu: () => showFolderMenu(folder),
-          count: folderCount(view),
+          count: folder[counterOf(view)] ?? 0,
           countsUnread: !['drafts', 'junk', 'trash'].includes(view.role!),
           depth: ancestors.length,
           isExpanded: hasChildren ? isOpen(folder.id) : undefined,
@@ -155,15 +168,17 @@ export function useSidebarSections() {
     ]
   }
 
+  const marks = computed(markEntries)
+  const saved = computed(savedEntries)
   const sections = computed((): SidebarSection[] =>
     [
       {
         id: 'combined',
         entries: COMBINED_NAMES.filter(name => switches[name]?.value ?? true).map(combinedEntry),
       },
-      ...accounts.value.map(accountSection),
-      { id: 'marks', entries: markEntries() },
-      { id: 'saved', entries: savedEntries() },
+      ...accounts.value.map(keptSection),
+      { id: 'marks', entries: marks.value },
+      { id: 'saved', entries: saved.value },
       { id: 'sheets', entries: sheetEntries() },
     ].filter(({ head, entries }: SidebarSection) => head || entries.length > 0),
   )
@@ -182,7 +197,8 @@ export function useSidebarSections() {
 }
 
 function viewEntry(view: MailView, details: Partial<SidebarEntry> & { count: number }): SidebarEntry {
-  return { id: view.id, label: view.label(), icon: view.icon, view, open: () => openView(view), ...details }
+  const { label = view.label() } = details
+  return { id: view.id, icon: view.icon, view, open: () => openView(view), ...details, label }
 }
 
 function sheetEntries(): SidebarEntry[] {
@@ -196,8 +212,7 @@ function sheetEntries(): SidebarEntry[] {
 }
 
 /** Every draft waits for the user, read or not. */
-const folderCount = (view: MailView) =>
-  countIn(view, view.role === 'drafts' ? 'amountMessages' : 'amountUnseen')
+const counterOf = ({ role }: MailView) => (role === 'drafts' ? 'amountMessages' : 'amountUnseen')
 
 function withMember<T>(list: readonly T[], member: T, isIn: boolean): T[] {
   return [...list.filter(other => other !== member), ...(isIn ? [member] : [])]
