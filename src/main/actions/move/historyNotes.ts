@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { historyEventFields, historyPayloadFields, resolveMoveHistory } from '#main/threads/MoveHistory.ts'
@@ -17,8 +18,8 @@ export interface MoveHistoryNotes {
   isUndo: boolean
   /** `eventPid` when another row stands for the mail from now on. */
   note(mail: MailPlace, target: Folder, eventPid?: number): void
-  /** Never throws. */
-  write(label: string): void
+  /** Never fails. */
+  write(label: string): Promise<void>
 }
 
 /** Call it before any row moves: the entries go into the conversations that the mails are in now. */
@@ -33,7 +34,7 @@ export function startMoveHistory(option: HistoryOption, pids: readonly number[])
     note(mail, target, eventPid = mail.pid) {
       notes.set(mail.pid, { mail, target, eventPid, at: Date.now() })
     },
-    write(label) {
+    async write(label) {
       if (!history || notes.size === 0) return
       const entries = Array.from(notes.values(), ({ mail, target, eventPid, at }) => ({
         mail_pid: eventPid,
@@ -45,7 +46,7 @@ export function startMoveHistory(option: HistoryOption, pids: readonly number[])
         data: { ...routeOf(mail, target), ...historyEventFields(history) },
       }))
       notes.clear()
-      guarded(`${label} history entries failed`, () => writeMailHistoryEvents(entries))
+      await guarded(`${label} history entries failed`, () => writeInPortions(entries, writeMailHistoryEvents))
     },
   }
 }

@@ -82,7 +82,7 @@ export async function moveMailsToLocalFolder(
     if (newcomers.length > 0) requestLocalThreadBuild(target.accountId)
     await publishMoves(moved.map(withoutNewUid), order, {})
     await publishMerges(merged, order)
-    order.history.write(LABEL)
+    await order.history.write(LABEL)
     return kept.result(arrivals.length)
   })
 }

@@ -1,4 +1,3 @@
-import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -144,7 +143,7 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
         if (result.ok || named.length > 0) leftBehind = named
         return result
       } finally {
-        await betweenWorkerWrites(() => history.write(label))
+        await history.write(label)
       }
     })
   } finally {

@@ -55,7 +55,7 @@ export function moveMessageToMailbox(
     try {
       return await takeRoad(located, { target: { accountId, path: toPath }, history }, options)
     } finally {
-      history.write(LABEL)
+      await history.write(LABEL)
     }
   }
   const fields = { mailPid: pid, mail_account_id: accountId }
