@@ -151,6 +151,15 @@ test('a deleted tag leaves the server with all its keywords, also when deleted o
   )
 })
 
+test('a tag that is deleted while mails are still getting it leaves those, too', async () => {
+  const { account, synced } = await accountWithMail()
+  const [pid, tagId] = [await synced(), newTag('Brief')]
+  await whileOffline(() => Promise.all([applyTagsToMails(tagId, [pid], []), deleteTag(tagId)]))
+  await drainQueue()
+  await account.sync()
+  assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], []])
+})
+
 test('a merge spares the mails whose server refuses the target', async () => {
   const [open, strict] = [await accountWithMail(['Source']), await accountWithMail(['Source'])]
   permitOnly(strict.account, 'Source')
