@@ -15,16 +15,7 @@ const HIDDEN = 'hidden@example.org'
 for (const address of [ALICE, BOB, HIDDEN]) gpg.createKey(address)
 const keydata = gpg.run(['--export', BOB]).bytes.toString('base64').replace(/.{70}/g, '$&\r\n ')
 
-const { app, main, imap, smtp, openMail, close } = await startAppWithMail({
-  mails: [
-    mailFrom(
-      BOB,
-      `Autocrypt: addr=${BOB}; prefer-encrypt=mutual; keydata=\r\n ${keydata}\r\n${textPart('Hi')}`,
-      'Plain',
-    ),
-    mailFrom(BOB, gpg.encrypted(ENTITY, ALICE), 'Secret'),
-  ],
-})
+const { app, main, imap, smtp, openMail, close } = await startAppWithMail()
 after(() => Promise.all([close(), gpg.stop()]))
 
 const keys = { own: gpg.privateKey(ALICE), others: [BOB, HIDDEN].map(gpg.publicKey) }
@@ -35,6 +26,16 @@ await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ id: mail_a
   await pgpAPI.autocrypt.setPreferEncrypt({ mail_account_id, prefer_encrypt: 'mutual' })
   await signatureAPI.setDefaultForMailAccount(mail_account_id, (await signatureAPI.upsert({ name: 'Work', content_html: '<div>Alice, Quay 4</div>' })).id)
 })`)
+// After the keys are there: one that came with a mail can't be imported again.
+for (const mail of [
+  mailFrom(
+    BOB,
+    `Autocrypt: addr=${BOB}; prefer-encrypt=mutual; keydata=\r\n ${keydata}\r\n${textPart('Hi')}`,
+    'Plain',
+  ),
+  mailFrom(BOB, gpg.encrypted(ENTITY, ALICE), 'Secret'),
+])
+  await imap.deliver(ALICE, mail)
 await openMail('Secret')
 await eventually(async () => (await main.frameTexts()).join().includes('東京'), 'the secret can be read')
 
