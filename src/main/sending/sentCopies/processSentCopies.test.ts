@@ -5,7 +5,7 @@ import { after, test } from 'node:test'
 import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
-import { DEFER_TO_BACKGROUND } from '#main/mime/parser/parserMessages.ts'
+import { THREAD_ENDED } from '#main/mime/parser/parserMessages.ts'
 import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
@@ -77,7 +77,7 @@ test('the copy of a mail is stored before the server gets it, so that no crash c
 })
 
 test('a mail whose copy a quit cuts off does not leave without it', async () => {
-  const cutOff = Promise.reject<Buffer>(new Error(DEFER_TO_BACKGROUND))
+  const cutOff = Promise.reject<Buffer>(new Error(THREAD_ENDED))
   await assert.rejects(
     withStoredCopy(cutOff, async () => assert.fail('It left')),
     wasThreadEnded,
