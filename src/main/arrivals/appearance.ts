@@ -73,6 +73,14 @@ const IS_COMPLETE_NEWS = `
 /** The newest UID of each folder when this run first saw it; 0 once it was renumbered. */
 const heads = new Map<string, { generation: number; uid: number }>()
 
+interface FirstReading {
+  generation: number
+  newestUid: number
+}
+
+/** Of folders that were seen before their row was stored, as the inbox of a new account may be; a note needs the row. */
+const readingsAhead = new Map<string, FirstReading>()
+
 /** To be called at every contact with a folder, before its mails are fetched. The first one counts. */
 export function noteFolderHead(mailboxId: string, uidValidity: unknown, newestUid: number): void {
   const generation = uidValidityOf(uidValidity)
@@ -80,11 +88,25 @@ export function noteFolderHead(mailboxId: string, uidValidity: unknown, newestUi
   const head = heads.get(mailboxId)
   // Of a folder that was renumbered meanwhile, only what has come since gets new rows.
   if (head?.generation !== generation) heads.set(mailboxId, { generation, uid: head ? 0 : newestUid })
-  guarded('[arrivals] the first reading of a folder could not be noted:', () => {
-    // Reads first, so that new mail does not wait for the write lock.
-    const isNoted = prepared(db, 'SELECT 1 FROM folder_readings WHERE mailbox_id = ?').get(mailboxId)
-    if (!isNoted) prepared(db, NOTE_FIRST_READING).run({ mailboxId, generation, newestUid, now: Date.now() })
-  })
+  const ahead = readingsAhead.get(mailboxId)
+  const first = ahead?.generation === generation ? ahead : { generation, newestUid }
+  guarded('[arrivals] the first reading of a folder could not be noted:', () =>
+    noteFirstReading(mailboxId, first),
+  )
+}
+
+function noteFirstReading(mailboxId: string, first: FirstReading): void {
+  // Reads first, so that new mail does not wait for the write lock.
+  const isNoted =
+    prepared(db, 'SELECT 1 FROM folder_readings WHERE mailbox_id = ?').get(mailboxId) ||
+    prepared(db, NOTE_FIRST_READING).run({ mailboxId, ...first, now: Date.now() }).changes > 0
+  if (isNoted) readingsAhead.delete(mailboxId)
+  else readingsAhead.set(mailboxId, first)
+}
+
+function noteReadingAhead(mailboxId: string): void {
+  const first = readingsAhead.get(mailboxId)
+  if (first) noteFirstReading(mailboxId, first)
 }
 
 /** To be called for folders that an account did not have when its folders were last listed, before they are read. */
@@ -106,8 +128,9 @@ export async function noteFolderComplete(mailboxId: string): Promise<void> {
 
 /** For an account that was pointed at another mailbox, whose mails are all there before. */
 export function forgetReadings(accountId: number): void {
-  for (const mailboxId of heads.keys())
-    if (parseMailboxId(mailboxId)?.accountId === accountId) heads.delete(mailboxId)
+  for (const seen of [heads, readingsAhead])
+    for (const mailboxId of seen.keys())
+      if (parseMailboxId(mailboxId)?.accountId === accountId) seen.delete(mailboxId)
   const ofAccount = 'SELECT id FROM mailboxes WHERE mail_account_id = ?'
   prepared(db, `DELETE FROM folder_readings WHERE mailbox_id IN (${ofAccount})`).run(accountId)
 }
@@ -119,6 +142,7 @@ export function cameInThisRun(mailboxId: string, uidValidity: unknown, uid: numb
 }
 
 export function wasThereAtFirstReading(mailboxId: string, uidValidity: unknown, uid: number): boolean {
+  noteReadingAhead(mailboxId)
   const sql = 'SELECT uid_validity, first_uid FROM folder_readings WHERE mailbox_id = ?'
   const first = prepared<{ uid_validity: number; first_uid: number }>(db, sql).get(mailboxId)
   return !first || (first.uid_validity === uidValidityOf(uidValidity) && uid <= first.first_uid)
@@ -132,7 +156,11 @@ interface NewRow extends TraitRow {
   knownAs: 1 | 2 | null
 }
 
-const readNewRow = (pid: number) => prepared<NewRow>(db, READ_MAIL).get({ pid, now: Date.now() })
+function readNewRow(pid: number): NewRow | undefined {
+  const folder = prepared<{ id: string }>(db, 'SELECT mailbox_id AS id FROM mails WHERE pid = ?').get(pid)
+  if (folder) noteReadingAhead(folder.id)
+  return prepared<NewRow>(db, READ_MAIL).get({ pid, now: Date.now() })
+}
 
 /** For the new row of a fetched mail. Throws when the database cannot tell. */
 export function appearanceOf(pid: number): Appearance {

@@ -17,9 +17,11 @@ import { imapMigrationRequests } from '#main/migration/imap/imapMigrationRequest
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
 import { notifications } from '#platform/notifications.ts'
+import { storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { testRule } from '#test/rules.ts'
 import { hydrate } from '#test/storedFolder.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { appearanceOf, noteFolderHead } from './appearance.ts'
 import { settleArrivals } from './arrivalSteps.ts'
 import { heldArrivals, holdUnfinishedArrivals } from './waitingArrivals.ts'
 
@@ -295,6 +297,14 @@ for (const [name, road] of Object.entries(APPEARING)) {
     assert.deepEqual(acted, { rule: 0, trash: [], junk: [], notifications: [] })
   })
 }
+
+test('what comes to a new account after its inbox was first seen has arrived, though the inbox was not stored yet', () => {
+  noteFolderHead('900-INBOX', 5, 1)
+  storeAccount(900)
+  for (const uid of [1, 2])
+    storeMail(90_000 + uid, { uid, uid_validity: 5, mailbox_id: '900-INBOX', date: Date.now() })
+  assert.deepEqual([90_001, 90_002].map(appearanceOf), ['there before', 'arrived'])
+})
 
 test('rules and the clean-up of a bounce wait for a sync, leave alone what the user has moved meanwhile, and outlast a quit', async () => {
   const account = await world.addAccount()
