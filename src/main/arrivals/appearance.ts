@@ -78,8 +78,8 @@ interface FirstReading {
   newestUid: number
 }
 
-/** Of folders that were seen before their row was stored, as the inbox of a new account may be; a note needs the row. */
-const readingsAhead = new Map<string, FirstReading>()
+/** Those that are still to be noted: a note needs the folder's row, which the inbox of a new account may not have yet. */
+const readingsToNote = new Map<string, FirstReading>()
 
 /** To be called at every contact with a folder, before its mails are fetched. The first one counts. */
 export function noteFolderHead(mailboxId: string, uidValidity: unknown, newestUid: number): void {
@@ -88,25 +88,19 @@ export function noteFolderHead(mailboxId: string, uidValidity: unknown, newestUi
   const head = heads.get(mailboxId)
   // Of a folder that was renumbered meanwhile, only what has come since gets new rows.
   if (head?.generation !== generation) heads.set(mailboxId, { generation, uid: head ? 0 : newestUid })
-  const ahead = readingsAhead.get(mailboxId)
-  const first = ahead?.generation === generation ? ahead : { generation, newestUid }
-  guarded('[arrivals] the first reading of a folder could not be noted:', () =>
-    noteFirstReading(mailboxId, first),
-  )
+  if (readingsToNote.get(mailboxId)?.generation !== generation)
+    readingsToNote.set(mailboxId, { generation, newestUid })
+  guarded('[arrivals] the first reading of a folder could not be noted:', () => noteFirstReading(mailboxId))
 }
 
-function noteFirstReading(mailboxId: string, first: FirstReading): void {
+function noteFirstReading(mailboxId: string): void {
+  const reading = readingsToNote.get(mailboxId)
+  if (!reading) return
   // Reads first, so that new mail does not wait for the write lock.
   const isNoted =
     prepared(db, 'SELECT 1 FROM folder_readings WHERE mailbox_id = ?').get(mailboxId) ||
-    prepared(db, NOTE_FIRST_READING).run({ mailboxId, ...first, now: Date.now() }).changes > 0
-  if (isNoted) readingsAhead.delete(mailboxId)
-  else readingsAhead.set(mailboxId, first)
-}
-
-function noteReadingAhead(mailboxId: string): void {
-  const first = readingsAhead.get(mailboxId)
-  if (first) noteFirstReading(mailboxId, first)
+    prepared(db, NOTE_FIRST_READING).run({ mailboxId, ...reading, now: Date.now() }).changes > 0
+  if (isNoted) readingsToNote.delete(mailboxId)
 }
 
 /** To be called for folders that an account did not have when its folders were last listed, before they are read. */
@@ -128,7 +122,7 @@ export async function noteFolderComplete(mailboxId: string): Promise<void> {
 
 /** For an account that was pointed at another mailbox, whose mails are all there before. */
 export function forgetReadings(accountId: number): void {
-  for (const seen of [heads, readingsAhead])
+  for (const seen of [heads, readingsToNote])
     for (const mailboxId of seen.keys())
       if (parseMailboxId(mailboxId)?.accountId === accountId) seen.delete(mailboxId)
   const ofAccount = 'SELECT id FROM mailboxes WHERE mail_account_id = ?'
@@ -142,7 +136,7 @@ export function cameInThisRun(mailboxId: string, uidValidity: unknown, uid: numb
 }
 
 export function wasThereAtFirstReading(mailboxId: string, uidValidity: unknown, uid: number): boolean {
-  noteReadingAhead(mailboxId)
+  noteFirstReading(mailboxId)
   const sql = 'SELECT uid_validity, first_uid FROM folder_readings WHERE mailbox_id = ?'
   const first = prepared<{ uid_validity: number; first_uid: number }>(db, sql).get(mailboxId)
   return !first || (first.uid_validity === uidValidityOf(uidValidity) && uid <= first.first_uid)
@@ -158,7 +152,7 @@ interface NewRow extends TraitRow {
 
 function readNewRow(pid: number): NewRow | undefined {
   const folder = prepared<{ id: string }>(db, 'SELECT mailbox_id AS id FROM mails WHERE pid = ?').get(pid)
-  if (folder) noteReadingAhead(folder.id)
+  if (folder) noteFirstReading(folder.id)
   return prepared<NewRow>(db, READ_MAIL).get({ pid, now: Date.now() })
 }
 

@@ -78,3 +78,21 @@ test('a long quote can be opened, changed and brought back', async () => {
   )
   assert.match(html, /Above/)
 })
+
+test('what the user formats while a quote is still being shown holds for all of it', async () => {
+  const window = await forward('Long')
+  await window.evaluate(`{
+    const pause = () => new Promise(done => setTimeout(done))
+    const button = label => [...document.querySelectorAll('button')].find(one =>
+      [one.ariaLabel, one.title, one.innerText.trim()].includes(label))
+    const inside = document.querySelector('iframe').contentDocument
+    button('Quoted text').click()
+    inside.getSelection().selectAllChildren(inside.querySelector('[data-quote-copy]'))
+    pause().then(() => button('Underline').click())
+  }`)
+  await window.until(rowsShown(ROWS.Long))
+  await window.until(`${FRAME}.querySelector('u')`)
+  const html = await sent(window)
+  assert.deepEqual(numbersIn(html), all('Long'))
+  assert.equal(html.match(/<u\b[^>]*>no\. \d+;<\/u>/g)?.length, ROWS.Long)
+})

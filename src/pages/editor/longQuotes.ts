@@ -93,7 +93,7 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
     })
   }
 
-  /** Nothing may be cut or written into a quote that is not all there. */
+  /** Nothing may be cut, formatted or written into a quote that is not all there. */
   function finishSelected(): void {
     if (copies.length === 0) return
     const selection = squire.getSelection()
@@ -101,6 +101,8 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
   }
   for (const type of ['keydown', 'beforeinput', 'copy', 'cut', 'paste', 'dragstart', 'drop'])
     view!.addEventListener(type, finishSelected, true)
+  // The buttons that format lie outside of the editor.
+  root.ownerDocument.addEventListener('selectionchange', finishSelected)
 
   squire._getRawHTML = () => {
     takeEdits()
