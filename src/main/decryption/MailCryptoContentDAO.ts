@@ -19,7 +19,6 @@ import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
 import { learnAutocryptKey, learnGossipedKeys } from '#main/openpgp/autocrypt/AutocryptPeerIngest.ts'
 import { type InnerFile, listInnerAttachments } from '#main/openpgp/EncryptedInnerParts.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   forgetDecryptedMail,
   getSessionKeys,
@@ -66,32 +65,25 @@ interface DecryptOptions {
   /** Saves the fetch. */
   source?: Buffer
   passphrase?: string
-  /** False when the caller tells the windows itself. */
-  announce?: boolean
 }
 
 type DecryptResult =
   | { ok: true; status: 'decrypted' | 'signed' }
   | { ok: false; status: DecryptionFailure; error: string | null }
 
-/** Throws when the message cannot be parsed or the row not be written. */
+/** Throws when the message cannot be parsed, the keys not be read or the row not be written. */
 export async function decryptStoredMail(pid: number, options: DecryptOptions): Promise<DecryptResult> {
   try {
     const row = loadCryptoMailRow(pid)
     if (!row?.mail_account_id)
       return { ok: false, status: 'not-found', error: 'Mail metadata not available.' }
     if (isProtectedDraftContent(pid)) return await settleAsPlain(row, 'This draft keeps its own text.')
-    const fetched = options.source
-      ? { ok: true as const, source: options.source }
-      : await fetchCheckedSource(row)
+    const fetched = await fetchCheckedSource(row, options.source)
     if (!fetched.ok) {
       if (fetched.reason === 'no-source' && options.mode === 'follow-up') await write(row, 'no-source')
       return { ok: false, status: fetched.reason, error: fetched.error }
     }
-    const result = await decryptAndWrite(row, fetched.source, options)
-    const isRewritten = result.ok || (options.mode === 'follow-up' && result.status !== 'not-encrypted')
-    if (isRewritten && options.announce !== false) broadcast('mail-crypto-content-updated', { pids: [pid] })
-    return result
+    return await decryptAndWrite(row, fetched.source, options)
   } finally {
     noteBodyArrivals()
   }
@@ -143,13 +135,7 @@ async function decryptAndWrite(
   const body = shown && (await checkedBodyColumns(shown))
 
   if (encryption === 'decrypted') {
-    const files = innerMime
-      ? await guarded(
-          'Listing the files of a decrypted mail failed:',
-          () => listInnerAttachments(innerMime),
-          [],
-        )
-      : []
+    const files = innerMime ? await listInnerAttachments(innerMime) : []
     await write(row, 'done', { ...columns, ...body }, () =>
       writeEncryptedAttachmentRows(pid, files.slice(0, MAX_ATTACHMENT_ROWS), isContainer),
     )

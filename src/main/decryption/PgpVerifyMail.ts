@@ -6,7 +6,6 @@ import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { awaitsCheck, keylessVerdict, pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { getSessionKeys, putSessionKeys } from '#main/security/DecryptedContentCache.ts'
 import type { RecheckAnswer, VerifyAnswer } from './channels.ts'
 import {
@@ -41,7 +40,7 @@ async function checkStoredMail(pid: number, given: Buffer | undefined): Promise<
   const row = loadCryptoMailRow(pid)
   if (!row) return { ok: false, error: 'Mail not found' }
   if (!awaitsCheck(row)) return { ok: true, changed: false }
-  const fetched = given ? { ok: true as const, source: given } : await fetchCheckedSource(row)
+  const fetched = await fetchCheckedSource(row, given)
   if (!fetched.ok) {
     if (fetched.reason !== 'no-source') return { ok: false, error: fetched.error }
     return write(
@@ -85,7 +84,6 @@ async function write(
   await writeFindings(row, columns, () => {
     if (dropsSignatureFile) db.prepare(DELETE_SIGNATURE_FILE).run(row.pid)
   })
-  broadcast('mail-crypto-content-updated', { pids: [row.pid] })
   return { ok: true, changed: true }
 }
 

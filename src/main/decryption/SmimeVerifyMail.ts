@@ -1,10 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { type IncomingSmimeResult, processIncomingSMIME } from '#main/smime/SMIMEMailProcessor.ts'
 import type { VerifyAnswer } from './channels.ts'
 import {
@@ -20,13 +18,6 @@ import { type RunningChecks, sharedCheck } from './sharedCheck.ts'
 
 const AWAITS_CHECK = `smime_status = 'signed' AND smime_signature_valid IS NULL`
 
-interface VerifyOptions {
-  /** Saves the fetch. */
-  source?: Buffer
-  /** False when the caller tells the windows itself. */
-  announce?: boolean
-}
-
 const running: RunningChecks = new Map()
 
 function holds(pid: number, condition: string): boolean {
@@ -38,16 +29,15 @@ export function smimeAwaitsCheck(pid: number): boolean {
   return holds(pid, `${AWAITS_CHECK} AND crypto_content_status IS NOT 'pending'`)
 }
 
-/** Checks a mail that was stored without a verdict. A second call joins the running one. Never rejects. */
-export async function verifyStoredSmimeSignature(
+/** Checks a mail that was stored without a verdict; `source` saves the fetch. A second call joins the running one. Never rejects. */
+export function verifyStoredSmimeSignature(
   pid: number,
-  options: VerifyOptions = {},
+  { source }: { source?: Buffer } = {},
 ): Promise<VerifyAnswer> {
-  if (!Number.isInteger(pid) || pid <= 0) return { ok: false, error: 'Missing mail id.' }
-  return sharedCheck(running, pid, () => verify(pid, options))
+  return sharedCheck(running, pid, () => verify(pid, source))
 }
 
-async function verify(pid: number, { source: given, announce = true }: VerifyOptions): Promise<VerifyAnswer> {
+async function verify(pid: number, given: Buffer | undefined): Promise<VerifyAnswer> {
   const row = loadCryptoMailRow(pid)
   if (!row) return { ok: false, error: 'Mail not found' }
   const isUnmarked = !row.smime_status && !row.pgp_status && !row.pgp_signature_state
@@ -57,23 +47,23 @@ async function verify(pid: number, { source: given, announce = true }: VerifyOpt
   )
     return { ok: true, changed: false }
 
-  const fetched = given ? ({ ok: true, source: given } as const) : await fetchCheckedSource(row)
+  const fetched = await fetchCheckedSource(row, given)
   if (!fetched.ok) {
-    if (fetched.reason === 'no-source') return store(row, { status: 'not-smime' }, announce)
+    if (fetched.reason === 'no-source') return store(row, { status: 'not-smime' })
     return { ok: false, error: fetched.error || fetched.reason }
   }
   const { source } = fetched
-  if (smimeSignedKindOfMessage({ source }) === 'opaque') return open(pid, source, announce)
+  if (smimeSignedKindOfMessage({ source }) === 'opaque') return open(pid, source)
   const parsed = await parseMessage(source)
   const senderAddress = senderOfRow(row, parsed)
   const result = await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress })
-  const stored = await store(row, result, announce, await checkedBody(result))
-  return isEncrypted(result) ? open(pid, source, announce) : stored
+  const stored = await store(row, result, await checkedBody(result))
+  return isEncrypted(result) ? open(pid, source) : stored
 }
 
 /** Decrypts the mail, or takes it out of its opaque signature, and stores text and verdict. */
-async function open(pid: number, source: Buffer, announce: boolean): Promise<VerifyAnswer> {
-  const opened = await decryptStoredMail(pid, { source, mode: 'follow-up', announce })
+async function open(pid: number, source: Buffer): Promise<VerifyAnswer> {
+  const opened = await decryptStoredMail(pid, { source, mode: 'follow-up' })
   if (opened.ok || opened.status !== 'unavailable') return { ok: true, changed: true }
   return { ok: false, error: opened.error ?? 'unavailable' }
 }
@@ -92,7 +82,6 @@ function isEncrypted({ status }: IncomingSmimeResult): boolean {
 async function store(
   row: CryptoMailRow,
   result: IncomingSmimeResult,
-  announce: boolean,
   body: MailRow = {},
 ): Promise<VerifyAnswer> {
   const isSigned = result.status === 'signed' || result.status === 'error'
@@ -105,9 +94,5 @@ async function store(
     smime_error: (isSigned && result.reason) || null,
     ...(isEncrypted(result) && { crypto_content_status: 'pending' }),
   })
-  if (announce)
-    guarded('[SmimeVerifyMail] telling the windows failed:', () =>
-      broadcast('mail-crypto-content-updated', { pids: [row.pid] }),
-    )
   return { ok: true, changed: true }
 }

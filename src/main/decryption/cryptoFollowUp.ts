@@ -82,17 +82,14 @@ async function runPass(): Promise<void> {
     ])
     if (rows.length === 0) break
     passedOver.push(...rows.map(({ pid }) => pid))
-    const changed: number[] = []
     const { local = [], server = [] } = Object.groupBy(rows, row =>
       row.account_type === 'local' ? 'local' : 'server',
     )
-    for (const row of local) await handleMail(row, undefined, changed)
+    for (const row of local) total += await handleMail(row)
     for (const [accountId, ofAccount] of Map.groupBy(server, row => Number(row.mail_account_id))) {
       if (networkMonitor.isOnline && !isSignInPaused(accountId))
-        await followUpAccount(accountId, ofAccount, changed)
+        total += await followUpAccount(accountId, ofAccount)
     }
-    if (changed.length > 0) broadcast('mail-crypto-content-updated', { pids: changed })
-    total += changed.length
   }
   if (total === 0) return
   console.info(`[CryptoContent] follow-up pass handled ${total} encrypted or signed mails`)
@@ -103,9 +100,11 @@ function countAttempt({ pid }: CryptoMailRow): void {
   attemptsByPid.set(pid, (attemptsByPid.get(pid) ?? 0) + 1)
 }
 
-async function followUpAccount(accountId: number, rows: CryptoMailRow[], changed: number[]): Promise<void> {
+/** Returns how many mails were opened or checked. */
+async function followUpAccount(accountId: number, rows: CryptoMailRow[]): Promise<number> {
   const reachable = rows.filter(row => row.uid && row.mailbox_path)
-  if (reachable.length === 0) return
+  if (reachable.length === 0) return 0
+  let handled = 0
   const visit = async (client: ImapFlow) => {
     for (const [path, ofFolder] of Map.groupBy(reachable, row => row.mailbox_path!)) {
       for (const chunk of chunkArray(ofFolder, FOLLOW_UP_CHUNK)) {
@@ -116,7 +115,7 @@ async function followUpAccount(accountId: number, rows: CryptoMailRow[], changed
         for (const row of chunk) {
           const { source, envelope } = messages?.find(({ uid, source }) => uid === row.uid && source) ?? {}
           if (source && checkEnvelopeIdentity(row.mail_identity, envelope) !== 'mismatch')
-            await handleMail(row, source, changed)
+            handled += await handleMail(row, source)
           else countAttempt(row)
         }
       }
@@ -125,6 +124,7 @@ async function followUpAccount(accountId: number, rows: CryptoMailRow[], changed
   await guarded(`[CryptoContent] follow-up for account ${accountId}: no connection:`, () =>
     withOwnClient(accountId, visit, () => {}),
   )
+  return handled
 }
 
 /** In another generation of the folder a row's uid names another mail, so it is not asked for. */
@@ -144,17 +144,16 @@ function fetchChunk(
   })
 }
 
-/** Without `source` the stored message of a Local Folders mail is read. */
-async function handleMail(row: CryptoMailRow, source: Buffer | undefined, changed: number[]): Promise<void> {
+/** Returns 1 for a mail that was opened or checked. Without `source` the stored message of a Local Folders mail is read. */
+async function handleMail(row: CryptoMailRow, source?: Buffer): Promise<number> {
   const { pid } = row
-  if (hasTextOfItsOwn(row)) return
+  if (hasTextOfItsOwn(row)) return 0
   const outcome = await guarded(`[CryptoContent] follow-up of pid=${pid} failed:`, async () => {
-    if (row.crypto_content_status !== 'pending')
-      return verifyStoredSmimeSignature(pid, { source, announce: false })
-    const { status } = await decryptStoredMail(pid, { mode: 'follow-up', source, announce: false })
+    if (row.crypto_content_status !== 'pending') return verifyStoredSmimeSignature(pid, { source })
+    const { status } = await decryptStoredMail(pid, { mode: 'follow-up', source })
     return { ok: status !== 'unavailable', changed: true }
   })
   if (!outcome?.ok) countAttempt(row)
-  else if (outcome.changed) changed.push(pid)
   await yieldToEvents()
+  return outcome?.ok && outcome.changed ? 1 : 0
 }

@@ -13,6 +13,7 @@ import { fetchSourceForUnlock, type StoredMailRow } from '#main/localCopy/mails/
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { type DescribedText, descriptionOf } from '#main/mime/parser/parseMessage.ts'
 import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { CryptoContentStatus } from './channels.ts'
 
 export interface CryptoMailRow extends StoredMailRow {
@@ -27,6 +28,8 @@ export interface CryptoMailRow extends StoredMailRow {
 
 type CheckedSource =
   { ok: true; source: Buffer } | { ok: false; reason: 'unavailable' | 'no-source'; error: string }
+
+const GATHER_MS = 1_000
 
 /** Rows of `mails AS m`; a condition follows. */
 export const CRYPTO_MAIL_ROWS = `
@@ -46,13 +49,38 @@ export function hasTextOfItsOwn({ pid, date }: CryptoMailRow): boolean {
   return isDraftOnlyHere(pid) || loadCryptoMailRow(pid)?.date !== date
 }
 
-/** Stores what was found in the mail's copy, but for a draft with a text of its own. */
-export function writeFindings(row: CryptoMailRow, columns: MailRow, alongWith?: () => void): Promise<void> {
-  return withTransactionLock(
+/** Stores what was found in the mail's copy, but for a draft with a text of its own, and tells the windows. */
+export async function writeFindings(
+  row: CryptoMailRow,
+  columns: MailRow,
+  alongWith?: () => void,
+): Promise<void> {
+  const isWritten = await withTransactionLock(
     db.transaction(() => {
-      if (!hasTextOfItsOwn(row) && updateMailByPidInDB(row.pid, columns)) alongWith?.()
+      if (hasTextOfItsOwn(row) || !updateMailByPidInDB(row.pid, columns)) return false
+      alongWith?.()
+      return true
     }),
   )
+  if (isWritten) announceContent(row.pid)
+}
+
+/** Mails whose news waits for that of the next ones: the background pass opens many. */
+const unannounced = new Set<number>()
+let gathering: NodeJS.Timeout | undefined
+
+/** The text, a verdict or the files of the mail were written again. */
+export function announceContent(pid: number): void {
+  unannounced.add(pid)
+  if (!gathering) tellWindows()
+}
+
+function tellWindows(): void {
+  gathering = undefined
+  if (unannounced.size === 0) return
+  gathering = setTimeout(tellWindows, GATHER_MS).unref()
+  broadcast('mail-crypto-content-updated', { pids: [...unannounced] })
+  unannounced.clear()
 }
 
 /** The one sender that a signature must belong to: the one that the reader is shown. */
@@ -73,8 +101,12 @@ export async function checkedBodyColumns(shown: DescribedText) {
   }
 }
 
-/** The whole message of a stored mail, and never that of another one. "no-source" is final. Never rejects. */
-export async function fetchCheckedSource(row: CryptoMailRow): Promise<CheckedSource> {
+/**
+ * The whole message of a stored mail, and never that of another one. The caller may have it already. "no-source" is
+ * final. Never rejects.
+ */
+export async function fetchCheckedSource(row: CryptoMailRow, given?: Buffer): Promise<CheckedSource> {
+  if (given) return { ok: true, source: given }
   const unavailable = (error: string): CheckedSource => ({ ok: false, reason: 'unavailable', error })
   try {
     const result = await fetchSourceForUnlock(row)

@@ -25,7 +25,7 @@ export const cryptoRequests = {
   'pgp:verify-mail': (_event, request) => {
     const { pid } = read(request)
     if (!pid) return { ok: false, error: 'Missing mail id.' }
-    return smimeAwaitsCheck(pid) ? verifyStoredSmimeSignature(pid, {}) : verifyStoredMailSignature(pid)
+    return smimeAwaitsCheck(pid) ? verifyStoredSmimeSignature(pid) : verifyStoredMailSignature(pid)
   },
 
   'pgp:recheck-signature': (_event, request) => {

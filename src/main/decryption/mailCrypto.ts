@@ -1,5 +1,4 @@
 import type { SessionKey } from 'openpgp'
-import { guarded } from '#main/foundation/failures.ts'
 import {
   PGP_FAILED_NOTICE_BODY,
   PGP_KEY_MISSING_NOTICE_BODY,
@@ -70,7 +69,10 @@ const CLOSED = {
   },
 } as const
 
-/** S/MIME is looked at only when OpenPGP finds nothing. Throws only when a long message takes its thread too long. */
+/**
+ * S/MIME is looked at only when OpenPGP finds nothing. What is wrong with the message is a verdict. A throw tells of the
+ * rest, such as keys that can't be read: the mail may well be encrypted, and must be tried again.
+ */
 export const processMailCrypto = inThreadWhenLong('processMailCrypto', processMessage)
 
 async function processMessage(
@@ -80,8 +82,7 @@ async function processMessage(
 ): Promise<MailCryptoResult> {
   const wrapped = unwrapMessage(source, parsed)
   const result =
-    (await guarded('PGP processing failed:', () => processPgp(source, parsed, context))) ??
-    (await guarded('processIncomingSMIME failed:', () => processSmime(wrapped?.entity ?? source, context)))
+    (await processPgp(source, parsed, context)) ?? (await processSmime(wrapped?.entity ?? source, context))
   const columns = { ...NO_VERDICTS, ...result?.columns }
   if (!wrapped || result?.encryption !== 'decrypted' || !result.shown) return { ...result, columns }
   // Nobody signed the text below the content, and S/MIME has no verdict for a part of a mail.

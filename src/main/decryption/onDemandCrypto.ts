@@ -6,9 +6,8 @@ import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { beginsArmored } from '#main/mime/parts/armoredMessage.ts'
 import { isEncryptedContainerStructure, smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { isPgpSignatureAttachment } from '#main/openpgp/signatures/DetachedSignedParts.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { scheduleCryptoFollowUp } from './cryptoFollowUp.ts'
-import { loadCryptoMailRow } from './cryptoMailRow.ts'
+import { announceContent, loadCryptoMailRow } from './cryptoMailRow.ts'
 import { decryptStoredMail } from './MailCryptoContentDAO.ts'
 import { learnKeysOfMail } from './mailKeyImport.ts'
 import { owedCryptoColumns } from './owedCryptoWork.ts'
@@ -58,7 +57,7 @@ export async function noteCryptoOfTextParts(
     const isUnclaimed = !row.pgp_status && !row.smime_status && !row.crypto_content_status
     if (!isUnclaimed || Object.keys(owed).length === 0) return
     await withTransactionLock(() => updateMailByPidInDB(pid, owed))
-    broadcast('mail-crypto-content-updated', { pids: [pid] })
+    announceContent(pid)
     scheduleCryptoFollowUp()
   })
 }

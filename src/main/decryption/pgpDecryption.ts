@@ -1,4 +1,5 @@
 import type { Message, PrivateKey, SessionKey } from 'openpgp'
+import { openKeyForReading } from '#main/database/encryption/SecureStorage.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { onMainThread } from '#main/mime/parser/mainThread.ts'
 import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
@@ -9,7 +10,7 @@ import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { listPrivateKeysForAccount } from '#main/openpgp/keys/PGPKeyDAO.ts'
 import { ensurePrivateKeyDecrypted, readArmoredPrivateKey } from '#main/openpgp/keys/PGPManager.ts'
-import { openPrivateKey, storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
+import { storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
 import { loadOpenPgp } from '#main/openpgp/library.ts'
 import {
   decodePgpPlaintext,
@@ -22,6 +23,7 @@ import {
 import type { PgpSignatureVerdict } from '#main/openpgp/shared/verdicts.ts'
 import {
   loadVerificationCandidates,
+  type VerificationCandidate,
   type VerificationContext,
 } from '#main/openpgp/signatures/candidateKeys.ts'
 import {
@@ -68,14 +70,15 @@ async function decryptMessage(
   context: VerificationContext,
   { passphrase, sessionKeys }: DecryptionOptions,
 ): Promise<Opened | StillClosed | null> {
-  const located = await guarded('PGP MIME inspection failed:', () => locatePgpMessage(source, parsed.text))
+  const located = await locatePgpMessage(source, parsed.text)
   if (!located) return null
   const message = await guarded('Failed to parse PGP message:', () => readLocatedMessage(located))
   if (!message) return { status: 'error', error: 'Unable to parse PGP data.' }
   if (!isEncryptedMessage(message)) return null
 
+  const candidates = await loadVerificationCandidates(context)
   const open = (keys: readonly SessionKey[]) =>
-    openMessage(located, keys, context, hasFilesBeside(located, parsed))
+    openMessage(located, keys, candidates, context, hasFilesBeside(located, parsed))
   const reopened = sessionKeys && (await open(sessionKeys).catch(() => null))
   if (reopened) return reopened
   const { unlocked, isNamed, closed } = await unlockKeysFor(message, context.mailAccountId, passphrase)
@@ -104,7 +107,7 @@ interface DecryptionKeys {
 const privateKeysOf = onMainThread('pgp: private keys', (accountId: number) =>
   listPrivateKeysForAccount(accountId).map(row => ({
     fingerprint: row.fingerprint,
-    armored: openPrivateKey(row).value,
+    armored: openKeyForReading(row.encrypted_private_key),
     passphrase: storedPassphrase(row),
   })),
 )
@@ -146,10 +149,10 @@ function stillClosed(hasLockedKey: boolean, typed: string | undefined): StillClo
 async function openMessage(
   located: LocatedPgpMessage,
   sessionKeys: readonly SessionKey[],
+  candidates: readonly VerificationCandidate[],
   context: VerificationContext,
   hasFilesOutside: boolean,
 ): Promise<Opened> {
-  const candidates = await loadVerificationCandidates(context)
   const { data, signatures } = await (await loadOpenPgp()).decrypt({
     message: await readLocatedMessage(located),
     sessionKeys: [...sessionKeys],

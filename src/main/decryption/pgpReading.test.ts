@@ -26,6 +26,7 @@ import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { createPki } from '#test/smimePki.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { runCryptoFollowUp } from './cryptoFollowUp.ts'
 import { cryptoRequests } from './cryptoRequests.ts'
 
 const world = await startMailWorld()
@@ -117,6 +118,25 @@ test('a mail that is fetched by itself is opened or checked at once, without a s
     )
   }
   assert.equal(account.proxy.commands.filter(command => command.includes('BODY.PEEK[]')).length, 2)
+})
+
+test('while the keys cannot be read, an encrypted mail waits and does not pass for a plain one', async t => {
+  const { account, fingerprint: me } = await accountWithKey()
+  await account.append('INBOX', mailFrom(BOB, gpg.encrypted(ENTITY, me)))
+  const prepare = db.prepare.bind(db)
+  const fault = t.mock.method(db, 'prepare', (sql: string) => {
+    if (sql.includes('FROM pgp_keys')) throw new Error('disk I/O error')
+    return prepare(sql)
+  })
+  await account.sync()
+  await runCryptoFollowUp()
+  const { pid } = account.rows('INBOX')[0]!
+  const answer = await cryptoRequests['crypto:ensure-mail-content'](NOBODY, { mailPid: pid })
+  assert.deepEqual(answer, { status: 'unavailable', changed: false })
+  fault.mock.restore()
+
+  const row = await opened(pid)
+  assert.deepEqual([row.mail_body.includes(TEXT), await filesOf(pid)], [true, { 'data.bin': FILE }])
 })
 
 test('a mail never looks more trustworthy than it is', async () => {

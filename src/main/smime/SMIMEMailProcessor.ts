@@ -1,4 +1,5 @@
 import type { X509Certificate } from 'node:crypto'
+import { openKeyForReading } from '#main/database/encryption/SecureStorage.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { onMainThread } from '#main/mime/parser/mainThread.ts'
@@ -20,7 +21,6 @@ import { trustedAnchors, validateChain } from './certificates/chain.ts'
 import {
   getByFingerprint,
   listPrivateCertsForAccount,
-  privateKeyOf,
   upsertRecipientCert,
 } from './certificates/SMIMECertificateDAO.ts'
 import { type CertificateFacts, factsOf } from './certificates/SmimeX509.ts'
@@ -121,7 +121,7 @@ async function processLayer(source: Buffer, context: Context): Promise<IncomingS
 const privateCertificatesOf = onMainThread('smime: private certificates', (accountId: number) =>
   listPrivateCertsForAccount(accountId).map(certificate => ({
     recipientCertPem: certificate.cert_pem,
-    privateKeyPem: privateKeyOf(certificate).value,
+    privateKeyPem: openKeyForReading(certificate.encrypted_private_key),
   })),
 )
 
@@ -136,15 +136,16 @@ async function decrypt(p7mDer: Buffer, context: Context): Promise<IncomingSmimeR
     }
   let failure: string | undefined
   for (const { recipientCertPem, privateKeyPem } of certificates) {
+    if (!privateKeyPem) continue
+    if (/ENCRYPTED PRIVATE KEY|4,ENCRYPTED/.test(privateKeyPem))
+      return { status: 'encrypted-locked', reason: KEY_LOCKED }
+    let decrypted: Buffer | null = null
     try {
-      if (!privateKeyPem) continue
-      if (/ENCRYPTED PRIVATE KEY|4,ENCRYPTED/.test(privateKeyPem))
-        return { status: 'encrypted-locked', reason: KEY_LOCKED }
-      const decrypted = decryptEnveloped({ p7mDer, recipientCertPem, privateKeyPem })
-      if (decrypted) return await readDecrypted(decrypted, context)
+      decrypted = decryptEnveloped({ p7mDer, recipientCertPem, privateKeyPem })
     } catch (error) {
       failure = errorMessage(error)
     }
+    if (decrypted) return readDecrypted(decrypted, context)
   }
   // Not an error: the mail is tried again when the certificate that it was written for is imported.
   return failure === undefined

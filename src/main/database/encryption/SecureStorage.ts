@@ -51,6 +51,16 @@ export function openSealedWith(
   }
 }
 
+/**
+ * The key that a mail may have been encrypted for; null for one that never opens on this device. Throws while the
+ * keyring is away, since nobody can tell then whether the mail opens.
+ */
+export function openKeyForReading(sealed: Uint8Array | null): string | null {
+  const { value, unreadable } = openSealedWith(decryptFromStorage, sealed)
+  if (unreadable && !isSecureStorageAvailable()) throw new Error('The keyring is not available')
+  return value
+}
+
 export function isSealedValueUnreadable(bytes: Uint8Array | null): boolean {
   return openSealedWith(decryptFromStorage, bytes).unreadable
 }
