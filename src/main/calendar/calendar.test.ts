@@ -315,6 +315,10 @@ test("offline, a rule keeps the organizer's invitation, whatever a stranger send
   const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
   for (const mail of mails) await mail.byRule()
   offline.mock.restore()
+  // Settings that can't be read don't say that the calendar was switched off.
+  db.exec('ALTER TABLE integration_configs RENAME TO out_of_reach')
+  await processCalDAVWriteQueue()
+  db.exec('ALTER TABLE out_of_reach RENAME TO integration_configs')
   await processCalDAVWriteQueue()
   assert.match(await entry(uid), /SUMMARY:Planning/)
   assert.deepEqual(getCalDAVQueueStatus(), [])

@@ -60,11 +60,12 @@ export function readStoredConfig<Id extends IntegrationId>(id: Id): IntegrationC
 /** Never fails: an integration that was not saved, or cannot be read, is off and has no settings. */
 export function getConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<Id> {
   const nothing: IntegrationConfig<Id> = { enabled: false, settings: {}, updatedAt: Date.now() }
-  const stored = guarded(
-    `[integrations] Failed to load config for ${id}:`,
-    () => readStoredConfig(id),
-    nothing,
-  )
+  return guarded(`[integrations] Failed to load config for ${id}:`, () => readConfig(id), nothing)
+}
+
+/** For whoever gives work up when the integration is off. Throws when it cannot be read. */
+export function readConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<Id> {
+  const stored = readStoredConfig(id)
   const settings = mapIntegrationSecrets(
     id,
     stored.settings,

@@ -22,8 +22,8 @@ export const CALDAV_ACCOUNT_RULE: EntryListRule = {
 /** By account id, for the save that follows a discovery. */
 const discovered = new Map<string, { identity: string; calendars: CalDAVCalendar[] }>()
 
-export function calDAVAccounts(): CalDAVAccount[] {
-  const { accounts = [] } = getConfig('caldav').settings
+export function calDAVAccounts(config = getConfig('caldav')): CalDAVAccount[] {
+  const { accounts = [] } = config.settings
   return accounts.map(account => ({ ...account, calendars: account.calendars ?? [] }))
 }
 

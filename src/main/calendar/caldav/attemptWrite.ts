@@ -1,5 +1,5 @@
 import { t } from '#main/i18n/mainI18n.ts'
-import { getConfig } from '#main/integrations/configs.ts'
+import { readConfig } from '#main/integrations/configs.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { CalDAVAccount } from '../channels.ts'
 import {
@@ -87,10 +87,11 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
   }
 }
 
-/** The account, or why the user no longer wants the change. */
+/** The account, or why the user no longer wants the change. Throws when the settings cannot be read. */
 function resolveTarget(row: PendingWrite): CalDAVAccount | string {
-  if (!getConfig('caldav').enabled) return 'integration disabled'
-  const account = calDAVAccounts().find(({ id }) => id === row.accountId)
+  const config = readConfig('caldav')
+  if (!config.enabled) return 'integration disabled'
+  const account = calDAVAccounts(config).find(({ id }) => id === row.accountId)
   if (!account) return 'account removed'
   if (!account.calendars.some(({ url }) => url === row.calendarUrl)) return 'calendar no longer configured'
   return row.source === 'invitation-reply' && !account.autoAddInvitations ? 'auto-add switched off' : account
