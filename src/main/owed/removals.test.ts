@@ -101,6 +101,10 @@ test('a folder is not deleted with a mail in it that came after the last sync', 
   for (const path of ['Old', below]) {
     await account.append(path, testMail({ subject: 'new' }))
     assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: false, code: 'sync-busy' })
+    account.proxy.onCommand(/ STATUS /, { refuse: 'NO Try again later' })
+    const answer = await deleteMailboxFolder(account.mailboxId('Old'))
+    assert.deepEqual(answer, { ok: false, code: 'server-refused' })
+    account.proxy.clear()
     await account.sync()
     assert.ok(subjectsOf(account.rows(path)).includes('new'))
   }

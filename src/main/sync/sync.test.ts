@@ -243,6 +243,18 @@ test('a folder that is gone on the server goes here too, although another cannot
   assert.deepEqual(subjects(account, 'Renamed'), ['Kept', 'New'])
 })
 
+test('a folder that a short list leaves out stays until the server says that it is gone', async () => {
+  const account = await world.addAccount()
+  await (await account.other()).mailboxCreate('Old')
+  await fill(account, 'Old', ['Kept'])
+  await account.sync()
+  account.proxy.onAnswer(/^\* LIST .*\bOld\b/, { edit: () => '* OK Busy' }, 1)
+  account.proxy.onCommand(/ STATUS "?Old\b/, { refuse: 'NO [UNAVAILABLE] Busy' })
+  await account.sync()
+  assert.ok(account.proxy.commands.some(command => / STATUS "?Old\b/.test(command)))
+  assert.deepEqual(subjects(account, 'Old'), ['Kept'])
+})
+
 test('mails that the server refused in one go all come as soon as it hands them out', async () => {
   const account = await world.addAccount()
   await fill(

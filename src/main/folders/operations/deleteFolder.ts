@@ -1,5 +1,10 @@
 import type { ImapFlow } from 'imapflow'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import {
+  describeImapError,
+  isImapConnectionClosed,
+  isMissingMailboxError,
+} from '#main/connections/imapErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -11,7 +16,7 @@ import type { FolderContext } from './folderContext.ts'
 import { depthOf, folderContext, isBelow, momentRefusal, refused, standingRefusal } from './folderContext.ts'
 import { announceRemovedMailboxReferences } from './MailboxReferenceReport.ts'
 import type { ServerAnswer } from './serverOperation.ts'
-import { answerOf, listedPaths, operateOnServer, serverText } from './serverOperation.ts'
+import { answerOf, listedFolders, operateOnServer, serverText } from './serverOperation.ts'
 
 // There is no trash for folders: the caller asks the user first, and names what would be lost.
 
@@ -47,14 +52,18 @@ async function deleteSubtree(
   client: ImapFlow,
   { row, subtree, accountId }: FolderContext,
 ): Promise<FolderOpResult> {
-  const listed = await listedPaths(client)
+  const listed = await listedFolders(client)
   if (!listed) return refused('no-connection')
   // The deepest first: a server may refuse to delete a folder that has others below it.
-  const below = [...new Set([...subtree.map(folder => folder.path), ...listed])].filter(path =>
+  const below = [...new Set([...subtree.map(folder => folder.path), ...listed.keys()])].filter(path =>
     isBelow(path, row),
   )
   for (const path of [...below, row.path]) {
-    if (!listed.has(path) || !(await hasUnseenMails(client, formatMailboxId(path, accountId), path))) continue
+    const hasUnseen =
+      listed.get(path) === true && (await hasUnseenMails(client, formatMailboxId(path, accountId), path))
+    if (hasUnseen === false) continue
+    if (hasUnseen === null)
+      return refused(isImapConnectionClosed(client) ? 'no-connection' : 'server-refused')
     requestAccountSync(accountId)
     return refused('sync-busy')
   }
@@ -81,12 +90,20 @@ const KNOWN_MAILS = `
   SELECT count(*) AS count, max(ifnull(max(uid), 0), ifnull((SELECT last_uid FROM mailbox_state WHERE id = @id), 0)) AS lastUid
   FROM mails WHERE mailbox_id = @id`
 
-/** Mails that came in since the last sync: the user was asked about a folder without them. */
-async function hasUnseenMails(client: ImapFlow, id: string, path: string): Promise<boolean> {
-  const count = () => client.status(path, { messages: true, uidNext: true })
-  const status = (await guarded('[folder-ops] counting the mails of a folder failed:', count)) || undefined
+/**
+ * Mails that came in since the last sync: the user was asked about a folder without them. Null when the server does not
+ * tell, so that none is deleted unseen.
+ */
+async function hasUnseenMails(client: ImapFlow, id: string, path: string): Promise<boolean | null> {
+  const status = client.status(path, { messages: true, uidNext: true }).catch(error => {
+    if (isMissingMailboxError(error)) return { messages: 0, uidNext: 0 }
+    console.warn('[folder-ops] counting the mails of a folder failed:', describeImapError(error))
+    return false as const
+  })
+  const { messages, uidNext = Infinity } = (await status) || { messages: undefined }
+  if (messages === undefined) return null
   const known = db.prepare<object, { count: number; lastUid: number }>(KNOWN_MAILS).get({ id })!
-  return Number(status?.messages) > known.count && Number(status?.uidNext) > known.lastUid + 1
+  return messages > known.count && uidNext > known.lastUid + 1
 }
 
 async function removeRows(accountId: number, folders: MailboxRow[]): Promise<void> {

@@ -7,7 +7,7 @@ import type { FolderContext } from './folderContext.ts'
 import { folderContext, isInUse, momentRefusal, refused, standingRefusal } from './folderContext.ts'
 import type { FolderRekey } from './MailboxFolderRename.ts'
 import { applyFolderRekeys, planFolderRekeys } from './MailboxFolderRename.ts'
-import { answerOf, listedPaths, operateOnServer, serverText } from './serverOperation.ts'
+import { answerOf, listedFolders, operateOnServer, serverText } from './serverOperation.ts'
 
 const RENAME_REFUSALS = {
   exists: 'already-exists',
@@ -61,7 +61,7 @@ async function renameOnServer(
   invalidateMailboxListCache(context.accountId)
   if (answer.state !== 'done')
     return refused(RENAME_REFUSALS[answer.state], answer.state === 'refused' ? serverText(answer) : '')
-  const listed = await listedPaths(client)
+  const listed = await listedFolders(client)
   // Some servers leave the folders below where they were.
   const wentAlong = (rekey: FolderRekey, index: number) =>
     index === 0 || !listed || listed.has(rekey.toPath) || !listed.has(rekey.fromPath)

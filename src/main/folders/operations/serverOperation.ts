@@ -77,8 +77,11 @@ export function serverText(answer: ServerAnswer): string {
   return 'error' in answer ? describeImapError(answer.error, '') : ''
 }
 
-/** Null when nothing is known of the list. */
-export function listedPaths(client: ImapFlow): Promise<Set<string> | null> {
-  const list = async () => new Set((await listMailboxes(client)).map(entry => entry.path))
+/** By path, whether the folder can hold mails. Null when nothing is known of the list. */
+export function listedFolders(client: ImapFlow): Promise<Map<string, boolean> | null> {
+  const holdsMails = (flags: Set<string>) =>
+    !flags.values().some(flag => /^\\(noselect|nonexistent)$/i.test(flag))
+  const list = async () =>
+    new Map((await listMailboxes(client)).map(({ path, flags }) => [path, holdsMails(flags)]))
   return guarded('[folder-ops] listing the folders failed:', list, null)
 }

@@ -2,6 +2,7 @@ import type { ListResponse } from 'imapflow'
 import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
+import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -165,14 +166,11 @@ export async function pruneVanishedFolders(
   for (const folder of plan.toRemove) {
     // Some servers go on answering for a deleted folder to the connection that has it selected.
     if (isMailboxSelected(client, folder.path)) await withMailboxLock(client, 'INBOX', () => {})
-    // A list that was cut short looks like a deleted folder; the folder itself tells them apart.
-    const stillAnswers =
-      !plan.namespaceTwins.includes(folder) &&
-      (await client.status(folder.path, { messages: true }).catch(() => false))
+    // A list that was cut short looks like a deleted folder; only the folder itself tells them apart.
+    const isGone = plan.namespaceTwins.includes(folder) || (await targetMailboxIsMissing(client, folder.path))
     if (isImapConnectionClosed(client) || attempt.shouldStop()) return
-    if (stillAnswers)
-      console.warn(`[sync] ${maskName(folder.path)} is not listed but still there, so it stays`)
-    else gone.push(folder)
+    if (isGone) gone.push(folder)
+    else console.warn(`[sync] ${maskName(folder.path)} is not listed but may still be there, so it stays`)
   }
   await removeLocalMailboxes(accountId, gone, 'that the server no longer lists')
 }
