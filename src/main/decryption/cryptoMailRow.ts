@@ -29,7 +29,8 @@ export interface CryptoMailRow extends StoredMailRow {
 type CheckedSource =
   { ok: true; source: Buffer } | { ok: false; reason: 'unavailable' | 'no-source'; error: string }
 
-const GATHER_MS = 1_000
+/** Short: a user may be waiting for the text. */
+const GATHER_MS = 150
 
 /** Rows of `mails AS m`; a condition follows. */
 export const CRYPTO_MAIL_ROWS = `

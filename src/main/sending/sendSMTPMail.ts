@@ -8,6 +8,7 @@ import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -30,6 +31,7 @@ import { allRecipientsRejectedMessage, rejectedRecipientsOf } from './shared/rej
 import {
   deliverRawMessage,
   ensureFreshSmtpCredentials,
+  mayHaveBeenDelivered,
   type SmtpRefusal,
   SmtpRefusalError,
   smtpRefusalText,
@@ -38,16 +40,24 @@ import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 import type { Envelope } from './writeMessage.ts'
 
 export type SendResult =
-  | { ok: true; messageId: string; rejectedRecipients?: RejectedRecipient[] }
-  | {
-      ok: false
-      error: string
-      refusal?: SmtpRefusal
-      /** The server was not even asked to take the mail, so the failure says nothing about it. */
-      isUnasked?: boolean
-      /** The server wants the mail later, as when too many left within the hour. */
-      isPutOff?: boolean
-    }
+  { ok: true; messageId: string; rejectedRecipients?: RejectedRecipient[] } | FailedSend
+
+/** Without `refusal` and `obstacle` the mail itself was refused. */
+export interface FailedSend {
+  ok: false
+  error: string
+  refusal?: SmtpRefusal
+  obstacle?: Obstacle
+}
+
+/**
+ * - `line`: the network failed
+ * - `answer-lost`: it failed once the whole mail had left, so nobody knows whether the server took it
+ * - `quit`: the app quits
+ * - `unasked`: the server was not even asked to take the mail
+ * - `put-off`: the server wants it later, as when too many left within the hour
+ */
+type Obstacle = 'line' | 'answer-lost' | 'quit' | 'unasked' | 'put-off'
 
 /** The reply by which a server asks for TLS first. */
 const TLS_REQUIRED = 530
@@ -65,18 +75,25 @@ interface WireMessage {
 }
 
 /**
- * One attempt to send a mail; repeating it is the outbox's business.
- *
- * A result that is not `ok` means that nothing was sent. Network failures and unreadable
- * attachments are thrown. Once the server has accepted the mail the result is `ok`, whatever
- * fails afterwards: a failure would make the caller send it again.
+ * One attempt to send a mail; repeating it is the outbox's business. Once the server has accepted the mail the result is
+ * `ok`, whatever fails afterwards: a failure would make the caller send it again. Never rejects.
  */
-export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
+export function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
+  return compileAndDeliver(mail).catch(error => failedSend(error, mail.mail_account_id))
+}
+
+/** The line broke or the app quits: the mail waits for another attempt, whoever asked for this one. */
+export function wasCutOff({ obstacle }: FailedSend): boolean {
+  return obstacle === 'line' || obstacle === 'answer-lost' || obstacle === 'quit'
+}
+
+async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
   const accountId = mail.mail_account_id
   const fresh = await ensureFreshSmtpCredentials(accountId)
   if (fresh.status === 'missing') {
     console.error('error in sendSMTPMail - credentials could not be found')
-    return { ok: false, error: t('compose.send_.noCredentials') }
+    // They may only be out of reach, as while the keyring is locked.
+    return { ok: false, error: t('compose.send_.noCredentials'), obstacle: 'unasked' }
   }
   if (fresh.status !== 'ok') {
     const cause = fresh.status === 'paused' ? fresh.block.cause : 'reauth-required'
@@ -104,12 +121,7 @@ export async function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
   }
 
   return withStoredCopy(withBccHeaderForSentCopy(message.raw, message.bccBlock), async copyFile => {
-    let rejected: RejectedRecipient[]
-    try {
-      rejected = await deliverAll(accountId, fresh.credentials, deliveries)
-    } catch (error) {
-      return failedSend(error, fresh.credentials)
-    }
+    const rejected = await deliverAll(accountId, fresh.credentials, deliveries)
     guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () =>
       recordAcceptedMail(mail, message, copyFile),
     )
@@ -180,24 +192,31 @@ export async function deliver(
   }
 }
 
-function failedSend(error: unknown, credentials: MailAccountCredentials): SendResult {
+/** What a thrown failure of an attempt says, of the mail and to the user. */
+export function failedSend(error: unknown, accountId: number): FailedSend {
   if (error instanceof SmtpRefusalError)
     return { ok: false, error: error.message, refusal: error.smtpRefusal }
   logConnectionFailure('[SMTP] send failed:', error)
-  const { command, responseCode } = fieldsOf(error)
-  const isPutOff = Math.floor(Number(responseCode) / 100) === 4
   const allRejected = allRecipientsRejectedMessage(error, t)
-  if (allRejected) return { ok: false, error: allRejected, isPutOff }
-  if (isNetworkError(error)) throw error
+  const obstacle = obstacleOf(error, allRejected !== null)
+  return { ok: false, error: allRejected ?? textOfFailure(error, accountId), ...(obstacle && { obstacle }) }
+}
+
+function obstacleOf(error: unknown, isAboutRecipients: boolean): Obstacle | undefined {
+  const { command, responseCode } = fieldsOf(error)
+  if (wasThreadEnded(error)) return 'quit'
+  if (!isAboutRecipients && isNetworkError(error)) return mayHaveBeenDelivered(error) ? 'answer-lost' : 'line'
+  if (COMMANDS_BEFORE_MAIL.includes(textOf(command))) return 'unasked'
+  return Math.floor(Number(responseCode) / 100) === 4 ? 'put-off' : undefined
+}
+
+function textOfFailure(error: unknown, accountId: number): string {
   const text = errorMessage(error, 'Unknown SMTP error')
-  const isPinnedBridge =
-    isLocalProtonBridge(credentials.provider, credentials.outgoing_server) && credentials.bridge_cert_pem
-  return {
-    ok: false,
-    error: isPinnedBridge && /certificate/i.test(text) ? `bridge:cert-changed: ${text}` : text,
-    isUnasked: COMMANDS_BEFORE_MAIL.includes(textOf(command)),
-    isPutOff,
-  }
+  if (!/certificate/i.test(text)) return text
+  const { provider, outgoing_server, bridge_cert_pem } = getStoredCredentialsForMailAccount(accountId) ?? {}
+  return isLocalProtonBridge(provider, outgoing_server) && bridge_cert_pem
+    ? `bridge:cert-changed: ${text}`
+    : text
 }
 
 /** The job comes first and without a wait: it is the record that the server took the mail. */

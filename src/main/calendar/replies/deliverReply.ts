@@ -10,7 +10,7 @@ import {
   recordCalendarRsvpEvent,
 } from '#main/sending/calendarReplies.ts'
 import { compileMessage } from '#main/sending/messageAssembly.ts'
-import { deliver, type SendResult } from '#main/sending/sendSMTPMail.ts'
+import { deliver, failedSend, type SendResult } from '#main/sending/sendSMTPMail.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { ensureFreshSmtpCredentials, SmtpRefusalError } from '#main/sending/smtpSignIn.ts'
@@ -90,22 +90,25 @@ function recipientsOf({ organizerEmail, organizerCN }: CalendarReplyPayload, mai
   return [...new Map((usable ?? organizer).map(entry => [entry.address.toLowerCase(), entry])).values()]
 }
 
-/** One attempt of the outbox, whose Message-ID counts. Throws every failure but a refused sign-in. */
+/** One attempt of the outbox, whose Message-ID counts. Never rejects. */
 export async function sendCalendarReplyFromOutbox(
   accountId: number,
   stored: CalendarReplyPayload,
   messageId: string,
   eventId: number | null,
 ): Promise<SendResult> {
-  const mail = loadCalendarOriginalMailContext(accountId, stored.originalMailPid, stored.original_message_id)
-  const payload =
-    stored.identityVersion === 2 ? stored : upgradeLegacyCalendarRsvpPayload(accountId, stored, mail)
   try {
+    const mail = loadCalendarOriginalMailContext(
+      accountId,
+      stored.originalMailPid,
+      stored.original_message_id,
+    )
+    const payload =
+      stored.identityVersion === 2 ? stored : upgradeLegacyCalendarRsvpPayload(accountId, stored, mail)
     await deliverCalendarReply(accountId, { ...payload, messageId }, mail, eventId)
     return { ok: true, messageId }
   } catch (error) {
-    if (!(error instanceof SmtpRefusalError)) throw error
-    return { ok: false, error: error.message, refusal: error.smtpRefusal }
+    return failedSend(error, accountId)
   }
 }
 

@@ -8,7 +8,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { OutboxCounts, OutboxItem } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
-import { attachmentLimitRefusal, localPathOf } from '../sendChecks.ts'
+import { attachmentLimitRefusal, localPathOf, missingAttachmentRefusal } from '../sendChecks.ts'
 import type { SendRequest } from '../sendRequest.ts'
 import { removeOrphanedFolders } from '../sentCopies/sourceHolds.ts'
 import { dropOutboxPassphrase, putOutboxPassphrase } from './OutboxPassphraseVault.ts'
@@ -25,8 +25,8 @@ export interface OutboxRow extends OutboxItem {
 
 interface QueuedMail extends SendRequest {
   messageId?: string
-  /** Epoch milliseconds before which the mail does not leave. */
-  delayUntil?: number
+  /** From now on, in which the mail does not leave. */
+  delayMs?: number
   /** Makes the row the answer to a calendar invitation. */
   icsPayload?: object
   rsvpEventId?: number | null
@@ -36,12 +36,12 @@ const INSERT = `
   INSERT INTO outbox (
     mail_account_id, subject, mail_body, from_address, to_addresses, cc_addresses, bcc_addresses, reply_to,
     in_reply_to, forwarded_of, attachments_json, pgp_options_json, recipient_names_json, request_read_receipt,
-    status, created_at, delay_until, post_send_action, rsvp_event_id, original_account_id, compose_body,
+    status, attempts, created_at, delay_until, post_send_action, rsvp_event_id, original_account_id, compose_body,
     ics_payload_json, draft_pid, message_id
   ) VALUES (
     @accountId, @subject, @body, @from, @to, @cc, @bcc, @replyTo,
     @inReplyTo, @forwardedOf, '[]', @cryptoOptions, @names, @readReceipt,
-    @status, @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
+    @status, @status = 'sending', @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
     @icsPayload, @draftPid, @messageId
   )`
 
@@ -57,13 +57,23 @@ const sendsUnderWay = new Map<number, Promise<unknown>>()
 const reopenedItems = new Set<number>()
 
 /**
- * Returns the item's id. Throws with a text for the user, and then leaves nothing behind. What the
- * outbox commits survives a power failure: a mail must neither be lost with it nor go out again.
+ * For a mail with files, which may be gone, too large in all, or long; a quit waits until they are copied. Returns the
+ * item's id. Rejects with a text for the user, and then leaves nothing behind.
+ */
+export async function addWithFiles(mail: QueuedMail, status?: 'pending' | 'sending'): Promise<number> {
+  const { attachments = [] } = mail
+  const refusal = missingAttachmentRefusal(attachments) ?? attachmentLimitRefusal(mail.mail_body, attachments)
+  if (refusal) throw new Error(refusal)
+  const files = attachments.flatMap(attachment => localPathOf(attachment) ?? [])
+  return finishBeforeExit(withFilesCopied(outboxAttachmentsRoot(), files, () => addToOutbox(mail, status)))
+}
+
+/**
+ * What the outbox commits survives a power failure: a mail must neither be lost with it nor go out again. One that is
+ * "sending" is on its first attempt.
  */
 export function addToOutbox(mail: QueuedMail, status: 'pending' | 'sending' = 'pending'): number {
   const { attachments = [] } = mail
-  const tooLarge = attachmentLimitRefusal(mail.mail_body, attachments)
-  if (tooLarge) throw new Error(tooLarge)
   const { options, passphrase } = withoutPassphrase(mail.pgpOptions)
   let id = 0
   try {
@@ -81,15 +91,6 @@ export function addToOutbox(mail: QueuedMail, status: 'pending' | 'sending' = 'p
   if (passphrase) putOutboxPassphrase(id, passphrase)
   broadcastOutboxStatus()
   return id
-}
-
-/** For a mail whose files may be long: `add` calls `addToOutbox`, which then finds them copied. A quit waits for it. */
-export function withFilesForOutbox<Result>(
-  { attachments = [] }: SendRequest,
-  add: () => Result,
-): Promise<Result> {
-  const files = attachments.flatMap(attachment => localPathOf(attachment) ?? [])
-  return finishBeforeExit(withFilesCopied(outboxAttachmentsRoot(), files, add))
 }
 
 function insertValues(mail: QueuedMail, cryptoOptions: object | null) {
@@ -110,7 +111,7 @@ function insertValues(mail: QueuedMail, cryptoOptions: object | null) {
     names: record(mail.recipientNames),
     readReceipt: mail.requestReadReceipt ? 1 : 0,
     now: Date.now(),
-    delayUntil: mail.delayUntil ?? null,
+    delayUntil: mail.delayMs === undefined ? null : Date.now() + mail.delayMs,
     postSendAction: mail.postSendAction ?? null,
     rsvpEventId: mail.rsvpEventId || null,
     originalAccountId: positiveInt(mail.originalAccountId),
@@ -193,16 +194,6 @@ export async function holdWhileSending<T>(id: number, send: Promise<T>): Promise
   } finally {
     sendsUnderWay.delete(id)
   }
-}
-
-/** For a mail that did not leave. */
-export function endDirectSend(id: number, status: 'pending' | 'failed', error: string | null = null): void {
-  db.prepare('UPDATE outbox SET status = @status, last_error = @error WHERE id = @id').run({
-    id,
-    status,
-    error,
-  })
-  broadcastOutboxStatus()
 }
 
 export async function heldSendsEnded(): Promise<void> {

@@ -5,7 +5,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { DelayedSend } from '../channels.ts'
 import { withOriginalAccount } from '../sendMailOrQueue.ts'
 import type { SendRequest } from '../sendRequest.ts'
-import { addToOutbox, withFilesForOutbox } from './OutboxDAO.ts'
+import { addWithFiles } from './OutboxDAO.ts'
 import { processOutboxWhenFree, sendsUnderWayEnded } from './processOutbox.ts'
 
 /** A mail that can still be taken back is an outbox row with a due time. The row lasts; its timer is rebuilt at start. */
@@ -21,10 +21,7 @@ export async function scheduleDelayedSend(
   const delaySeconds = Math.max(0, Number(seconds) || 0)
   let id: number
   try {
-    const mail = withOriginalAccount(request)
-    id = await withFilesForOutbox(mail, () =>
-      addToOutbox({ ...mail, delayUntil: Date.now() + delaySeconds * 1000 }),
-    )
+    id = await addWithFiles({ ...withOriginalAccount(request), delayMs: delaySeconds * 1000 })
   } catch (error) {
     console.error('[Outbox] Failed to schedule delayed send:', error)
     return { ok: false, error: errorMessage(error) }

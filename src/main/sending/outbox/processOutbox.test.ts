@@ -19,7 +19,12 @@ import {
   scheduleDelayedSend,
 } from './delayedSends.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
-import { addToOutbox, getOutboxItemForEdit, getOutboxItems } from './OutboxDAO.ts'
+import {
+  addToOutbox,
+  cleanupOrphanedOutboxAttachments,
+  getOutboxItemForEdit,
+  getOutboxItems,
+} from './OutboxDAO.ts'
 import { outboxRequests } from './outboxRequests.ts'
 import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
 
@@ -112,6 +117,16 @@ test('a server that is not itself for a while costs a mail nothing, and the user
   assert.deepEqual(states(), ['pending 0'])
   assert.match(getOutboxItems()[0]!.last_error!, /302 Found/)
   account.line.clear()
+
+  const { settings } = world.database
+  const passwords = settings.get('mailCredentials')
+  settings.set('mailCredentials', 'sealed by a keyring that is locked')
+  for (const _ of [1, 2, 3, 4]) {
+    BackoffManager.clearBackoff(account.id)
+    await processOutbox()
+  }
+  assert.deepEqual(states(), ['pending 0'])
+  settings.set('mailCredentials', passwords)
   BackoffManager.clearBackoff(account.id)
   assert.equal(await processOutbox(), 1)
   await account.settled()
@@ -194,6 +209,14 @@ test('a mail with a file that is gone leaves neither row nor files', async t => 
   assert.throws(() => addToOutbox(account.mail({ attachments })), /gone\.pdf/)
   assert.deepEqual(states(), [])
   await until(() => fs.readdirSync(outboxAttachmentsRoot()).length === 0)
+
+  // Long files are being copied here for a mail that has no row yet.
+  const copies = fs.mkdtempSync(`${outboxAttachmentsRoot()}/0-`)
+  cleanupOrphanedOutboxAttachments()
+  assert.ok(fs.existsSync(copies))
+  fs.utimesSync(copies, 0, 0)
+  cleanupOrphanedOutboxAttachments()
+  assert.ok(!fs.existsSync(copies))
 })
 
 test('after a crash, a mail is tried again only when neither the server nor the user has taken it', async t => {

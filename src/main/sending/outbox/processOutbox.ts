@@ -3,19 +3,16 @@ import { messageIdForSending } from '#main/compose/upload/sentDrafts.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
-import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
 import { type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
-import { mayHaveBeenDelivered } from '../smtpSignIn.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
@@ -121,47 +118,49 @@ function isBlocked(accountId: number): boolean {
 
 /** The claim has charged an attempt; a failure that says nothing about the mail gives it back. */
 async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
-  let result: SendResult
+  let mail: OutgoingMail
   try {
-    const mail = mailOf(row)
-    const missing = missingAttachmentRefusal(mail.attachments ?? [])
-    if (missing) return fail(row, missing, true)
-    const reply = row.ics_payload_json as CalendarReplyPayload | null
-    result = await (reply
-      ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, mail.messageId!, row.rsvp_event_id)
-      : sendSMTPMail(mail))
+    mail = mailOf(row)
   } catch (error) {
-    if (wasThreadEnded(error)) {
-      db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })
-      return 'kept'
-    }
-    if (!isNetworkError(error)) return fail(row, errorMessage(error), false)
-    // A server that takes the mail and never says so must not get it without end.
-    if (mayHaveBeenDelivered(error)) fail(row, t('outboxPanel.error.interrupted'), false)
-    else db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: null })
-    BackoffManager.recordSendFailure(row.mail_account_id, errorMessage(error))
+    return fail(row, errorMessage(error), false)
+  }
+  const missing = missingAttachmentRefusal(mail.attachments ?? [])
+  if (missing) return fail(row, missing, true)
+  const reply = row.ics_payload_json as CalendarReplyPayload | null
+  const result = await (reply
+    ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, mail.messageId!, row.rsvp_event_id)
+    : sendSMTPMail(mail))
+  return settleAttempt(row, result)
+}
+
+/** For a row that stands at "sending": records what came of its attempt, and tells the user. */
+export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' | 'kept' {
+  if (result.ok) return finishDelivery(row, result)
+  const { error, refusal, obstacle } = result
+  if (refusal) {
+    putBack(row, signInMarker(refusal.cause))
+    if (refusal.gateWasNew && refusal.cause === 'auth-rejected') announcePause(row.mail_account_id, error)
     return 'kept'
   }
-  if (result.ok) return finishDelivery(row, result)
-  if (result.isUnasked || result.isPutOff) return waitForServer(row, result)
-  if (!result.refusal) return fail(row, result.error, isPermanentCryptoError(result.error))
-  const { cause, gateWasNew } = result.refusal
-  db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: signInMarker(cause) })
-  if (gateWasNew && cause === 'auth-rejected') announcePause(row.mail_account_id, result.error)
+  if (!obstacle) return fail(row, error, isPermanentCryptoError(error))
+
+  const isByServer = obstacle === 'unasked' || obstacle === 'put-off'
+  // A server that takes the mail and never says so must not get it without end.
+  if (obstacle === 'answer-lost') fail(row, t('outboxPanel.error.interrupted'), false)
+  else putBack(row, isByServer ? error : null)
+  if (obstacle === 'put-off') {
+    const waitMs = Math.min(2 * (putOff.get(row.id)?.waitMs ?? FIRST_WAIT_MS / 2), LONGEST_WAIT_MS)
+    putOff.set(row.id, { since: Date.now(), waitMs })
+  } else if (obstacle !== 'quit') {
+    BackoffManager.recordSendFailure(row.mail_account_id, error)
+  }
+  if (isByServer && row.last_error !== error) announceRefusal(row, error)
   return 'kept'
 }
 
-/** The user hears why, and the mail leaves by itself once that has passed. */
-function waitForServer(row: OutboxRow, { error, isUnasked }: SendResult & { ok: false }): 'kept' {
-  db.prepare(PUT_BACK_UNCHARGED).run({ id: row.id, marker: error })
-  if (isUnasked) {
-    BackoffManager.recordSendFailure(row.mail_account_id, error)
-  } else {
-    const waitMs = Math.min(2 * (putOff.get(row.id)?.waitMs ?? FIRST_WAIT_MS / 2), LONGEST_WAIT_MS)
-    putOff.set(row.id, { since: Date.now(), waitMs })
-  }
-  if (row.last_error !== error) announceRefusal(row, error)
-  return 'kept'
+/** The mail leaves by itself once what kept it has passed. */
+function putBack({ id }: OutboxRow, marker: string | null): void {
+  db.prepare(PUT_BACK_UNCHARGED).run({ id, marker })
 }
 
 /** Throws for a damaged column: the mail must not leave without a recipient, a file or its encryption. */

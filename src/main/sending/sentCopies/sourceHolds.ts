@@ -66,7 +66,11 @@ export function removeOrphanedFolders(root: string, isInUse: (id: number) => boo
   for (const entry of fs.readdirSync(root, { withFileTypes: true })) {
     const folder = path.join(root, entry.name)
     if (!entry.isDirectory() || !/^\d/.test(entry.name)) continue
-    if (isInUse(Number.parseInt(entry.name, 10)) || isSentCopySourceHeld(folder)) continue
+    // Under the id 0, this run of the app copies long files or removes others.
+    const id = Number.parseInt(entry.name, 10)
+    const changedAt = fs.statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0
+    if (id > 0 ? isInUse(id) : changedAt >= performance.timeOrigin) continue
+    if (isSentCopySourceHeld(folder)) continue
     try {
       fs.rmSync(folder, { recursive: true })
       removed++
