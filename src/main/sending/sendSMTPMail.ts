@@ -92,8 +92,7 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
   const fresh = await ensureFreshSmtpCredentials(accountId)
   if (fresh.status === 'missing') {
     console.error('error in sendSMTPMail - credentials could not be found')
-    // They may only be out of reach, as while the keyring is locked.
-    return { ok: false, error: t('compose.send_.noCredentials'), obstacle: 'unasked' }
+    return withoutCredentials()
   }
   if (fresh.status !== 'ok') {
     const cause = fresh.status === 'paused' ? fresh.block.cause : 'reauth-required'
@@ -191,6 +190,13 @@ export async function deliver(
     return deliverRawMessage(accountId, credentials, message, { upgrade: true })
   }
 }
+
+/** They may only be out of reach, as while the keyring is locked. */
+export const withoutCredentials = (): FailedSend => ({
+  ok: false,
+  error: t('compose.send_.noCredentials'),
+  obstacle: 'unasked',
+})
 
 /** What a thrown failure of an attempt says, of the mail and to the user. */
 export function failedSend(error: unknown, accountId: number): FailedSend {

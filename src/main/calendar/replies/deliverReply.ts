@@ -2,6 +2,7 @@ import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
@@ -10,7 +11,7 @@ import {
   recordCalendarRsvpEvent,
 } from '#main/sending/calendarReplies.ts'
 import { compileMessage } from '#main/sending/messageAssembly.ts'
-import { deliver, failedSend, type SendResult } from '#main/sending/sendSMTPMail.ts'
+import { deliver, failedSend, type SendResult, withoutCredentials } from '#main/sending/sendSMTPMail.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { ensureFreshSmtpCredentials, SmtpRefusalError } from '#main/sending/smtpSignIn.ts'
@@ -97,6 +98,7 @@ export async function sendCalendarReplyFromOutbox(
   messageId: string,
   eventId: number | null,
 ): Promise<SendResult> {
+  if (!getStoredCredentialsForMailAccount(accountId)) return withoutCredentials()
   try {
     const mail = loadCalendarOriginalMailContext(
       accountId,
