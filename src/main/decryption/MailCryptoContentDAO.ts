@@ -7,6 +7,7 @@ import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { ENCRYPTED_FAILED_NOTICE_BODY } from '#main/mime/content/encryptedNotices.ts'
 import { previewFromText } from '#main/mime/content/MailPreviewText.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { type ParsedMessage, withoutBody } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import {
@@ -135,7 +136,7 @@ async function decryptAndWrite(
   const body = shown && (await checkedBodyColumns(shown))
 
   if (encryption === 'decrypted') {
-    const files = innerMime ? await listInnerAttachments(innerMime) : []
+    const files = innerMime ? await filesInside(innerMime) : []
     await write(row, 'done', { ...columns, ...body }, () =>
       writeEncryptedAttachmentRows(pid, files.slice(0, MAX_ATTACHMENT_ROWS), isContainer),
     )
@@ -175,6 +176,17 @@ async function decryptAndWrite(
   }
   const error = columns.pgp_error ?? columns.smime_error
   return { ok: false, status: STATUS_OF[encryption], error: error === null ? null : String(error) }
+}
+
+/** None where listing them takes too long: the text shows all the same. After a quit the mail is opened again. */
+async function filesInside(innerMime: Buffer): Promise<InnerFile[]> {
+  try {
+    return await listInnerAttachments(innerMime)
+  } catch (error) {
+    if (wasThreadEnded(error)) throw error
+    console.error('Listing the files of a decrypted mail failed:', error)
+    return []
+  }
 }
 
 function containerFile(source: Buffer): InnerFile[] {
