@@ -9,6 +9,7 @@ import type { BrowserConnection } from '#platform/browser/connection.ts'
 import { findBrowser } from '#platform/browser/findBrowser.ts'
 import { launch } from '#platform/browser/launch.ts'
 import { decode, encode } from '#platform/browser/wire.ts'
+import type { ServedFile } from '#platform/types.ts'
 import { buildTestPages } from './buildTestPages.ts'
 import { createHands } from './hands.ts'
 
@@ -36,6 +37,8 @@ export interface PageOptions {
   /** Answers with the boot script's frame, before the app itself has shown anything. */
   firstFrame?: boolean
 }
+
+const EVERY_REQUEST = { patterns: [{ urlPattern: '*' }] }
 
 /** Somebody who has used the app before, in English, and it is not locked. */
 const PASSED_ENTRANCE: Answers = {
@@ -74,6 +77,7 @@ export async function openPages() {
     startPage: 'data:text/html,',
   })
   process.once('exit', () => browser.process.kill('SIGKILL'))
+  await servePages(browser.connection, files)
 
   return {
     open: (options: PageOptions = {}) => openPage(browser.connection, files, bridge, options),
@@ -83,6 +87,28 @@ export async function openPages() {
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
+}
+
+/** After the page that asks has let the request pass; a frame in a process of its own asks here alone. */
+async function servePages(browser: BrowserConnection, files: string): Promise<void> {
+  browser.on('Fetch.requestPaused', async ({ requestId, request }, session) => {
+    if (session) return
+    const file = await findFile(files, request.url)
+    if (!file) return browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    const headers = { 'Content-Type': file.type, ...file.headers }
+    browser.tell('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 200,
+      responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+      body: Buffer.from(file.body).toString('base64'),
+    })
+  })
+  await browser.call('Fetch.enable', EVERY_REQUEST)
+}
+
+async function findFile(files: string, address: string): Promise<ServedFile | null> {
+  const url = new URL(address)
+  return url.origin === APP_ORIGIN ? readPageFile(files, url) : null
 }
 
 /** A page that the test has closed takes no more answers. */
@@ -125,26 +151,10 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
   browser.on(
     'Fetch.requestPaused',
     own(async ({ requestId, request }) => {
-      const url = new URL(request.url)
-      const file = url.origin === APP_ORIGIN ? await readPageFile(files, url) : null
-      if (!file) errors.push(`Not served: ${request.url}`)
-      browser.tell(
-        file ? 'Fetch.fulfillRequest' : 'Fetch.failRequest',
-        file
-          ? {
-              requestId,
-              responseCode: 200,
-              responseHeaders: Object.entries({ 'Content-Type': file.type, ...file.headers }).map(
-                ([name, value]) => ({
-                  name,
-                  value,
-                }),
-              ),
-              body: Buffer.from(file.body).toString('base64'),
-            }
-          : { requestId, errorReason: 'Aborted' },
-        sessionId,
-      )
+      if (await findFile(files, request.url))
+        return browser.tell('Fetch.continueRequest', { requestId }, sessionId)
+      errors.push(`Not served: ${request.url}`)
+      browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, sessionId)
     }),
   )
   browser.on(
@@ -168,7 +178,7 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
   await Promise.all([
     call('Page.enable'),
     call('Runtime.enable'),
-    call('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+    call('Fetch.enable', EVERY_REQUEST),
     call('Runtime.addBinding', { name: 'testPost' }),
     call('Page.addScriptToEvaluateOnNewDocument', {
       source: `testPlatform = '${options.platform ?? 'linux'}';${bridge}`,

@@ -1,6 +1,6 @@
 import type Squire from 'squire-rte'
 import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
-import { type Filling, putBack, takeApart } from '#pages/reading/frame/portions.ts'
+import { type Filling, fillInPortions } from '#pages/reading/frame/portions.ts'
 
 /**
  * Laying out a long quote holds the window, at first and again with each undo. So the editor's text has a mark in its
@@ -55,21 +55,20 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
 
   function showCopy(mark: Element, id: string, html: string): void {
     const element = root.ownerDocument.createElement('div')
-    element.innerHTML = html
-    const pieces = takeApart(element, false)
+    const source = document.implementation.createHTMLDocument().body
+    source.innerHTML = html
     element.dataset.quoteCopy = id
     squire.modifyDocument(() => mark.replaceWith(element))
     const edits = new MutationObserver(takeEdits)
-    const filling = putBack(
-      pieces,
-      isLast => {
+    const filling = fillInPortions(source, element, {
+      layOut(isLast) {
         element.getBoundingClientRect()
         if (isLast)
           edits.observe(element, { childList: true, characterData: true, attributes: true, subtree: true })
       },
       // It is no change of the text.
-      change => squire.modifyDocument(change),
-    )
+      change: put => squire.modifyDocument(put),
+    })
     copies.push({ id, element, filling, edits })
   }
 

@@ -107,6 +107,35 @@ test('a very long mail shows its beginning until the user wants it whole', async
   await page.until(`${LAST} === 'Line 29999 of it'`)
 })
 
+test('a long mail is cleaned in a process of its own, and comes out as a short one does', async () => {
+  const mail = `<html dir="ltr" lang="en"><style>.a > b { color: red }</style><body class="news" style="margin: 4px" onload="top.hacked = 1">
+    <p id="one" data-x="1" aria-label="A">One &amp; <b onclick="top.hacked = 1">two</b><!-- no --><script>top.hacked = 1</script></p>
+    <table border="1" background="https://a.example/b"><tr><td colspan="2" style="height: 50vh; filter: blur(9px)">x</table><form action="https://a.example"><p>In a form</form>
+    <a href="javascript:top.hacked = 1" target="_top">Run</a><a href="https://a.example/?a&amp;b">Go</a><img src="cid:c" srcset="x 2x" alt="'&quot;">
+    <svg><g onload="top.hacked = 1"></g></svg><pre>\n  a\n\n b</pre><details open><summary>S</summary></details><custom-one is="x">C</custom-one>`
+  const shown: string[] = []
+  for (const length of [0, 30_000]) {
+    const page = await openFolder([`${mail}<hr><i>${'Much more. '.repeat(length / 10)}`], {
+      'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
+    })
+    await openRow(page)
+    await page.until(`${FRAMES}[0]?.contentDocument.querySelector('hr + i')`)
+    shown.push(
+      await page.evaluate(`(({ head, body }) => {
+        body.querySelector('hr + i').remove()
+        body.style.zoom = ''
+        return head.lastElementChild.outerHTML + body.outerHTML
+      })(${FRAMES}[0].contentDocument)`),
+    )
+    const isAway = `document.querySelector('body > iframe[sandbox=allow-scripts]') !== null`
+    assert.equal(await page.evaluate(isAway), length > 0)
+    assert.equal(await page.evaluate('window.hacked'), undefined)
+    assert.deepEqual(page.errors, [])
+  }
+  assert.match(shown[0]!, /In a form/)
+  assert.equal(shown[1], shown[0])
+})
+
 test('a long mail comes in portions, and is whole in the end', async () => {
   const rows = Array.from({ length: 900 }, (_, n) => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
   const html = `<p>Start</p><div><table><tbody>${rows.join('')}</tbody></table></div><p>The end</p>`

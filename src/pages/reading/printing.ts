@@ -6,7 +6,8 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { personOf } from '#pages/people.ts'
 import { fullTime } from '#pages/times.ts'
-import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
+import { cleanAway } from './frame/cleanAway.ts'
+import type { CleanMail } from './frame/cleanMail.ts'
 import { placeInlinePictures } from './frame/inlinePictures.ts'
 import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
 
@@ -20,7 +21,7 @@ export async function printMail(pid: number): Promise<void> {
     window.attachmentAPI.getAttachmentsForMailPid(pid),
   ])
   const shown = openBodies.get(pid)
-  const isShownWhole = shown && !shown.isCutShort.value
+  const isShownWhole = shown && !shown.isCutShort.value && !shown.isBeingRead.value
   const clean = (isShownWhole && shown.clean.value) || (mail && (await loadBody(mail)))
   if (!mail || !clean) return void useToast().error(t('reading.printNoText'))
 
@@ -46,7 +47,7 @@ async function loadBody(stored: Mail): Promise<CleanMail | null> {
   const mail = bodyNeedsFetch(mailBodyStateOf(stored))
     ? await window.emailAPI.fetchMailBodyOnDemand(stored.pid)
     : stored
-  return mail && mailBodyStateOf(mail) === 'present' ? cleanMail(mail.mail_body ?? '') : null
+  return mail && mailBodyStateOf(mail) === 'present' ? cleanAway(mail.mail_body ?? '') : null
 }
 
 function addressLine(entries: MailAddress[]): string {

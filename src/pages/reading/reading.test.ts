@@ -38,6 +38,7 @@ const { app, main, imap, openMail, close } = await startAppWithMail({
       headers: { 'In-Reply-To': '<plan@example.org>' },
     }),
     html('Hostile', HOSTILE),
+    html('Long and hostile', `${HOSTILE}<p>${'Many more words.\r\n'.repeat(3_000)}`),
     html('Pictures', `<p>With a picture</p><img src="${W}/allowed.png">`),
     testMail({
       subject: 'Drawing',
@@ -111,13 +112,18 @@ test('hostile mail runs nothing and requests nothing, also after pictures were a
   await main.click('button', 'Show images')
   await main.until(`${FRAME}.srcdoc.includes('https:')`)
 
-  await open('Hostile', 'Harmless words')
-  await main.sees('button', 'Show images')
-  await main.evaluate(`${FRAME}.contentDocument.querySelector('a').click()`)
-  await main.until(`[...${FRAME}.contentDocument.images].every(picture => picture.complete)`)
-  await frameShows('Harmless words')
-  assert.equal(await main.evaluate('window.hacked'), undefined)
-  assert.ok((await main.evaluate<number>(`${FRAME}.offsetHeight`)) < 2000)
+  for (const [subject, maxHeight] of [
+    ['Long and hostile', 20_000],
+    ['Hostile', 2_000],
+  ] as const) {
+    await open(subject, 'Harmless words')
+    await main.sees('button', 'Show images')
+    await main.evaluate(`${FRAME}.contentDocument.querySelector('a').click()`)
+    await main.until(`[...${FRAME}.contentDocument.images].every(picture => picture.complete)`)
+    await frameShows('Harmless words')
+    assert.equal(await main.evaluate('window.hacked'), undefined)
+    assert.ok((await main.evaluate<number>(`${FRAME}.offsetHeight`)) < maxHeight)
+  }
   // Whatever gets past a frame's policy meets the request gate, which logs it.
   assert.doesNotMatch(app.log(), /file-guard|nav-guard/)
 })

@@ -1,5 +1,4 @@
-import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
-import { boundedHtml } from './frame/boundedHtml.ts'
+import { mailAsText } from './frame/mailAsText.ts'
 
 /**
  * A mail can still find a way to keep the browser busy. The main process then ends its page, and the one that takes
@@ -15,17 +14,11 @@ const writeDrawing = (pids: number[]) => sessionStorage.setItem(KEY, JSON.string
 const stuck = new Set(readDrawing())
 writeDrawing([...stuck])
 
-/** The HTML to show for a mail that is about to be drawn. */
-export function drawableHtml(pid: number, html: string): string {
-  if (stuck.has(pid)) return textOf(html)
+/** The HTML to show for a mail. */
+export const drawableHtml = (pid: number, html: string): string => (stuck.has(pid) ? mailAsText(html) : html)
+
+export function noteDrawing(pid: number): void {
+  if (stuck.has(pid)) return
   writeDrawing([...readDrawing(), pid])
   setTimeout(() => writeDrawing(readDrawing().filter(other => other !== pid)), DRAWN_AFTER_MS)
-  return html
-}
-
-function textOf(html: string): string {
-  const lines = boundedHtml(html).replace(/<(?:br|\/(?:p|div|tr|li|h\d|blockquote))>/gi, '\n$&')
-  const { body } = new DOMParser().parseFromString(lines, 'text/html')
-  for (const style of body.querySelectorAll('style, script, title')) style.remove()
-  return plainTextToHtml(body.textContent.replace(/\n\s*\n\s*/g, '\n\n').trim(), { flowed: false })
 }

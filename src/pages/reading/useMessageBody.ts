@@ -9,9 +9,10 @@ import { nextTurn } from '#pages/composables/turns.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
-import { cleanMail } from './frame/cleanMail.ts'
+import { cleanAway, isLongToClean } from './frame/cleanAway.ts'
+import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
 import { readingSettings } from './settings.ts'
-import { drawableHtml } from './stuckMails.ts'
+import { drawableHtml, noteDrawing } from './stuckMails.ts'
 
 export type MessageBody = ReturnType<typeof useMessageBody>
 
@@ -40,10 +41,9 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   )
   const hasItsTurn = ref(false)
   void nextTurn().then(() => (hasItsTurn.value = true))
-  const clean = computed(() => {
+  const { clean, isBeingCleaned } = useCleanMail(pid, () => {
     if (!hasItsTurn.value) return null
-    const shown = isCutShort.value ? beginning.value : html.value
-    return shown === null ? null : cleanMail(drawableHtml(pid, shown))
+    return isCutShort.value ? beginning.value : html.value
   })
 
   async function fetchBody({ inFull = false } = {}): Promise<void> {
@@ -82,13 +82,39 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
     showWhole(): void {
       isShownWhole.value = true
     },
-    /** The text is on this device and will be here in a moment. */
-    isBeingRead: computed(() => !hasItsTurn.value || (isLeftOut.value && isLoading.value)),
+    /** The text is on this device and will be here in a moment. Until then, `clean` may hold an earlier one. */
+    isBeingRead: computed(
+      () => !hasItsTurn.value || isBeingCleaned.value || (isLeftOut.value && isLoading.value),
+    ),
     isFetching,
     fetchBody,
     inlinePictures,
     ...useRemotePictures(mail, () => clean.value?.remotePictures ?? []),
   }
+}
+
+function useCleanMail(pid: number, html: () => string | null) {
+  const clean = shallowRef<CleanMail | null>(null)
+  const isBeingCleaned = ref(false)
+  watch(
+    html,
+    async (shown, _, onCleanup) => {
+      const drawable = shown === null ? null : drawableHtml(pid, shown)
+      isBeingCleaned.value = drawable !== null && isLongToClean(drawable)
+      let result = drawable === null || isBeingCleaned.value ? null : cleanMail(drawable)
+      if (isBeingCleaned.value) {
+        const wanted = new AbortController()
+        onCleanup(() => wanted.abort())
+        result = await cleanAway(drawable!, wanted.signal).catch(() => null)
+        if (wanted.signal.aborted) return
+        isBeingCleaned.value = false
+      }
+      if (result) noteDrawing(pid)
+      clean.value = result
+    },
+    { immediate: true },
+  )
+  return { clean, isBeingCleaned }
 }
 
 /** A conversation comes without long texts, and without those of its earlier messages. */

@@ -282,7 +282,10 @@ export class PageTarget extends Emitter<TargetEvents> {
   readonly #handlers: {
     [M in keyof BrowserEvents]?: (params: BrowserEvents[M][0], sessionId: string) => void
   } = {
-    'Inspector.targetCrashed': () => this.emit('crashed'),
+    'Inspector.targetCrashed': (_, sessionId) => {
+      // A frame that has a process of its own leaves the page standing.
+      if (sessionId === this.sessionId) this.emit('crashed')
+    },
     'Page.frameAttached': ({ frameId, parentFrameId }) => {
       this.#frames.set(frameId, { url: 'about:blank', parentId: parentFrameId })
     },

@@ -27,7 +27,8 @@ const LOOKS_OF_ELEMENTS =
 /** What a body that was made from plain text never holds. */
 const NOT_FROM_TEXT = /\n|<(?!\/?(?:br|blockquote|a)\b)/
 
-const PURIFY = {
+const purify = DOMPurify(window)
+purify.setConfig({
   USE_PROFILES: { html: true },
   WHOLE_DOCUMENT: true,
   RETURN_DOM: true,
@@ -55,7 +56,10 @@ const PURIFY = {
     'inert',
     'contenteditable',
   ],
-}
+})
+
+export const isCleanAttribute = ({ localName }: Element, name: string, value: string): boolean =>
+  purify.isValidAttribute(localName, name, value)
 
 export const isFromText = (html: string): boolean => !NOT_FROM_TEXT.test(html)
 
@@ -74,9 +78,7 @@ export interface CleanMail {
 export function cleanMail(html: string): CleanMail {
   const taken = { elements: 0, attributes: 0, pictures: 0 }
   const root = joinedPages(
-    partsOfBody(html).map(
-      part => DOMPurify.sanitize(boundedHtml(part, taken), PURIFY) as unknown as HTMLElement,
-    ),
+    partsOfBody(html).map(part => purify.sanitize(boundedHtml(part, taken)) as unknown as HTMLElement),
   )
   holdInlinePictures(root)
   boundTables(root)

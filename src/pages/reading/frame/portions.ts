@@ -1,121 +1,110 @@
 /**
- * Laying out a long mail in one go holds its window for a moment that a person notices. So a long body is taken apart,
- * and comes back a portion after the other, as it would from a slow network: its nodes stay the same.
+ * Laying out a long mail in one go holds its window for a moment that a person notices. So a copy of it comes a portion
+ * after the other, as it would from a slow network.
  */
 
 /** Of text, and what an element counts for. */
-const SHORT_BODY = 12_000
+const FIRST_PORTION = 12_000
+const LEAST_PORTION = 4_000
 const WEIGHT_OF_ELEMENT = 80
 /** The smallest part that comes by itself. */
 const PIECE = 2_000
-const FIRST_PIECES = 6
 /** What may come after a portion that took longer or less long is half or twice as much. */
 const PORTION_MS = 16
-const MAX_SLOW_MS = 150
+/** Where even the least takes long, the browser works on all that is there, and portions would take minutes. */
+const SLOW_MS = 50
+const MAX_SLOW_MS = 3_000
 
 interface Piece {
   parent: Node
-  nodes: Node[]
+  node: Node
   weight: number
 }
 
-/** `isLines`: the body holds nothing but lines of text and quotes. */
-export function takeApart(body: HTMLElement, isLines: boolean): Piece[] {
-  const weights = new Map<Node, number>()
-  const weigh = (node: Node): number => {
-    let weight = node.nodeType === Node.TEXT_NODE ? (node as Text).length : WEIGHT_OF_ELEMENT
-    for (let child = node.firstChild; child; child = child.nextSibling) weight += weigh(child)
-    weights.set(node, weight)
-    return weight
-  }
-  if (weigh(body) <= SHORT_BODY) return []
-
-  const pieces: Piece[] = []
-  const add = (parent: Node, node: Node, weight: number) => {
-    const last = pieces.at(-1)
-    if (last?.parent === parent && last.weight < PIECE) {
-      last.nodes.push(node)
-      last.weight += weight
-    } else pieces.push({ parent, nodes: [node], weight })
-  }
-  const visit = (parent: Node) => {
-    const groups = isLines ? groupLines(parent, weights) : null
-    const children = [...parent.childNodes]
-    for (const child of children) {
-      const weight = weights.get(child)!
-      const isHeavy = weight > PIECE && child.hasChildNodes() && !groups?.has(child)
-      add(parent, child, isHeavy ? WEIGHT_OF_ELEMENT : weight)
-      if (isHeavy) visit(child)
-    }
-    for (const child of children) parent.removeChild(child)
-  }
-  visit(body)
-  return pieces
-}
-
-/** All lines of one block are laid out together, however few are new. */
-function groupLines(parent: Node, weights: Map<Node, number>): Set<Node> {
-  const groups = new Set<Node>()
-  let group: HTMLElement | null = null
-  for (const node of [...parent.childNodes]) {
-    if (node.nodeName === 'BLOCKQUOTE') {
-      group = null
+/** Copies what is in `source` into `target`; `isLines`: that is nothing but lines of text and quotes. */
+function* piecesOf(source: Node, target: Node, isLines: boolean): Generator<Piece> {
+  const document = target.ownerDocument!
+  let lines: Piece | null = null
+  for (let child = source.firstChild; child; child = child.nextSibling) {
+    const weight = weightOf(child)
+    if (isLines && child.nodeName !== 'BLOCKQUOTE') {
+      // All lines of one block are laid out together, however few are new.
+      lines ??= { parent: target, node: document.createElement('div'), weight: 0 }
+      const isEnd = child.nodeName === 'BR' && child.previousSibling?.nodeType === Node.TEXT_NODE
+      if (isEnd && lines.weight > PIECE) {
+        // The end of the block breaks the line.
+        yield lines
+        lines = null
+      } else {
+        lines.node.appendChild(document.importNode(child, true))
+        lines.weight += weight
+      }
       continue
     }
-    if (!group) {
-      group = parent.ownerDocument!.createElement('div')
-      groups.add(group)
-      weights.set(group, 0)
-      parent.insertBefore(group, node)
-    }
-    group.append(node)
-    weights.set(group, weights.get(group)! + weights.get(node)!)
-    if (node.nodeName !== 'BR' || weights.get(group)! < PIECE) continue
-    if (node.previousSibling?.nodeType !== Node.TEXT_NODE) continue
-    // The end of the block breaks the line.
-    node.remove()
-    group = null
+    if (lines) yield lines
+    lines = null
+    const isTaken = weight > PIECE && child.hasChildNodes()
+    const node = document.importNode(child, !isTaken)
+    yield { parent: target, node, weight: isTaken ? WEIGHT_OF_ELEMENT : weight }
+    if (isTaken) yield* piecesOf(child, node, isLines)
   }
-  return groups
+  if (lines) yield lines
+}
+
+/** Stops counting once it is more than `most`. */
+function weightOf(node: Node, most = PIECE): number {
+  if (node.nodeType === Node.TEXT_NODE) return (node as Text).length
+  let weight = WEIGHT_OF_ELEMENT
+  for (let child = node.firstChild; child && weight <= most; child = child.nextSibling)
+    weight += weightOf(child, most - weight)
+  return weight
 }
 
 export interface Filling {
   stop(): void
-  /** Puts back at once what is missing. */
+  /** Puts in at once what is missing. */
   finish(): void
 }
 
-/**
- * `layOut` runs after each portion, and must lay out the body. `change` runs what puts a portion back, for somebody who
- * watches the nodes.
- */
-export function putBack(
-  pieces: readonly Piece[],
-  layOut: (isLast: boolean) => void,
-  change = (put: () => void) => put(),
+interface FillingOptions {
+  /** `source` holds nothing but lines of text and quotes. */
+  isLines?: boolean
+  /** Runs after each portion, and must lay out `target`. */
+  layOut(isLast: boolean): void
+  /** Runs what puts a portion in, for somebody who watches the nodes. */
+  change?(put: () => void): void
+}
+
+/** Fills `target` with a copy of what is in `source`, which must stay as it is meanwhile. The first portion comes at once. */
+export function fillInPortions(
+  source: Node,
+  target: Node,
+  { isLines = false, layOut, change = put => put() }: FillingOptions,
 ): Filling {
-  let next = 0
-  let count = FIRST_PIECES
+  const isLong = weightOf(source, FIRST_PORTION) > FIRST_PORTION
+  const pieces = piecesOf(source, target, isLines && isLong)
+  let amount = isLong ? FIRST_PORTION : Infinity
   let slow = 0
+  let isLast = false
   let timer = 0
   const putPortion = () => {
     const started = performance.now()
-    const end = Math.min(next + count, pieces.length)
     change(() => {
-      for (; next < end; next++) {
-        const { parent, nodes } = pieces[next]!
-        ;(parent as Element).append(...nodes)
+      for (let put = 0; put < amount && !isLast; ) {
+        const { done, value } = pieces.next()
+        if (done) isLast = true
+        else {
+          value.parent.appendChild(value.node)
+          put += value.weight
+        }
       }
     })
-    const isLast = next >= pieces.length
     layOut(isLast)
     const took = performance.now() - started
-    if (took < PORTION_MS / 2) count *= 2
-    // Where little takes long, the browser works on all that is there, and ever smaller portions would take minutes.
-    else if (took > PORTION_MS) {
-      slow += took
-      count = count > 1 && slow < MAX_SLOW_MS ? count >> 1 : pieces.length
-    }
+    if (took > SLOW_MS && amount === LEAST_PORTION) slow += took
+    if (slow > MAX_SLOW_MS) amount = Infinity
+    else if (took < PORTION_MS / 2) amount *= 2
+    else if (took > PORTION_MS) amount = Math.max(LEAST_PORTION, amount / 2)
     if (!isLast) timer = window.setTimeout(putPortion)
   }
   putPortion()
@@ -124,8 +113,8 @@ export function putBack(
     stop,
     finish() {
       stop()
-      if (next >= pieces.length) return
-      count = pieces.length
+      if (isLast) return
+      amount = Infinity
       putPortion()
     },
   }

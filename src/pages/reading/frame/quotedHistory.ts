@@ -12,11 +12,18 @@ const HISTORY_START = [
 const REST_IS_HISTORY = '#appendonsend, #divRplyFwdMsg'
 const MAX_CANDIDATES = 200
 
+/** Marks what a frame can fold. Returns whether there is any. */
+export function markQuotedHistory(body: HTMLElement): boolean {
+  const history = findQuotedHistory(body)
+  for (const element of history) element.dataset.history = ''
+  return history.length > 0
+}
+
 /**
  * The elements that hold the quoted history at the end of a reply. There are none when the sender
  * wrote nothing above the quote or something below it: then the quote is part of what they say.
  */
-export function findQuotedHistory(body: HTMLElement): HTMLElement[] {
+function findQuotedHistory(body: HTMLElement): HTMLElement[] {
   const outermost = new Set<Node>(
     [...body.querySelectorAll(HISTORY_START)].filter(
       element => !element.parentElement?.closest(HISTORY_START),

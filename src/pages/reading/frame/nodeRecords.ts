@@ -1,0 +1,78 @@
+import { isCleanAttribute } from './cleanMail.ts'
+
+/** A clean element with its level in the tree, and its attributes as names and values in turns; or a text. */
+export type NodeRecord = [level: number, name: string, attributes: string[]] | [level: number, text: string]
+
+/** Of texts, and what an element counts for. The window builds as much in a few milliseconds. */
+const PORTION = 60_000
+const WEIGHT_OF_ELEMENT = 60
+
+const ELEMENTS = new Set(
+  `a abbr acronym address area article aside b bdi bdo big blink blockquote body br canvas caption center cite code col
+  colgroup content data datalist dd decorator del details dfn dir div dl dt element em fieldset figcaption figure font
+  footer h1 h2 h3 h4 h5 h6 head header hgroup hr html i img ins kbd label legend li main map mark marquee menu menuitem
+  meter nav nobr ol optgroup option output p picture pre progress q rp rt ruby s samp search section shadow slot small
+  spacer span strike strong style sub summary sup table tbody td tfoot th thead time tr tt u ul var wbr`.split(
+    /\s+/,
+  ),
+)
+
+export function* portionsOf(root: HTMLElement): Generator<NodeRecord[]> {
+  let portion: NodeRecord[] = []
+  let weight = 0
+  for (const [level, node] of nodesWithin(root)) {
+    const attributes =
+      node instanceof Element ? [...node.attributes].flatMap(({ name, value }) => [name, value]) : null
+    const content = attributes ? node.nodeName.toLowerCase() : node.nodeValue!
+    portion.push(attributes ? [level, content, attributes] : [level, content])
+    weight += [content, ...(attributes ?? [])].reduce((sum, { length }) => sum + length, WEIGHT_OF_ELEMENT)
+    if (weight < PORTION) continue
+    yield portion
+    portion = []
+    weight = 0
+  }
+  yield portion
+}
+
+function* nodesWithin(root: Node): Generator<[level: number, node: Node]> {
+  let level = 0
+  for (let node: Node | null = root; node; ) {
+    yield [level, node]
+    if (node.firstChild) {
+      level++
+      node = node.firstChild
+      continue
+    }
+    while (node && node !== root && !node.nextSibling) {
+      level--
+      node = node.parentNode
+    }
+    node = node === root ? null : (node?.nextSibling ?? null)
+  }
+}
+
+/** Builds the tree again, in a document that loads nothing, and of nothing but what a clean mail may hold. */
+export function nodeBuilder() {
+  const inert = document.implementation.createHTMLDocument()
+  const top = inert.createDocumentFragment()
+  const parents: Node[] = [top]
+  return {
+    add(records: readonly NodeRecord[]): void {
+      for (const [level, content, attributes] of records) {
+        const node = attributes ? elementOf(inert, content, attributes) : inert.createTextNode(content)
+        parents[level]!.appendChild(node)
+        parents[level + 1] = node
+      }
+    },
+    root: () => top.firstChild as HTMLElement,
+  }
+}
+
+function elementOf(inert: Document, name: string, attributes: readonly string[]): HTMLElement {
+  const element = inert.createElement(ELEMENTS.has(name) ? name : 'span')
+  for (let at = 0; at < attributes.length; at += 2) {
+    const [attribute, value] = [attributes[at]!, attributes[at + 1]!]
+    if (isCleanAttribute(element, attribute, value)) element.setAttribute(attribute, value)
+  }
+  return element
+}
