@@ -136,6 +136,20 @@ test('a long mail is cleaned in a process of its own, and comes out as a short o
   assert.equal(shown[1], shown[0])
 })
 
+test('a table with more cells than are laid out keeps its text in order', async () => {
+  const rows = Array.from({ length: 15_000 }, (_, n) => `<tr><td>row<td><b>no.</b><td>${n};</tr>`)
+  const page = await openFolder([`<p>Start<table><tr><td><table>${rows.join('')}</table></table><p>End`])
+  await openRow(page)
+  await page.click('button', 'Load full email')
+  const TEXT = `${FRAMES}[0].contentDocument.body.textContent`
+  await page.until(`${TEXT}.endsWith('End')`)
+  const shown = [...(await page.evaluate<string>(TEXT)).matchAll(/row\s*no\.\s*(\d+);/g)]
+  assert.deepEqual(
+    shown.map(([, n]) => Number(n)),
+    [...rows.keys()],
+  )
+})
+
 test('a long mail comes in portions, and is whole in the end', async () => {
   const rows = Array.from({ length: 900 }, (_, n) => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
   const html = `<p>Start</p><div><table><tbody>${rows.join('')}</tbody></table></div><p>The end</p>`

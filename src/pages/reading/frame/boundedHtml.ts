@@ -30,6 +30,8 @@ const FLAT = new Set(
     ' ',
   ),
 )
+/** Text between them would jump out of its table, in front of all that it holds. */
+const TABLE_PARTS = new Set('table caption colgroup thead tbody tfoot tr td th'.split(' '))
 const FORMATTING = new Set('a b big code em font i nobr s small strike strong tt u'.split(' '))
 /** Up to their end tag they hold text alone. */
 const TEXT_ONLY = new Set('style script title textarea xmp iframe noembed noframes'.split(' '))
@@ -47,6 +49,7 @@ export function boundedHtml(html: string, taken = nothing()): string {
   const open: string[] = []
   const dropped = new Map<string, number>()
   let formatting = 0
+  let isInLastCell = false
   let result = ''
   let position = 0
 
@@ -71,7 +74,12 @@ export function boundedHtml(html: string, taken = nothing()): string {
     const isTooMany = taken.elements > MAX_ELEMENTS || (name === 'img' && ++taken.pictures > MAX_PICTURES)
     if (isTooMany || (!isFlat && open.length >= MAX_DEPTH)) {
       if (!isFlat) dropped.set(name, (dropped.get(name) ?? 0) + 1)
-      return ''
+      if (taken.elements > MAX_ELEMENTS && !isInLastCell && open.includes('table')) {
+        // The rest of the text.
+        isInLastCell = true
+        return '<tr><td>'
+      }
+      return isFlat ? ' ' : ''
     }
     if (!isFlat && !TEXT_ONLY.has(name)) {
       open.push(name)
@@ -83,6 +91,7 @@ export function boundedHtml(html: string, taken = nothing()): string {
   function endTag(name: string): string {
     while (matchHere(ATTRIBUTE));
     matchHere(TAG_END)
+    if (isInLastCell && TABLE_PARTS.has(name)) return ''
     const missing = dropped.get(name) ?? 0
     if (missing > 0) {
       dropped.set(name, missing - 1)
