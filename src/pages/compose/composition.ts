@@ -66,6 +66,8 @@ export const editor = shallowRef<Editor | null>(null)
 export const phase = ref<'opening' | 'failed' | 'writing' | 'sending' | 'done'>('opening')
 
 export const recipients = computed(() => [...mail.to, ...mail.cc, ...mail.bcc])
+/** As JSON, and worked out by itself: thousands of them take longer than a key may. */
+export const peopleJson = computed(() => JSON.stringify([mail.to, mail.cc, mail.bcc, mail.replyTo]))
 export const addressesOf = (entries: readonly AddressEntry[]): string[] =>
   entries.map(({ address }) => address)
 

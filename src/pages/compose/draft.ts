@@ -1,9 +1,10 @@
 import { reactive } from 'vue'
 import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { wrappedText } from './bodyParts.ts'
-import { editor, mail, origin, plainCopy } from './composition.ts'
+import { editor, mail, origin, peopleJson, plainCopy } from './composition.ts'
 import { protection } from './crypto/protection.ts'
 import { DraftSaver, type SaveState } from './DraftSaver.ts'
 import { adoptStoredFiles } from './files.ts'
@@ -29,14 +30,16 @@ export const mailBody = (): string => wrappedText(editor.value!.html(), editor.v
 function draftPayload(): DraftSavePayload | null {
   const identity = identityOf(mail.from)
   if (!identity) return null
-  const { to, cc, bcc, replyTo, subject, files, requestsReceipt, crypto } = plainCopy(mail)
+  const [to, cc, bcc, reply_to] = JSON.parse(peopleJson.value) as AddressEntry[][]
+  const { subject, requestsReceipt } = mail
+  const { files, crypto } = plainCopy({ files: mail.files, crypto: mail.crypto })
   return {
     mail_account_id: identity.mailAccountId,
     from: { name: identity.fromName, address: identity.fromAddress },
     to,
     cc,
     bcc,
-    reply_to: replyTo,
+    reply_to,
     subject,
     mail_body: mailBody(),
     in_reply_to: origin.value.inReplyTo ?? null,

@@ -5,7 +5,7 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import type { Editor } from '#pages/editor/RichEditor.vue'
 import { t } from '#pages/i18n.ts'
-import { editor, mail, origin, phase } from './composition.ts'
+import { editor, mail, origin, peopleJson, phase } from './composition.ts'
 import { draft } from './draft.ts'
 import { attach, filesOfMail } from './files.ts'
 import { type Prefill, prefillFor } from './prefill.ts'
@@ -60,10 +60,9 @@ function watchChanges(filesOf: Prefill['filesOf']): void {
 
 /** Without the files' paths, which a save changes. */
 function changeableState(): string {
-  return JSON.stringify({
-    ...mail,
-    files: mail.files.map(({ clientId, filename, size }) => [clientId, filename, size]),
-  })
+  const { from, subject, files, requestsReceipt, crypto } = mail
+  const named = files.map(({ clientId, filename, size }) => [clientId, filename, size])
+  return peopleJson.value + JSON.stringify([from, subject, requestsReceipt, crypto, named])
 }
 
 export function chooseSender(selection: string): void {
