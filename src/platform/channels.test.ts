@@ -40,9 +40,18 @@ test('a request carries every kind of value both ways, and who asked', async () 
   assert.equal(event?.page, window.page)
   assert.equal(event.pageUrl, `${TEST_ORIGIN}/main`)
   assert.deepEqual(event.frame, { url: `${TEST_ORIGIN}/main`, hasParent: false })
+})
 
-  const megabyte = `channelAPI.invoke('store-get', 'x'.repeat(1e6)).then(answer => answer.length)`
-  assert.equal(await evaluate(megabyte), 1e6)
+test('a long text arrives whole and in its turn, also from a page that goes at once', async () => {
+  const heard: unknown[] = []
+  channels.handle('store-set', (_, key, value) => void heard.push(key, value))
+  const { evaluate } = shell.hands(await shell.open('main'))
+  const text = `'x' + '𝄞=+"'.repeat(1e5)`
+  const set = (key: string, value: string) => `void channelAPI.invoke('store-set', '${key}', ${value});`
+  await evaluate(set('long', text) + set('short', `'+'`) + set('last', text) + 'window.close()')
+  await eventually(() => heard.length === 6, 'all three')
+  const sent = `x${'𝄞=+"'.repeat(1e5)}`
+  assert.deepEqual(heard, ['long', sent, 'short', '+', 'last', sent])
 })
 
 test('failures reach the page as errors, refusals too', async () => {

@@ -54,6 +54,8 @@ export interface Context {
   frameId: string
   world: string
   sessionId: string
+  /** The pieces of a long post that have come so far. */
+  begun: string
 }
 
 /** One page inside the browser, with the sessions of its frames. */
@@ -317,7 +319,8 @@ export class PageTarget extends Emitter<TargetEvents> {
     },
     'Runtime.executionContextCreated': ({ context: info }, sessionId) => {
       const { frameId, isDefault } = info.auxData
-      const context = { uniqueId: info.uniqueId, frameId, world: isDefault ? '' : info.name, sessionId }
+      const world = isDefault ? '' : info.name
+      const context = { uniqueId: info.uniqueId, frameId, world, sessionId, begun: '' }
       this.#contexts.set(`${sessionId} ${info.id}`, context)
       if (frameId !== this.targetId) return
       if (context.world === SHELL_WORLD) {
@@ -345,7 +348,12 @@ export class PageTarget extends Emitter<TargetEvents> {
       if (!frame) return
       const caller = { url: frame.url, hasParent: frame.parentId !== null }
       if (name === 'shellReport') this.emit('report', JSON.parse(payload) as ShellReport, caller)
-      else if (name === 'shellPost') this.emit('post', payload, caller, context)
+      else if (payload.startsWith('+')) context.begun += payload.slice(1)
+      else if (name === 'shellPost') {
+        const text = payload.startsWith('=') ? context.begun + payload.slice(1) : payload
+        context.begun = ''
+        this.emit('post', text, caller, context)
+      }
     },
     'Runtime.consoleAPICalled': ({ args }) => {
       this.emit('console', args.map(arg => String(arg.value ?? arg.description ?? '')).join(' '))

@@ -4,6 +4,7 @@
  * Import it only from there: without its binding it throws.
  */
 import { decode, encode } from '../browser/wire.ts'
+import { inPieces } from './posting.ts'
 import { type JoinedWorlds, joinWorlds } from './worlds.ts'
 
 type Listener = (...payload: never[]) => void
@@ -23,6 +24,7 @@ const globals = globalThis as unknown as BridgeGlobals
 
 export const { processArguments, platform } = globals.shellStart
 
+const post = inPieces(piece => globals.shellPost(piece))
 const calls = new Map<number, PromiseWithResolvers<unknown>>()
 const listeners = new Map<string, Set<Listener>>()
 let lastCall = 0
@@ -53,7 +55,7 @@ function call(kind: 'request' | 'path', channel: string, args: unknown[]): Promi
   const id = ++lastCall
   const promise = Promise.withResolvers<unknown>()
   calls.set(id, promise)
-  globals.shellPost(encode([kind, id, channel, args]))
+  post(encode([kind, id, channel, args]))
   return promise.promise
 }
 
@@ -73,7 +75,7 @@ export function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
 }
 
 export function send(channel: string, ...args: unknown[]): void {
-  globals.shellPost(encode(['message', 0, channel, args]))
+  post(encode(['message', 0, channel, args]))
 }
 
 export function on(channel: string, listener: Listener): () => void {
