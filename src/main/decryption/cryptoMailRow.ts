@@ -111,7 +111,8 @@ export async function fetchCheckedSource(row: CryptoMailRow, given?: Buffer): Pr
   const unavailable = (error: string): CheckedSource => ({ ok: false, reason: 'unavailable', error })
   try {
     const result = await fetchSourceForUnlock(row)
-    if (!result.ok) return { ...result, reason: row.account_type === 'local' ? 'no-source' : 'unavailable' }
+    if (!result.ok)
+      return { ok: false, reason: result.isGone ? 'no-source' : 'unavailable', error: result.error }
     if (!result.fetched?.source) return unavailable('Unable to fetch raw message from server.')
     if (checkEnvelopeIdentity(row.mail_identity, result.fetched.envelope) === 'mismatch')
       return unavailable('The server holds another message under this uid.')

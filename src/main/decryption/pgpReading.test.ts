@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict'
+import { mkdirSync, renameSync, rmdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { localMailStoreDir, rawSourceForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { PART_MARK } from '#main/mime/shared/partMark.ts'
 import { importKey } from '#main/openpgp/keys/keyImport.ts'
 import { keyRequests } from '#main/openpgp/keys/keyRequests.ts'
@@ -137,6 +142,28 @@ test('while the keys cannot be read, an encrypted mail waits and does not pass f
 
   const row = await opened(pid)
   assert.deepEqual([row.mail_body.includes(TEXT), await filesOf(pid)], [true, { 'data.bin': FILE }])
+})
+
+test('a mail of Local Folders whose file cannot be read just then is opened later', async () => {
+  const { id, user } = await world.addAccount()
+  const fingerprint = gpg.createKey(user)
+  const folder = ensureLocalMailboxPath(['Old'])
+  assert.ok(folder.ok)
+  const message = Buffer.from(mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
+  await importRawMessageToLocalFolder(message, folder.accountId, folder.path)
+  const { pid } = db.prepare<[], { pid: number }>('SELECT max(pid) AS pid FROM mails').get()!
+  assert.equal(rowOf(pid).crypto_content_status, 'key-missing')
+
+  const file = join(localMailStoreDir(), rawSourceForPid(pid)!.file)
+  renameSync(file, `${file}.away`)
+  mkdirSync(file)
+  await importKey({ armored: gpg.privateKey(fingerprint), mail_account_id: id })
+  await until(() => rowOf(pid).crypto_content_status === 'pending')
+  await runCryptoFollowUp()
+  assert.equal(rowOf(pid).crypto_content_status, 'pending')
+  rmdirSync(file)
+  renameSync(`${file}.away`, file)
+  assert.ok((await opened(pid)).mail_body.includes(TEXT))
 })
 
 test('a mail never looks more trustworthy than it is', async () => {

@@ -1,8 +1,8 @@
 import type { FetchMessageObject, ImapFlow, MessageAddressObject } from 'imapflow'
+import { fieldsOf } from '#main/connections/errorFields.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
@@ -29,7 +29,10 @@ export interface StoredMailRow {
 }
 
 type StoredMessage = Pick<FetchMessageObject, 'source' | 'envelope' | 'bodyStructure'>
-type StoredMessageResult = { ok: true; fetched: StoredMessage | null } | { ok: false; error: string }
+type StoredMessageResult =
+  | { ok: true; fetched: StoredMessage | null }
+  /** `isGone`: no later try will find the message either. */
+  | { ok: false; error: string; isGone?: boolean }
 
 const STORED_MAIL_ROW = `
   SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_from, m.date,
@@ -79,10 +82,15 @@ async function searchUid(client: ImapFlow, identity: string | undefined): Promis
 }
 
 async function readLocalMessage(row: StoredMailRow, withStructure: boolean): Promise<StoredMessageResult> {
-  const source = await guarded(`Reading the stored message of pid=${row.pid} failed:`, async () =>
-    readRawForPid(row.pid),
-  )
-  if (!source) return { ok: false, error: t('mainProcess.localMail.sourceUnavailable') }
+  const unavailable = { ok: false, error: t('mainProcess.localMail.sourceUnavailable') } as const
+  let source: Buffer | null
+  try {
+    source = await readRawForPid(row.pid)
+  } catch (error) {
+    console.error(`Reading the stored message of pid=${row.pid} failed:`, error)
+    return { ...unavailable, isGone: fieldsOf(error).code === 'ENOENT' }
+  }
+  if (!source) return { ...unavailable, isGone: true }
   const envelope = {
     from: parseRowJsonArray<MessageAddressObject>(row.mail_from),
     date: row.date ? new Date(row.date) : undefined,
