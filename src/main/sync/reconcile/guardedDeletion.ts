@@ -2,6 +2,7 @@ import { activeMovePids, noteKeptFromSync } from '#main/actions/move/activeMoves
 import { IS_ONLY_HERE, releaseDraftsOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { isShuttingDown } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -49,7 +50,10 @@ interface MigrationPair {
   survivor: number
 }
 
-/** Writes on the worker: the caller must hold neither `transactionLock` nor a transaction. */
+/**
+ * Writes on the worker: the caller must hold neither `transactionLock` nor a transaction. Rejects when the database
+ * can't be used just then; the mails then stay for the next sync.
+ */
 export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<DeletionResult> {
   const { mailAccountId, mailboxId } = order
   const targets = normalizeReconcileTargets(order.targets)
@@ -59,11 +63,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
   const threadIds = new Set<string>()
 
   for (const chunk of chunkArray(targets, DELETE_BATCH_SIZE)) {
-    const pairs = await guarded(
-      '[sync] Child migration before reconcile delete failed:',
-      () => findSurvivors({ mailAccountId, mailboxId }, chunk, doomed),
-      [],
-    )
+    const pairs = await findSurvivors({ mailAccountId, mailboxId }, chunk, doomed)
     // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
     const free = withoutRowsInUse(chunk, result)
     if (free.length === 0) continue
@@ -154,7 +154,7 @@ async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: Migra
   const [existing, removed] = await dbAsync
     .batch<Results>([...reads, ...migrations, ...deletes])
     .catch(error => {
-      if (migrations.length === 0) throw error
+      if (migrations.length === 0 || isSqliteBusyError(error)) throw error
       console.error('[sync] Child migration before reconcile delete failed, deleting without it:', error)
       return dbAsync.batch<Results>([...reads, ...deletes])
     })

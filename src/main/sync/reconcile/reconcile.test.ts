@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { trackActiveMovePids } from '#main/actions/move/activeMoves.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
@@ -37,6 +38,17 @@ test('a deletion touches only the rows that are still where they were judged', a
     keptMoving: [moving],
     keptOwed: [],
   })
+})
+
+test('while nobody can tell which copy takes over its snooze, a mail stays', async t => {
+  const { account, pids } = await accountWith([testMail()])
+  const [pid] = pids
+  const order = { mailAccountId: account.id, mailboxId: account.mailboxId('INBOX'), mailboxPath: 'INBOX' }
+  const read = t.mock.method(dbAsync, 'all', () => Promise.reject(new Error('database is locked')))
+  await assert.rejects(deleteMissingMessagesAsync({ ...order, targets: [{ pid }] }))
+  read.mock.restore()
+  assert.equal(account.rows('INBOX').length, 1)
+  assert.deepEqual((await deleteMissingMessagesAsync({ ...order, targets: [{ pid }] })).deleted, [pid])
 })
 
 test('a row that the sync leaves alone right after a move goes once that time is over', async () => {
