@@ -10,6 +10,7 @@ import { automationSubsystem } from '#main/automation/subsystem.ts'
 import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { importMailsFromFile } from '#main/backup/mailImport/mailFileImport.ts'
 import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
+import { invalidateBlockedCache } from '#main/contacts/blockedCache.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
@@ -336,6 +337,22 @@ test('rules and the clean-up of a bounce wait for a sync, leave alone what the u
   holdUnfinishedArrivals()
   await settleArrivals()
   assert.deepEqual(await subjects('Trash'), ['Waiting 2', 'Waiting 3'])
+})
+
+test('while nobody can tell who is blocked, no mail passes for a welcome one', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  invalidateBlockedCache()
+  db.exec('ALTER TABLE blocked_patterns RENAME TO away')
+  await appendAll(account, 'INBOX', [testMail({ headers: { From: SPAMMER } })])
+  await account.sync()
+  db.exec('ALTER TABLE away RENAME TO blocked_patterns')
+  await account.sync()
+  await settleArrivals()
+  assert.deepEqual(
+    [(await account.onServer('INBOX')).length, (await account.onServer('Junk')).length],
+    [0, 1],
+  )
 })
 
 test('two mails under one Message-ID, and a mail to oneself, meet the rules each', async () => {

@@ -1,5 +1,4 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { getAllOwnAddresses, OWN_ADDRESSES_CTE } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { BlockRule, NewBlockedPattern } from './channels.ts'
 import { normalizeEmail } from './shared/contactInput.ts'
@@ -34,13 +33,13 @@ export const isNotOwnSql = (column: string) =>
 
 let cached: Blocks | undefined
 
-/** After a failure nobody counts as blocked, and the next call tries again. */
+/** Throws when it cannot be read: a mail that arrives meanwhile is held, and not taken for a welcome one. */
 export function ensureBlockedCacheLoaded(): Blocks {
-  cached ??= guarded('ensureBlockedCacheLoaded failed:', () => ({
+  cached ??= {
     emails: new Set(db.prepare<[], string>(BLOCKED_ADDRESSES_SQL).pluck().all()),
     patterns: db.prepare<[], BlockRule>('SELECT pattern, match_type FROM blocked_patterns ORDER BY id').all(),
-  }))
-  return cached ?? { emails: new Set(), patterns: [] }
+  }
+  return cached
 }
 
 export function invalidateBlockedCache(): void {

@@ -1,5 +1,4 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 
 /** The user's own addresses, those of accounts and of aliases, as `own_addresses(addr)`. */
 export const OWN_ADDRESSES_CTE = `own_addresses AS (
@@ -28,18 +27,15 @@ export function normalizeAddress(value: unknown): string | null {
 }
 
 export function getOwnAddressesForAccount(accountId: number): Set<string> {
-  return readAddresses('getOwnAddressesForAccount failed:', OF_ACCOUNT, { accountId })
+  return readAddresses(OF_ACCOUNT, { accountId })
 }
 
+/** Throws when it cannot be read: without it, a key or a block could be taken for an address of the user. */
 export function getAllOwnAddresses(): Set<string> {
-  return readAddresses('getAllOwnAddresses failed:', OF_ALL, {})
+  return readAddresses(OF_ALL, {})
 }
 
-function readAddresses(logText: string, sql: string, values: object): Set<string> {
-  const rows = guarded(
-    logText,
-    () => db.prepare<object, { email_address: string | null }>(sql).all(values),
-    [],
-  )
+function readAddresses(sql: string, values: object): Set<string> {
+  const rows = db.prepare<object, { email_address: string | null }>(sql).all(values)
   return new Set(rows.flatMap(row => normalizeAddress(row.email_address) ?? []))
 }
