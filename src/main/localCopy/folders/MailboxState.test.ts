@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { createOrUpdate } from '../accounts/MailAccountDAO.ts'
 import {
@@ -34,6 +35,12 @@ test('a cursor moves only forward, and only within its UIDVALIDITY', () => {
     uid_validity: 7,
     highest_modseq: null,
   })
+})
+
+test('a state that cannot be read is no missing one, after which reports of another UIDVALIDITY would count', () => {
+  db.exec('ALTER TABLE mailbox_state RENAME TO away')
+  assert.throws(() => readMailboxState('1-INBOX'))
+  db.exec('ALTER TABLE away RENAME TO mailbox_state')
 })
 
 test('a folder is skipped only when its STATUS proves it unchanged', () => {

@@ -62,12 +62,7 @@ const READ = `
   FROM mailbox_state WHERE id = ?`
 
 export function readMailboxState(mailboxId: string): MailboxState | undefined {
-  try {
-    return prepared<MailboxState>(db, READ).get(mailboxId)
-  } catch (error) {
-    console.error('readMailboxState failed:', error)
-    return undefined
-  }
+  return prepared<MailboxState>(db, READ).get(mailboxId)
 }
 
 /** False when the stored cursor belongs to another UIDVALIDITY. */

@@ -20,7 +20,7 @@ import { hiddenFlaggedDeletionCount } from '#main/localCopy/queue/FlaggedDeletio
 import { hasDueForMailbox } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
 import { debugSync } from '../debugSync.ts'
-import { createFolderPass, type FolderPosition, runFolderPass } from './folderPass.ts'
+import { createFolderPass, type FolderPass, type FolderPosition, runFolderPass } from './folderPass.ts'
 
 /** From this many missing mails on, a pass takes too long to keep the shared connection from the user. */
 const OWN_CONNECTION_FROM_MAILS = 500
@@ -105,8 +105,9 @@ async function passOverFolder(
     console.warn(`[sync] The server will not open ${maskName(mailbox.path)}:`, describeImapError(error))
   })
   if (!opened) return 'refused'
-  const pass = createFolderPass(attempt, client, mailbox, opened.selected, position)
+  let pass: FolderPass | undefined
   try {
+    pass = createFolderPass(attempt, client, mailbox, opened.selected, position)
     updateMailboxUidValidity(mailbox.id, opened.selected.uidValidity)
     return (await runFolderPass(pass)) ? 'synced' : 'failed'
   } finally {
@@ -114,7 +115,7 @@ async function passOverFolder(
     // Also after a failure: what was written stays.
     if (!attempt.shouldStop()) {
       await handWaitingBodiesToHydration(mailbox)
-      if (pass.changedRows) {
+      if (pass?.changedRows) {
         attempt.changedFolders.add(mailbox.id)
         await emitMailboxCounterUpdatesForMailbox(mailbox.id)
       }
