@@ -13,6 +13,7 @@ import { backfillKeyValidation } from '#main/openpgp/keys/keyRequests.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
+import { fillMailTraffic } from '#main/search/overview/mailTrafficFill.ts'
 import { backfillCertValidation } from '#main/smime/roots/trustedRoots.ts'
 import {
   healOrphanedDupRowsInBackground,
@@ -75,6 +76,7 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     ifItFails: '[Main] Startup thread maintenance failed:',
   },
   { afterMs: 20_000, run: recheckStaleSmimeVerdicts, ifItFails: 'S/MIME verdict recheck failed:' },
+  { afterMs: 25_000, run: fillMailTraffic, ifItFails: '[startup] filling the traffic of the mails failed:' },
   { afterMs: 30_000, run: runCryptoFollowUp, ifItFails: '[CryptoContent] follow-up pass failed:' },
   { afterMs: 60_000, run: runDraftRetryPass, ifItFails: '[startup] uploading the owed drafts failed:' },
   {

@@ -73,8 +73,10 @@ const WORKS: readonly Work[] = [
     run: `Promise.all(['r', 're', 'rep', 'repo'].map((text, at) =>
       pause(at * 150).then(() => emailAPI.searchMailsFirstPage({ text }, 50))))`,
   },
-  { name: 'a word is searched', run: search({ text: 'reenpra' }) },
+  // It fills a page of the small mailbox, too.
+  { name: 'a word is searched', run: search({ text: 'bebeka' }) },
   { name: 'a sender is searched', run: search({ fromEmail: 'person31@example.org' }) },
+  { name: 'all mails with a contact are searched', run: search({ contactEmail: 'person31@example.org' }) },
 
   { name: 'the dashboard opens', run: sheet('Dashboard', 'Bounces and receipts') },
   { name: 'the statistics open', run: sheet('Statistics', 'The last year') },

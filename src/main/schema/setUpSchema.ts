@@ -56,6 +56,7 @@ import {
   createMails,
   stripReactionParentBrackets,
 } from '#main/schema/tables/mails.ts'
+import { setupMailTraffic } from '#main/schema/tables/mailTraffic.ts'
 import { addNewsletterRecipientIdentityColumn, createNewsletters } from '#main/schema/tables/newsletters.ts'
 import { setupNoteMetadataTable, setupPinMetadataTable } from '#main/schema/tables/notesAndPins.ts'
 import { setupAutocryptPeers, setupPgpKeys } from '#main/schema/tables/openpgp.ts'
@@ -111,6 +112,7 @@ function setUpMails(db: Connection): void {
   addMailColumns(db, log)
   guarded('[DB] Error sanitizing reaction_parent_message_id:', () => stripReactionParentBrackets(db))
   createIndexesOfMails(db, log)
+  guarded('[DB] Failed to set up the traffic of the mails:', () => setupMailTraffic(db))
 }
 
 function setUpOtherTables(db: Connection, { encrypted }: { encrypted: boolean }): void {

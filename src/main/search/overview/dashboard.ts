@@ -4,7 +4,9 @@ import { parseRows } from '#main/foundation/rowShaping.ts'
 import { hasLeftSnoozedSql } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { IS_URGENT } from '#main/schema/tables/mailTraffic.ts'
 import type { OverviewRequests, VolumeTrend } from './channels.ts'
+import { isMailTrafficFilled } from './mailTrafficFill.ts'
 
 const DAY_MS = 86_400_000
 const AUTH_DAYS = 30
@@ -106,9 +108,11 @@ const OUTBOX_OVERVIEW = `
   SELECT id, ifnull(subject, '') AS subject, status, attempts, max_attempts, created_at, delay_until, last_error
   FROM outbox WHERE status IN ('pending', 'failed', 'sending') ORDER BY created_at DESC LIMIT 5`
 
-const PRIORITY_MAILS = `
+const priorityMails = (isUrgent: string) => `
   SELECT m.pid, ${SUBJECT}, m.date, m.sender_email, m.priority FROM ${INBOX_MAILS}
-  WHERE m.is_seen = 0 AND lower(m.priority) IN ('high', 'urgent') ORDER BY m.date DESC, m.pid LIMIT 5`
+  WHERE m.is_seen = 0 AND ${isUrgent} ORDER BY m.date DESC, m.pid LIMIT 5`
+const PRIORITY_MAILS = priorityMails(`+m.pid IN (SELECT pid FROM mail_traffic WHERE ${IS_URGENT})`)
+const PRIORITY_MAILS_BY_ROW = priorityMails(IS_URGENT)
 
 const VOLUME_BY_LOCAL_DAY = `
   SELECT unixepoch(m.date / 1000, 'unixepoch', 'localtime') / 86400 AS day,
@@ -127,7 +131,11 @@ export const dashboardRequests = {
   ...listWidget('dashboard:recent-activity', RECENT_ACTIVITY),
   ...listWidget('dashboard:unanswered-mails', UNANSWERED_MAILS),
   ...listWidget('dashboard:outbox-overview', OUTBOX_OVERVIEW),
-  ...listWidget('dashboard:priority-mails', PRIORITY_MAILS),
+  ...widget(
+    'dashboard:priority-mails',
+    async () => readRows((await isMailTrafficFilled()) ? PRIORITY_MAILS : PRIORITY_MAILS_BY_ROW),
+    [],
+  ),
   ...widget('dashboard:attachment-stats', () => readRow(attachmentStats()), {
     total_count: 0,
     total_size: 0,

@@ -1,12 +1,15 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
+import { setupMailTraffic } from '#main/schema/tables/mailTraffic.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { searchSettings } from '../settings.ts'
 import { buildSeries } from '../shared/statisticsRollup.ts'
 import type { StatisticsPart } from './channels.ts'
 import { dashboardRequests as dashboard } from './dashboard.ts'
+import { fillMailTraffic, isMailTrafficFilled } from './mailTrafficFill.ts'
 import { getStatisticsOverview } from './statistics.ts'
 
 // Summer time begins there in the night to Sunday, 29 March 2026.
@@ -219,4 +222,25 @@ test('the dashboard agrees with a count by hand', async t => {
     ],
   )
   assert.equal(failures.mock.callCount(), 0)
+})
+
+test('after an update the figures are the same before, while and after the traffic is filled in', async () => {
+  const figures = async () => [
+    await getStatisticsOverview(period),
+    await dashboard['dashboard:priority-mails'](),
+  ]
+  const expected = await figures()
+  const stored = () => db.prepare('SELECT * FROM mail_traffic').all()
+  const rows = stored()
+  db.exec('DROP TABLE mail_traffic')
+  setupMailTraffic(db)
+  assert.deepEqual([stored(), await figures()], [[], expected])
+
+  db.exec(`UPDATE mails SET size = size + 1; UPDATE mails SET size = size - 1 WHERE pid = 4`)
+  db.exec(`UPDATE mails SET size = size - 1 WHERE pid != 4`)
+  db.exec('DELETE FROM mail_traffic WHERE pid < 4')
+  assert.deepEqual(await figures(), expected)
+  await fillMailTraffic()
+  assert.deepEqual([stored(), await figures()], [rows, expected])
+  assert.equal(await isMailTrafficFilled(), true)
 })

@@ -10,6 +10,7 @@ import type {
   StatisticsRequest,
   Summary,
 } from './channels.ts'
+import { isMailTrafficFilled } from './mailTrafficFill.ts'
 import { buildOverviewSql } from './statisticsSql.ts'
 
 const EMPTY_SUMMARY: Summary = {
@@ -79,7 +80,9 @@ function normalizeOverviewParams(raw: unknown) {
 
 async function readParts(params: Params): Promise<StatisticsParts> {
   const { startMs, endMs, calendar } = params
-  const sql = buildOverviewSql(Math.min(startMs, calendar.startMs), Math.max(endMs, calendar.endMs))
+  const sql = buildOverviewSql(Math.min(startMs, calendar.startMs), Math.max(endMs, calendar.endMs), {
+    isTrafficFilled: await isMailTrafficFilled(),
+  })
   const stored = (await dbAsync.get<object>(sql, [boundValues(params)], { lane: 'search' }))!
   const row = Object.fromEntries(
     Object.entries(stored).map(([part, value]) => [

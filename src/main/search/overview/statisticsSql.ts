@@ -35,21 +35,29 @@ function localTimeSql(startMs: number, endMs: number): string {
  * A window whose flag is 0 stays empty; `@accountId` is NULL for all accounts. No mail outside of the given time is
  * shown with its day.
  */
-export function buildOverviewSql(startMs: number, endMs: number): string {
+export function buildOverviewSql(
+  startMs: number,
+  endMs: number,
+  { isTrafficFilled }: { isTrafficFilled: boolean },
+): string {
   const local = localTimeSql(startMs, endMs)
   const localDay = `date(${local} / 1000, 'unixepoch')`
+  // A year has many mails, so none of this reads their rows: indexes hold the rest, and `mail_traffic` is short.
   const isInCountedFolder = `+m.mailbox_id IN (
     SELECT id FROM mailboxes WHERE ifnull(special_use, '') NOT IN ${UNCOUNTED_SPECIAL_USE_SQL})`
-  const isCounted = `ifnull(m.is_system_message, 0) = 0 AND ${isInCountedFolder}`
-  // The calendar covers a year, so it must not read the row of each mail.
-  const isOfUser = 'm.pid NOT IN (SELECT pid FROM mails WHERE is_system_message = 1)'
+  const isOfUser = '+m.pid NOT IN (SELECT pid FROM mails WHERE is_system_message = 1)'
+  const isCounted = `${isOfUser} AND ${isInCountedFolder}`
   const ofAccount = '(@accountId IS NULL OR +m.mail_account_id = @accountId)'
+  const [t, traffic] = isTrafficFilled ? ['t', 'CROSS JOIN mail_traffic t ON t.pid = m.pid'] : ['m', '']
   const read = (condition: string) => `
     SELECT m.mail_account_id, ifnull(m.message_id, 'pid:' || m.pid) AS message_key, m.date,
-      lower(ifnull(m.sender_email, '')) AS sender, lower(ifnull(m.first_recipient_email, '')) AS recipient,
-      CASE WHEN @wantsRecipients THEN lower(ifnull(m.mail_to, '') || ' ' || ifnull(m.mail_cc, '')) END AS to_and_cc,
-      m.in_reply_to, m.sender_domain, m.is_seen, m.size, m.amount_attachments
-    FROM mails m WHERE ${condition} AND ${isCounted}`
+      lower(ifnull(${t}.sender_email, '')) AS sender, lower(ifnull(${t}.first_recipient_email, '')) AS recipient,
+      CASE WHEN @wantsRecipients THEN lower(ifnull(${t}.mail_to, '') || ' ' || ifnull(${t}.mail_cc, '')) END AS to_and_cc,
+      ${t}.in_reply_to, ${t}.size,
+      CASE WHEN instr(${t}.sender_email, '@') > 0 THEN substr(${t}.sender_email, instr(${t}.sender_email, '@') + 1) END AS sender_domain,
+      +m.pid NOT IN (SELECT pid FROM mails WHERE is_seen = 0) AS is_seen,
+      +m.pid IN (SELECT pid FROM mails WHERE amount_attachments > 0) AS has_files
+    FROM mails m ${traffic} WHERE ${condition} AND ${isCounted}`
 
   return `
     WITH ${OWN_ADDRESSES_CTE},
@@ -109,7 +117,8 @@ export function buildOverviewSql(startMs: number, endMs: number): string {
       ${list(
         { day: localDay, count: 'count(*)' },
         `first_in_period WHERE NOT EXISTS (
-          SELECT 1 FROM mails m WHERE m.sender_email = sender AND m.date < @startMs AND ${isCounted} AND ${ofAccount}
+          SELECT 1 FROM mails earlier CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = earlier.pid
+          WHERE earlier.sender_email = sender AND earlier.date < @startMs AND ${isCounted} AND ${ofAccount}
         ) GROUP BY day ORDER BY day`,
       )} AS firstContacts`
 }
@@ -123,7 +132,7 @@ function messages(copies: string, condition: string): string {
     SELECT *, sender IN own_addresses AS is_sent FROM (
       SELECT mail_account_id, message_key, min(date) AS date, min(sender) AS sender, min(recipient) AS recipient,
         min(to_and_cc) AS to_and_cc, min(in_reply_to) AS in_reply_to, min(sender_domain) AS sender_domain,
-        max(is_seen) AS is_seen, max(size) AS size, max(amount_attachments) AS amount_attachments
+        max(is_seen) AS is_seen, max(size) AS size, max(has_files) AS has_files
       FROM ${copies} WHERE ${condition} GROUP BY mail_account_id, message_key)`
 }
 
@@ -131,7 +140,7 @@ function summary(period: string): string {
   return `(SELECT json_object(
     'received', count(*) FILTER (WHERE NOT is_sent), 'sent', count(*) FILTER (WHERE is_sent),
     'unread_received', count(*) FILTER (WHERE NOT is_sent AND is_seen = 0),
-    'with_attachments', count(*) FILTER (WHERE amount_attachments > 0), 'total_size', ifnull(sum(size), 0)
+    'with_attachments', count(*) FILTER (WHERE has_files), 'total_size', ifnull(sum(size), 0)
   ) FROM ${period})`
 }
 

@@ -1,9 +1,4 @@
-import {
-  addressListContainsSql,
-  addressListHasAddressSql,
-  textContainsSql,
-  textEqualsSql,
-} from '#main/database/textMatching.ts'
+import { textContainsSql, textEqualsSql } from '#main/database/textMatching.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
 import { mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
@@ -13,7 +8,6 @@ import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { IS_SNOOZED_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
-import { withBccCondition } from '#main/schema/tables/mailIndexes.ts'
 import { IS_FLAGGED_SQL } from '../lists/virtualMailboxes.ts'
 import { searchSettings } from '../settings.ts'
 import {
@@ -23,6 +17,13 @@ import {
   sanitizeExclusions,
 } from '../shared/searchExclusions.ts'
 import { parseSizeQuery } from '../shared/sizeQuery.ts'
+import {
+  type AddressList,
+  ALL_LISTS,
+  addressPieceSql,
+  RECIPIENT_LISTS,
+  wholeAddressSql,
+} from './addressClauses.ts'
 import type { SearchCriteria } from './channels.ts'
 
 /**
@@ -57,12 +58,16 @@ const FILE_TYPES = new Map([
 
 type FilterField = Exclude<ExclusionField, 'text'>
 /** Null for a value that sets no filter. */
-type Filter = (value: string, bind: Bind) => string | null
+type Filter = (value: string, bind: Bind, options: FilterOptions) => string | null
+interface FilterOptions {
+  /** Of the full text. */
+  avoidsIndex: boolean
+}
 
 const FILTERS: Record<FilterField, Filter> = {
-  fromEmail: trimmed((value, bind) => inPidSet(addressFilter(value, bind)('m.mail_from'))),
-  toEmail: trimmed((value, bind) => inPidSet(...recipientSetConditions(addressFilter(value, bind)))),
-  ccEmail: trimmed((value, bind) => inPidSet(addressFilter(value, bind)('m.mail_cc'))),
+  fromEmail: addressFilter('from'),
+  toEmail: addressFilter(...RECIPIENT_LISTS),
+  ccEmail: addressFilter('cc'),
   subject: trimmed((value, bind) => inPidSet(textContainsSql('m.subject', bind(value)))),
   dateFrom(value, bind) {
     const day = parseLocalDayBounds(value)
@@ -104,8 +109,9 @@ const HAS_FOLDER = `(+m.mailbox_id IN (SELECT id FROM mailboxes) OR ${needsNoFol
 
 /** To be joined with AND. An invalid date or size is logged and sets no filter. */
 export function buildCriteriaWhereParts(criteria: SearchCriteria, bind: Bind): string[] {
+  const options = { avoidsIndex: criteria.useFTS === false }
   const filterOf = (field: FilterField, value: unknown) =>
-    value ? FILTERS[field](String(value), bind) : null
+    value ? FILTERS[field](String(value), bind, options) : null
   const negations = sanitizeExclusions(criteria.exclude).map(exclusion => {
     const { field } = exclusion
     const filter = field !== 'text' && filterOf(field, exclusionCriteria(exclusion)[field])
@@ -116,7 +122,7 @@ export function buildCriteriaWhereParts(criteria: SearchCriteria, bind: Bind): s
     HAS_FOLDER,
     criteria.mailAccountId && `m.mail_account_id = ${bind(criteria.mailAccountId)}`,
     criteria.excludeReactions && '+m.pid NOT IN (SELECT pid FROM mails WHERE is_reaction = 1)',
-    contactFilter(criteria, bind),
+    contactFilter(criteria, bind, options),
     ...FILTER_FIELDS.map(field => filterOf(field, criteria[field])),
     ...negations,
     leftOut.length > 0 &&
@@ -143,31 +149,24 @@ export function getExcludedMailboxIds(): string[] {
 export const negated = (condition: string): string => `NOT ifnull(${condition}, 0)`
 
 /** The plus keeps SQLite from looking up each member of the set. */
-function inPidSet(...conditions: string[]): string {
-  return `+m.pid IN (${conditions.map(condition => `SELECT m.pid FROM mails m WHERE ${condition}`).join(' UNION ALL ')})`
+function inPidSet(condition: string): string {
+  return `+m.pid IN (SELECT m.pid FROM mails m WHERE ${condition})`
 }
 
-/** One index covers From, To and Cc; Bcc has a partial one, which serves only a query that repeats its condition. */
-function recipientSetConditions(test: (column: string) => string, ...furtherColumns: string[]): string[] {
-  return [
-    [...furtherColumns, 'm.mail_to', 'm.mail_cc'].map(test).join(' OR '),
-    `${withBccCondition('m.mail_bcc')} AND ${test('m.mail_bcc')}`,
-  ]
+function addressFilter(...lists: AddressList[]): Filter {
+  return trimmed((value, bind, options) =>
+    isValidEmail(value)
+      ? `m.pid IN (${wholeAddressSql(value, lists, bind, options)})`
+      : `+m.pid IN (${addressPieceSql(value, lists, bind)})`,
+  )
 }
 
-/** A whole address does not find a longer one that ends in it. */
-function addressFilter(value: string, bind: Bind): (column: string) => string {
-  const reference = bind(value)
-  const test = isValidEmail(value) ? addressListHasAddressSql : addressListContainsSql
-  return column => test(column, reference)
-}
-
-function contactFilter({ contactEmail, direction }: SearchCriteria, bind: Bind): string | null {
-  if (!contactEmail?.trim()) return null
-  const reference = bind(contactEmail.trim())
-  const has = (column: string) => addressListHasAddressSql(column, reference)
-  if (direction === 'from') return inPidSet(has('m.mail_from'))
-  return inPidSet(...recipientSetConditions(has, ...(direction === 'to' ? [] : ['m.mail_from'])))
+function contactFilter({ contactEmail, direction }: SearchCriteria, bind: Bind, options: FilterOptions) {
+  const address = contactEmail?.trim()
+  if (!address) return null
+  const lists: AddressList[] =
+    direction === 'from' ? ['from'] : direction === 'to' ? RECIPIENT_LISTS : ALL_LISTS
+  return `m.pid IN (${wholeAddressSql(address, lists, bind, options)})`
 }
 
 function sizeFilter(operator: '<' | '>'): Filter {
@@ -178,7 +177,7 @@ function sizeFilter(operator: '<' | '>'): Filter {
 }
 
 function trimmed(filter: Filter): Filter {
-  return (value, bind) => (value.trim() ? filter(value.trim(), bind) : null)
+  return (value, bind, options) => (value.trim() ? filter(value.trim(), bind, options) : null)
 }
 
 function namedBy(columns: string[], reference: string): string {

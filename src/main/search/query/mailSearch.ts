@@ -50,7 +50,9 @@ export function searchMailsPaged(
   offset = 0,
   limit = DEFAULT_LIMIT,
 ): Promise<FoundMail[]> {
-  return withPlan(criteria, 'search', [], plan => readPage(plan, offset, limit))
+  return withPlan(criteria, 'search', [], async plan =>
+    readFound(plan, await readScores(plan, offset, limit)),
+  )
 }
 
 export function countSearchMailsAuto(criteria: SearchCriteria): Promise<number> {
@@ -63,14 +65,19 @@ export function searchMailsFirstPage(
   limit = DEFAULT_LIMIT,
   signal?: AbortSignal,
 ): Promise<{ mails: FoundMail[]; total: number }> {
-  return withPlan(criteria, 'search', { mails: [], total: 0 }, async plan => {
+  const nothing = { mails: [], total: 0 }
+  if (signal?.aborted) return Promise.resolve(nothing)
+  return withPlan(criteria, 'search', nothing, async plan => {
+    if (signal?.aborted) return nothing
     if (!plan.score) {
       const { pids, total } = await scan(plan, limit, signal)
       return { mails: await readFound(plan, new Map(pids.map(pid => [pid, null]))), total }
     }
-    const mails = await readPage(plan, 0, limit)
-    const isCounted = mails.length < limit || signal?.aborted
-    return { mails, total: isCounted ? mails.length : await countMatches(plan) }
+    const scores = await readScores(plan, 0, limit)
+    if (signal?.aborted) return nothing
+    const mails = await readFound(plan, scores)
+    if (signal?.aborted) return nothing
+    return { mails, total: mails.length < limit ? mails.length : await countMatches(plan) }
   })
 }
 
@@ -123,13 +130,12 @@ async function withPlan<T>(
   read: (plan: Plan) => Promise<T>,
 ): Promise<T> {
   const text = (criteria.text ?? '').slice(0, MAX_SEARCH_TEXT_LENGTH)
-  if (!shouldUseFTS(criteria)) return read(scanPlan(text, criteria))
-  const plan = indexPlan(text, criteria)
+  const plan = shouldUseFTS(criteria) ? indexPlan(text, criteria) : scanPlan(text, criteria)
   if (!plan) return nothing
   try {
     return await read(await withoutCommonScores(plan))
   } catch (error) {
-    if (!plan.score) throw error
+    if (!plan.fromWhere.includes('mails_fts')) throw error
     console.error(`[MailSearchDAO] FTS ${purpose} error, falling back to LIKE:`, error)
     return read(scanPlan(text, { ...criteria, useFTS: false }))
   }
@@ -216,14 +222,17 @@ function scanOf(parts: string[], index = ''): Pick<Plan, 'fromWhere' | 'order'> 
 }
 
 /** SQLite sorts every match, so it sorts bare pids; the wide rows are built for the page alone. */
-async function readPage(plan: Plan, offset: number, limit: number): Promise<FoundMail[]> {
-  const { fromWhere, params, order, score = 'NULL' } = plan
+async function readScores(
+  { fromWhere, params, order, score = 'NULL' }: Plan,
+  offset: number,
+  limit: number,
+): Promise<Map<number, number | null>> {
   const page = await dbAsync.all<{ pid: number; score: number | null }>(
     `SELECT m.pid, ${score} AS score ${fromWhere} ORDER BY ${order} LIMIT @limit OFFSET @offset`,
     [{ ...params, limit, offset }],
     LANE,
   )
-  return readFound(plan, new Map(page.map(({ pid, score }) => [pid, score])))
+  return new Map(page.map(({ pid, score }) => [pid, score]))
 }
 
 async function readFound(

@@ -1,29 +1,42 @@
 import type { Handlers } from '#main/runtime/requests.ts'
 import { parkForMainWindow, takeParkedRequest } from '#main/security/parkedRequests.ts'
-import type { SenderSearchRequest } from './channels.ts'
+import type { SearchCriteria, SenderSearchRequest } from './channels.ts'
 import { searchGlobal } from './globalSearch.ts'
 import { countSearchMailsAuto, searchMailsFirstPage, searchMailsPaged } from './mailSearch.ts'
 
 const MAX_ADDRESS_LENGTH = 320
 const MAX_NAME_LENGTH = 200
 
-const latestSearches = new WeakMap<object, { search: string; controller: AbortController }>()
+interface LatestSearch {
+  search: string
+  controller: AbortController
+  running: Promise<unknown>
+}
 
-/** A page shows one search: whoever types on has given up what the letters before would find. */
-function abandonOthers(page: object, search: string): AbortSignal {
-  const latest = latestSearches.get(page)
-  if (latest?.search === search) return latest.controller.signal
-  latest?.controller.abort()
-  const controller = new AbortController()
-  latestSearches.set(page, { search, controller })
-  return controller.signal
+const latestSearches = new WeakMap<object, LatestSearch>()
+
+/**
+ * A page shows one search: whoever types on has given up what the letters before would find. Of those that wait for
+ * the one that runs, only the last is ever started.
+ */
+function searchForPage(page: object, criteria: SearchCriteria, limit?: number) {
+  const search = JSON.stringify(criteria)
+  const earlier = latestSearches.get(page)
+  const isSame = earlier?.search === search
+  if (!isSame) earlier?.controller.abort()
+  const controller = isSame ? earlier.controller : new AbortController()
+  const { signal } = controller
+  const found = Promise.allSettled([earlier?.running]).then(() =>
+    searchMailsFirstPage(criteria, limit, signal),
+  )
+  latestSearches.set(page, { search, controller, running: found })
+  return found
 }
 
 export const queryRequests = {
   'search-mails-paged': (_event, criteria, offset, limit) => searchMailsPaged(criteria ?? {}, offset, limit),
   'count-search-mails': (_event, criteria) => countSearchMailsAuto(criteria ?? {}),
-  'search-mails-first-page': ({ page }, criteria, limit) =>
-    searchMailsFirstPage(criteria ?? {}, limit, abandonOthers(page, JSON.stringify(criteria))),
+  'search-mails-first-page': ({ page }, criteria, limit) => searchForPage(page, criteria ?? {}, limit),
   'search-global': (_event, criteria) => searchGlobal(criteria),
   'sender-search:request'(_event, payload) {
     const request = normalizeSenderSearchRequest(payload)

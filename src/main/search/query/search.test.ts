@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -9,6 +10,7 @@ import { buildBodySnippet } from './bodyExcerpts.ts'
 import type { SearchCriteria } from './channels.ts'
 import { searchGlobal } from './globalSearch.ts'
 import { countSearchMailsAuto, searchMailsFirstPage, searchMailsPaged } from './mailSearch.ts'
+import { queryRequests } from './queryRequests.ts'
 
 const database = openTestDatabase()
 after(() => database.close())
@@ -198,4 +200,43 @@ test('what most mails of a large mailbox hold is found newest first, page by pag
     found.map(({ date }) => Number(date)),
     Array.from({ length: 100 }, (_, at) => Math.floor((21_000 - at) / 3)),
   )
+})
+
+test('a whole address is found wherever it stands in a list, and only there', async () => {
+  const rows = [
+    { mail_from: [...person('bo@x.org'), ...person('Eva@x.org')] },
+    { mail_from: person('eva@x.org'), sender_email: 'eva@x.org' },
+    { mail_from: person('maria-eva@x.org', 'eva@x.org') },
+    { mail_to: [...person('bo@x.org'), ...person('EVA@x.org')] },
+    { mail_cc: person('eva@x.org') },
+    { mail_bcc: person('eva@x.org') },
+  ]
+  for (const [at, columns] of rows.entries()) storeMail(90_001 + at, columns)
+  const cases: [SearchCriteria, number[]][] = [
+    [{ fromEmail: 'eva@x.org' }, [90_001, 90_002]],
+    [{ toEmail: 'eva@x.org' }, [90_004, 90_005, 90_006]],
+    [{ ccEmail: 'eva@x.org' }, [90_005]],
+    [{ contactEmail: 'Eva@X.org' }, [90_001, 90_002, 90_004, 90_005, 90_006]],
+  ]
+  for (const [criteria, pids] of cases) {
+    await assertFinds(criteria, pids)
+    await assertFinds({ ...criteria, useFTS: false }, pids)
+  }
+
+  // So many that their rows are not read one by one.
+  db.exec(`UPDATE mails SET mail_cc = '[{"address":"eva@x.org"}]' WHERE subject = 'Common' AND pid % 5 = 0`)
+  const counts = [{}, { useFTS: false }].map(how => countSearchMailsAuto({ toEmail: 'eva@x.org', ...how }))
+  assert.deepEqual(await Promise.all(counts), [4_203, 4_203])
+})
+
+test('a search that was typed past while it waited for another never runs', async t => {
+  const asked = t.mock.method(dbAsync, 'all')
+  const page = {}
+  const search = (text: string) => queryRequests['search-mails-first-page']({ page } as never, { text }, 5)
+  const [, skipped, last] = await Promise.all(['le', 'leas', 'lease'].map(search))
+  assert.deepEqual([skipped!.total, last!.mails.length], [0, last!.total])
+  assert.ok(last!.total > 0)
+  const words = asked.mock.calls.flatMap(call => Object.values(Object(call.arguments[1]?.[0])))
+  assert.ok(!words.includes('"leas"*'))
+  assert.ok(words.includes('"lease"*'))
 })
