@@ -90,7 +90,7 @@ const FILTERS: Record<FilterField, Filter> = {
   attachmentType(value) {
     const isOfType = FILE_TYPES.get(value)
     if (!isOfType) return null
-    return `+m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${isOfType} AND ${fileRowSql('a')})`
+    return `m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${isOfType} AND ${fileRowSql('a')})`
   },
   accountName(value, bind) {
     const isNamed = namedBy(['account.internal_name', 'account.name', 'account.email_address'], bind(value))
@@ -148,16 +148,16 @@ export function getExcludedMailboxIds(): string[] {
 /** A mail of which the condition cannot be told, such as one without a date, stays in the result. */
 export const negated = (condition: string): string => `NOT ifnull(${condition}, 0)`
 
-/** The plus keeps SQLite from looking up each member of the set. */
+/** SQLite looks up the members of the set in place of testing every mail, so the column must stand alone. */
 function inPidSet(condition: string): string {
-  return `+m.pid IN (SELECT m.pid FROM mails m WHERE ${condition})`
+  return `m.pid IN (SELECT m.pid FROM mails m WHERE ${condition})`
 }
 
 function addressFilter(...lists: AddressList[]): Filter {
   return trimmed((value, bind, options) =>
     isValidEmail(value)
       ? `m.pid IN (${wholeAddressSql(value, lists, bind, options)})`
-      : `+m.pid IN (${addressPieceSql(value, lists, bind)})`,
+      : `m.pid IN (${addressPieceSql(value, lists, bind)})`,
   )
 }
 
