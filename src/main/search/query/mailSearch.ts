@@ -27,7 +27,7 @@ const LANE = { lane: 'search' } as const
 
 const DEFAULT_LIMIT = 1000
 const MAIL_RECENCY_WEIGHT = 0.3
-const MAILS_SCANNED_AT_ONCE = 10_000
+const MAILS_SCANNED_AT_ONCE = 2_000
 const MOST_SCORED = 20_000
 const BY_DATE = 'm.date DESC, m.pid DESC'
 
