@@ -8,3 +8,14 @@ export function nextTurn(): Promise<void> {
   lastTurn = lastTurn.then(turn)
   return lastTurn
 }
+
+const STEPS_MS = 8
+
+/** Runs work that is cut into small steps, and lets keys and clicks get in between. */
+export async function inTurns(steps: Iterator<unknown>): Promise<void> {
+  for (let started = performance.now(); !steps.next().done; ) {
+    if (performance.now() - started < STEPS_MS) continue
+    await turn()
+    started = performance.now()
+  }
+}

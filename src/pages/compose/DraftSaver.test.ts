@@ -14,6 +14,7 @@ function openSaver() {
   }
   const saver = new DraftSaver({
     payload: () => ({ mail_account_id: 1, subject: window.subject }),
+    isWhole: async () => {},
     savesByItself: () => false,
     create: ({ subject }) => ask(`create ${subject}`),
     update: ({ pid, subject }) => ask(`update ${pid} ${subject}`),

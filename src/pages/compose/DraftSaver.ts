@@ -21,6 +21,8 @@ export interface SaveState {
 interface DraftHost {
   /** Null while there is no sender. */
   payload(): DraftSavePayload | null
+  /** Settles once all that the window began with is in the payload. No save comes before, only what a crash would save. */
+  isWhole(): Promise<unknown>
   savesByItself(): boolean
   create(draft: DraftSavePayload): Promise<DraftSaveResult>
   update(draft: DraftSavePayload & { pid: number }): Promise<DraftSaveResult>
@@ -112,6 +114,7 @@ export class DraftSaver {
   }
 
   async #write(forceAppend: boolean): Promise<boolean> {
+    await this.#host.isWhole()
     const changes = this.#changes
     const payload = this.#host.payload()
     if (!payload) return false

@@ -3,10 +3,12 @@ import { type ComposeFont, defaultFontStyle } from '#main/compose/shared/compose
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
-import { editableMail, editableNodes } from '#pages/editor/editableHtml.ts'
-import { markForLong } from '#pages/editor/longQuotes.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { editableHtml, editableMail, htmlOf } from '#pages/editor/editableHtml.ts'
+import { markForComing, markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import { isLongToClean } from '#pages/reading/frame/cleanAway.ts'
 
 /** A mail's text is what the user writes, then the signature, then the quote; the last two are marked. */
 
@@ -21,14 +23,12 @@ export const linesOf = (text: string): string =>
     .map(line)
     .join('')
 
-export async function replyQuote(mail: Mail, html: string): Promise<string> {
+export function replyQuote(mail: Mail, html: string): string {
   const intro = t('compose.quote.wrote', { date: dateOf(mail), sender: people(mail.mail_from) })
-  return quote(
-    `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${markForLong(await editableMail(html))}</blockquote>`,
-  )
+  return quote(`${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${quotable(html)}</blockquote>`)
 }
 
-export async function forwardQuote(mail: Mail, html: string): Promise<string> {
+export function forwardQuote(mail: Mail, html: string): string {
   const fields = [
     [t('common.from'), people(mail.mail_from)],
     [t('compose.quote.date'), dateOf(mail)],
@@ -38,7 +38,20 @@ export async function forwardQuote(mail: Mail, html: string): Promise<string> {
   ]
   const head = fields.filter(([, value]) => value).map(([name, value]) => line(`${name}: ${value}`))
   return quote(
-    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${markForLong(await editableMail(html))}</div>`,
+    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${quotable(html)}</div>`,
+  )
+}
+
+/** The user can write while a long mail is still being cleaned. */
+function quotable(html: string): string {
+  if (!isLongToClean(html)) return markForLong(editableHtml(html))
+  const clean = editableMail(html).then(htmlOf)
+  return markForComing(
+    clean.catch(error => {
+      console.error('A mail could not be quoted:', error)
+      useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
+      return ''
+    }),
   )
 }
 
@@ -57,15 +70,15 @@ export const wrappedText = (html: string, font: ComposeFont): string =>
   `<div data-text="" style="${defaultFontStyle(font)}">${html}</div>`
 
 /** The editor's text from a saved one, which may also come from another program. */
-export function unwrappedText(html: string): string {
-  const nodes = editableNodes(html)
+export async function unwrappedText(html: string): Promise<string> {
+  const nodes = await editableMail(html)
   const { childNodes, firstElementChild } = nodes
   const isWrapped =
     firstElementChild?.hasAttribute('data-text') &&
     [...childNodes].every(
       node => node === firstElementChild || (node.nodeType === Node.TEXT_NODE && !node.textContent?.trim()),
     )
-  if (!isWrapped) return html
+  if (!isWrapped) return markForLong(htmlOf(nodes), { isOwn: true })
   for (const quoted of nodes.querySelectorAll('[data-quote] > :is(blockquote, div)'))
     quoted.innerHTML = markForLong(quoted.innerHTML)
   return firstElementChild!.innerHTML

@@ -87,12 +87,34 @@ test('what the user formats while a quote is still being shown holds for all of 
       [one.ariaLabel, one.title, one.innerText.trim()].includes(label))
     const inside = document.querySelector('iframe').contentDocument
     button('Quoted text').click()
-    inside.getSelection().selectAllChildren(inside.querySelector('[data-quote-copy]'))
-    pause().then(() => button('Underline').click())
+    const format = async () => {
+      while (!inside.querySelector('[data-quote-copy]')) await pause()
+      inside.getSelection().selectAllChildren(inside.querySelector('[data-quote-copy]'))
+      await pause()
+      button('Underline').click()
+    }
+    void format()
   }`)
   await window.until(rowsShown(ROWS.Long))
   await window.until(`${FRAME}.querySelector('u')`)
   const html = await sent(window)
   assert.deepEqual(numbersIn(html), all('Long'))
   assert.equal(html.match(/<u\b[^>]*>no\. \d+;<\/u>/g)?.length, ROWS.Long)
+})
+
+test('what is written and closed while the quote is still on its way keeps all of it', async () => {
+  const window = await forward('Long')
+  await window.type('Written early')
+  await window.close()
+  await eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+  await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ mailboxes }]) => {
+    const drafts = mailboxes.find(({ path }) => path === 'Drafts')
+    const [{ pid }] = await emailAPI.getMailsByMailboxIdPaged(drafts.id)
+    await windowAPI.openComposeMailWindow({ type: 'editdraft', mailPid: pid })
+  })`)
+  const again = await app.window('compose-mail')
+  await again.until(`document.querySelector('main:not([inert])')`)
+  const html = await sent(again)
+  assert.deepEqual(numbersIn(html), all('Long'))
+  assert.match(html, /Written early/)
 })

@@ -107,7 +107,7 @@ async function fromSourceMail({
   if (type === 'resend')
     return {
       fields: { ...ownFields(source), subject },
-      html: unwrappedText(html),
+      html: await unwrappedText(html),
       origin: { sourcePid: mailPid },
       filesOf,
     }
@@ -119,7 +119,7 @@ async function fromSourceMail({
     senderOfNewMail(undefined)
   const start = (prefillMessageText ? linesOf(prefillMessageText) : EMPTY_LINE) + defaultSignature(from)
   if (type === 'forward') {
-    const text = start + (await forwardQuote(source, html))
+    const text = start + forwardQuote(source, html)
     return {
       fields: { from, subject },
       html: text,
@@ -130,7 +130,7 @@ async function fromSourceMail({
   return {
     fields: { from, subject, ...replyRecipients(source, type === 'replyall') },
     // Of a mail that is gone, nothing is left to quote.
-    html: source.date ? start + (await replyQuote(source, html)) : start,
+    html: source.date ? start + replyQuote(source, html) : start,
     origin: { ...origin, inReplyTo: source.message_id },
     draftPid,
   }
@@ -162,7 +162,7 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
       requestsReceipt: Boolean(source.mdn_requested),
       crypto: draftCryptoChoice ?? untouchedCrypto(),
     },
-    html: unwrappedText(html),
+    html: await unwrappedText(html),
     origin: { inReplyTo: source.in_reply_to, forwardedOf: source.forwarded_of },
     draftPid: mailPid,
     files: files.map(({ filepath, filename, size }) => ({ filePath: filepath, filename, size })),
@@ -189,7 +189,7 @@ function ownFields(source: Mail): Partial<MailFields> {
   }
 }
 
-function fromOutbox(payload: EditOutboxPayload): Prefill {
+async function fromOutbox(payload: EditOutboxPayload): Promise<Prefill> {
   const { recipientNames, inReplyTo, forwardedOf, originalAccountId, postSendAction } = payload
   const [to, cc, bcc, replyTo] = [payload.to, payload.cc, payload.bcc, payload.replyTo].map(list =>
     list
@@ -208,7 +208,7 @@ function fromOutbox(payload: EditOutboxPayload): Prefill {
       requestsReceipt: payload.requestReadReceipt,
       crypto: payload.draftCryptoChoice ?? cryptoChoiceOf(payload.pgpOptions),
     },
-    html: unwrappedText(payload.body),
+    html: await unwrappedText(payload.body),
     origin: { inReplyTo, forwardedOf, originalAccountId, postSendAction },
     draftPid: payload.draftPid,
     files: payload.attachments.map(({ path, filePath, filename, size }) => ({

@@ -1,9 +1,9 @@
-import { cleanMail, isFromText } from '#pages/reading/frame/cleanMail.ts'
+import { inTurns } from '#pages/composables/turns.ts'
+import { cleanAway } from '#pages/reading/frame/cleanAway.ts'
+import { cleanMail } from '#pages/reading/frame/cleanMail.ts'
 
 /** Each rule costs a search through the whole mail. */
 const MAX_INLINED_RULES = 1_000
-/** Of lines that are cleaned in one go. */
-const PORTION = 30_000
 
 /**
  * HTML from anywhere as nodes that the editor may hold: cleaned, and with the rules of its style
@@ -12,48 +12,28 @@ const PORTION = 30_000
  */
 export function editableNodes(html: string): DocumentFragment {
   const { root } = cleanMail(html)
-  inlineStyleSheets(root)
-  for (const name of ['id', 'name', 'data-part'])
-    for (const element of root.querySelectorAll(`[${name}]`)) element.removeAttribute(name)
-  const nodes = root.ownerDocument.createDocumentFragment()
-  const body = root.querySelector('body')
-  if (body) nodes.append(...contentWithItsLook(body))
-  return nodes
+  const steps = makingEditable(root)
+  while (!steps.next().done);
+  return contentOf(root)
+}
+
+/** As `editableNodes`, for HTML that may be long: keys and clicks get in between. */
+export async function editableMail(html: string): Promise<DocumentFragment> {
+  const { root } = await cleanAway(html)
+  await inTurns(makingEditable(root))
+  return contentOf(root)
 }
 
 /** The same as text, for HTML that becomes part of a larger piece: every tag of it is closed. */
-export function editableHtml(html: string): string {
-  const nodes = editableNodes(html)
+export const editableHtml = (html: string): string => htmlOf(editableNodes(html))
+
+export function htmlOf(nodes: DocumentFragment): string {
   const holder = nodes.ownerDocument.createElement('div')
   holder.append(nodes)
   return holder.innerHTML
 }
 
-/** As `editableHtml`, but a long mail that was written as text is cleaned in portions, and the window answers in between. */
-export async function editableMail(html: string): Promise<string> {
-  if (html.length <= PORTION || !isFromText(html)) return editableHtml(html)
-  let clean = ''
-  for (const lines of portionsOfLines(html)) {
-    clean += editableHtml(lines)
-    await new Promise(resolve => setTimeout(resolve))
-  }
-  return clean
-}
-
-function* portionsOfLines(html: string): Generator<string> {
-  let start = 0
-  let depth = 0
-  for (const { 0: tag, 1: slash, 2: name, index } of html.matchAll(/<(\/?)(br|blockquote|a)\b[^>]*>/g)) {
-    if (name !== 'br') depth += slash ? -1 : 1
-    const end = index + tag.length
-    if (depth > 0 || end - start < PORTION) continue
-    yield html.slice(start, end)
-    start = end
-  }
-  yield html.slice(start)
-}
-
-function inlineStyleSheets(root: HTMLElement): void {
+function* makingEditable(root: HTMLElement): Generator {
   const rules = [...root.querySelectorAll('style')].flatMap(element => {
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(element.textContent)
@@ -64,9 +44,25 @@ function inlineStyleSheets(root: HTMLElement): void {
   for (const { selectorText, style } of rules.slice(0, MAX_INLINED_RULES).sort(bySpecificity)) {
     for (const element of matching(root, selectorText))
       declarations.set(element, (declarations.get(element) ?? '') + style.cssText)
+    yield
   }
-  for (const [element, css] of declarations)
+  for (const [element, css] of declarations) {
     element.setAttribute('style', css + (element.getAttribute('style') ?? ''))
+    yield
+  }
+  for (const name of ['id', 'name', 'data-part']) {
+    for (const element of root.querySelectorAll(`[${name}]`)) {
+      element.removeAttribute(name)
+      yield
+    }
+  }
+}
+
+function contentOf(root: HTMLElement): DocumentFragment {
+  const nodes = root.ownerDocument.createDocumentFragment()
+  const body = root.querySelector('body')
+  if (body) nodes.append(...contentWithItsLook(body))
+  return nodes
 }
 
 /** Near enough for the plain selectors of mail: ids weigh more than classes, classes more than tags. */

@@ -13,22 +13,39 @@ const MARK = /<img [^<>]*data-long-quote="([\w-]+)"[^<>]*>/g
 const COPY = / data-quote-copy="[\w-]+"/g
 
 const quotes = new Map<string, string>()
+let allCame: Promise<unknown> = Promise.resolve()
 const openIds = new Set<string>()
 
 const markOf = (id: string) => `<img data-long-quote="${id}" alt="…">`
 
-/** Takes and returns clean HTML. */
-export function markForLong(html: string): string {
+/** Takes and returns clean HTML. With `isOwn` it is the user's text, which is never left closed. */
+export function markForLong(html: string, { isOwn = false } = {}): string {
   if (html.length < MIN_LENGTH) return html
   const id = crypto.randomUUID()
-  quotes.set(id, html)
-  if (beginningOf(html) === html) openIds.add(id)
+  hold(id, html, isOwn)
   return markOf(id)
 }
 
-/** The text as it is saved, sent and copied. */
+function hold(id: string, html: string, isOwn = false): void {
+  quotes.set(id, html)
+  if (isOwn || beginningOf(html) === html) openIds.add(id)
+}
+
+/** For a quote that is still being cleaned. A text that is read out before `quotesCame` lacks it. */
+export function markForComing(clean: Promise<string>): string {
+  const id = crypto.randomUUID()
+  allCame = Promise.all([allCame, clean.then(html => hold(id, html))])
+  return markOf(id)
+}
+
+export const quotesCame = (): Promise<unknown> => allCame
+
+/** The text as it is copied. */
 export const withWholeQuotes = (html: string): string =>
   html.replace(MARK, (mark, id) => quotes.get(id) ?? mark).replace(COPY, '')
+
+/** The text as it is saved and sent. */
+export const withoutMarks = (html: string): string => withWholeQuotes(html).replace(MARK, '')
 
 interface Copy {
   id: string
