@@ -20,8 +20,8 @@ export interface CallingFrame {
 
 type TargetEvents = {
   report: [report: ShellReport, frame: CallingFrame]
-  /** A text of the bridge in the given script world. */
-  post: [text: string, frame: CallingFrame, context: Context]
+  /** A text of the bridge in the given script world, with the long texts that belong into it. */
+  post: [text: string, longTexts: string[], frame: CallingFrame, context: Context]
   /** A page or frame wants to go elsewhere. */
   'will-navigate': [event: Preventable, url: string, isMainFrame: boolean]
   /** The main document at this address may not be loaded; the old one stays. */
@@ -54,8 +54,9 @@ export interface Context {
   frameId: string
   world: string
   sessionId: string
-  /** The pieces of a long post that have come so far. */
+  /** What has come so far of a post in pieces: the text that more follows of, and the long texts that are whole. */
   begun: string
+  longTexts: string[]
 }
 
 /** One page inside the browser, with the sessions of its frames. */
@@ -320,7 +321,7 @@ export class PageTarget extends Emitter<TargetEvents> {
     'Runtime.executionContextCreated': ({ context: info }, sessionId) => {
       const { frameId, isDefault } = info.auxData
       const world = isDefault ? '' : info.name
-      const context = { uniqueId: info.uniqueId, frameId, world, sessionId, begun: '' }
+      const context = { uniqueId: info.uniqueId, frameId, world, sessionId, begun: '', longTexts: [] }
       this.#contexts.set(`${sessionId} ${info.id}`, context)
       if (frameId !== this.targetId) return
       if (context.world === SHELL_WORLD) {
@@ -348,12 +349,7 @@ export class PageTarget extends Emitter<TargetEvents> {
       if (!frame) return
       const caller = { url: frame.url, hasParent: frame.parentId !== null }
       if (name === 'shellReport') this.emit('report', JSON.parse(payload) as ShellReport, caller)
-      else if (payload.startsWith('+')) context.begun += payload.slice(1)
-      else if (name === 'shellPost') {
-        const text = payload.startsWith('=') ? context.begun + payload.slice(1) : payload
-        context.begun = ''
-        this.emit('post', text, caller, context)
-      }
+      else if (name === 'shellPost') this.#takePiece(payload, caller, context)
     },
     'Runtime.consoleAPICalled': ({ args }) => {
       this.emit('console', args.map(arg => String(arg.value ?? arg.description ?? '')).join(' '))
@@ -364,6 +360,21 @@ export class PageTarget extends Emitter<TargetEvents> {
       if (context?.world === BRIDGE_WORLD) this.emit('bridge-failed', reason)
       else this.emit('console', reason)
     },
+  }
+
+  /** Puts together again what `page/posting.ts` took apart. */
+  #takePiece(piece: string, caller: CallingFrame, context: Context): void {
+    const isPart = '+=.'.includes(piece[0]!)
+    const text = isPart ? context.begun + piece.slice(1) : piece
+    context.begun = piece[0] === '+' ? text : ''
+    if (piece[0] === '+') return
+    if (piece[0] === '=') {
+      context.longTexts.push(text)
+      return
+    }
+    const { longTexts } = context
+    context.longTexts = []
+    this.emit('post', text, longTexts, caller, context)
   }
 
   #noteNavigation(info: FrameInfo): void {

@@ -3,8 +3,11 @@ import { Emitter, preventable } from '../emitter.ts'
 import type { ClickedPlace, ShellFunctions, ShellReport } from '../page/reports.ts'
 import { spelling } from '../spelling.ts'
 import type { AppWindow, KeyInput, Page, PageEvents, PagePreferences, RequestEvent } from '../types.ts'
+import { withLongTexts } from './longTexts.ts'
 import type { CallingFrame, Context, PageTarget } from './pageTarget.ts'
 import { decode, encode } from './wire.ts'
+
+type Post = [kind: 'request' | 'message' | 'path', id: number, channel: string, args: unknown[]]
 
 /** How the clipboard and undo commands are called inside the browser. */
 const EDIT_COMMANDS = {
@@ -95,7 +98,9 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     })
     target.on('loaded', () => this.#noteLoaded(target))
     target.on('report', (report, frame) => this.#takeReport(report, frame))
-    target.on('post', (text, frame, context) => void this.#takePost(target, text, frame, context))
+    target.on('post', (text, longTexts, frame, context) => {
+      void this.#takePost(target, withLongTexts(decode(text), longTexts) as Post, frame, context)
+    })
     target.on('console', text => this.emit('console-message', text))
     target.on('bridge-failed', reason => this.emit('bridge-failed', reason))
     this.#target.resolve(target)
@@ -355,13 +360,8 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     })
   }
 
-  async #takePost(target: PageTarget, text: string, frame: CallingFrame, context: Context): Promise<void> {
-    const [kind, id, channel, args] = decode(text) as [
-      'request' | 'message' | 'path',
-      number,
-      string,
-      unknown[],
-    ]
+  async #takePost(target: PageTarget, post: Post, frame: CallingFrame, context: Context): Promise<void> {
+    const [kind, id, channel, args] = post
     const event: RequestEvent = { page: this, pageUrl: target.url, frame }
     if (kind === 'message') return receiveMessage(event, channel, args)
     try {

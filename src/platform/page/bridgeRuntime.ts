@@ -3,6 +3,7 @@
  * named objects to the page. It runs in a script world that the page cannot reach.
  * Import it only from there: without its binding it throws.
  */
+import { withoutLongTexts } from '../browser/longTexts.ts'
 import { decode, encode } from '../browser/wire.ts'
 import { inPieces } from './posting.ts'
 import { type JoinedWorlds, joinWorlds } from './worlds.ts'
@@ -24,7 +25,7 @@ const globals = globalThis as unknown as BridgeGlobals
 
 export const { processArguments, platform } = globals.shellStart
 
-const post = inPieces(piece => globals.shellPost(piece))
+const postText = inPieces(piece => globals.shellPost(piece))
 const calls = new Map<number, PromiseWithResolvers<unknown>>()
 const listeners = new Map<string, Set<Listener>>()
 let lastCall = 0
@@ -51,11 +52,16 @@ function deliver(channel: string, listener: Listener, payload: never[]): void {
   }
 }
 
+function post(value: unknown[]): void {
+  const longTexts: string[] = []
+  postText(encode(withoutLongTexts(value, longTexts)), longTexts)
+}
+
 function call(kind: 'request' | 'path', channel: string, args: unknown[]): Promise<unknown> {
   const id = ++lastCall
   const promise = Promise.withResolvers<unknown>()
   calls.set(id, promise)
-  post(encode([kind, id, channel, args]))
+  post([kind, id, channel, args])
   return promise.promise
 }
 
@@ -75,7 +81,7 @@ export function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
 }
 
 export function send(channel: string, ...args: unknown[]): void {
-  post(encode(['message', 0, channel, args]))
+  post(['message', 0, channel, args])
 }
 
 export function on(channel: string, listener: Listener): () => void {

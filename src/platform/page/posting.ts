@@ -2,10 +2,14 @@
 const PIECE = 60_000
 
 /**
- * Returns what hands over texts in their order. A long one goes in pieces, and keys and clicks get in between. All but
- * its last piece begin with "+", and that one with "="; a short text, which is JSON, never does.
+ * Returns what hands over texts in their order, each with the long texts that belong to it. They go in pieces, and keys
+ * and clicks get in between. A piece begins with "+" when more of its text follows, else with "=" when it ends a long
+ * text, and with "." when it ends the text that those belong to. What fits in one piece and is no long text is sent as
+ * it is: JSON begins with none of these.
  */
-export function inPieces(hand: (piece: string) => void): (text: string) => void {
+export function inPieces(
+  hand: (piece: string) => void,
+): (text: string, longTexts: readonly string[]) => void {
   const waiting: string[] = []
   let isLeaving = false
   // A timer would wait for a second in a window that nobody sees.
@@ -23,16 +27,21 @@ export function inPieces(hand: (piece: string) => void): (text: string) => void 
     if (waiting.length > 0) handNext()
   })
 
-  return text => {
-    const isIdle = waiting.length === 0
-    if (text.length <= PIECE) waiting.push(text)
-    for (let at = 0; text.length > PIECE && at < text.length; ) {
-      let end = at + PIECE
+  function add(text: string, end: '=' | '.'): void {
+    for (let at = 0; at < text.length; ) {
+      let next = at + PIECE
       // Half a character would not arrive.
-      if (/[\ud800-\udbff]/.test(text.charAt(end - 1))) end++
-      waiting.push((end < text.length ? '+' : '=') + text.slice(at, end))
-      at = end
+      if (/[\ud800-\udbff]/.test(text.charAt(next - 1))) next++
+      waiting.push((next < text.length ? '+' : end) + text.slice(at, next))
+      at = next
     }
+  }
+
+  return (text, longTexts) => {
+    const isIdle = waiting.length === 0
+    for (const long of longTexts) add(long, '=')
+    if (text.length > PIECE) add(text, '.')
+    else waiting.push(text)
     if (isIdle) handNext()
   }
 }
