@@ -5,7 +5,7 @@ import { pictureIdOf } from '../raw/RawMimeWalk.ts'
 import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
 import { PART_MARK, withoutPartMarks } from '../shared/partMark.ts'
 import { unwrapInlineSignedText, withClosedSignedBlock } from './inlineSignedText.ts'
-import { leavesOf, type MessagePart, shownBytesOf } from './partRoles.ts'
+import { leavesOf, MAX_SHOWN_BYTES, type MessagePart, shownBytesOf } from './partRoles.ts'
 
 // The text of a message, put together from all its text parts in their order.
 
@@ -16,8 +16,6 @@ interface MailContent {
   text: string | null
 }
 
-/** Of all text parts together. */
-const MAX_SHOWN_BYTES = 2 * 1024 * 1024
 const MAX_HTML_READ_BYTES = 32 * 1024 * 1024
 /** All pictures in the markup together. What is left out is in the file that the mail then lists. */
 const MAX_PICTURE_CHARS = 4 * 1024 * 1024

@@ -41,6 +41,8 @@ const SIGNATURES = [
 ]
 const MAX_PLAIN_BYTES = 256 * 1024
 const MAX_HTML_BYTES = 1024 * 1024
+/** Of all text parts together. */
+export const MAX_SHOWN_BYTES = 2 * 1024 * 1024
 
 export function partsOfStructure(root: StructureNode): MessagePart {
   return describe(root, null, 0)
@@ -80,20 +82,27 @@ export const isReportType = (type: string) => REPORT.test(type)
 /** The files of a message, the pictures of its text among them. */
 export function filesOf(root: MessagePart): MessagePart[] {
   const leaves = leavesOf(root)
-  const body = leaves.find(({ role }) => role === 'text')
+  const texts = leaves.filter(({ role }) => role === 'text')
+  let room = MAX_SHOWN_BYTES
+  // A text that is not shown whole can be had as a file.
+  const cutTexts = new Set(
+    texts.filter(({ type, node: { size = 0 } }) => {
+      const shown = Math.min(size, room, shownBytesOf(type))
+      room -= shown
+      return shown < size
+    }),
+  )
   const files = leaves.filter(
-    part => part.role === 'file' || (part.role === 'text' && isFileToo(part, part === body)),
+    part =>
+      part.role === 'file' ||
+      cutTexts.has(part) ||
+      (part.role === 'text' && part !== texts[0] && structurePartFilename(part.node) !== ''),
   )
   // Calendars send an invitation as a form of the text, and once more as a file.
   const isTwice = files.some(({ type }) => type === 'application/ics')
   return files.filter(
     ({ type, node }) => !(isTwice && type === 'text/calendar' && structurePartFilename(node) === ''),
   )
-}
-
-/** A text that its sender named as a file, or that is too long to be shown whole. */
-function isFileToo({ type, node }: MessagePart, isBody: boolean): boolean {
-  return (!isBody && structurePartFilename(node) !== '') || (node.size ?? 0) > shownBytesOf(type)
 }
 
 /** How much of a text part is shown. A page of many megabytes would hold its window for seconds. */

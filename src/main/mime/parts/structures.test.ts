@@ -9,7 +9,7 @@ import { entity, filePart, multipart, textPart, winmail } from '#test/mail/rawMa
 import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { contentOf } from './mailContent.ts'
-import { partsOfStructure } from './partRoles.ts'
+import { filesOf, partsOfStructure } from './partRoles.ts'
 
 // Mails as real programs build them. However a mail came in, a person sees the same text and the same files.
 
@@ -300,6 +300,15 @@ test('what the text parts do not tell is read from the whole message', async () 
     ['bill<br>', ['bill.pdf']],
     ['<p>The text</p>', ['a.txt']],
   ])
+})
+
+test('a text that is cut because the others before it are long can be had as a file', () => {
+  const childNodes = ['1', '2', '3'].map(part => ({ part, type: 'text/html', size: 900_000 }))
+  const files = filesOf(partsOfStructure({ type: 'multipart/mixed', childNodes }))
+  assert.deepEqual(
+    files.map(({ id }) => id),
+    ['3'],
+  )
 })
 
 test('a picture in the markup of a long mail does not cut the text behind it', () => {
