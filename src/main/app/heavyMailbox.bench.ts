@@ -73,7 +73,7 @@ const WORKS: readonly Work[] = [
     run: `Promise.all(['r', 're', 'rep', 'repo'].map((text, at) =>
       pause(at * 150).then(() => emailAPI.searchMailsFirstPage({ text }, 50))))`,
   },
-  // It fills a page of the small mailbox, too.
+  // Word and contact fill a page in both mailboxes.
   { name: 'a word is searched', run: search({ text: 'bebeka' }) },
   { name: 'a sender is searched', run: search({ fromEmail: 'person31@example.org' }) },
   { name: 'all mails with a contact are searched', run: search({ contactEmail: 'person31@example.org' }) },
@@ -81,7 +81,7 @@ const WORKS: readonly Work[] = [
   { name: 'the dashboard opens', run: sheet('Dashboard', 'Bounces and receipts') },
   { name: 'the statistics open', run: sheet('Statistics', 'The last year') },
   { name: 'the contacts open', run: sheet('Contacts', 'person0@example.org') },
-  { name: 'a contact is searched', run: `contactAPI.listPaged({ q: 'person 77', limit: 200 })` },
+  { name: 'a contact is searched', run: `contactAPI.listPaged({ q: 'person 1', limit: 100 })` },
   { name: 'a recipient is typed', run: `contactAPI.suggestRecipients('person 77', [])` },
   {
     name: 'the rules and tags are read',
