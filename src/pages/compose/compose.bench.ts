@@ -44,7 +44,7 @@ async function benchWindow(): Promise<void> {
   const row =
     '<tr><td style="padding: 8px; color: #333">An item of the newsletter</td><td><b>12.00</b></td></tr>\r\n'
   const head = `From: news@example.org\r\nTo: ${ALICE}\r\nSubject: News\r\nContent-Type: text/html\r\n\r\n`
-  const { app, main, shows, close } = await startAppWithMail({
+  const { app, main, shows, openMail, close } = await startAppWithMail({
     mails: [`${head}<table>${row.repeat(100_000 / row.length)}</table>`],
   })
   await shows('News')
@@ -81,8 +81,7 @@ async function benchWindow(): Promise<void> {
     1,
   )
 
-  await main.evaluate(`document.querySelector('.mail-list').focus()`)
-  await main.press('ArrowDown')
+  await openMail('News')
   await main.sees('button', 'React with an emoji')
   await main.click('button', 'Reply')
   const reply = await app.window('compose-mail')

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { ImapFlow } from 'imapflow'
 import { reportRatio } from '#test/bench.ts'
-import { createTestProfile } from '#test/profile.ts'
+import { openTestDatabase } from '#test/database.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { testMail } from '#test/syncedAccount.ts'
 import type { MigrationEndpoint } from './imapModel.ts'
@@ -11,7 +11,7 @@ import { runMigration } from './runMigration.ts'
 const MAILS = 5_000
 const DISTINCT = 100
 
-const profile = createTestProfile()
+const database = openTestDatabase()
 const { host, port, stop } = await startDovecot({ users: { from: 'secret', to: 'secret' }, quota: '1G' })
 const endpoint = (username: string): MigrationEndpoint => ({
   mode: 'manual',
@@ -83,4 +83,4 @@ async function timeOf(work: () => Promise<void>): Promise<number> {
 const [bare, migrated] = [await timeOf(fetchAndAppend), await timeOf(migrate)]
 reportRatio('migrating 5,000 mails against a bare fetch and append', migrated, bare, 1.5)
 await stop()
-profile.remove()
+await database.close()
