@@ -8,6 +8,7 @@ const ROUNDS = 7
 /** The live sync waits this long for more mail before it fetches. */
 const QUIET_TIME_MS = 500
 const IDLE_MS = 20_000
+const GARBAGE_MS = 20_000
 
 const world = await startMailWorld({ encrypted: true })
 const server = await world.server()
@@ -38,7 +39,8 @@ reportRatio(
   1.15,
 )
 
-await delay(3_000)
+// The engine collects its garbage for some seconds after work.
+await delay(GARBAGE_MS)
 const usedBefore = process.cpuUsage()
 await delay(IDLE_MS)
 const { user, system } = process.cpuUsage(usedBefore)
