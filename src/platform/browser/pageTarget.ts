@@ -5,6 +5,7 @@ import type { Page, PagePreferences, Preventable } from '../types.ts'
 import { type BrowserConnection, GoneError } from './connection.ts'
 import type { PageScripts } from './pageScripts.ts'
 import type { BrowserEvents, ExceptionDetails, FrameInfo, TargetInfo } from './protocol.ts'
+import { encode } from './wire.ts'
 
 /** The script world of the shell's own code, in every frame of every window. */
 const SHELL_WORLD = 'pendravell-shell'
@@ -228,10 +229,17 @@ export class PageTarget extends Emitter<TargetEvents> {
     })
   }
 
-  /** Hands a text to the bridge of the main document, or into the document that `context` names. */
-  post(text: string, context = this.#bridgeContext): void {
+  /** Hands a value to the bridge of the main document, or into the document that `context` names. */
+  post(
+    kind: 'answer' | 'failure' | 'event',
+    key: number | string,
+    value: unknown,
+    context = this.#bridgeContext,
+  ): void {
     if (!context) return
-    const expression = `shellReceive(${JSON.stringify(text)})`
+    // Within double quotes, each quote of the JSON would take four letters in the message to the browser.
+    const text = encode(value).replaceAll('\\', '\\\\').replaceAll("'", "\\'")
+    const expression = `shellReceive('${kind}',${JSON.stringify(key)},'${text}')`
     // Only `replMode` bypasses the cache of compiled scripts, which would keep every text twice over for minutes.
     this.tell('Runtime.evaluate', { expression, uniqueContextId: context.uniqueId, replMode: true })
   }

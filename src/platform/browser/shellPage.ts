@@ -5,7 +5,7 @@ import { spelling } from '../spelling.ts'
 import type { AppWindow, KeyInput, Page, PageEvents, PagePreferences, RequestEvent } from '../types.ts'
 import { withLongTexts } from './longTexts.ts'
 import type { CallingFrame, Context, PageTarget } from './pageTarget.ts'
-import { decode, encode } from './wire.ts'
+import { decode } from './wire.ts'
 
 type Post = [kind: 'request' | 'message' | 'path', id: number, channel: string, args: unknown[]]
 
@@ -168,7 +168,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 
   send(channel: string, ...payload: unknown[]): void {
-    this.#current?.post(encode(['event', channel, payload]))
+    this.#current?.post('event', channel, payload)
   }
 
   reload(): void {
@@ -367,9 +367,9 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     try {
       const answer =
         kind === 'path' ? await pathOf(target, id, context) : await answerRequest(event, channel, args)
-      target.post(encode(['answer', id, answer]), context)
+      target.post('answer', id, answer, context)
     } catch (error) {
-      target.post(encode(['failure', id, error instanceof Error ? error.message : String(error)]), context)
+      target.post('failure', id, error instanceof Error ? error.message : String(error), context)
     }
   }
 }

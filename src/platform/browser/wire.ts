@@ -9,12 +9,21 @@ const MARK_IN_JSON = '\\u0000type'
 type Marked = { [MARK]: 'undefined' | 'date' | 'map' | 'set' | 'bytes'; value?: unknown }
 
 export function encode(value: unknown): string {
-  return JSON.stringify(mark(value))
+  return JSON.stringify(value === undefined ? { [MARK]: 'undefined' } : mark(value))
 }
 
 export function decode(text: string): unknown {
   const value: unknown = JSON.parse(text)
   return text.includes(MARK_IN_JSON) ? unmark(value) : value
+}
+
+/** A value that the bridge passes on to the page as it came, since reading and copying it there costs as much again. */
+export class Unread {
+  readonly text: string
+
+  constructor(text: string) {
+    this.text = text
+  }
 }
 
 /** Returns the very same value when JSON can carry it, so large plain values are never copied. */

@@ -4,7 +4,7 @@
  * Import it only from there: without its binding it throws.
  */
 import { withoutLongTexts } from '../browser/longTexts.ts'
-import { decode, encode } from '../browser/wire.ts'
+import { decode, encode, Unread } from '../browser/wire.ts'
 import { inPieces } from './posting.ts'
 import { type JoinedWorlds, joinWorlds } from './worlds.ts'
 
@@ -15,8 +15,8 @@ interface BridgeGlobals {
   shellStart: { processArguments: string[]; platform: string }
   /** Hands one text to the main process. */
   shellPost(text: string): void
-  /** The main process calls it with an answer or an event. */
-  shellReceive(text: string): void
+  /** The main process calls it with an answer or an event; `key` is the number of the call or the channel. */
+  shellReceive(kind: 'answer' | 'failure' | 'event', key: never, text: string): void
   /** Files whose paths the main process is looking up. */
   shellFiles: Map<number, File>
 }
@@ -26,22 +26,22 @@ const globals = globalThis as unknown as BridgeGlobals
 export const { processArguments, platform } = globals.shellStart
 
 const postText = inPieces(piece => globals.shellPost(piece))
-const calls = new Map<number, PromiseWithResolvers<unknown>>()
+const calls = new Map<number, PromiseWithResolvers<Unread>>()
 const listeners = new Map<string, Set<Listener>>()
 let lastCall = 0
 let worlds: JoinedWorlds | null = null
 
 globals.shellFiles = new Map()
-globals.shellReceive = text => {
-  const [kind, key, value] = decode(text) as ['answer' | 'failure' | 'event', never, unknown]
+globals.shellReceive = (kind, key, text) => {
   if (kind === 'event') {
-    for (const listener of [...(listeners.get(key) ?? [])]) deliver(key, listener, value as never[])
+    const payload = decode(text) as never[]
+    for (const listener of [...(listeners.get(key) ?? [])]) deliver(key, listener, payload)
     return
   }
   const call = calls.get(key)
   calls.delete(key)
-  if (kind === 'failure') call?.reject(new Error(value as string))
-  else call?.resolve(value)
+  if (kind === 'failure') call?.reject(new Error(decode(text) as string))
+  else call?.resolve(new Unread(text))
 }
 
 function deliver(channel: string, listener: Listener, payload: never[]): void {
@@ -57,9 +57,9 @@ function post(value: unknown[]): void {
   postText(encode(withoutLongTexts(value, longTexts)), longTexts)
 }
 
-function call(kind: 'request' | 'path', channel: string, args: unknown[]): Promise<unknown> {
+function call(kind: 'request' | 'path', channel: string, args: unknown[]): Promise<Unread> {
   const id = ++lastCall
-  const promise = Promise.withResolvers<unknown>()
+  const promise = Promise.withResolvers<Unread>()
   calls.set(id, promise)
   post([kind, id, channel, args])
   return promise.promise
@@ -75,7 +75,7 @@ export function expose(name: string, object: object): void {
   worlds.expose(name, object)
 }
 
-/** Asks the main process; fails with the message of what its handler threw. */
+/** Asks the main process; fails with the message of what its handler threw. Only the page can read the answer. */
 export function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
   return call('request', channel, args)
 }
@@ -96,7 +96,7 @@ export async function pathOfFile(file: File): Promise<string> {
   const id = lastCall + 1
   globals.shellFiles.set(id, file)
   try {
-    return (await call('path', '', [])) as string
+    return decode((await call('path', '', [])).text) as string
   } finally {
     globals.shellFiles.delete(id)
   }

@@ -8,9 +8,16 @@
  * tampers with its own end gains nothing.
  */
 
+import { decode, Unread } from '../browser/wire.ts'
+
 const MARK = '\0crossed'
 
-type Reference = { [MARK]: 'function' | 'promise' | 'error'; id: number; name?: string; message?: string }
+type Reference = {
+  [MARK]: 'function' | 'promise' | 'error' | 'unread'
+  id: number
+  name?: string
+  message?: string
+}
 
 type Crossing =
   | { kind: 'call'; id: number; args: unknown }
@@ -72,6 +79,7 @@ export function joinWorlds(
     if (value instanceof Error) {
       return { [MARK]: 'error', id: 0, name: value.name, message: value.message } satisfies Reference
     }
+    if (value instanceof Unread) return { [MARK]: 'unread', id: 0, message: value.text } satisfies Reference
     // Dates, bytes, files, maps and sets are cloned by the event itself.
     if (Object.prototype.toString.call(value) !== '[object Object]') return value
     return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, pack(item)]))
@@ -90,6 +98,7 @@ export function joinWorlds(
 
   const revive = (reference: Reference): unknown => {
     const { id } = reference
+    if (reference[MARK] === 'unread') return decode(reference.message!)
     if (reference[MARK] === 'error') {
       const error = new Error(reference.message)
       error.name = reference.name ?? 'Error'
