@@ -1,5 +1,5 @@
 import { Mail } from '#main/foundation/records/Mail.ts'
-import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
+import type { ListOrder, ListTab } from '#main/search/channels.ts'
 import type { StoredConversation } from '#main/threads/channels.ts'
 import { CONVERSATION_COLUMNS } from '#main/threads/shared/ConversationMail.ts'
 import type { Answers } from './openPages.ts'
@@ -7,7 +7,7 @@ import type { Answers } from './openPages.ts'
 const NEWEST = Date.UTC(2025, 4, 14, 10)
 
 /** "Sender N" writes "Subject N"; the higher the pid, the older the mail. */
-export function listMail(pid: number, columns: Record<string, unknown> = {}): ListMail {
+export function listMail(pid: number, columns: Record<string, unknown> = {}): Mail {
   return new Mail({
     pid,
     uid: pid,
@@ -25,8 +25,8 @@ export function listMail(pid: number, columns: Record<string, unknown> = {}): Li
   })
 }
 
-export function storedConversation(mails: ListMail[]): StoredConversation {
-  const columnsOf = (mail: ListMail): Record<string, unknown> => ({
+export function storedConversation(mails: Mail[]): StoredConversation {
+  const columnsOf = (mail: Mail): Record<string, unknown> => ({
     ...mail,
     time: mail.date.getTime(),
     is_seen: Number(mail.isSeen),
@@ -42,9 +42,9 @@ export function storedConversation(mails: ListMail[]): StoredConversation {
 }
 
 /** What the main process answers about these mails; a test may change them and the list while the page is open. */
-export function mailAnswers(mails: ListMail[]): Answers {
+export function mailAnswers(mails: Mail[]): Answers {
   const pageOf =
-    (isInView: (mail: ListMail, view: string) => boolean) =>
+    (isInView: (mail: Mail, view: string) => boolean) =>
     (view: string, offset = 0, limit = 1000, order?: ListOrder, tab?: ListTab) =>
       mails
         .filter(mail => isInView(mail, view) && (tab !== 'unread' || !mail.isSeen))

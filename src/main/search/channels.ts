@@ -8,14 +8,43 @@ import type { SavedRequests } from './saved/channels.ts'
 export type ListOrder = 'newest' | 'oldest' | 'largest' | 'smallest'
 export type ListTab = 'all' | 'read' | 'unread' | 'has-attachments'
 
-/** A row of a mail list: no body and no attachment list, but its folder and, in combined views, its account. */
-export type ListMail = Mail & {
-  mb_path?: string
-  mb_name?: string
-  ma_id?: number | null
-  ma_name?: string | null
-  ma_email?: string | null
-}
+/**
+ * What a list shows of a mail and its commands need; `new Mail(row)` adds the rest. Of many recipients it has the first.
+ * A list is read again for each change of a mail, so every column here costs the page and the main process time.
+ */
+export type ListMail = Pick<
+  Mail,
+  | 'pid'
+  | 'uid'
+  | 'message_id'
+  | 'mailbox_id'
+  | 'mail_account_id'
+  | 'thread_id'
+  | 'date'
+  | 'subject'
+  | 'mail_from'
+  | 'mail_to'
+  | 'mail_cc'
+  | 'mail_bcc'
+  | 'mail_preview'
+  | 'body_snippet'
+  | 'listBodyState'
+  | 'note'
+  | 'tags'
+  | 'flags'
+  | 'flag_color'
+  | 'pinned_at'
+  | 'follow_up_status'
+  | 'amount_attachments'
+  | 'thread_attachments_count'
+  | 'pgp_status'
+  | 'smime_status'
+  | 'is_bounce'
+  | 'bounce_type'
+  | 'is_reaction'
+  | 'has_read_receipt'
+  | 'mb_special_use'
+> & { thread: { number_of_mails: number }; mb_name?: string }
 
 /** Flags, tags and notes count copies in folders, as their views list them. */
 export interface SidebarCounts {

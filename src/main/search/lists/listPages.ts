@@ -5,7 +5,7 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { PIN_SPLIT_MAX_PINNED, PINNED_PIDS_SQL } from '#main/localCopy/columns/PinSql.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
 import { listSettings } from '../settings.ts'
-import { selectListRows, toMail } from './listRows.ts'
+import { selectListRows, toListMail } from './listRows.ts'
 import { buildVirtualMailboxWhere, tabCondition, virtualAccountJoin } from './virtualMailboxes.ts'
 
 const DEFAULT_LIMIT = 1000
@@ -71,7 +71,7 @@ async function readPage(query: PageQuery, offset: number, limit: number): Promis
   const unpinned = rest.limit > 0 ? await readWithWokenRows(query, pinned, rest) : []
   return [...rows, ...unpinned].map(row => {
     row.pinned_at = pinTimes.get(row.pid as number) ?? null
-    return toMail(row)
+    return toListMail(row)
   })
 }
 

@@ -9,18 +9,20 @@ import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.
 import type { ListMail } from '../channels.ts'
 
 const LIST_COLUMNS = `
-  pid id uid message_id mailbox_id mail_account_id uid_validity
-  subject date mail_from mail_to mail_cc mail_bcc mail_replyto mail_sender mail_references in_reply_to priority
-  flags flag_color is_contact_synced size amount_attachments mail_preview
-  pgp_status pgp_signed_by pgp_signature_valid pgp_error pgp_signature_state
-  smime_status smime_signed_by smime_signature_valid smime_error
-  is_bounce bounce_type is_read_receipt original_recipient bounce_reason dsn_code dsn_status
-  has_read_receipt read_receipt_date read_receipt_by mdn_requested mdn_response_sent is_redirected
-  is_reaction reaction_emoji reaction_parent_message_id reaction_source is_from_blocked_sender
-  auth_spf_result auth_spf_domain auth_dkim_result auth_dkim_domain auth_dkim_selector auth_dkim_count
-  auth_dmarc_result auth_dmarc_domain auth_dmarc_policy auth_checked
-  dkim_client_result dkim_client_domain dkim_client_selector dkim_client_detail dkim_client_checked
-  dkim_client_checked_at`
+  pid uid message_id mailbox_id mail_account_id subject date flags flag_color amount_attachments mail_preview
+  pgp_status smime_status is_bounce bounce_type is_reaction has_read_receipt`
+
+/** More names than a row has room for. */
+const MOST_PEOPLE = 20
+const LONG_LETTERS = 100 * MOST_PEOPLE
+
+const PEOPLE_SQL = ['mail_from', 'mail_to', 'mail_cc', 'mail_bcc'].map(
+  name => `
+  CASE WHEN length(m.${name}) > ${LONG_LETTERS} AND json_valid(m.${name}) THEN (
+    SELECT json_group_array(json(value))
+    FROM (SELECT value FROM json_each(m.${name}) WHERE type = 'object' LIMIT ${MOST_PEOPLE})
+  ) ELSE m.${name} END AS ${name}`,
+)
 
 const FOLDER_COLUMNS = `
   id path name delimiter flags permanent_flags special_use is_exists mail_account_id
@@ -28,25 +30,12 @@ const FOLDER_COLUMNS = `
 
 const PATH_OF_MAILBOX_ID = mailboxPathSql('m.mailbox_id')
 
-/** What a combined view says of a folder whose row is missing. */
-const FOLDER_FALLBACKS: Record<string, string> = {
-  path: PATH_OF_MAILBOX_ID,
-  name: PATH_OF_MAILBOX_ID,
-  delimiter: `'/'`,
-  special_use: `''`,
-  is_exists: '1',
-  mail_account_id: '0',
-  parent_path: `''`,
-}
-
 const namesOf = (list: string) => list.trim().split(/\s+/)
 
 /** The columns of the folder `mb` as `mb_…`. */
-export function folderColumnsSql(fallbacks: Record<string, string> = {}): string {
+export function folderColumnsSql(): string {
   return namesOf(FOLDER_COLUMNS)
-    .map(
-      name => `${name in fallbacks ? `ifnull(mb.${name}, ${fallbacks[name]})` : `mb.${name}`} AS mb_${name}`,
-    )
+    .map(name => `mb.${name} AS mb_${name}`)
     .join(', ')
 }
 
@@ -64,17 +53,14 @@ const THREAD_ATTACHMENTS_COUNT_SQL = `
 
 /** The statement for list rows up to its WHERE. A folder's own list holds only mails whose folder row exists. */
 export function selectListRows(kind: 'folder' | 'combined', furtherColumns: string[] = []): string {
-  const isCombined = kind === 'combined'
   return `
-    SELECT ${namesOf(LIST_COLUMNS).map(name => `m.${name}`)}, ${LIST_BODY_STATE_SQL},
+    SELECT ${namesOf(LIST_COLUMNS).map(name => `m.${name}`)}, ${PEOPLE_SQL}, ${LIST_BODY_STATE_SQL},
       ${NOTE_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL} AS follow_up_status,
-      t.thread_id, t.root_uid AS thread_root_uid, t.number_of_mails, t.created_at AS thread_created_at,
-      ${THREAD_ATTACHMENTS_COUNT_SQL}, ${folderColumnsSql(isCombined ? FOLDER_FALLBACKS : {})}
-      ${isCombined ? ', ma.id AS ma_id, ma.name AS ma_name, ma.email_address AS ma_email' : ''}
+      t.thread_id, t.number_of_mails, ${THREAD_ATTACHMENTS_COUNT_SQL},
+      ifnull(mb.name, ${PATH_OF_MAILBOX_ID}) AS mb_name, ifnull(mb.special_use, '') AS mb_special_use
       ${furtherColumns.map(column => `, ${column}`).join('')}
     FROM mails m
-    ${isCombined ? 'LEFT' : 'CROSS'} JOIN mailboxes mb ON mb.id = m.mailbox_id
-    ${isCombined ? 'LEFT JOIN mail_accounts ma ON ma.id = m.mail_account_id' : ''}
+    ${kind === 'combined' ? 'LEFT' : 'CROSS'} JOIN mailboxes mb ON mb.id = m.mailbox_id
     LEFT JOIN threads t ON t.thread_id = m.thread_id
     ${NOTE_JOIN_SQL}`
 }
@@ -91,9 +77,41 @@ export async function readListRows(
   return pids.map(pid => rows.get(pid)).filter(row => row !== undefined)
 }
 
-/** A row as stored becomes a record that keeps the columns of its folder and account. */
-export function toMail(stored: Row): ListMail {
+export function toListMail(stored: Row): ListMail {
   const row = parseRow(stored)
-  const joined = Object.entries(row).filter(([name]) => name.startsWith('mb_') || name.startsWith('ma_'))
-  return Object.assign(new Mail(row), Object.fromEntries(joined))
+  const mail = new Mail(row)
+  return {
+    pid: mail.pid,
+    uid: mail.uid,
+    message_id: mail.message_id,
+    mailbox_id: mail.mailbox_id,
+    mail_account_id: mail.mail_account_id,
+    thread_id: mail.thread_id,
+    thread: { number_of_mails: mail.thread.number_of_mails },
+    date: mail.date,
+    subject: mail.subject,
+    mail_from: mail.mail_from,
+    mail_to: mail.mail_to,
+    mail_cc: mail.mail_cc,
+    mail_bcc: mail.mail_bcc,
+    mail_preview: mail.mail_preview,
+    body_snippet: mail.body_snippet,
+    listBodyState: mail.listBodyState,
+    note: mail.note,
+    tags: mail.tags,
+    flags: mail.flags,
+    flag_color: mail.flag_color,
+    pinned_at: mail.pinned_at,
+    follow_up_status: mail.follow_up_status,
+    amount_attachments: mail.amount_attachments,
+    thread_attachments_count: mail.thread_attachments_count,
+    pgp_status: mail.pgp_status,
+    smime_status: mail.smime_status,
+    is_bounce: mail.is_bounce,
+    bounce_type: mail.bounce_type,
+    is_reaction: mail.is_reaction,
+    has_read_receipt: mail.has_read_receipt,
+    mb_name: row.mb_name as string,
+    mb_special_use: mail.mb_special_use,
+  }
 }

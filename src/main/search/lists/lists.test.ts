@@ -149,7 +149,7 @@ test('every order and tab, also without the index that it asks for', async t => 
   assert.deepEqual(pidsOf(await findByMailboxPaged('1-INBOX', 0, 9, 'largest', 'unread')), [3, 2])
 })
 
-test('a row tells of its conversation, counting a message in two folders once, and has no body', async () => {
+test('a row tells of its conversation, counting a message in two folders once', async () => {
   thread('t')
   mail(1, '1-INBOX', { thread_id: 't', amount_attachments: 2, subject: '[1]' })
   mail(2, '1-Sent', { thread_id: 't', amount_attachments: 2, message_id: '1@x' })
@@ -157,19 +157,23 @@ test('a row tells of its conversation, counting a message in two folders once, a
   mail(4, '1-INBOX', { thread_id: 'gone', amount_attachments: 5 })
   const rows = await findByMailboxPaged('1-INBOX')
   assert.deepEqual(
-    rows.map(row => [
-      row.thread_id,
-      row.thread_attachments_count,
-      row.mb_name,
-      row.mail_body,
-      row.listBodyState,
-    ]),
+    rows.map(row => [row.thread_id, row.thread_attachments_count, row.mb_name, row.listBodyState]),
     [
-      ['t', 3, 'INBOX', undefined, 'present'],
-      [null, 5, 'INBOX', undefined, 'present'],
+      ['t', 3, 'INBOX', 'present'],
+      [null, 5, 'INBOX', 'present'],
     ],
   )
   assert.equal(rows[0]!.subject, '[1]')
+})
+
+test('a row of a mail to thousands of people names the first of them', async () => {
+  const people = Array.from({ length: 3000 }, (_, at) => ({ name: `Person ${at}`, address: `${at}@x` }))
+  mail(1, '1-INBOX', { mail_to: JSON.stringify(people), mail_cc: JSON.stringify(people.slice(0, 2)) })
+  mail(2, '1-INBOX', { mail_to: JSON.stringify(people).slice(0, 9000), mail_cc: JSON.stringify(['x', null]) })
+  const [long, damaged] = await findByMailboxPaged('1-INBOX')
+  assert.deepEqual(long!.mail_to, people.slice(0, 20))
+  assert.deepEqual(long!.mail_cc, people.slice(0, 2))
+  assert.deepEqual(damaged!.mail_to, [])
 })
 
 test('combined views, their counts and the sidebar name the same mails, and leave out excluded accounts', async () => {
@@ -204,11 +208,8 @@ test('combined views, their counts and the sidebar name the same mails, and leav
   }
   const unread = await findByVirtualMailboxPaged('flagged', 0, 9, 'newest', 'unread')
   assert.deepEqual(
-    unread.map(row => [row.mb_path, row.ma_name]),
-    [
-      ['INBOX', 'Account 1'],
-      ['Gone', 'Account 1'],
-    ],
+    unread.map(row => row.mb_name),
+    ['INBOX', 'Gone'],
   )
   assert.deepEqual(await getAllSidebarCountsAsync([9], { tagUnread: true }), {
     flaggedTotal: 3,

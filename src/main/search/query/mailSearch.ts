@@ -1,9 +1,8 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { mailsFTSConfig } from '../ftsIndexes.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
-import { readListRows, toMail } from '../lists/listRows.ts'
+import { readListRows, toListMail } from '../lists/listRows.ts'
 import {
   hasUnsegmentedScript,
   MAX_SEARCH_TEXT_LENGTH,
@@ -241,7 +240,7 @@ async function readFound(
 ): Promise<FoundMail[]> {
   const columns = [PINNED_AT_SELECT_SQL, ...(excerptTerms.length > 0 ? bodySourceColumns : [])]
   return (await readListRows([...scores.keys()], columns, LANE)).map(row => {
-    const mail = toMail({ ...applyBodySnippet(row, excerptTerms), mail_body: METADATA_BODY_PLACEHOLDER })
+    const mail = toListMail(applyBodySnippet(row, excerptTerms))
     return Object.assign(mail, { relevance_score: scores.get(mail.pid) ?? undefined })
   })
 }

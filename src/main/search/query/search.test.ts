@@ -147,15 +147,12 @@ test('no input gives an error or widens the search', async () => {
   }
 })
 
-test('pages continue each other, the first with the total; rows carry an excerpt and no body', async () => {
+test('pages continue each other, the first with the total; rows carry an excerpt', async () => {
   const { mails, total } = await searchMailsFirstPage({ text: 'plan' }, 2)
   const rest = await searchMailsPaged({ text: 'plan' }, 2, 2)
   assert.deepEqual([total, new Set([...mails, ...rest].map(({ pid }) => pid)).size], [3, 3])
   const [mail] = await searchMailsPaged({ text: 'done' })
-  assert.deepEqual(
-    [mail!.body_snippet, mail!.mail_body, mail!.mb_name],
-    ['The annual plan is 50% done', '', 'INBOX'],
-  )
+  assert.deepEqual([mail!.body_snippet, mail!.mb_name], ['The annual plan is 50% done', 'INBOX'])
 })
 
 test('an excerpt surrounds the first term that the sender wrote', () => {

@@ -2,7 +2,7 @@ import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
-import { readListRows, toMail } from '../lists/listRows.ts'
+import { readListRows, toListMail } from '../lists/listRows.ts'
 import { tabCondition } from '../lists/virtualMailboxes.ts'
 import { newParams } from '../query/criteriaSql.ts'
 import type { SmartFolderCounts, SmartFolderCriteria } from '../saved/channels.ts'
@@ -63,7 +63,7 @@ export async function findMailsForCriteriaAsync(
       if (pids.length >= limit) break
     }
   } else pids.push(...(await readPids(selection, orderBy, { offset, limit }, UI)))
-  return (await readListRows(pids, [PINNED_AT_SELECT_SQL], UI)).map(toMail)
+  return (await readListRows(pids, [PINNED_AT_SELECT_SQL], UI)).map(toListMail)
 }
 
 export async function countMailsAndUnreadForCriteriaAsync(
