@@ -21,6 +21,7 @@ const LONG_CONVERSATION = 1_500
 const NEWSLETTER_BYTES = 3_000_000
 const TAGGED = 5_000
 const ARCHIVED = 950
+const SNOOZED = 30
 
 interface Work {
   /** As it follows "while". */
@@ -90,6 +91,57 @@ const WORKS: readonly Work[] = [
   { name: 'the unified inbox opens again', run: folder('All Inboxes') },
 
   {
+    name: 'the list is scrolled quickly',
+    run: `(async () => {
+      const list = document.querySelector('.mail-list')
+      for (let step = 0; step < 120; step++) {
+        list.scrollTop += 600
+        await new Promise(requestAnimationFrame)
+      }
+    })()`,
+  },
+  {
+    name: 'its mails are selected',
+    run: async main => {
+      await main.evaluate(`document.querySelector('.mail-list').focus()`)
+      await main.press('Control+a')
+      await main.until(`document.querySelector('.mail-list [role=option]').ariaSelected === 'true'`)
+    },
+  },
+  {
+    name: 'they are dragged',
+    run: `(async row => {
+      row.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer: new DataTransfer() }))
+      await pause(100)
+      row.dispatchEvent(new DragEvent('dragend', { bubbles: true }))
+    })(document.querySelector('.mail-list [role=option]'))`,
+  },
+  {
+    name: 'their menu opens',
+    run: async main => {
+      await main.evaluate(`document.querySelector('.mail-list [role=option]')
+        .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, button: 2 }))`)
+      await delay(1_000)
+      await main.press('Escape')
+    },
+  },
+
+  {
+    name: '30 mails are snoozed',
+    run: `(async () => {
+      for (const { pid } of older.slice(-${SNOOZED}))
+        await emailAPI.scheduleSnooze({ mailPid: pid, wake_at: Date.now() + 86_400_000 })
+    })()`,
+    isHeavyOnly: true,
+  },
+  {
+    name: 'they are back',
+    run: `(async () => {
+      for (const { id } of await emailAPI.listSnoozes()) await emailAPI.unsnoozeNow(id, false)
+    })()`,
+    isHeavyOnly: true,
+  },
+  {
     name: '5,000 mails get a tag',
     run: 'mailtagAPI.applyTagsToMails(1, older.map(mail => mail.pid), [])',
     isHeavyOnly: true,
@@ -100,6 +152,11 @@ const WORKS: readonly Work[] = [
     run: `(mails => emailAPI.moveMessagesToArchiveMailbox(
       mails.map(mail => mail.pid), mails.map(mail => mail.uid), mails.map(mail => mail.message_id), 1,
       mails.map(() => 'INBOX')))(older.slice(0, ${ARCHIVED}))`,
+    isHeavyOnly: true,
+  },
+  {
+    name: 'a folder with 7,500 unread mails is marked as read',
+    run: `emailAPI.markAllAsReadInMailbox(1, 'INBOX')`,
     isHeavyOnly: true,
   },
 ]

@@ -2,7 +2,7 @@ import { computed, onMounted, onScopeDispose, type Ref, shallowRef, watch } from
 import type { Entry } from './conversation.ts'
 
 /** Drawn beyond each edge, so that scrolling shows no gap. */
-const PIXELS_AHEAD = 1000
+const PIXELS_AHEAD = 600
 const DRAWN_AT_FIRST = 40
 /** About as high as they are drawn, for those that are not. */
 const MAIL_HEIGHT = 53
