@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, type TestContext, test } from 'node:test'
 import type { RoleMoveAnswer } from '#main/actions/channels.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { QueueItem } from '#main/queue/channels.ts'
-import type { ListMail } from '#main/search/channels.ts'
 import type { ListedSnooze } from '#main/triage/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { listMail, mailAnswers, storedConversation } from '#test/pages/mailStore.ts'
@@ -17,7 +17,7 @@ const mailsUpTo = (count: number) => Array.from({ length: count }, (_, at) => li
 const subjectsOf = (selector: string) =>
   `[...document.querySelectorAll('.mail-list ${selector} .subject')].map(one => one.innerText.slice(8)).join(' ')`
 
-async function openWith(t: TestContext, mails: ListMail[], answers: Answers = {}, settings: object = {}) {
+async function openWith(t: TestContext, mails: Mail[], answers: Answers = {}, settings: object = {}) {
   const accounts = [accountRecord(1, 'Studio', { INBOX: 0, Sent: 0, Archive: 0, Trash: 0, Invoices: 0 })]
   const page = await pages.open({
     answers: { ...calmAnswers(accounts), ...mailAnswers(mails), ...answers },
@@ -105,7 +105,7 @@ test('rows that scroll in take over the elements of those that left, but never t
 })
 
 test('a slow answer for the last folder never shows in this one', async t => {
-  const slow = Promise.withResolvers<ListMail[]>()
+  const slow = Promise.withResolvers<Mail[]>()
   const page = await openWith(t, mailsUpTo(2), {
     'get-mails-for-mailboxid-paged': id => (id === '1-Invoices' ? slow.promise : [listMail(7)]),
   })

@@ -1,6 +1,5 @@
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
-import type { ListMail } from '#main/search/channels.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 
 const NO_TAGS: Mail['tags'] = []
@@ -42,7 +41,7 @@ export class ListRow implements MailSummary {
   /** From, To, Cc and Bcc as JSON: of most rows nobody asks for them. */
   readonly people: string
 
-  constructor(mail: ListMail) {
+  constructor(mail: Mail & { mb_name?: string }) {
     this.pid = mail.pid
     this.uid = mail.uid
     this.message_id = mail.message_id
