@@ -9,6 +9,8 @@ import { type Filling, fillInPortions } from '#pages/reading/frame/portions.ts'
  */
 
 const MIN_LENGTH = 20_000
+/** A longer one opens when the user wants it. */
+const LONGEST_OPEN = 170_000
 const MARK = /<img [^<>]*data-long-quote="([\w-]+)"[^<>]*>/g
 const COPY = / data-quote-copy="[\w-]+"/g
 
@@ -28,7 +30,7 @@ export function markForLong(html: string, { isOwn = false } = {}): string {
 
 function hold(id: string, html: string, isOwn = false): void {
   quotes.set(id, html)
-  if (isOwn || beginningOf(html) === html) openIds.add(id)
+  if (isOwn || beginningOf(html, LONGEST_OPEN) === html) openIds.add(id)
 }
 
 /** For a quote that is still being cleaned. A text that is read out before `quotesCame` lacks it. */

@@ -14,6 +14,7 @@ import { type NodeRecord, nodeBuilder } from './nodeRecords.ts'
 const SHORT = 20_000
 const MAX_MS = 30_000
 const KEPT_MS = 60_000
+const SIGHT_MS = 2_000
 
 let frame: { element: HTMLIFrameElement; isLoaded: Promise<unknown> } | null = null
 let removal = 0
@@ -29,6 +30,8 @@ export async function cleanAway(html: string, signal?: AbortSignal): Promise<Cle
   if (!isLongToClean(html)) return cleanMail(html)
   const cleaned = last.then(async () => {
     signal?.throwIfAborted()
+    if (isOutOfSight()) await withTimeout(comesIntoSight(), SIGHT_MS, () => {})
+    if (isOutOfSight()) return cleanMail(html)
     try {
       return await cleanInFrame(html, signal)
     } catch (error) {
@@ -65,6 +68,12 @@ async function cleanInFrame(html: string, signal?: AbortSignal): Promise<CleanMa
     removal = window.setTimeout(removeFrame, KEPT_MS)
   }
 }
+
+/** A page that was loaded ahead gets no frames yet. Once it has a mail, its window is about to open. */
+const isOutOfSight = () => (document as Document & { prerendering?: boolean }).prerendering === true
+
+const comesIntoSight = () =>
+  new Promise(resolve => document.addEventListener('prerenderingchange', resolve, { once: true }))
 
 const soon = <T>(answer: Promise<T>) =>
   withTimeout(answer, MAX_MS, () => {

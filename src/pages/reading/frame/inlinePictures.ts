@@ -16,18 +16,28 @@ export function holdInlinePictures(root: ParentNode): void {
   }
 }
 
-/** Puts in the pictures that were held. `pictures` holds `data:` addresses by Content-ID; more may come later. */
+/**
+ * Puts in the pictures that were held. `pictures` holds `data:` addresses by Content-ID; more may come later. Returns
+ * false when it took longer than `maxMs`: the rest comes with the next call.
+ */
 export function placeInlinePictures(
   root: ParentNode,
   pictures: Record<string, string>,
   hasRoomFor = pictureRoom(),
-): void {
+  maxMs = Infinity,
+): boolean {
+  const end = performance.now() + maxMs
   const byKey = new Map(Object.entries(pictures).map(([id, address]) => [cidKey(id), address]))
-  if (byKey.size === 0) return
+  if (byKey.size === 0) return true
   for (const picture of root.querySelectorAll(`img[${HELD}]:not([src])`)) {
     const key = picture.getAttribute(HELD)!
     const address = byKey.get(key)
-    if (!address?.startsWith('data:image/') || !hasRoomFor(address)) continue
+    if (!address) continue
+    if (performance.now() > end) return false
+    if (!address.startsWith('data:image/') || !hasRoomFor(address)) {
+      picture.removeAttribute(HELD)
+      continue
+    }
     picture.setAttribute('src', address)
     contentIds.set(picture, key)
   }
@@ -35,6 +45,7 @@ export function placeInlinePictures(
     const address = byKey.get(cidKey(reference))
     return isSafePictureUrl(address) && hasRoomFor(address) ? address : reference
   })
+  return true
 }
 
 function placeBackgrounds(root: ParentNode, addressOf: (reference: string) => string): void {

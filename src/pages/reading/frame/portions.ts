@@ -7,8 +7,12 @@
 const FIRST_PORTION = 12_000
 const LEAST_PORTION = 4_000
 const WEIGHT_OF_ELEMENT = 80
+const WEIGHT_OF_PICTURE = 500
 /** The smallest part that comes by itself. */
 const PIECE = 2_000
+/** A longer text comes in several, which the browser lays out as one. */
+const LONG_TEXT = 6_000
+const WORDS = new RegExp(`[^]{1,${LONG_TEXT}}(?:(?<!\\S)|$)|[^]{1,${LONG_TEXT}}`, 'gu')
 /** What may come after a portion that took longer or less long is half or twice as much. */
 const PORTION_MS = 16
 /** Where even the least takes long, the browser works on all that is there, and portions would take minutes. */
@@ -43,7 +47,12 @@ function* piecesOf(source: Node, target: Node, isLines: boolean): Generator<Piec
     }
     if (lines) yield lines
     lines = null
-    const isTaken = weight > PIECE && child.hasChildNodes()
+    if (child.nodeType === Node.TEXT_NODE && weight > LONG_TEXT) {
+      for (const [text] of child.nodeValue!.matchAll(WORDS))
+        yield { parent: target, node: document.createTextNode(text), weight: text.length }
+      continue
+    }
+    const isTaken = weight > PIECE && child.hasChildNodes() && child.nodeName !== 'STYLE'
     const node = document.importNode(child, !isTaken)
     yield { parent: target, node, weight: isTaken ? WEIGHT_OF_ELEMENT : weight }
     if (isTaken) yield* piecesOf(child, node, isLines)
@@ -54,7 +63,7 @@ function* piecesOf(source: Node, target: Node, isLines: boolean): Generator<Piec
 /** Stops counting once it is more than `most`. */
 function weightOf(node: Node, most = PIECE): number {
   if (node.nodeType === Node.TEXT_NODE) return (node as Text).length
-  let weight = WEIGHT_OF_ELEMENT
+  let weight = node.nodeName === 'IMG' ? WEIGHT_OF_PICTURE : WEIGHT_OF_ELEMENT
   for (let child = node.firstChild; child && weight <= most; child = child.nextSibling)
     weight += weightOf(child, most - weight)
   return weight
