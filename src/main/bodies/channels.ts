@@ -12,6 +12,8 @@ export interface MailText {
   html: string
   /** False when only the beginning was asked for and more follows. */
   isWhole: boolean
+  /** Where the next portion of a long text begins: all at once would hold the window. */
+  next: number | null
 }
 
 /** Times are epoch milliseconds. */
@@ -78,7 +80,7 @@ export interface BodyRequests {
   'fetch-mail-bodies-batch': (mailPids: number[], priorityPid?: number | null) => Mail[]
   'get-list-body-states-for-pids': (mailPids: number[]) => ListBodyState[]
   'mail-needs-body-fetch': (mailPid: number) => boolean
-  'get-mail-text': (pid: number, inFull: boolean) => MailText | null
+  'get-mail-text': (pid: number, inFull: boolean, from?: number) => MailText | null
   'mail-body-state': (mailPid: number) => BodyState | null
 
   'newsletters:list': (filter?: NewsletterFilter) => ListedNewsletter[]

@@ -38,7 +38,7 @@ async function openFolder(bodies: string[], answers: Answers = {}): Promise<Test
       ...calmAnswers([accountRecord(1, 'Studio', { Work: 0 })]),
       'get-mails-for-mailboxid-paged': findByMailboxPaged,
       'get-mail-for-mailpid': getMailForMailPid,
-      'get-mail-text': (pid, inFull) => bodyRequests['get-mail-text'](NOBODY, pid, inFull),
+      'get-mail-text': (...args) => bodyRequests['get-mail-text'](NOBODY, ...args),
       'get-mails-for-mailpids': getMailsForPidsFull,
       'get-conversation': readConversation,
       'get-open-mails': readOpenMails,

@@ -1,5 +1,6 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import type { InlinePictures } from '#main/attachments/channels.ts'
+import type { MailText } from '#main/bodies/channels.ts'
 import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -23,7 +24,7 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   const isShownWhole = ref(false)
   const isLeftOut = computed(() => isTextLeftOut(mail.value))
   const { data: stored, isLoading } = useQuery(
-    async () => (isLeftOut.value ? window.emailAPI.getMailText(pid, isShownWhole.value) : null),
+    async () => (isLeftOut.value ? readText(pid, isShownWhole.value) : null),
     { staleOn: ['mail-crypto-content-updated'] },
   )
   const fetched = shallowRef<Mail | null>(null)
@@ -91,6 +92,16 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
     inlinePictures,
     ...useRemotePictures(mail, () => clean.value?.remotePictures ?? []),
   }
+}
+
+async function readText(pid: number, inFull: boolean): Promise<MailText | null> {
+  const text = await window.emailAPI.getMailText(pid, inFull)
+  for (let from = text?.next; text && from; ) {
+    const more = await window.emailAPI.getMailText(pid, inFull, from)
+    text.html += more?.html ?? ''
+    from = more?.next
+  }
+  return text
 }
 
 function useCleanMail(pid: number, html: () => string | null) {

@@ -7,6 +7,9 @@ import { beginningOf } from '../shared/textBeginning.ts'
 import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from './MailBodyFetchDAO.ts'
 import { readBodyRows } from './storedBody.ts'
 
+/** Of characters. */
+const TEXT_PORTION = 250_000
+
 /** Never reads a body, so a list can ask for all its rows while bodies arrive. */
 function getListBodyStatesForPids(pids: readonly number[]): Promise<ListBodyState[]> {
   const sql = `SELECT pid, ${bodyStateSql('mail_body')} AS body_state, mail_preview FROM mails
@@ -14,15 +17,17 @@ function getListBodyStatesForPids(pids: readonly number[]): Promise<ListBodyStat
   return dbAsync.all<ListBodyState>(sql, [{ pids: JSON.stringify(pids) }])
 }
 
-async function getMailText(pid: number, inFull: boolean): Promise<MailText | null> {
+async function getMailText(pid: number, inFull: boolean, from: number): Promise<MailText | null> {
   const row = await dbAsync.get<{ mail_body: string | null }>(
     'SELECT mail_body FROM mails WHERE pid = ?',
     [pid],
     { lane: 'ui' },
   )
   const body = contentBodyOf(row?.mail_body)
+  if (!body) return null
   const html = inFull ? body : beginningOf(body)
-  return body ? { html, isWhole: html === body } : null
+  const end = from + TEXT_PORTION
+  return { html: html.slice(from, end), isWhole: html === body, next: end < html.length ? end : null }
 }
 
 function pidsIn(list: unknown): number[] {
@@ -36,6 +41,7 @@ export const bodyRequests = {
   'get-list-body-states-for-pids': (_event, pids) =>
     guarded('getListBodyStatesForPids failed:', () => getListBodyStatesForPids(pidsIn(pids)), []),
   'mail-needs-body-fetch': (_event, pid) => readBodyRows([pid]).some(row => bodyNeedsFetch(row.state)),
-  'get-mail-text': (_event, pid, inFull) => getMailText(Number(pid), inFull === true),
+  'get-mail-text': (_event, pid, inFull, from) =>
+    getMailText(Number(pid), inFull === true, Math.max(0, Number(from) || 0)),
   'mail-body-state': (_event, pid) => readBodyRows([pid])[0]?.state ?? null,
 } satisfies Handlers

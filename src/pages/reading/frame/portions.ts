@@ -6,6 +6,8 @@
 /** Of text, and what an element counts for. */
 const FIRST_PORTION = 12_000
 const LEAST_PORTION = 4_000
+/** Of what is there already: the browser goes through that for each portion, so a long mail must not have too many. */
+const LEAST_SHARE = 1 / 32
 const WEIGHT_OF_ELEMENT = 80
 const WEIGHT_OF_PICTURE = 500
 /** The smallest part that comes by itself. */
@@ -17,7 +19,7 @@ const WORDS = new RegExp(`[^]{1,${LONG_TEXT}}(?:(?<!\\S)|$)|[^]{1,${LONG_TEXT}}`
 const PORTION_MS = 16
 /** Where even the least takes long, the browser works on all that is there, and portions would take minutes. */
 const SLOW_MS = 50
-const MAX_SLOW_MS = 3_000
+const MAX_SLOW_MS = 10_000
 
 interface Piece {
   parent: Node
@@ -93,27 +95,30 @@ export function fillInPortions(
   const isLong = weightOf(source, FIRST_PORTION) > FIRST_PORTION
   const pieces = piecesOf(source, target, isLines && isLong)
   let amount = isLong ? FIRST_PORTION : Infinity
+  let total = 0
   let slow = 0
   let isLast = false
   let timer = 0
   const putPortion = () => {
     const started = performance.now()
     change(() => {
-      for (let put = 0; put < amount && !isLast; ) {
+      for (const end = total + amount; total < end && !isLast; ) {
         const { done, value } = pieces.next()
         if (done) isLast = true
         else {
           value.parent.appendChild(value.node)
-          put += value.weight
+          total += value.weight
         }
       }
     })
     layOut(isLast)
     const took = performance.now() - started
-    if (took > SLOW_MS && amount === LEAST_PORTION) slow += took
+    const least = Math.max(LEAST_PORTION, total * LEAST_SHARE)
+    if (took > SLOW_MS && amount <= least) slow += took
     if (slow > MAX_SLOW_MS) amount = Infinity
     else if (took < PORTION_MS / 2) amount *= 2
-    else if (took > PORTION_MS) amount = Math.max(LEAST_PORTION, amount / 2)
+    else if (took > PORTION_MS) amount /= 2
+    amount = Math.max(least, amount)
     if (!isLast) timer = window.setTimeout(putPortion)
   }
   putPortion()
