@@ -6,6 +6,7 @@ import { withSourceSession } from '#main/folders/local/LocalMailCapture.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { accountNameOf } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
@@ -70,8 +71,11 @@ export interface CapturedMail extends MailPlace {
   stored: StoredMessage
 }
 
+/** Another device may move or delete what has been downloaded and not been handed on. */
+const MAILS_AT_ONCE = 25
+
 /**
- * Downloads and stores the messages of server mails, folder by folder, and hands each folder's to `take` while the
+ * Downloads and stores the messages of server mails, folder by folder, and hands them to `take` while their
  * folder is still locked. `take` must not throw. What cannot be had is added to `kept`.
  */
 export async function captureServerMails(
@@ -95,28 +99,32 @@ export async function captureServerMails(
       identity: mail.messageId,
       size: sizeOf.get(mail.pid) ?? null,
     }))
+    let left = group
     try {
       const outcome = await withSourceSession(folder.accountId, folder.path, async session => {
         if (purpose === 'move' && session.isReadOnly) {
           explainRefusal(folder.accountId, readOnlyFolderError())
           return kept.add(group)
         }
-        const { captured, failed } = await session.capture(rows)
-        for (const [pid, reason] of failed) kept.add([{ pid }], reason)
-        const arrived = group
-          .filter(mail => captured.has(mail.pid))
-          .map(mail => ({ ...mail, stored: captured.get(mail.pid)! }))
-        if (arrived.length > 0) await take(arrived, session)
+        for (const portion of chunkArray(rows, MAILS_AT_ONCE)) {
+          const { captured, failed } = await session.capture(portion)
+          for (const [pid, reason] of failed) kept.add([{ pid }], reason)
+          const arrived = portion
+            .filter(mail => captured.has(mail.pid))
+            .map(mail => ({ ...mail, stored: captured.get(mail.pid)! }))
+          if (arrived.length > 0) await take(arrived, session)
+          left = left.slice(portion.length)
+        }
       })
       if (outcome.ok) continue
       kept.add(
-        group,
+        left,
         outcome.reason,
         isAccountSkipReason(outcome.reason) ? { accountName: accountNameOf(folder.accountId) } : {},
       )
     } catch (error) {
       console.error(`Local Folders: transfer from ${maskName(folder.path)} failed:`, error)
-      kept.add(group, 'download', { error })
+      kept.add(left, 'download', { error })
     }
   }
 }

@@ -64,6 +64,9 @@ interface Crossing {
   cutOff: MailPlace[]
 }
 
+/** A source copy that another device moves meanwhile stays, beside the one in the target. */
+const TWICE_THERE_MS = 1_000
+
 const LABEL = 'moveMessagesToMailbox'
 
 export async function moveAcrossAccounts(
@@ -99,7 +102,13 @@ export async function moveAcrossAccounts(
     await withImapClient(
       accountId,
       async source => {
-        for (const mail of group) await carry(crossing, source, mail)
+        let deletedAt = performance.now()
+        for (const mail of group) {
+          await carry(crossing, source, mail)
+          if (performance.now() - deletedAt < TWICE_THERE_MS) continue
+          await deleteSourceCopies(crossing, source)
+          deletedAt = performance.now()
+        }
         await deleteSourceCopies(crossing, source)
       },
       ({ cause }) => {

@@ -219,6 +219,16 @@ test('moves from and to an account that does not answer show at once, and follow
   await assertFolder(silent, 'Archive', 'b')
 })
 
+test('on the way into another account no mail is in both for long, where another device could move it', async () => {
+  const [source, target] = [await accountWithMails(world, 'a b c'), await accountWithMails(world, '')]
+  source.proxy.commands.length = 0
+  source.proxy.onCommand(/ UID FETCH 2 .*BODY/, { delay: 1_100 }, 1)
+  await moveTo(selection(source, 'INBOX'), target.id, 'Archive')
+  const indexOf = (command: RegExp) => source.proxy.commands.findIndex(line => command.test(line))
+  assert.ok(indexOf(/EXPUNGE/) < indexOf(/ UID FETCH 3 .*BODY/))
+  await assertFolder(target, 'Archive', 'a b c')
+})
+
 test('no uid of a renumbered folder, and none that a window only remembers, reaches the server', async () => {
   const account = await accountWithMails(world, 'a b')
   const [pids, , ids, , paths] = selection(account, 'INBOX', 'a')
